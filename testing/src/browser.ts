@@ -1,0 +1,73 @@
+import { accessSync, constants } from "node:fs";
+import { delimiter, join } from "node:path";
+import { type Browser, chromium, type LaunchOptions, type Page } from "playwright-core";
+import { createServer, type ViteDevServer } from "vite";
+import { temporaryFolder } from "./temporaryFolder.js";
+
+const NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
+
+/** The installed browser: the setting `VANTOREL_CHROMIUM`, else the first one on the path. */
+export function chromiumPath(): string {
+  const set = process.env.VANTOREL_CHROMIUM;
+  if (set) return set;
+  for (const folder of (process.env.PATH ?? "").split(delimiter))
+    for (const name of NAMES) {
+      const path = join(folder, name);
+      try {
+        accessSync(path, constants.X_OK);
+        return path;
+      } catch {
+        // not in this folder
+      }
+    }
+  throw new Error("No Chromium on the path.");
+}
+
+export const launchBrowser = (options: LaunchOptions = {}): Promise<Browser> =>
+  chromium.launch({
+    executablePath: chromiumPath(),
+    args: [
+      "--disable-gpu",
+      "--disable-quic",
+      "--disable-background-networking",
+      "--disable-component-update",
+    ],
+    ...options,
+  });
+
+export interface PageServer {
+  browser: Browser;
+  /** Opens a page of the folder in a context of its own; a failure of its scripts is thrown by `close`. */
+  open(path: string): Promise<Page>;
+  close(): Promise<void>;
+}
+
+/** Serves the pages of a folder (with its `vite.config.ts`) on a free port and opens them in a real browser. */
+export async function servePages(root: string, options: LaunchOptions = {}): Promise<PageServer> {
+  const cache = await temporaryFolder();
+  const server: ViteDevServer = await createServer({
+    root,
+    cacheDir: cache.path,
+    logLevel: "error",
+    server: { host: "127.0.0.1", port: 0, strictPort: false, hmr: false, watch: null },
+  });
+  await server.listen();
+  const address = server.resolvedUrls?.local[0];
+  const browser = await launchBrowser(options);
+  const failures: Error[] = [];
+  return {
+    browser,
+    async open(path) {
+      const page = await browser.newPage();
+      page.on("pageerror", (error) => failures.push(error));
+      await page.goto(new URL(path, address).href);
+      return page;
+    },
+    async close() {
+      await browser.close();
+      await server.close();
+      await cache.remove();
+      if (failures[0]) throw failures[0];
+    },
+  };
+}

@@ -1,0 +1,4 @@
+export * from "./browser.js";
+export * from "./display.js";
+export * from "./measure.js";
+export * from "./temporaryFolder.js";

@@ -1,0 +1,128 @@
+import type { AutoDeletedNote, DeviceKind, LiveDocument, PairingGroupState } from "../document/types.js";
+import type { TextSelection } from "../note/types.js";
+import type { SecureReconnectProfile } from "../v2/secureTransport/reconnectProfile.js";
+import type { ClientRole } from "./clientMessage.js";
+
+/** What the other clients of a room see of one connection. */
+export interface RoomPeer {
+  clientId: string;
+  deviceId: string;
+  clientRole: ClientRole;
+  deviceKind: DeviceKind;
+  deviceName: string;
+  appActive: boolean;
+  isEditing: boolean;
+  selection?: TextSelection;
+  activeNoteId?: string;
+}
+
+/** What an admitted client receives first. */
+export interface RoomSnapshot {
+  type: "snapshot";
+  sandboxPairingRequired: boolean;
+  /** Opaque to the relay: the group bridge's mapping of an imported document. */
+  sandboxDocumentImport?: unknown;
+  /** The room's code, which may differ from the one that the hello carried. */
+  code: string;
+  autoClearRemainingMs: number | null;
+  assetToken: string;
+  document: LiveDocument;
+  autoDeletedNotes: AutoDeletedNote[];
+  consumedHistoryIds: string[];
+  deletedPinIds: string[];
+  peers: RoomPeer[];
+  group: PairingGroupState;
+}
+
+export type RelayErrorCode =
+  | "invalid_message"
+  | "room_not_found"
+  | "device_already_connected"
+  | "device_limit_reached"
+  | "device_removed"
+  | "room_full"
+  | "removal_verification_required";
+
+export interface RelayError {
+  type: "error";
+  code: RelayErrorCode;
+  message: string;
+}
+
+/** A six-digit pairing that waits for the user's decision; `expiresAt` by the wall clock. */
+export interface PendingManualPairing {
+  attemptId: string;
+  deviceName: string;
+  expiresAt: number;
+}
+
+/** Replies of the attachment transfers; their fields are the transfers' own. */
+export interface AssetReply {
+  type: `asset:${string}`;
+  [field: string]: unknown;
+}
+
+/** Every JSON message that the relay sends to a client, told apart by `type`. Absent fields are omitted. */
+export type RelayMessage =
+  | RoomSnapshot
+  | RelayError
+  | { type: "pong" }
+  | {
+      type: "document:updated";
+      document: LiveDocument;
+      /** The room's tombstones, oldest first. */
+      deletedPinIds: string[];
+      /** A client id, "relay" for the timer, "group:mesh" for a change of another desktop. */
+      updatedBy: string;
+      autoClearRemainingMs: number | null;
+      transient?: true;
+    }
+  | {
+      type: "presence:updated";
+      clientId: string;
+      isEditing: boolean;
+      selection?: TextSelection;
+      activeNoteId?: string;
+    }
+  | { type: "history:updated"; autoDeletedNotes: AutoDeletedNote[] }
+  | {
+      type: "history:restored";
+      historyId: string;
+      restoredNoteId: string;
+      document: LiveDocument;
+      autoDeletedNotes: AutoDeletedNote[];
+      updatedBy: string;
+    }
+  | {
+      type: "history:archived" | "history:deleted";
+      historyId: string;
+      autoDeletedNotes: AutoDeletedNote[];
+      updatedBy: string;
+    }
+  | { type: "peers:updated"; peers: RoomPeer[] }
+  | { type: "group:updated"; group: PairingGroupState; updatedBy: string }
+  | { type: "group:bootstrap"; state: unknown; profiles: unknown[] }
+  | { type: "group:join:started" | "group:join:ended"; attemptId: string }
+  | { type: "group:join:result"; requestId?: string; accepted: boolean; message?: string }
+  | { type: "group:manual:request"; pending: PendingManualPairing | null }
+  | { type: "group:manual:waiting"; pending: PendingManualPairing | null; requestId?: string }
+  | { type: "group:manual:code"; pairingCode: string }
+  | { type: "pairing:invite:ready"; inviteCode: string; accepted: boolean; pairingUrl?: string }
+  | { type: "mobile:peers"; profiles: SecureReconnectProfile[] }
+  | { type: "device:removal-check"; requestId: string; ready: boolean }
+  | { type: "device:removal-pending"; targetDeviceId: string | null }
+  | {
+      type: "device:removed";
+      targetClientId: string;
+      targetDeviceId: string;
+      removedBy: string;
+      disposition: "revoked";
+    }
+  | {
+      type: "sandbox:pairing:prepared";
+      requestId: string;
+      accepted: boolean;
+      sandboxPairingRequired: boolean;
+      message?: string;
+    }
+  | AssetReply;

@@ -1,0 +1,58 @@
+import type {
+  AutoDeletedNote,
+  ClientRole,
+  LiveDocument,
+  PairingGroupState,
+  RelayMessage,
+  RoomPeer,
+} from "@vantorel/protocol";
+import type { ApplicationSocket } from "../services/applicationSocket.js";
+import type { GroupSyncBridge } from "../services/group.js";
+
+/** Everything the relay knows of one room. The fields from `clients` on are never stored, but for the two marked. */
+export interface RelayRoom {
+  /** Six digits; the key among the rooms. */
+  code: string;
+  group: PairingGroupState;
+  /** Device id to the hash of its credential. */
+  deviceCredentials: Map<string, string>;
+  document: LiveDocument;
+  /** Version to document, oldest first: the versions that clients may name as their base. */
+  documentHistory: Map<number, LiveDocument>;
+  /** Newest first. */
+  autoDeletedNotes: AutoDeletedNote[];
+  /** Ids of entries that were restored or deleted, oldest first. */
+  consumedHistoryIds: Set<string>;
+  /** Tombstones of pins, oldest first. */
+  deletedPinIds: Set<string>;
+  /** Restored pin to the document version of its restoration. */
+  protectedRestoredPins: Map<string, number>;
+  /** Client id to connection, in the order of admission. */
+  clients: Map<string, RoomConnection>;
+  /** Device ids and client ids. Stored. */
+  revokedDeviceIds: Set<string>;
+  /** Milliseconds since the epoch. Stored. */
+  lastActiveAt: number;
+  autoClearTimer?: NodeJS.Timeout;
+  meshBridge?: GroupSyncBridge;
+  /** Present while a change waits to be written into the group: what to send afterwards. */
+  meshBroadcasts?: RelayMessage[];
+  /** Code of the local desktop's open invitation into its group. */
+  meshInviteCode?: string;
+}
+
+/** One admitted client of a room. */
+export interface RoomConnection {
+  socket: ApplicationSocket;
+  /** Authorises this connection's attachment requests. */
+  assetToken: string;
+  deviceId: string;
+  clientRole: ClientRole;
+  /** Given by a desktop's main window; its second window must present the same. */
+  auxiliaryToken?: string;
+  lastSeenAt: number;
+  /** The document that this client submitted last: the base of its next one. */
+  lastSubmittedDocument?: LiveDocument;
+  relocateToRoom(room: RelayRoom): void;
+  peer: RoomPeer;
+}

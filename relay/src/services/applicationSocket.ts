@@ -1,0 +1,22 @@
+/**
+ * A socket that carries plain JSON messages: a WebSocket of "/sync", or the virtual socket of a secure client.
+ * Its interface is the part of `ws` that the relay uses.
+ */
+export interface ApplicationSocket {
+  readonly readyState: number;
+  send(text: string): void;
+  ping(): void;
+  terminate(): void;
+  close(code?: number, reason?: string): void;
+  on(event: "message", listener: (data: Buffer) => void): unknown;
+  on(event: "close" | "pong", listener: () => void): unknown;
+  on(event: "error", listener: (error: Error) => void): unknown;
+  /** Set by the gateway: the device that the handshake authenticated; absent for the desktop's own windows. */
+  secureDeviceId?: string;
+  /** On a socket that has just paired: the code of its first hello, and the room that the pairing belongs to. */
+  securePairingHelloCode?: string;
+  securePairingDurableRoomCode?: string;
+}
+
+/** `readyState` of an open socket. */
+export const SOCKET_OPEN = 1;

@@ -1,0 +1,102 @@
+import type {
+  AutoDeletedNote,
+  LiveDocument,
+  PairingGroupState,
+  PendingManualPairing,
+  RoomPeer,
+  TextSelection,
+} from "@vantorel/protocol";
+import type { SecurePairingInvitation } from "@vantorel/protocol/v2";
+import type { WebSocket } from "ws";
+import type { RelayRoom } from "../rooms/room.js";
+import type { ManualApproval } from "./secureGateway.js";
+
+/** What the group's replicated state says now. */
+export interface GroupSyncView {
+  group: PairingGroupState;
+  document: LiveDocument;
+  history: AutoDeletedNote[];
+  deletedPinIds: string[];
+}
+
+export interface GroupSyncNode {
+  readonly view: GroupSyncView;
+  /** The auto-clear deadline in this machine's clock; null while the timer is off. */
+  readonly autoClearPresentationDeadline: number | null;
+  rename(deviceId: string, name: string): Promise<void>;
+  remove(deviceId: string): Promise<void>;
+  updateDocument(
+    before: LiveDocument,
+    after: LiveDocument,
+    history: AutoDeletedNote[],
+    deletedPinIds: string[],
+  ): Promise<void>;
+}
+
+export interface GroupMesh {
+  /** Resolves to the listener that shows the code and the link; its code may differ from the requested one. */
+  host(pairingCode: string): Promise<{ readonly pairingUrl: string; readonly pairingCode: string }>;
+  /** Refuses with a text for the user. */
+  join(invitation: SecurePairingInvitation | string): Promise<void>;
+  cancelJoin(): void;
+  decideManualPairing(attemptId: string, approve: boolean): boolean;
+  isDeviceReady(deviceId: string): Promise<boolean>;
+  /** True when the mesh took the socket and owns it from then on. */
+  acceptPairingLanSocket(invitationId: string, socket: WebSocket): boolean;
+  acceptLanSocket(linkId: string, socket: WebSocket): boolean;
+}
+
+/** Joins one room to the group's replicated state, its mesh and its presence. */
+export interface GroupSyncBridge {
+  readonly roomCode: string;
+  readonly localDeviceId: string;
+  readonly node: GroupSyncNode;
+  readonly mesh: GroupMesh;
+  readonly onlinePeers: readonly RoomPeer[];
+  readonly sandboxPairingRequired: boolean;
+  /** Verifies the import it holds; absent when there is none. */
+  readonly sandboxDocumentImport: unknown;
+  start(): Promise<void>;
+  close(): Promise<void>;
+  settleStandalone(): Promise<void>;
+  /** Marks the bridge busy; the finisher writes what changed in the room and fails when it can't. */
+  beginLegacyMutation(room: RelayRoom): () => Promise<void>;
+  mirror(): void;
+  publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;
+  bootstrapFor(deviceId: string): { state: unknown; profiles: unknown[] } | undefined;
+  prepareSandboxPairing(): Promise<void>;
+  prepareForDataReset(): Promise<void>;
+}
+
+/** What the relay does when the group changes. */
+export interface GroupSyncBridgeCallbacks {
+  onView(view: GroupSyncView): void;
+  onPresentationChange(): void;
+  onPeers(): void;
+  onInvitationInvalidated(): void;
+  onError(error: Error): void;
+  onPairingStarted(attemptId: string): void;
+  onPairingEnded(attemptId: string): void;
+  onManualPairingWaiting(pending: PendingManualPairing | null): void;
+  onManualPairingCodeChanged(pairingCode: string): void;
+  onPaired(): void;
+  onConnection(connection: unknown, online: boolean): void;
+}
+
+/** Options of the main process for the group; the relay reads the named members and passes all on. */
+export interface GroupSyncOptions {
+  localDeviceCredential: string;
+  localFingerprintBase64: string;
+  stateFile: string;
+  [option: string]: unknown;
+}
+
+/** How the relay gets its one bridge. A relay without it works alone. */
+export interface GroupService {
+  create(
+    options: GroupSyncOptions & { manualApproval: ManualApproval; environment: "production" | "sandbox" },
+    room: RelayRoom,
+    deviceId: string,
+    callbacks: GroupSyncBridgeCallbacks,
+  ): Promise<GroupSyncBridge>;
+}

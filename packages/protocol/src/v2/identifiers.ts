@@ -1,0 +1,23 @@
+/** Names a conversation on a socket, an invitation or a sealed message. */
+export const isRouteId = (value: unknown): value is string =>
+  typeof value === "string" && /^[A-Za-z0-9_-]{16,128}$/.test(value);
+
+/** A device or session id as transcripts and profiles carry it. */
+export const isSecureId = (value: unknown): value is string =>
+  typeof value === "string" && /^[A-Za-z0-9_-]{1,128}$/.test(value);
+
+/** 32 bytes in unpadded base64url: a relay secret or the digest that stands for one. */
+export const isSecretToken = (value: unknown): value is string =>
+  typeof value === "string" && /^[A-Za-z0-9_-]{43}$/.test(value);
+
+/** The token under which the cloud relay knows one device. */
+export const isPeerToken = (value: unknown): value is string =>
+  typeof value === "string" && /^[A-Za-z0-9_-]{22,43}$/.test(value);
+
+/** A device's 16-byte key fingerprint in padded base64. */
+export const isFingerprintText = (value: unknown): value is string =>
+  typeof value === "string" && /^[A-Za-z0-9+/]{22}==$/.test(value);
+
+/** A room code or pairing code: six decimal digits, leading zeros included. */
+export const isSixDigits = (value: unknown): value is string =>
+  typeof value === "string" && /^[0-9]{6}$/.test(value);

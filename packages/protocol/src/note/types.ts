@@ -13,6 +13,16 @@ export interface RichTextMarks {
   color?: string;
 }
 
+/** Marks as the editors work with them: every one is present. */
+export interface FullRichTextMarks {
+  bold: boolean;
+  italic: boolean;
+  underline: boolean;
+  strike: boolean;
+  scale: number;
+  color: string | null;
+}
+
 /** Marks over [start, end) of the note's text, in UTF-16 code units. */
 export interface RichTextRange {
   start: number;

@@ -1,0 +1,73 @@
+import { cloneNuvrelNote, hasNuvrelNoteContent, hasPendingAttachmentUpload } from "../note/note.js";
+import type { NuvrelNote } from "../note/types.js";
+import { createDerivedId } from "../values/identifiers.js";
+import type { AutoClearSeconds, AutoDeletedNote, LiveDocument } from "./types.js";
+
+/** Intervals that the user can choose, in seconds; 0 is off. */
+export const AUTO_CLEAR_OPTIONS: readonly AutoClearSeconds[] = Object.freeze([0, 15, 30, 60] as const);
+/** Idle grace before the interval begins to run. */
+export const AUTO_CLEAR_IDLE_MS = 5000;
+
+export const isAutoClearSeconds = (value: unknown): value is AutoClearSeconds =>
+  (AUTO_CLEAR_OPTIONS as readonly unknown[]).includes(value);
+
+/** The value when it is one of the options, else 0. */
+export const normalizeAutoClearSeconds = (value: unknown): AutoClearSeconds =>
+  isAutoClearSeconds(value) ? value : 0;
+
+export const getAutoClearSeconds = (document: LiveDocument): AutoClearSeconds =>
+  normalizeAutoClearSeconds(document.autoClearSeconds);
+
+/** The same on every device, so that a note cleared in two places enters the history once. */
+export const createAutoDeleteEntryId = (noteId: string, deadline: number): string =>
+  createDerivedId("auto-delete:", noteId, deadline);
+
+/** A document after its deadline, and what was cleared, if anything was. */
+export interface AutoClearExpiry {
+  document: LiveDocument;
+  historyEntry: AutoDeletedNote | null;
+}
+
+/**
+ * Clears the active note at its deadline. Null while there is nothing to do yet: another deadline is in force,
+ * it lies ahead, or an attachment is still uploading. The version is left to the caller.
+ */
+export function expireAutoClear(
+  document: LiveDocument,
+  expectedDeadline: number,
+  now: number = Date.now(),
+): AutoClearExpiry | null {
+  const { active } = document;
+  if (!Number.isFinite(expectedDeadline) || document.autoClearDeadline !== expectedDeadline) return null;
+  if (hasPendingAttachmentUpload(active) || now < expectedDeadline) return null;
+
+  const autoClearSeconds = getAutoClearSeconds(document);
+  if (autoClearSeconds === 0 || !hasNuvrelNoteContent(active)) {
+    return { document: { ...document, autoClearDeadline: null }, historyEntry: null };
+  }
+  const isLive = active.id === document.live.id;
+  const cleared = clearNote(active, isLive, now);
+  return {
+    document: {
+      ...document,
+      active: cleared,
+      live: isLive ? cleared : document.live,
+      pins: document.pins.map((pin) => (pin.id === cleared.id ? cleared : pin)),
+      autoClearDeadline: null,
+    },
+    historyEntry: {
+      id: createAutoDeleteEntryId(active.id, expectedDeadline),
+      note: { ...cloneNuvrelNote(active), color: active.color ?? document.defaultColor },
+      deletedAt: now,
+      autoClearSeconds,
+      deletionReason: "timer",
+    },
+  };
+}
+
+/** An emptied live note belongs to nobody until someone writes in it; a saved pin keeps its creator. */
+function clearNote(note: NuvrelNote, isLive: boolean, now: number): NuvrelNote {
+  const { richText: _, createdByClientId, ...kept } = note;
+  const cleared = { ...kept, text: "", attachments: [], drawings: [], updatedAt: now };
+  return isLive || createdByClientId === undefined ? cleared : { ...cleared, createdByClientId };
+}

@@ -1,0 +1,89 @@
+import { cloneNuvrelNote, isValidNuvrelNoteForSync } from "../note/note.js";
+import type { NuvrelNote } from "../note/types.js";
+import { createId } from "../values/identifiers.js";
+import { hasBoundedNesting } from "../values/nesting.js";
+import { isBoundedIdentifier, isFiniteNonNegative, isRecord } from "../values/primitives.js";
+import { isAutoClearSeconds } from "./autoClear.js";
+import { MAX_SYNC_PINS } from "./liveDocument.js";
+import type { AutoDeletedNote, LiveDocument } from "./types.js";
+
+/** Entries that a room keeps. */
+export const MAX_AUTO_DELETED_NOTES = 10;
+
+export function isValidAutoDeletedNoteForSync(value: unknown): value is AutoDeletedNote {
+  if (!isRecord(value)) return false;
+  const { autoClearSeconds, deletionReason } = value;
+  return (
+    isBoundedIdentifier(value.id) &&
+    isValidNuvrelNoteForSync(value.note) &&
+    isFiniteNonNegative(value.deletedAt) &&
+    isAutoClearSeconds(autoClearSeconds) &&
+    (deletionReason === undefined || deletionReason === "timer" || deletionReason === "manual") &&
+    // Only a deletion by hand has no interval.
+    (deletionReason === "manual") === (autoClearSeconds === 0) &&
+    hasBoundedNesting({ ...value, note: null })
+  );
+}
+
+/** The newest entries of all lists, newest first. Of one id the latest stays, of equally late ones the first. */
+export function mergeAutoDeletedNotes(...lists: readonly (readonly AutoDeletedNote[])[]): AutoDeletedNote[] {
+  const latest = new Map<string, AutoDeletedNote>();
+  for (const entry of lists.flat()) {
+    const known = latest.get(entry.id);
+    if (!known || entry.deletedAt > known.deletedAt) latest.set(entry.id, entry);
+  }
+  return [...latest.values()]
+    .sort((left, right) => right.deletedAt - left.deletedAt)
+    .slice(0, MAX_AUTO_DELETED_NOTES);
+}
+
+/** The list without an entry, or null when it holds none of that id. */
+export function deleteAutoDeletedHistoryEntry(
+  history: readonly AutoDeletedNote[],
+  historyId: string,
+): AutoDeletedNote[] | null {
+  const kept = history.filter((entry) => entry.id !== historyId);
+  return kept.length === history.length ? null : kept;
+}
+
+/** The document with the entry's note as first saved pin, under the wanted id or its own where that is free. */
+export function restoreAutoDeletedHistoryEntry(
+  document: LiveDocument,
+  entry: AutoDeletedNote,
+  wantedId?: string,
+  now: number = Date.now(),
+): LiveDocument {
+  const candidate = wantedId ?? entry.note.id;
+  const isOccupied = [document.active, document.live, ...document.pins].some((note) => note.id === candidate);
+  const restored: NuvrelNote = {
+    ...cloneNuvrelNote(entry.note),
+    id: isOccupied ? createId("note", now) : candidate,
+    updatedAt: now,
+  };
+  return { ...document, active: document.live, pins: [restored, ...document.pins] };
+}
+
+/** What restoring an entry leaves behind. */
+export interface HistoryRestoration {
+  document: LiveDocument;
+  autoDeletedNotes: AutoDeletedNote[];
+  restoredNote: NuvrelNote;
+}
+
+/** Null when the history holds no such entry, or the board no room for it: the entry then stays. */
+export function restoreAutoDeletedHistory(
+  document: LiveDocument,
+  history: readonly AutoDeletedNote[],
+  historyId: string,
+  wantedId?: string,
+  now: number = Date.now(),
+): HistoryRestoration | null {
+  const entry = history.find((candidate) => candidate.id === historyId);
+  if (!entry || document.pins.length >= MAX_SYNC_PINS) return null;
+  const restored = restoreAutoDeletedHistoryEntry(document, entry, wantedId, now);
+  return {
+    document: restored,
+    autoDeletedNotes: history.filter((candidate) => candidate.id !== historyId),
+    restoredNote: restored.pins[0]!,
+  };
+}

@@ -1,0 +1,64 @@
+import { isNoteColor } from "../note/appearance.js";
+import { isValidNuvrelNoteForSync } from "../note/note.js";
+import type { NuvrelNote } from "../note/types.js";
+import { createId } from "../values/identifiers.js";
+import { hasBoundedNesting } from "../values/nesting.js";
+import { isFiniteNonNegative, isRecord, isWholeNumber } from "../values/primitives.js";
+import { isAutoClearSeconds } from "./autoClear.js";
+import type { LiveDocument } from "./types.js";
+
+/** Version of the stored form of notes. */
+export const PIN_SCHEMA_VERSION = 1;
+/** Saved pins of a document; also the most deletions that a room or a message lists. */
+export const MAX_SYNC_PINS = 2000;
+
+export const EMPTY_NOTE = (now: number = Date.now()): NuvrelNote => ({
+  id: createId("note", now),
+  text: "",
+  color: null,
+  attachments: [],
+  drawings: [],
+  createdAt: now,
+  updatedAt: now,
+});
+
+/** A document whose one empty note is both live and active. */
+export function EMPTY_DOCUMENT(now: number = Date.now()): LiveDocument {
+  const note = EMPTY_NOTE(now);
+  return {
+    active: note,
+    live: note,
+    pins: [],
+    defaultColor: "default",
+    autoClearSeconds: 0,
+    autoClearDeadline: null,
+    version: 0,
+  };
+}
+
+/** Whether the active note is one of the others is not tested: readers fall back to the live note. */
+export function isValidLiveDocument(value: unknown): value is LiveDocument {
+  if (!isRecord(value)) return false;
+  const { active, live, pins, autoClearSeconds, autoClearDeadline } = value;
+  return (
+    isValidNuvrelNoteForSync(active) &&
+    isValidNuvrelNoteForSync(live) &&
+    Array.isArray(pins) &&
+    pins.length <= MAX_SYNC_PINS &&
+    pins.every(isValidNuvrelNoteForSync) &&
+    isNoteColor(value.defaultColor) &&
+    isAutoClearSeconds(autoClearSeconds) &&
+    (autoClearDeadline === null || (isFiniteNonNegative(autoClearDeadline) && autoClearSeconds !== 0)) &&
+    isWholeNumber(value.version) &&
+    new Set([live.id, ...pins.map((pin) => pin.id)]).size === pins.length + 1 &&
+    // The notes have been tested, so this is about unknown fields only.
+    hasBoundedNesting({ ...value, active: null, live: null, pins: null })
+  );
+}
+
+/** The incoming document with the local choice of note kept open, or its live note where that note is gone. */
+export function preserveLocalActiveNavigation(local: LiveDocument, incoming: LiveDocument): LiveDocument {
+  const openPin =
+    local.active.id === local.live.id ? undefined : incoming.pins.find((pin) => pin.id === local.active.id);
+  return { ...incoming, active: openPin ?? incoming.live };
+}

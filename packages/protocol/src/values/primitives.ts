@@ -1,0 +1,53 @@
+/** The small rules that every record of the protocol is built from. They judge decoded JSON and repair nothing. */
+
+export const MAX_SYNC_IDENTIFIER_LENGTH = 128;
+const MAX_STYLE_COLOR_LENGTH = 32;
+const MAX_MIME_TYPE_LENGTH = 127;
+
+/** Code units U+0000 to U+001F and U+007F. */
+const CONTROL_CHARACTER = /[\x00-\x1f\x7f]/;
+const MEDIA_ASSET_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/;
+const MIME_TYPE = /^[A-Za-z0-9!#$&^_.+-]+\/[A-Za-z0-9!#$&^_.+-]+$/;
+
+/** A JSON object: neither null nor a list. */
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** A string of 1 to `maximum` code units without control characters. */
+export const isBoundedText = (value: unknown, maximum: number): value is string =>
+  typeof value === "string" && value.length > 0 && value.length <= maximum && !CONTROL_CHARACTER.test(value);
+
+export const isBoundedIdentifier = (value: unknown): value is string =>
+  isBoundedText(value, MAX_SYNC_IDENTIFIER_LENGTH);
+
+/** A number from 0 to `maximum`, fractions included. */
+export const isFiniteNonNegative = (
+  value: unknown,
+  maximum: number = Number.MAX_SAFE_INTEGER,
+): value is number => typeof value === "number" && value >= 0 && value <= maximum;
+
+/** A whole number from 0 to `maximum`. */
+export const isWholeNumber = (value: unknown, maximum: number = Number.MAX_SAFE_INTEGER): value is number =>
+  Number.isSafeInteger(value) && (value as number) >= 0 && (value as number) <= maximum;
+
+/** A colour for the windows, which alone read what it says. */
+export const isValidStyleColor = (value: unknown): value is string =>
+  isBoundedText(value, MAX_STYLE_COLOR_LENGTH) && value.trim() !== "";
+
+export const isValidMediaAssetId = (value: unknown): value is string =>
+  typeof value === "string" && MEDIA_ASSET_ID.test(value);
+
+/** Type and subtype alone, without parameters. */
+export const isValidMediaMimeType = (value: unknown): value is string =>
+  typeof value === "string" && value.length <= MAX_MIME_TYPE_LENGTH && MIME_TYPE.test(value);
+
+/** A field that may be missing but, when present, keeps the rule. */
+export const isAbsentOr = (value: unknown, rule: (value: unknown) => boolean): boolean =>
+  value === undefined || rule(value);
+
+/** A list of at most `maximum` identifiers, no two equal. */
+export const isListOfDistinctIdentifiers = (value: unknown, maximum: number): value is string[] =>
+  Array.isArray(value) &&
+  value.length <= maximum &&
+  value.every(isBoundedIdentifier) &&
+  new Set(value).size === value.length;

@@ -13,6 +13,7 @@ export * from "./note/limits.js";
 export * from "./note/note.js";
 export * from "./note/richText.js";
 export * from "./note/types.js";
+export * from "./syncTiming.js";
 export * from "./values/deepCopy.js";
 export * from "./values/equality.js";
 export * from "./values/identifiers.js";

@@ -21,3 +21,13 @@ export const isFingerprintText = (value: unknown): value is string =>
 /** A room code or pairing code: six decimal digits, leading zeros included. */
 export const isSixDigits = (value: unknown): value is string =>
   typeof value === "string" && /^[0-9]{6}$/.test(value);
+
+/** Standard base64 with its padding; the empty text counts. Spare bits of the last character aren't tested. */
+export const isPaddedBase64 = (value: unknown): value is string =>
+  typeof value === "string" && value.length % 4 === 0 && /^[A-Za-z0-9+/]*={0,2}$/.test(value);
+
+/** Returns the device, session or invitation id, or throws when it is malformed. */
+export function requireId(value: string): string {
+  if (!isSecureId(value)) throw new TypeError("Invalid secure identifier.");
+  return value;
+}

@@ -1,0 +1,61 @@
+import { timeStage } from "../../syncTiming.js";
+import { encodeNativeBase64 } from "../base64.js";
+import { isRouteId } from "../identifiers.js";
+import { encodeUtf8 } from "../strictText.js";
+import {
+  chunkCountOf,
+  DEFAULT_SECURE_RECORD_PAYLOAD_BYTES,
+  encodeSecureRecordFrame,
+  isRecordKind,
+  MAX_SECURE_APPLICATION_MESSAGE_BYTES,
+  SECURE_RECORD_VERSION,
+} from "./frame.js";
+import type { RecordSealer, SecureRecordKind } from "./types.js";
+
+/** Cuts messages into chunks and seals each as a record. */
+export class SecureRecordWriter {
+  constructor(
+    private readonly channel: RecordSealer,
+    private readonly createMessageId: () => string,
+    private readonly payloadBytes = DEFAULT_SECURE_RECORD_PAYLOAD_BYTES,
+  ) {
+    if (payloadBytes !== DEFAULT_SECURE_RECORD_PAYLOAD_BYTES)
+      throw new TypeError("Invalid secure record payload size.");
+  }
+
+  /** The sealed records of the value's JSON, in order. */
+  async sealJson(value: unknown, kind: SecureRecordKind = "application"): Promise<Uint8Array[]> {
+    const payload = encodeUtf8(JSON.stringify(value));
+    if (payload.length > MAX_SECURE_APPLICATION_MESSAGE_BYTES) throw messageTooLarge();
+    return this.sealBytes(payload, kind);
+  }
+
+  /** The sealed records of the bytes, in order. A failure discards those already sealed. */
+  async sealBytes(payload: Uint8Array, kind: SecureRecordKind): Promise<Uint8Array[]> {
+    if (!(payload instanceof Uint8Array)) throw new TypeError("Invalid secure record payload.");
+    const totalBytes = payload.length;
+    if (kind !== "attachment" && totalBytes > MAX_SECURE_APPLICATION_MESSAGE_BYTES) throw messageTooLarge();
+    if (!isRecordKind(kind)) throw new TypeError("Invalid secure record kind.");
+    const messageId = this.createMessageId();
+    if (!isRouteId(messageId)) throw new TypeError("Invalid secure message identifier.");
+
+    const chunkCount = chunkCountOf(totalBytes);
+    const records: Uint8Array[] = [];
+    for (let chunkIndex = 0; chunkIndex < chunkCount; chunkIndex++) {
+      const start = chunkIndex * this.payloadBytes;
+      const plaintext = encodeSecureRecordFrame({
+        version: SECURE_RECORD_VERSION,
+        kind,
+        messageId,
+        chunkIndex,
+        chunkCount,
+        totalBytes,
+        payloadBase64: encodeNativeBase64(payload.subarray(start, start + this.payloadBytes)),
+      });
+      records.push(await timeStage("native.sealRecord", () => this.channel.seal(plaintext)));
+    }
+    return records;
+  }
+}
+
+const messageTooLarge = () => new RangeError("Secure application message is too large.");

@@ -1,1 +1,2 @@
-export {};
+export * from "./http/addresses.js";
+export * from "./transportPolicy.js";

@@ -41,6 +41,15 @@ export interface RelayRoom {
   meshInviteCode?: string;
 }
 
+/** A six-digit code that leads a phone to a room. */
+export interface RelayPairingInvite {
+  roomCode: string;
+  /** The primary desktop connection that asked for it. */
+  ownerClientId: string;
+  /** Milliseconds since the epoch. */
+  expiresAt: number;
+}
+
 /** One admitted client of a room. */
 export interface RoomConnection {
   socket: ApplicationSocket;

@@ -1,0 +1,43 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { AssetMessage } from "@vantorel/protocol";
+import type { ApplicationConnection } from "../connection/connectionState.js";
+import type { RelayContext } from "../context.js";
+
+/** How much the asset store may hold; each option of the relay has the same name. */
+export interface AssetQuotaPolicy {
+  maxAssetSizeBytes: number;
+  maxRoomAssetBytes: number;
+  maxGlobalAssetBytes: number;
+  maxAssetsPerRoom: number;
+  maxAssetsGlobal: number;
+  minFreeAssetBytes: number;
+}
+
+/** A refusal of the asset store, with the HTTP status that tells it to the client. */
+export class AssetHttpError extends Error {
+  constructor(
+    readonly status: number,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** Attachments as the relay's handlers see them: every transfer, over HTTP, a client's socket or the mesh. */
+export interface AssetTransfers {
+  /** Answers one request of the HTTP asset API, a 404 for any other path included; may fail. */
+  handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void>;
+  /** Appends the message to the connection's own chain of transfers and returns at once; never throws. */
+  handleMessage(connection: ApplicationConnection, message: AssetMessage): void;
+  /** Ends what the closed connection had under way; resumable uploads stay. */
+  connectionClosed(connection: ApplicationConnection): Promise<void>;
+  /** Drops resumable uploads that nobody has touched for 10 minutes. */
+  abandonIdleUploads(): void;
+  /** Starts or stops serving attachments to another member of the group. */
+  meshConnectionChanged(connection: unknown, online: boolean): void;
+  /** Abandons every resumable upload. */
+  close(): Promise<void>;
+}
+
+/** Makes the relay's one set of transfers while it starts, after the rooms are loaded. */
+export type CreateAssetTransfers = (context: RelayContext) => Promise<AssetTransfers>;

@@ -1,0 +1,15 @@
+import type { PendingManualPairing } from "@vantorel/protocol";
+import type { CreateAssetTransfers } from "./assets.js";
+import type { GroupService } from "./group.js";
+import type { CreateSecureGateway, ManualApproval } from "./secureGateway.js";
+
+/** The relay's neighbours. `server` names the implementations; handlers know these types only. */
+export interface RelayServices {
+  /** Absent: a relay with `secureTransport` options does not start. */
+  createSecureGateway?: CreateSecureGateway;
+  /** Absent: no room is ever joined to a group's replicated state. */
+  group?: GroupService;
+  createAssetTransfers: CreateAssetTransfers;
+  /** Makes the one approval of six-digit pairings; it reports each request, and null when that ends. */
+  createManualApproval(changed: (pending: PendingManualPairing | null) => void): ManualApproval;
+}

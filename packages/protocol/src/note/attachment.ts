@@ -1,3 +1,4 @@
+import { getBase64ByteLength } from "../values/base64.js";
 import {
   isAbsentOr,
   isBoundedIdentifier,
@@ -42,11 +43,7 @@ export function getLegacyDataUrlByteLength(dataUrl: string, mimeType: string): n
   const mediaType = dataUrl.slice("data:".length, typeEnd);
   if (mediaType === "" || mediaType.includes(",")) return null;
   if (mediaType.toLowerCase() !== mimeType.toLowerCase()) return null;
-  const encoded = dataUrl.slice(typeEnd + ";base64,".length);
-  if (encoded.length % 4 !== 0) return null;
-  const padding = encoded.endsWith("==") ? 2 : encoded.endsWith("=") ? 1 : 0;
-  if (/[^A-Za-z0-9+/]/.test(encoded.slice(0, encoded.length - padding))) return null;
-  return (encoded.length / 4) * 3 - padding;
+  return getBase64ByteLength(dataUrl.slice(typeEnd + ";base64,".length));
 }
 
 /** An attachment taken by itself, in either form; an asset id tells the newer one. */

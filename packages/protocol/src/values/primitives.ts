@@ -20,6 +20,10 @@ export const isBoundedText = (value: unknown, maximum: number): value is string 
 export const isBoundedIdentifier = (value: unknown): value is string =>
   isBoundedText(value, MAX_SYNC_IDENTIFIER_LENGTH);
 
+/** A room code or pairing code; leading zeros count. */
+export const isSixDigits = (value: unknown): value is string =>
+  typeof value === "string" && /^[0-9]{6}$/.test(value);
+
 /** A number from 0 to `maximum`, fractions included. */
 export const isFiniteNonNegative = (
   value: unknown,

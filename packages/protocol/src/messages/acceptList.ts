@@ -1,0 +1,164 @@
+import { isValidAutoDeletedNoteForSync } from "../document/history.js";
+import { isValidLiveDocument, MAX_SYNC_PINS } from "../document/liveDocument.js";
+import { normalizeDeviceName } from "../document/pairingGroup.js";
+import { isAttachmentKind, isAttachmentName } from "../note/attachment.js";
+import { MAX_SYNC_NOTE_TEXT_LENGTH } from "../note/limits.js";
+import type { TextSelection } from "../note/types.js";
+import { assertSecurePairingInvitation } from "../v2/pairingInvitation.js";
+import { getBase64ByteLength } from "../values/base64.js";
+import { hasBoundedNesting } from "../values/nesting.js";
+import {
+  isAbsentOr,
+  isBoundedIdentifier,
+  isFiniteNonNegative,
+  isListOfDistinctIdentifiers,
+  isRecord,
+  isSixDigits,
+  isValidMediaAssetId,
+  isValidMediaMimeType,
+  isWholeNumber,
+} from "../values/primitives.js";
+import {
+  MAX_ASSET_WINDOW_CHUNKS,
+  MAX_SECURE_ASSET_CHUNK_BASE64_LENGTH,
+  SECURE_ASSET_CHUNK_BYTES,
+} from "./assetChunks.js";
+import type { ClientMessage } from "./clientMessage.js";
+
+/** Removed devices that a hello may name. */
+export const MAX_SYNC_REVOKED_DEVICE_IDS = 4096;
+
+type Fields = Record<string, unknown>;
+type Rule = (message: Fields) => boolean;
+
+const isTrue = (value: unknown): boolean => value === true;
+const isBoolean = (value: unknown): boolean => typeof value === "boolean";
+const isDeviceName = (value: unknown): boolean => normalizeDeviceName(value) !== null;
+const isCredential = (value: unknown): boolean =>
+  typeof value === "string" && /^[A-Za-z0-9_-]{32,256}$/.test(value);
+const isAuxiliaryToken = (value: unknown): boolean =>
+  typeof value === "string" && /^[A-Za-z0-9_-]{32,128}$/.test(value);
+const isIntervalInMilliseconds = (value: unknown): boolean =>
+  value === 15_000 || value === 30_000 || value === 60_000;
+
+export const isValidTextSelectionForSync = (value: unknown): value is TextSelection =>
+  isRecord(value) &&
+  isWholeNumber(value.end, MAX_SYNC_NOTE_TEXT_LENGTH) &&
+  isWholeNumber(value.start, value.end) &&
+  // The relay shows the selection to the others as it came.
+  hasBoundedNesting(value);
+
+const namesHistoryEntry: Rule = ({ historyId }) => isBoundedIdentifier(historyId);
+const namesTransfer: Rule = ({ transferId }) => isBoundedIdentifier(transferId);
+const asksForAsset: Rule = ({ requestId, assetId }) =>
+  isBoundedIdentifier(requestId) && isValidMediaAssetId(assetId);
+const hasNothingElse: Rule = () => true;
+
+/** What each type requires beyond the envelope. */
+const RULES: { readonly [Type in Exclude<ClientMessage["type"], "ping">]: Rule } = {
+  hello: (message) =>
+    (message.deviceKind === "desktop" || message.deviceKind === "mobile") &&
+    isDeviceName(message.deviceName) &&
+    isAbsentOr(message.deviceId, isBoundedIdentifier) &&
+    isAbsentOr(message.deviceCredential, isCredential) &&
+    isAbsentOr(message.clientRole, (role) => role === "primary" || role === "auxiliary") &&
+    isAbsentOr(message.auxiliaryToken, isAuxiliaryToken) &&
+    isAbsentOr(message.reauthorize, isTrue) &&
+    isAbsentOr(message.revokedDeviceIds, (ids) =>
+      isListOfDistinctIdentifiers(ids, MAX_SYNC_REVOKED_DEVICE_IDS),
+    ),
+  "document:update": (message) =>
+    isAbsentOr(message.unknownBase, isTrue) &&
+    !(message.unknownBase && message.baseDocument !== undefined) &&
+    isAbsentOr(message.transient, isTrue) &&
+    isAbsentOr(message.autoClearIntervalMs, isIntervalInMilliseconds) &&
+    isAbsentOr(message.deletedPinIds, (ids) => isListOfDistinctIdentifiers(ids, MAX_SYNC_PINS)) &&
+    isValidLiveDocument(message.document) &&
+    isAbsentOr(message.baseDocument, isValidLiveDocument),
+  "presence:update": (message) =>
+    isBoolean(message.isEditing) &&
+    isAbsentOr(message.activeNoteId, isBoundedIdentifier) &&
+    isAbsentOr(message.selection, isValidTextSelectionForSync),
+  "note:auto-delete": ({ expectedDeadline }) => isFiniteNonNegative(expectedDeadline),
+  "history:restore": (message) =>
+    namesHistoryEntry(message) && isAbsentOr(message.restoredNoteId, isBoundedIdentifier),
+  "history:archive": ({ entry }) => isValidAutoDeletedNoteForSync(entry),
+  "history:delete": namesHistoryEntry,
+  "device:name": ({ deviceName }) => isDeviceName(deviceName),
+  "device:rename": ({ targetDeviceId, deviceName }) =>
+    isBoundedIdentifier(targetDeviceId) && isDeviceName(deviceName),
+  "device:removal-check": ({ requestId, targetDeviceId }) =>
+    isBoundedIdentifier(requestId) && isBoundedIdentifier(targetDeviceId),
+  "device:remove": ({ targetClientId, targetDeviceId }) =>
+    (targetClientId !== undefined || targetDeviceId !== undefined) &&
+    isAbsentOr(targetClientId, isBoundedIdentifier) &&
+    isAbsentOr(targetDeviceId, isBoundedIdentifier),
+  "pairing:invite": ({ inviteCode }) => isSixDigits(inviteCode),
+  "mobile:peers:request": hasNothingElse,
+  "group:bootstrap:request": hasNothingElse,
+  "group:join": ({ requestId, pairingCode, invitation }) =>
+    isAbsentOr(requestId, isBoundedIdentifier) &&
+    (pairingCode === undefined
+      ? isOpenInvitation(invitation)
+      : invitation === undefined && isSixDigits(pairingCode)),
+  "group:manual:decision": ({ attemptId, approve }) => isBoundedIdentifier(attemptId) && isBoolean(approve),
+  "group:manual:cancel": ({ requestId }) => isAbsentOr(requestId, isBoundedIdentifier),
+  "asset:head": asksForAsset,
+  "asset:download:start": (message) =>
+    asksForAsset(message) &&
+    isAbsentOr(message.acknowledgedChunks, isTrue) &&
+    // Without acknowledgements there is neither a window nor a place to go on from.
+    (message.acknowledgedChunks
+      ? isAbsentOr(message.windowChunks, isWindowSize) && isAbsentOr(message.startIndex, isIndex)
+      : message.windowChunks === undefined && message.startIndex === undefined),
+  "asset:download:ack": ({ requestId, transferId, nextIndex }) =>
+    isBoundedIdentifier(requestId) && isBoundedIdentifier(transferId) && isIndex(nextIndex),
+  "asset:upload:start": (message) =>
+    namesTransfer(message) &&
+    isValidMediaAssetId(message.assetId) &&
+    isAttachmentKind(message.kind) &&
+    isAttachmentName(message.name) &&
+    isValidMediaMimeType(message.mimeType) &&
+    isWholeNumber(message.byteLength) &&
+    message.chunkBytes === SECURE_ASSET_CHUNK_BYTES &&
+    message.chunkCount === Math.ceil(message.byteLength / SECURE_ASSET_CHUNK_BYTES) &&
+    isAbsentOr(message.resumable, isTrue),
+  "asset:upload:chunk": (message) =>
+    namesTransfer(message) &&
+    isIndex(message.index) &&
+    typeof message.dataBase64 === "string" &&
+    message.dataBase64.length <= MAX_SECURE_ASSET_CHUNK_BASE64_LENGTH &&
+    getBase64ByteLength(message.dataBase64) !== null,
+  "asset:upload:finish": namesTransfer,
+  "asset:transfer:cancel": namesTransfer,
+};
+
+const isIndex = (value: unknown): boolean => isWholeNumber(value);
+const isWindowSize = (value: unknown): boolean => isWholeNumber(value, MAX_ASSET_WINDOW_CHUNKS) && value > 0;
+
+function isOpenInvitation(value: unknown): boolean {
+  try {
+    assertSecurePairingInvitation(value);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Whether a message names a room and its sender. Every type but "ping" does. */
+export const hasValidClientMessageEnvelope = (message: Fields): boolean =>
+  isSixDigits(message.code) && isBoundedIdentifier(message.clientId);
+
+/**
+ * Whether the relay handles a parsed value at all. Says nothing of whether the room exists or the sender may do
+ * what it asks. A "group:join" passes only while its invitation is open.
+ */
+export function isClientMessage(value: unknown): value is ClientMessage {
+  if (!isRecord(value) || typeof value.type !== "string") return false;
+  if (value.type === "ping") return true;
+  return (
+    Object.hasOwn(RULES, value.type) &&
+    hasValidClientMessageEnvelope(value) &&
+    RULES[value.type as keyof typeof RULES](value)
+  );
+}

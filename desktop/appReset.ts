@@ -1,0 +1,60 @@
+import { dirname, join, resolve } from "node:path";
+import type { DesktopShell } from "@vantorel/shell";
+import { type FileSystem, isMissing, realFileSystem, syncFolderOf } from "./storage/fileSystem.js";
+import { readIfPresent } from "./storage/protectedFile.js";
+import { replaceFile } from "./storage/writeFile.js";
+
+/** The marker of a reset that the next start has to complete. */
+export const RESET_FILE = "app-reset-pending.v1.json";
+
+const ASSET_FOLDER = "assets";
+/** Removed together with their temporary files, copies and archives, whose names begin with them. */
+const REMOVED_FILES = [
+  "relay-state.json",
+  "group-sync-v1.json",
+  "group-mesh-v1.bin",
+  "protocol-v2-peers.bin",
+  "pin-board-window-state.json",
+];
+
+/** Asks the next start for a reset; durable once resolved. Nothing is wiped yet: writers may still run. */
+export function requestAppReset(directory: string, fileSystem?: FileSystem): Promise<void> {
+  return replaceFile(join(directory, RESET_FILE), Buffer.from(JSON.stringify({ version: 1 })), {
+    fileSystem,
+  });
+}
+
+/**
+ * Wipes pins and pairings when a reset was requested; the installation's identity and key stay. Runs at start, before
+ * anything else writes. False when no reset is pending. After a failure the marker stands and the next start tries
+ * again.
+ */
+export async function completeAppReset(
+  directory: string,
+  browserSession: Pick<DesktopShell, "clearPageData">,
+  fileSystem: FileSystem = realFileSystem,
+): Promise<boolean> {
+  const root = await fileSystem.realpath(directory).catch((error) => {
+    if (isMissing(error)) return null; // the very first start
+    throw error;
+  });
+  if (root === null) return false;
+  const marker = join(root, RESET_FILE);
+  const request = await readIfPresent(marker, fileSystem);
+  if (!request) return false;
+  if (JSON.parse(Buffer.from(request).toString("utf8"))?.version !== 1)
+    throw new Error("Invalid app reset request.");
+
+  await browserSession.clearPageData();
+  for (const name of await fileSystem.readdir(root)) {
+    if (name !== ASSET_FOLDER && !REMOVED_FILES.some((file) => name.startsWith(file))) continue;
+    const path = resolve(root, name);
+    if (dirname(path) !== root) throw new Error("Invalid app reset path.");
+    await fileSystem.rm(path, { recursive: true, force: true });
+  }
+  // In this order a power cut can neither bring wiped state back nor leave a marker that wipes newer state.
+  await syncFolderOf(marker, fileSystem);
+  await fileSystem.rm(marker);
+  await syncFolderOf(marker, fileSystem);
+  return true;
+}

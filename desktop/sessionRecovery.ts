@@ -1,0 +1,85 @@
+import { readFileSync } from "node:fs";
+import { isMissing } from "./storage/fileSystem.js";
+
+/** What the live-note window has to know before it loads its screens. */
+export interface DesktopSavedSession {
+  version: 1;
+  deviceId: string;
+  roomCode: string;
+  /** The group has another active member. */
+  paired: boolean;
+}
+
+interface Enrollment {
+  deviceId: string;
+  enrollmentId: string;
+}
+interface Member extends Enrollment {
+  fingerprintBase64: string;
+}
+interface GroupState {
+  control: { members: readonly Member[]; removals: readonly Enrollment[] };
+}
+
+export interface SavedSessionOptions<State extends GroupState> {
+  /** The group checkpoint. */
+  stateFile: string;
+  /** This desktop's own. */
+  fingerprintBase64: string;
+  validateState: (value: unknown) => value is State;
+  /** The members that were not removed. */
+  activeMembers: (control: State["control"]) => readonly Member[];
+  fileSystem?: { readFileSync(path: string, encoding: "utf8"): string };
+}
+
+const MAX_DEVICE_ID_LENGTH = 256;
+
+/**
+ * The saved session, or null when this desktop never had a group. Throws when the checkpoint can't be read, is
+ * damaged, or belongs to another device. Synchronous: the window waits for it.
+ */
+export function readDesktopSavedSession<State extends GroupState>(
+  options: SavedSessionOptions<State>,
+): DesktopSavedSession | null {
+  const {
+    stateFile,
+    fingerprintBase64,
+    validateState,
+    activeMembers,
+    fileSystem = { readFileSync },
+  } = options;
+  let text: string;
+  try {
+    text = fileSystem.readFileSync(stateFile, "utf8");
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw error;
+  }
+  const { version, localDeviceId, roomCode, state } = Object(JSON.parse(text)) as Record<string, unknown>;
+  if (
+    version !== 1 ||
+    typeof localDeviceId !== "string" ||
+    !localDeviceId ||
+    localDeviceId.length > MAX_DEVICE_ID_LENGTH ||
+    typeof roomCode !== "string" ||
+    !/^\d{6}$/.test(roomCode) ||
+    !validateState(state)
+  )
+    throw new Error("The saved connection could not be validated.");
+
+  const { members, removals } = state.control;
+  const isThisDesktop = (member: Member) =>
+    member.deviceId === localDeviceId && member.fingerprintBase64 === fingerprintBase64;
+  const session = (paired: boolean) => ({ version: 1, deviceId: localDeviceId, roomCode, paired }) as const;
+
+  const active = activeMembers(state.control);
+  if (active.some(isThisDesktop)) return session(active.some((member) => member.deviceId !== localDeviceId));
+
+  // Removed from its group, the desktop keeps id and room until it has moved to a group of its own.
+  const former = members.find(isThisDesktop);
+  const wasRemoved = removals.some(
+    (removal) => removal.deviceId === former?.deviceId && removal.enrollmentId === former.enrollmentId,
+  );
+  if (wasRemoved) return session(false);
+  throw new Error("The saved connection does not match this device.");
+}

@@ -1,0 +1,39 @@
+import * as disk from "node:fs/promises";
+import { dirname } from "node:path";
+
+/** The file operations of the main process's state files; tests hand in one that fails or keeps a record. */
+export type FileSystem = Pick<
+  typeof disk,
+  "link" | "mkdir" | "open" | "readFile" | "readdir" | "realpath" | "rename" | "rm"
+>;
+
+export const realFileSystem: FileSystem = disk;
+
+/** True when an operation failed because the file or folder doesn't exist. */
+export function isMissing(error: unknown): boolean {
+  return errorCode(error) === "ENOENT";
+}
+
+export function errorCode(error: unknown): unknown {
+  return (error as { code?: unknown } | null | undefined)?.code;
+}
+
+// Some network and user-space file systems can't sync a folder at all; they order their renames themselves.
+const FOLDER_SYNC_UNSUPPORTED = new Set<unknown>(["EINVAL", "ENOTSUP", "ENOSYS"]);
+
+/** Makes the names in the folder of `path` survive a power cut. Windows has no such operation. */
+export async function syncFolderOf(
+  path: string,
+  fileSystem: FileSystem = realFileSystem,
+  platform: NodeJS.Platform = process.platform,
+): Promise<void> {
+  if (platform === "win32") return;
+  const folder = await fileSystem.open(dirname(path), "r");
+  try {
+    await folder.sync();
+  } catch (error) {
+    if (!FOLDER_SYNC_UNSUPPORTED.has(errorCode(error))) throw error;
+  } finally {
+    await folder.close();
+  }
+}

@@ -1,0 +1,78 @@
+import { isIP } from "node:net";
+
+/** A device paired over the secure transport. Session, access, peer and removal values are secrets. */
+export interface SecurePeerRecord {
+  readonly deviceId: string;
+  /** Of the peer's public key. */
+  readonly fingerprintBase64: string;
+  readonly groupEpoch: number;
+  /** Names the reconnect session, and admits it to the cloud relay together with `access` and `peer`. */
+  readonly session: string;
+  readonly access: string;
+  readonly peer: string;
+  /** Registers the removal of this peer's cloud listener. */
+  readonly listenerRemovalSecret?: string;
+  /** This desktop's addresses as the peer was told them. */
+  readonly lanUrls: readonly string[];
+  /** Milliseconds since the epoch. */
+  readonly createdAt: number;
+}
+
+const MAX_LAN_URLS = 8;
+const MAX_URL_LENGTH = 512;
+
+const matches = (pattern: RegExp) => (value: unknown) => typeof value === "string" && pattern.test(value);
+const isIntegerFrom = (least: number) => (value: unknown) =>
+  Number.isSafeInteger(value) && (value as number) >= least;
+const isToken = matches(/^[A-Za-z0-9_-]{43}$/);
+
+/** Every field with its rule, in the order in which records are written. */
+const FIELDS: { readonly [Name in keyof Required<SecurePeerRecord>]: (value: unknown) => boolean } = {
+  deviceId: matches(/^[A-Za-z0-9_-]{16,128}$/),
+  fingerprintBase64: matches(/^[A-Za-z0-9+/]{22}==$/),
+  groupEpoch: isIntegerFrom(0),
+  session: isToken,
+  access: isToken,
+  peer: matches(/^[A-Za-z0-9_-]{22,43}$/),
+  listenerRemovalSecret: isToken,
+  lanUrls: (value) =>
+    Array.isArray(value) && value.length <= MAX_LAN_URLS && Array.from(value).every(isPrivateSecureSocketUrl),
+  createdAt: isIntegerFrom(1),
+};
+
+/** The frozen canonical record, without repeated addresses; null when a field is missing, wrong or unknown. */
+export function toSecurePeerRecord(value: unknown): SecurePeerRecord | null {
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return null;
+  if (Object.keys(value).some((name) => !Object.hasOwn(FIELDS, name))) return null;
+  const given = value as Record<string, unknown>;
+  const record: Record<string, unknown> = {};
+  for (const [name, isValid] of Object.entries(FIELDS)) {
+    if (name === "listenerRemovalSecret" && !Object.hasOwn(given, name)) continue;
+    if (!Object.hasOwn(given, name) || !isValid(given[name])) return null;
+    record[name] = given[name];
+  }
+  record.lanUrls = Object.freeze([...new Set(given.lanUrls as string[])]);
+  return Object.freeze(record) as unknown as SecurePeerRecord;
+}
+
+function isPrivateSecureSocketUrl(value: unknown): boolean {
+  if (typeof value !== "string" || value.length > MAX_URL_LENGTH || !URL.canParse(value)) return false;
+  const url = new URL(value);
+  const host = url.hostname.replace(/^\[|\]$/g, "");
+  return (
+    url.protocol === "ws:" &&
+    !url.username &&
+    !url.password &&
+    !url.search &&
+    !url.hash &&
+    url.pathname === "/sync/v2" &&
+    isIP(host) !== 0 && // a name such as "10.example.com" only looks private
+    isPrivateAddress(host)
+  );
+}
+
+/** True for the text of a private network address (no loopback, no link-local), without brackets. */
+export function isPrivateAddress(host: string): boolean {
+  const second = Number(/^172\.(\d{1,3})\./.exec(host)?.[1]);
+  return /^(10(\.|$)|192\.168\.|f[cd])/i.test(host) || (second >= 16 && second <= 31);
+}

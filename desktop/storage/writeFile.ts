@@ -1,0 +1,100 @@
+import { randomBytes } from "node:crypto";
+import { join } from "node:path";
+import { errorCode, type FileSystem, isMissing, realFileSystem, syncFolderOf } from "./fileSystem.js";
+
+export interface WriteOptions {
+  fileSystem?: FileSystem;
+  platform?: NodeJS.Platform;
+  /** Where the bytes are written first; must lie beside the target. Default: `temporaryPath(path)`. */
+  temporary?: string;
+}
+
+/** The name under which `path` is written before it is moved into place. `part` tells writes apart. */
+export function temporaryPath(
+  path: string,
+  part: string | number = randomBytes(12).toString("hex"),
+  processId = process.pid,
+): string {
+  return `${path}.${processId}.${part}.tmp`;
+}
+
+/**
+ * Replaces a file in one step: afterwards it holds exactly `bytes`, power cut included. When it fails before the
+ * move, the old file stands and nothing else is left behind.
+ */
+export function replaceFile(path: string, bytes: Uint8Array, options: WriteOptions = {}): Promise<void> {
+  const { fileSystem = realFileSystem } = options;
+  return writeAside(path, bytes, options, (temporary) => fileSystem.rename(temporary, path));
+}
+
+/** Like `replaceFile`, but never touches a file that is already there; false when there was one. */
+export async function createFileOnce(
+  path: string,
+  bytes: Uint8Array,
+  options: WriteOptions = {},
+): Promise<boolean> {
+  const { fileSystem = realFileSystem } = options;
+  let created = true;
+  await writeAside(path, bytes, options, async (temporary) => {
+    created = await moveToFreeName(temporary, path, fileSystem);
+  });
+  return created;
+}
+
+const NO_HARD_LINKS = new Set<unknown>(["EPERM", "ENOTSUP", "ENOSYS", "EMLINK"]);
+
+async function moveToFreeName(temporary: string, path: string, fileSystem: FileSystem): Promise<boolean> {
+  try {
+    await fileSystem.link(temporary, path); // the only move that refuses to overwrite
+  } catch (error) {
+    if (errorCode(error) === "EEXIST") return false;
+    if (!NO_HARD_LINKS.has(errorCode(error))) throw error;
+    const taken = await fileSystem.open(path, "r").catch((reason) => {
+      if (isMissing(reason)) return null;
+      throw reason;
+    });
+    if (taken) {
+      await taken.close();
+      return false;
+    }
+    await fileSystem.rename(temporary, path);
+  }
+  return true;
+}
+
+async function writeAside(
+  path: string,
+  bytes: Uint8Array,
+  { fileSystem = realFileSystem, platform, temporary = temporaryPath(path) }: WriteOptions,
+  move: (temporary: string) => Promise<void>,
+): Promise<void> {
+  const file = await fileSystem.open(temporary, "wx", 0o600);
+  try {
+    try {
+      await file.writeFile(bytes);
+      await file.chmod(0o600).catch(() => {}); // not every file system has modes
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await move(temporary);
+  } finally {
+    await fileSystem.rm(temporary, { force: true }).catch(() => {}); // gone already after a rename
+  }
+  await syncFolderOf(path, fileSystem, platform);
+}
+
+const TEMPORARY_NAME = /\.\d+\.[\w.-]+\.tmp$/;
+
+/**
+ * Removes what killed writes left in the application-data folder. Call it once at start, before the first write.
+ * A file that can't be removed stays until the next start.
+ */
+export async function removeInterruptedWrites(
+  folder: string,
+  fileSystem: FileSystem = realFileSystem,
+): Promise<void> {
+  const names = await fileSystem.readdir(folder).catch(() => []);
+  const left = names.filter((name) => TEMPORARY_NAME.test(name));
+  await Promise.all(left.map((name) => fileSystem.rm(join(folder, name), { force: true }).catch(() => {})));
+}

@@ -1,0 +1,25 @@
+import { writeSync } from "node:fs";
+import { createCryptoIdentityStore } from "../../cryptoIdentityStore.js";
+import { createDesktopIdentityStore } from "../../identityStore.js";
+import { createSecurePeerStore } from "../../securePeerStore.js";
+import { peerRecord } from "./peerRecord.js";
+import { accountStore } from "./secretStore.js";
+
+/** Makes one installation after the other and reports each confirmed write, until it is killed. */
+const [root, key] = process.argv.slice(2) as [string, string];
+const secretStore = accountStore(Buffer.from(key, "hex"));
+const report = (kind: string, value: string) => writeSync(1, `${kind} ${value}\n`);
+
+for (let installation = 0; ; installation++) {
+  const options = { secretStore, userData: `${root}/${installation}` };
+  report("folder", String(installation));
+  const privateKey = Buffer.alloc(32, installation + 1);
+  const text = privateKey.toString("hex");
+  await createCryptoIdentityStore(options).save(privateKey);
+  report("key", text);
+  report("identity", (await createDesktopIdentityStore(options).getOrCreate()).deviceCredential);
+  for (let groupEpoch = 1; groupEpoch <= 3; groupEpoch++) {
+    await createSecurePeerStore(options).save({ schemaVersion: 2, peers: [peerRecord({ groupEpoch })] });
+    report("epoch", String(groupEpoch));
+  }
+}

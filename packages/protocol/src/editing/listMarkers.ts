@@ -1,0 +1,144 @@
+import type { TextSelection } from "../note/types.js";
+import { listKindFromLinePrefix, selectionTouchesParagraph, splitParagraphs } from "./richText/paragraphs.js";
+import { textEditSpan } from "./richText/textEditSpan.js";
+import { clampTextSelection } from "./richText/textSelection.js";
+
+export interface ListMarkerEdit {
+  text: string;
+  selection: TextSelection;
+}
+
+const BULLET_MARKER = "• ";
+const TYPED_BULLET = "- ";
+const FIRST_NUMBER_MARKER = "1. ";
+
+/** The marker that a line begins with, or "". */
+const readLineMarker = (line: string): string => /^(?:• |[0-9]+\. )/.exec(line)?.[0] ?? "";
+
+const caretAt = (offset: number): TextSelection => ({ start: offset, end: offset });
+
+function lineAt(text: string, offset: number): { start: number; end: number } {
+  const start = offset === 0 ? 0 : text.lastIndexOf("\n", offset - 1) + 1;
+  const end = text.indexOf("\n", offset);
+  return { start, end: end === -1 ? text.length : end };
+}
+
+/**
+ * What an input turns into where lists are concerned, or null when it stays as typed: "- " and "1. " start a
+ * list, a line break continues or ends it, a Backspace after a marker makes the marker ordinary text.
+ */
+export function applyListAutoFormat(
+  previous: string,
+  next: string,
+  previousSelection: TextSelection,
+  nextSelection?: TextSelection,
+  inputType?: string,
+  targetRange?: TextSelection,
+): ListMarkerEdit | null {
+  const { prefix, previousEnd, nextEnd } = textEditSpan(previous, next);
+  const removed = previous.slice(prefix, previousEnd);
+  const inserted = next.slice(prefix, nextEnd);
+  const selected = clampTextSelection(previousSelection, previous.length);
+  const caret = nextSelection ? clampTextSelection(nextSelection, next.length) : caretAt(nextEnd);
+
+  if (inserted === "\n" || inputType === "insertParagraph" || inputType === "insertLineBreak") {
+    const replaced = targetRange ? clampTextSelection(targetRange, previous.length) : selected;
+    const lastBreak = inserted.lastIndexOf("\n");
+    if (next[caret.start - 1] === "\n") return breakListItem(previous, next, replaced, caret.start);
+    return lastBreak === -1 ? null : breakListItem(previous, next, replaced, prefix + lastBreak + 1);
+  }
+  if (selected.start !== selected.end) return null;
+  if (removed === "" && inserted === " ") return startList(next, lineAt(previous, prefix).start, caret);
+  // Of two blanks after a marker the Delete key takes the second, and the texts alone don't tell which.
+  if (removed === " " && inserted === "" && inputType !== "deleteContentForward")
+    return turnMarkerIntoText(previous, selected.start);
+  return null;
+}
+
+function startList(next: string, lineStart: number, caret: TextSelection): ListMarkerEdit | null {
+  const typed = next.slice(lineStart, caret.start);
+  if (typed === FIRST_NUMBER_MARKER) return { text: next, selection: caret };
+  if (typed !== TYPED_BULLET) return null;
+  return { text: next.slice(0, lineStart) + BULLET_MARKER + next.slice(caret.start), selection: caret };
+}
+
+/** Continues the list on the new line, or ends it where the broken line held nothing but its marker. */
+function breakListItem(
+  previous: string,
+  next: string,
+  replaced: TextSelection,
+  newLineStart: number,
+): ListMarkerEdit | null {
+  const line = lineAt(previous, replaced.end);
+  const marker = readLineMarker(previous.slice(line.start, line.end));
+  if (marker === "") return null;
+  const isEmptyItem = marker.length === line.end - line.start;
+  // Where the replaced text began on an earlier line, that line was broken and not the empty item.
+  if (isEmptyItem && replaced.start >= line.start)
+    return { text: previous.slice(0, line.start) + previous.slice(line.end), selection: caretAt(line.start) };
+
+  // A break in front of the marker moves the item down as it is.
+  const newMarker = replaced.end === line.start ? marker : followingMarker(marker);
+  const selection = caretAt(newLineStart + newMarker.length);
+  if (next.startsWith(newMarker, newLineStart)) return { text: next, selection };
+  return { text: next.slice(0, newLineStart) + newMarker + next.slice(newLineStart), selection };
+}
+
+/** Numbers in a text may have any length, so they are counted as such. */
+const followingMarker = (marker: string): string =>
+  marker === BULLET_MARKER ? marker : `${BigInt(marker.slice(0, -2)) + 1n}. `;
+
+function turnMarkerIntoText(previous: string, caret: number): ListMarkerEdit | null {
+  const { start } = lineAt(previous, caret);
+  const marker = previous.slice(start, caret);
+  if (marker === "" || readLineMarker(marker) !== marker) return null;
+  const text = marker === BULLET_MARKER ? TYPED_BULLET : marker;
+  return { text: previous.slice(0, start) + text + previous.slice(caret), selection: caretAt(caret) };
+}
+
+/**
+ * Makes the touched lines bullet items, or takes their markers away; left open, it takes them away when every
+ * line has a bullet already.
+ */
+export const toggleBulletMarkers = (
+  text: string,
+  selection: TextSelection,
+  remove?: boolean,
+): ListMarkerEdit => toggleMarkers(text, selection, "bullet", remove);
+
+/** The same with numbers, which count the touched lines from 1. */
+export const toggleNumberedMarkers = (
+  text: string,
+  selection: TextSelection,
+  remove?: boolean,
+): ListMarkerEdit => toggleMarkers(text, selection, "numbered", remove);
+
+function toggleMarkers(
+  text: string,
+  selection: TextSelection,
+  kind: "bullet" | "numbered",
+  remove?: boolean,
+): ListMarkerEdit {
+  const selected = clampTextSelection(selection, text.length);
+  const touched = splitParagraphs(text)
+    .filter((line) => selectionTouchesParagraph(selected, line))
+    .map((line) => ({ start: line.start, text: text.slice(line.start, line.end) }));
+  const removes = remove ?? touched.every((line) => listKindFromLinePrefix(line.text) === kind);
+
+  let result = "";
+  let copied = 0;
+  let { start, end } = selected;
+  touched.forEach((line, index) => {
+    const marker = readLineMarker(line.text);
+    const newMarker = removes ? "" : kind === "bullet" ? BULLET_MARKER : `${index + 1}. `;
+    result += text.slice(copied, line.start);
+    const newLineStart = result.length;
+    result += newMarker;
+    copied = line.start + marker.length;
+    // A position within a marker that goes away stays on its line.
+    const follow = (offset: number): number => Math.max(newLineStart, offset + result.length - copied);
+    if (line.start <= selected.start) start = follow(selected.start);
+    if (line.start <= selected.end) end = follow(selected.end);
+  });
+  return { text: result + text.slice(copied), selection: { start, end } };
+}

@@ -1,0 +1,143 @@
+import { describe, expect, test } from "vitest";
+import {
+  cloneNuvrelNote,
+  deleteAutoDeletedHistoryEntry,
+  expireAutoClear,
+  isValidAutoDeletedNoteForSync,
+  isValidLiveDocument,
+  mergeAutoDeletedNotes,
+  restoreAutoDeletedHistory,
+} from "../../src/index.js";
+import { asset, note, path } from "../note/samples.js";
+import { historyEntry, liveDocument } from "./samples.js";
+
+describe("expiry", () => {
+  const written = note({
+    id: "live",
+    text: "a",
+    createdByClientId: "me",
+    drawings: [path()],
+    layout: undefined,
+  });
+  const due = (fields: object = {}) =>
+    liveDocument({
+      live: written,
+      defaultColor: "pink",
+      autoClearSeconds: 15,
+      autoClearDeadline: 100,
+      ...fields,
+    });
+
+  test.each<[string, object, number, number]>([
+    ["one millisecond early", {}, 100, 99],
+    ["for another deadline", {}, 101, 200],
+    ["without a deadline", { autoClearDeadline: null }, null as never, 200],
+    [
+      "during an upload",
+      { active: note({ text: "\uFFFC", attachments: [asset({ uploadingDeviceId: "phone" })] }) },
+      100,
+      200,
+    ],
+  ])("nothing happens %s", (_, fields, deadline, now) => {
+    expect(expireAutoClear(due(fields), deadline, now)).toBeNull();
+  });
+
+  test("at its deadline the live note moves into the history and belongs to nobody", () => {
+    const document = due();
+    const before = cloneNuvrelNote(written);
+    const { document: cleared, historyEntry: entry } = expireAutoClear(document, 100, 100)!;
+    const { createdByClientId: _, ...kept } = written;
+    expect(cleared).toStrictEqual({
+      ...document,
+      active: { ...kept, text: "", drawings: [], updatedAt: 100 },
+      live: cleared.active,
+      autoClearDeadline: null,
+    });
+    expect(entry).toStrictEqual({
+      id: "auto-delete:live:100",
+      note: { ...written, color: "pink" },
+      deletedAt: 100,
+      autoClearSeconds: 15,
+      deletionReason: "timer",
+    });
+    entry!.note.drawings[0]!.points.pop();
+    expect(written).toStrictEqual(before);
+  });
+
+  test("an open saved pin is cleared in its place and keeps its creator", () => {
+    const pin = note({ text: "a", createdByClientId: "me" });
+    const { document } = expireAutoClear(due({ active: pin, pins: [note({ id: "b" }), pin] }), 100, 100)!;
+    expect(document.pins.map(({ text }) => text)).toEqual(["", ""]);
+    expect(document.pins[1]).toBe(document.active);
+    expect(document.active.createdByClientId).toBe("me");
+    expect(document.live).toBe(written);
+  });
+
+  test("a note without content only loses its deadline", () => {
+    const document = due({ live: note({ id: "live", text: " \n" }) });
+    expect(expireAutoClear(document, 100, 100)).toEqual({
+      document: { ...document, autoClearDeadline: null },
+      historyEntry: null,
+    });
+  });
+
+  test("a note under the longest id can be archived as well", () => {
+    const { historyEntry: entry } = expireAutoClear(
+      due({ live: { ...written, id: "n".repeat(128) }, autoClearDeadline: 1_700_000_000_000 }),
+      1_700_000_000_000,
+      1_700_000_000_000,
+    )!;
+    expect(isValidAutoDeletedNoteForSync(entry)).toBe(true);
+  });
+});
+
+test("merged history holds the ten newest, of one id the latest, of equally late ones the first", () => {
+  const first = [historyEntry("a", 5), historyEntry("b", 1)];
+  const second = [historyEntry("a", 5), historyEntry("b", 7)];
+  expect(mergeAutoDeletedNotes(first, second)).toEqual([second[1], first[0]]);
+  expect(mergeAutoDeletedNotes(first, second)[1]).toBe(first[0]);
+  const eleven = Array.from({ length: 11 }, (_, index) => historyEntry(`h${index}`, index));
+  expect(mergeAutoDeletedNotes(eleven)).toEqual(eleven.slice(1).reverse());
+});
+
+describe("restoring", () => {
+  const history = [historyEntry("h", 1, note({ id: "n", text: "back" })), historyEntry("other", 1)];
+
+  test("puts the pin first and opens the live note", () => {
+    const pin = note({ id: "p" });
+    const restored = restoreAutoDeletedHistory(
+      liveDocument({ active: pin, pins: [pin] }),
+      history,
+      "h",
+      undefined,
+      9,
+    )!;
+    expect(restored.restoredNote).toEqual(note({ id: "n", text: "back", updatedAt: 9 }));
+    expect(restored.document).toEqual(liveDocument({ pins: [restored.restoredNote, pin] }));
+    expect(restored.autoDeletedNotes).toEqual([history[1]]);
+  });
+
+  test.each([
+    ["its own id", "n", undefined, /^note-/],
+    ["the wanted id", "w", "w", /^note-/],
+    ["another id", "p", "w", /^w$/],
+  ])("gives a fresh id only where %s is taken", (_, taken, wanted, id) => {
+    const document = liveDocument({ pins: [note({ id: taken })] });
+    expect(restoreAutoDeletedHistory(document, history, "h", wanted)!.restoredNote.id).toMatch(id);
+  });
+
+  test("changes nothing for an unknown entry or a full board", () => {
+    expect(restoreAutoDeletedHistory(liveDocument(), history, "gone")).toBeNull();
+    const full = liveDocument({
+      pins: Array.from({ length: 2000 }, (_, index) => note({ id: `p${index}` })),
+    });
+    expect(isValidLiveDocument(full)).toBe(true);
+    expect(restoreAutoDeletedHistory(full, history, "h")).toBeNull();
+  });
+});
+
+test("deleting from the history tells an unknown entry apart", () => {
+  const history = [historyEntry("a", 2), historyEntry("b", 1)];
+  expect(deleteAutoDeletedHistoryEntry(history, "a")).toEqual([history[1]]);
+  expect(deleteAutoDeletedHistoryEntry(history, "c")).toBeNull();
+});

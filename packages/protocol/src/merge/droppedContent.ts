@@ -1,0 +1,108 @@
+import { MAX_SYNC_PINS } from "../document/liveDocument.js";
+import type { LiveDocument } from "../document/types.js";
+import type { NuvrelNote } from "../note/types.js";
+import { allocateConflictPin, conflictPinSource, conflictSourceKey } from "./conflictPins.js";
+
+/**
+ * The merged document with a conflict pin for each note in which a side wrote, attached or drew something since
+ * the base that the merged notes don't hold. While two devices write in one note at the same time, every
+ * keystroke makes one of them lose: its conflict pin then grows with it, so there is one and not hundreds.
+ */
+export function keepDroppedContent(
+  merged: LiveDocument,
+  base: LiveDocument,
+  sides: readonly LiveDocument[],
+): LiveDocument {
+  const baseNotes = indexNotes(base);
+  const mergedNotes = indexNotes(merged);
+  let conflictPins: ConflictPins | null = null;
+  for (const side of sides) {
+    for (const note of indexNotes(side).values()) {
+      const elsewhere = [mergedNotes.get(note.id), baseNotes.get(note.id)];
+      if (elsewhere.includes(note) || !addsContent(note, elsewhere)) continue;
+      conflictPins ??= new ConflictPins(merged);
+      conflictPins.keep({ ...note, color: note.color ?? side.defaultColor });
+    }
+  }
+  return conflictPins ? { ...merged, pins: conflictPins.pins } : merged;
+}
+
+const indexNotes = ({ live, pins }: LiveDocument): Map<string, NuvrelNote> =>
+  new Map([live, ...pins].map((note) => [note.id, note]));
+
+class ConflictPins {
+  readonly pins: NuvrelNote[];
+  readonly #notes: Map<string, NuvrelNote>;
+  /** Places in `pins` of the conflict pins made from one note. */
+  readonly #places = new Map<string, number[]>();
+
+  constructor(document: LiveDocument) {
+    this.pins = [...document.pins];
+    this.#notes = indexNotes(document);
+    for (const [place, pin] of this.pins.entries()) this.#remember(pin, place);
+  }
+
+  keep(note: NuvrelNote): void {
+    for (const place of this.#places.get(conflictSourceKey(note.id)) ?? []) {
+      const pin = this.pins[place]!;
+      if (!addsContent(note, [pin])) return;
+      if (addsContent(pin, [note])) continue;
+      const grown = { ...note, id: pin.id };
+      this.pins[place] = grown;
+      this.#notes.set(grown.id, grown);
+      return;
+    }
+    // A document with more pins is refused, and with it everything else that was written.
+    if (this.pins.length >= MAX_SYNC_PINS) return;
+    const pin = allocateConflictPin(note, note.color!, (id) => this.#notes.get(id));
+    if (!pin || this.#notes.has(pin.id)) return;
+    this.#notes.set(pin.id, pin);
+    this.#remember(pin, this.pins.push(pin) - 1);
+  }
+
+  #remember(pin: NuvrelNote, place: number): void {
+    const source = conflictPinSource(pin.id);
+    if (source === null) return;
+    const places = this.#places.get(source);
+    if (places) places.push(place);
+    else this.#places.set(source, [place]);
+  }
+}
+
+/** Whether a note holds text, an attachment or drawn points that none of the others has. */
+function addsContent(note: NuvrelNote, others: readonly (NuvrelNote | undefined)[]): boolean {
+  const known = others.filter((other) => other !== undefined);
+  return addsText(note, known) || addsAttachments(note, known) || addsDrawing(note, known);
+}
+
+function addsText(note: NuvrelNote, known: readonly NuvrelNote[]): boolean {
+  if (known.some((other) => other.text === note.text)) return false;
+  const written = readWrittenText(note);
+  return written !== "" && !known.some((other) => holdsText(readWrittenText(other), written));
+}
+
+/** Blanks and the places of attachments are nothing to keep a copy for. */
+const readWrittenText = (note: NuvrelNote): string => note.text.replace(/[\s\uFFFC]+/g, "");
+
+/** Whether a text is the other one as it stands, or with one insertion. */
+function holdsText(text: string, part: string): boolean {
+  if (text.length < part.length) return false;
+  let start = 0;
+  while (start < part.length && text[start] === part[start]) start++;
+  return text.endsWith(part.slice(start));
+}
+
+function addsAttachments({ attachments }: NuvrelNote, known: readonly NuvrelNote[]): boolean {
+  if (known.some((other) => other.attachments === attachments)) return false;
+  const ids = new Set(known.flatMap((other) => other.attachments.map((attachment) => attachment.id)));
+  return attachments.some((attachment) => !ids.has(attachment.id));
+}
+
+/** A stroke arrives piece by piece, so the same one may hold more than before. */
+function addsDrawing({ drawings }: NuvrelNote, known: readonly NuvrelNote[]): boolean {
+  if (known.some((other) => other.drawings === drawings)) return false;
+  const points = new Map<string, number>();
+  for (const drawing of known.flatMap((other) => other.drawings))
+    points.set(drawing.id, Math.max(points.get(drawing.id) ?? 0, drawing.points.length));
+  return drawings.some((drawing) => drawing.points.length > (points.get(drawing.id) ?? 0));
+}

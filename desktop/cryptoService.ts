@@ -1,5 +1,10 @@
 import { join } from "node:path";
 import { Worker as WorkerThread } from "node:worker_threads";
+import type {
+  NativeCryptoIdentity,
+  NativeCryptoRequest,
+  NativeCryptoResponse,
+} from "@vantorel/native-crypto";
 import type { DesktopShell, SecretStore } from "@vantorel/shell";
 import { createCryptoIdentityStore } from "./cryptoIdentityStore.js";
 import { isCryptoRequest } from "./cryptoRequests.js";
@@ -11,19 +16,9 @@ export {
   validateArgument,
 } from "./cryptoRequests.js";
 
-/** One message to the worker thread; it answers each with one `CryptoWorkerResponse`, in any order. */
-export interface CryptoWorkerRequest {
-  id: number;
-  operation: string;
-  args: readonly unknown[];
-}
-export interface CryptoWorkerResponse {
-  id: number;
-  ok: boolean;
-  value?: unknown;
-  /** A short lower-snake-case code. */
-  error?: string;
-}
+/** One message to the worker thread; it answers each with one response, in any order. */
+export type CryptoWorkerRequest = NativeCryptoRequest;
+export type CryptoWorkerResponse = NativeCryptoResponse;
 
 export interface NativeIdentityMetadata {
   readonly publicKey: Uint8Array;
@@ -81,11 +76,11 @@ export function createDesktopCryptoService(options: DesktopCryptoServiceOptions)
     for (const caller of callers) caller.reject(error);
   }
 
-  worker.on("message", ({ id, ok, value, error }) => {
-    const caller = pending.get(id);
-    pending.delete(id);
-    if (ok) caller?.resolve(value);
-    else caller?.reject(new Error(error || "native_crypto_failure"));
+  worker.on("message", (response) => {
+    const caller = pending.get(response.id);
+    pending.delete(response.id);
+    if (response.ok) caller?.resolve(response.value);
+    else caller?.reject(new Error(response.error || "native_crypto_failure"));
   });
   worker.on("error", failPending);
   worker.on("messageerror", failPending); // the lost answer's caller is unknown
@@ -113,11 +108,7 @@ export function createDesktopCryptoService(options: DesktopCryptoServiceOptions)
     async initialize() {
       const storedKey = await keys.load();
       try {
-        const answer = (await send("initializeIdentity", [storedKey ?? undefined])) as {
-          publicKey: Uint8Array;
-          fingerprint: Uint8Array;
-          privateKeyForPlatformStorage: Uint8Array;
-        };
+        const answer = (await send("initializeIdentity", [storedKey ?? undefined])) as NativeCryptoIdentity;
         if (!storedKey) await saveNewKey(answer.privateKeyForPlatformStorage);
         // Only now: with an unsaved key this desktop would be a stranger to its peers after the next start.
         identityMetadata = Object.freeze({
@@ -140,11 +131,11 @@ export function createDesktopCryptoService(options: DesktopCryptoServiceOptions)
     },
   };
 
-  async function saveNewKey(privateKey: Uint8Array): Promise<void> {
+  async function saveNewKey(privateKey: Uint8Array = new Uint8Array()): Promise<void> {
     try {
       await keys.save(privateKey);
     } finally {
-      privateKey?.fill(0);
+      privateKey.fill(0);
     }
   }
 }

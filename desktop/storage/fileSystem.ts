@@ -2,10 +2,16 @@ import * as disk from "node:fs/promises";
 import { dirname } from "node:path";
 
 /** The file operations of the main process's state files; tests hand in one that fails or keeps a record. */
-export type FileSystem = Pick<
-  typeof disk,
-  "link" | "mkdir" | "open" | "readFile" | "readdir" | "realpath" | "rename" | "rm"
->;
+export interface FileSystem {
+  link(existing: string, path: string): Promise<void>;
+  mkdir(path: string, options: { recursive: true; mode: number }): Promise<unknown>;
+  open(path: string, flags: "r" | "wx", mode?: number): Promise<disk.FileHandle>;
+  readFile(path: string): Promise<Buffer>;
+  readdir(path: string): Promise<string[]>;
+  realpath(path: string): Promise<string>;
+  rename(from: string, to: string): Promise<void>;
+  rm(path: string, options?: { recursive?: boolean; force?: boolean }): Promise<void>;
+}
 
 export const realFileSystem: FileSystem = disk;
 

@@ -1,7 +1,9 @@
 import { writeSync } from "node:fs";
+import { setTimeout as wait } from "node:timers/promises";
 import { createCryptoIdentityStore } from "../../cryptoIdentityStore.js";
 import { createDesktopIdentityStore } from "../../identityStore.js";
 import { createSecurePeerStore } from "../../securePeerStore.js";
+import { realFileSystem } from "../../storage/fileSystem.js";
 import { peerRecord } from "./peerRecord.js";
 import { accountStore } from "./secretStore.js";
 
@@ -10,8 +12,14 @@ const [root, key] = process.argv.slice(2) as [string, string];
 const secretStore = accountStore(Buffer.from(key, "hex"));
 const report = (kind: string, value: string) => writeSync(1, `${kind} ${value}\n`);
 
+// Leaves time for a kill between the write and the move.
+const fileSystem = {
+  ...realFileSystem,
+  rename: (from: string, to: string) => wait(1).then(() => realFileSystem.rename(from, to)),
+};
+
 for (let installation = 0; ; installation++) {
-  const options = { secretStore, userData: `${root}/${installation}` };
+  const options = { secretStore, fileSystem, userData: `${root}/${installation}` };
   report("folder", String(installation));
   const privateKey = Buffer.alloc(32, installation + 1);
   const text = privateKey.toString("hex");

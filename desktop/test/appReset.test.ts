@@ -1,0 +1,86 @@
+import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { temporaryFolder } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { completeAppReset, RESET_FILE, requestAppReset } from "../appReset.js";
+import { hasRetainedDesktopState } from "../retainedState.js";
+import { realFileSystem } from "../storage/fileSystem.js";
+
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let cleared: number;
+const pages = {
+  async clearPageData() {
+    cleared++;
+  },
+};
+beforeEach(async () => {
+  folder = await temporaryFolder();
+  cleared = 0;
+});
+afterEach(() => folder.remove());
+
+const kept = [
+  "Assets",
+  "installation-identity.v1.bin",
+  "protocol-v2-identity.bin",
+  "app-reset-pending.v1.json.old",
+];
+const wiped = [
+  "group-mesh-v1.bin",
+  "group-mesh-v1.bin.removed-0123456789abcdef01234567.bin",
+  "group-sync-v1.json",
+  "pin-board-window-state.json",
+  "protocol-v2-peers.bin",
+  "relay-state.json",
+  "relay-state.json.1.ab.tmp",
+];
+
+async function fill(): Promise<void> {
+  for (const name of [...kept, ...wiped]) await writeFile(join(folder.path, name), "{}");
+  await mkdir(join(folder.path, "assets", "123456"), { recursive: true });
+  await writeFile(join(folder.path, "assets", "123456", "a.asset"), "picture");
+}
+
+test("a requested reset wipes pins and pairings at the next start, and keeps identity and key", async () => {
+  await fill();
+  expect(await completeAppReset(folder.path, pages)).toBe(false);
+  expect(await hasRetainedDesktopState(realFileSystem, folder.path)).toBe(true);
+  expect(cleared).toBe(0);
+
+  await requestAppReset(folder.path);
+  expect(await completeAppReset(folder.path, pages)).toBe(true);
+  expect((await readdir(folder.path)).sort()).toEqual([...kept].sort());
+  expect(cleared).toBe(1);
+  expect(await hasRetainedDesktopState(realFileSystem, folder.path)).toBe(false);
+  expect(await completeAppReset(folder.path, pages)).toBe(false);
+});
+
+test("a reset that fails half way is completed by the next start", async () => {
+  await fill();
+  await requestAppReset(folder.path);
+  const failing = {
+    ...realFileSystem,
+    async rm(path: string, options?: object) {
+      if (path.endsWith("relay-state.json")) throw new Error("EBUSY");
+      return realFileSystem.rm(path, options);
+    },
+  };
+  await expect(completeAppReset(folder.path, pages, failing)).rejects.toThrow("EBUSY");
+  expect(await completeAppReset(folder.path, pages)).toBe(true);
+  expect((await readdir(folder.path)).sort()).toEqual([...kept].sort());
+});
+
+test.each([
+  ['{"version":2}', "Invalid app reset request."],
+  ["null", "Invalid app reset request."],
+  ["", "JSON"],
+])("the marker %j wipes nothing", async (marker, message) => {
+  await fill();
+  await writeFile(join(folder.path, RESET_FILE), marker);
+  await expect(completeAppReset(folder.path, pages)).rejects.toThrow(message);
+  expect(await readdir(folder.path)).toEqual(expect.arrayContaining([...wiped, RESET_FILE]));
+});
+
+test("the very first start has no data folder and nothing to reset", async () => {
+  expect(await completeAppReset(join(folder.path, "missing"), pages)).toBe(false);
+});

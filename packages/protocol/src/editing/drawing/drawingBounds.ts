@@ -1,0 +1,68 @@
+import type { DrawingPath, DrawingPoint } from "../../note/types.js";
+
+/** In fractions of the surface, like the points themselves. */
+export interface DrawingBounds {
+  minX: number;
+  minY: number;
+  maxX: number;
+  maxY: number;
+}
+
+/** In pixels. */
+export interface DrawingSurfaceSize {
+  width: number;
+  height: number;
+}
+
+/** The box around the points; infinite and inside out when there are none. */
+export function drawingPointBounds(points: readonly DrawingPoint[]): DrawingBounds {
+  const bounds = { minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity };
+  for (const { x, y } of points) {
+    if (x < bounds.minX) bounds.minX = x;
+    if (x > bounds.maxX) bounds.maxX = x;
+    if (y < bounds.minY) bounds.minY = y;
+    if (y > bounds.maxY) bounds.maxY = y;
+  }
+  return bounds;
+}
+
+/** The smallest box around all boxes, or null without any. */
+export function uniteDrawingBounds(boxes: readonly DrawingBounds[]): DrawingBounds | null {
+  const corners = boxes.flatMap(({ minX, minY, maxX, maxY }) => [
+    { x: minX, y: minY },
+    { x: maxX, y: maxY },
+  ]);
+  return corners.length > 0 ? drawingPointBounds(corners) : null;
+}
+
+/** The drawings with these ids, in their order. */
+export function selectDrawings(drawings: readonly DrawingPath[], ids: readonly string[]): DrawingPath[] {
+  const selected = new Set(ids);
+  return drawings.filter((drawing) => selected.has(drawing.id));
+}
+
+/**
+ * The box around the points of the drawings with these ids, of all drawings without `ids`; null when there are
+ * no points. The width of the strokes doesn't count.
+ */
+export const selectedDrawingsBounds = (
+  drawings: readonly DrawingPath[],
+  ids?: readonly string[],
+): DrawingBounds | null =>
+  uniteDrawingBounds(
+    (ids ? selectDrawings(drawings, ids) : drawings)
+      .filter((drawing) => drawing.points.length > 0)
+      .map((drawing) => drawingPointBounds(drawing.points)),
+  );
+
+/** How far down the drawings reach, in pixels, with the width of their strokes. */
+export function drawingsBottomExtent(drawings: readonly DrawingPath[], size: DrawingSurfaceSize): number {
+  const height = Math.max(0, size.height);
+  const shorterSide = Math.min(height, Math.max(0, size.width));
+  let bottom = 0;
+  for (const drawing of drawings) {
+    const halfStroke = (Math.max(0, drawing.width) * shorterSide) / 2;
+    for (const { y } of drawing.points) bottom = Math.max(bottom, y * height + halfStroke);
+  }
+  return bottom;
+}

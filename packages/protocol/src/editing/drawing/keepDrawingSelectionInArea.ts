@@ -1,0 +1,115 @@
+import type { DrawingPath } from "../../note/types.js";
+import {
+  type DrawingBounds,
+  type DrawingSurfaceSize,
+  drawingPointBounds,
+  selectDrawings,
+  selectedDrawingsBounds,
+  uniteDrawingBounds,
+} from "./drawingBounds.js";
+import { moveDrawings, scaleDrawings } from "./transformDrawings.js";
+
+/** Half of a stroke's width, and a little more for a pen, which pressure makes wider. */
+const STROKE_REACH = { pen: 0.7, highlighter: 0.5, shape: 0.5 };
+
+/** Fractions of the surface, far below a pixel: what differs by less lies where it should. */
+const TOLERANCE = 1e-6;
+
+/** The box around the selected drawings with the width of their strokes, or null without any. */
+export const drawingSelectionExtent = (
+  drawings: readonly DrawingPath[],
+  size: DrawingSurfaceSize,
+  ids: readonly string[],
+): DrawingBounds | null => boundsWithMargin(selectDrawings(drawings, ids), size, 0);
+
+/**
+ * The drawings with the selected ones moved into the area as one block, `inset` pixels from its edges. A block
+ * that is too large is made smaller; nothing is bent. What lies inside already stays as it is.
+ */
+export function keepDrawingSelectionInArea(
+  drawings: DrawingPath[],
+  ids: readonly string[],
+  size: DrawingSurfaceSize,
+  area: DrawingBounds,
+  inset: number,
+): DrawingPath[] {
+  const margin = Math.max(0, inset);
+  const roomX = (area.maxX - area.minX) * size.width;
+  const roomY = (area.maxY - area.minY) * size.height;
+  // Without room between the insets the surface isn't laid out yet, and no place on it means anything.
+  if (Math.min(roomX, roomY) <= 2 * margin) return drawings;
+
+  const fitting = shrinkToRoom(drawings, ids, size, roomX, roomY, margin);
+  const selected = selectDrawings(fitting, ids);
+  const block = boundsWithMargin(selected, size, margin);
+  if (!block) return drawings;
+  const dx = distanceInto(block.minX, block.maxX, area.minX, area.maxX);
+  const dy = distanceInto(block.minY, block.maxY, area.minY, area.maxY);
+  // An eraser may have gone beyond its drawing, and now lie outside the surface while the drawing doesn't.
+  if (dx === 0 && dy === 0 && selected.every(isOnSurface)) return fitting;
+  return moveDrawings(fitting, ids, dx, dy);
+}
+
+/** Pixels from a drawing's points to the edge of its ink. */
+const strokeReach = (drawing: DrawingPath, size: DrawingSurfaceSize): number =>
+  drawing.width * Math.min(size.width, size.height) * STROKE_REACH[drawing.kind];
+
+/** The box around the drawings, each with its stroke or the inset around it, whichever is wider. */
+const boundsWithMargin = (
+  drawings: readonly DrawingPath[],
+  size: DrawingSurfaceSize,
+  inset: number,
+): DrawingBounds | null =>
+  uniteDrawingBounds(
+    drawings.map((drawing) => {
+      const margin = Math.max(inset, strokeReach(drawing, size));
+      const { minX, minY, maxX, maxY } = drawingPointBounds(drawing.points);
+      return {
+        minX: minX - margin / size.width,
+        minY: minY - margin / size.height,
+        maxX: maxX + margin / size.width,
+        maxY: maxY + margin / size.height,
+      };
+    }),
+  );
+
+/** Makes the selection smaller where it is wider or higher than the room in pixels. */
+function shrinkToRoom(
+  drawings: DrawingPath[],
+  ids: readonly string[],
+  size: DrawingSurfaceSize,
+  roomX: number,
+  roomY: number,
+  inset: number,
+): DrawingPath[] {
+  const selected = selectDrawings(drawings, ids);
+  const block = boundsWithMargin(selected, size, inset);
+  const points = selectedDrawingsBounds(selected);
+  if (!block || !points) return drawings;
+  const fits = (length: number, room: number, pixels: number): boolean => length <= room / pixels + TOLERANCE;
+  if (fits(block.maxX - block.minX, roomX, size.width) && fits(block.maxY - block.minY, roomY, size.height))
+    return drawings;
+  // Strokes shrink with their drawings, the inset doesn't.
+  const reach = Math.max(...selected.map((drawing) => strokeReach(drawing, size)));
+  const factorFor = (length: number, room: number): number =>
+    Math.min((room - 2 * inset) / length, room / (length + 2 * reach));
+  const factor = Math.min(
+    1,
+    factorFor((points.maxX - points.minX) * size.width, roomX),
+    factorFor((points.maxY - points.minY) * size.height, roomY),
+  );
+  return scaleDrawings(drawings, ids, { x: points.minX, y: points.minY }, factor, factor, {
+    unbounded: true,
+  });
+}
+
+/** How far a stretch has to move to lie within another; where it can't, the starts meet. */
+function distanceInto(from: number, to: number, areaFrom: number, areaTo: number): number {
+  if (from < areaFrom - TOLERANCE) return areaFrom - from;
+  return to > areaTo + TOLERANCE ? Math.max(areaFrom - from, areaTo - to) : 0;
+}
+
+const isOnSurface = ({ points, erasures = [] }: DrawingPath): boolean =>
+  [points, ...erasures.map((erasure) => erasure.points)].every((line) =>
+    line.every(({ x, y }) => x >= 0 && x <= 1 && y >= 0),
+  );

@@ -1,0 +1,112 @@
+import type { DrawingPath, DrawingPoint } from "../../note/types.js";
+import { createId } from "../../values/identifiers.js";
+import { selectDrawings } from "./drawingBounds.js";
+import { type DrawingTransformOptions, moveDrawingPoint } from "./drawingPoints.js";
+import type { Position } from "./hitTest.js";
+
+type MovePoint = (point: DrawingPoint) => DrawingPoint;
+
+const DUPLICATE_OFFSET = 0.035;
+
+/** The drawing with its points and erasures moved, and its stroke and erasers `thickness` times as wide. */
+function transformDrawing(drawing: DrawingPath, move: MovePoint, thickness = 1): DrawingPath {
+  const transformed = { ...drawing, points: drawing.points.map(move), width: drawing.width * thickness };
+  if (drawing.erasures) {
+    transformed.erasures = drawing.erasures.map((erasure) => ({
+      ...erasure,
+      points: erasure.points.map(move),
+      radius: erasure.radius * thickness,
+    }));
+  }
+  return transformed;
+}
+
+/** Drags go through here on every move of the pointer, so drawings that aren't selected are passed on as they are. */
+function transformSelected(
+  drawings: readonly DrawingPath[],
+  ids: readonly string[],
+  move: MovePoint,
+  thickness?: number,
+): DrawingPath[] {
+  const selected = new Set(ids);
+  return drawings.map((drawing) =>
+    selected.has(drawing.id) ? transformDrawing(drawing, move, thickness) : drawing,
+  );
+}
+
+export const moveDrawings = (
+  drawings: readonly DrawingPath[],
+  ids: readonly string[],
+  dx: number,
+  dy: number,
+  options?: DrawingTransformOptions,
+): DrawingPath[] =>
+  transformSelected(drawings, ids, (point) => moveDrawingPoint(point, point.x + dx, point.y + dy, options));
+
+/** Scales the drawings from the origin; negative factors mirror them. */
+export const scaleDrawings = (
+  drawings: readonly DrawingPath[],
+  ids: readonly string[],
+  origin: Position,
+  sx: number,
+  sy: number,
+  options?: DrawingTransformOptions,
+): DrawingPath[] =>
+  transformSelected(
+    drawings,
+    ids,
+    (point) =>
+      moveDrawingPoint(
+        point,
+        origin.x + (point.x - origin.x) * sx,
+        origin.y + (point.y - origin.y) * sy,
+        options,
+      ),
+    Math.sqrt(Math.abs(sx * sy)),
+  );
+
+/** Turns the drawings about the centre by an angle in radians, in fractions of the surface as they are. */
+export function rotateDrawings(
+  drawings: readonly DrawingPath[],
+  ids: readonly string[],
+  center: Position,
+  angle: number,
+  options?: DrawingTransformOptions,
+): DrawingPath[] {
+  const cos = Math.cos(angle);
+  const sin = Math.sin(angle);
+  return transformSelected(drawings, ids, (point) => {
+    const dx = point.x - center.x;
+    const dy = point.y - center.y;
+    return moveDrawingPoint(point, center.x + dx * cos - dy * sin, center.y + dx * sin + dy * cos, options);
+  });
+}
+
+export interface DuplicatedDrawings {
+  /** The whole list with the copies on top. */
+  drawings: DrawingPath[];
+  /** The ids of the copies, in their order. */
+  ids: string[];
+}
+
+/** Copies the drawings a little to the right and down. Copies of one group form a new group. */
+export function duplicateDrawings(
+  drawings: readonly DrawingPath[],
+  ids: readonly string[],
+  offset: number = DUPLICATE_OFFSET,
+): DuplicatedDrawings {
+  const groups = new Map<string, string>();
+  const copies = selectDrawings(drawings, ids).map((drawing) => {
+    const copy = transformDrawing(drawing, (point) =>
+      moveDrawingPoint(point, point.x + offset, point.y + offset),
+    );
+    copy.id = createId("drawing");
+    if (drawing.groupId !== undefined) {
+      const groupId = groups.get(drawing.groupId) ?? createId("ink-group");
+      groups.set(drawing.groupId, groupId);
+      copy.groupId = groupId;
+    }
+    return copy;
+  });
+  return { drawings: [...drawings, ...copies], ids: copies.map((copy) => copy.id) };
+}

@@ -1,0 +1,21 @@
+import type { DrawingPath, DrawingPoint } from "../../../src/note/types.js";
+
+/** A pen stroke through the points, given as [x, y]. */
+export const stroke = (
+  id: string,
+  points: [number, number][],
+  fields: Partial<DrawingPath> = {},
+): DrawingPath =>
+  ({
+    id,
+    kind: "pen",
+    points: points.map(([x, y]) => ({ x, y })),
+    color: "#000000",
+    opacity: 1,
+    width: 0.01,
+    ...fields,
+  }) as DrawingPath;
+
+/** Coordinates rounded to a millionth, for results that pass through a square root or a sine. */
+export const places = (points: readonly DrawingPoint[] | undefined): number[][] =>
+  (points ?? []).map(({ x, y }) => [x, y].map((value) => Math.round(value * 1e6) / 1e6 + 0));

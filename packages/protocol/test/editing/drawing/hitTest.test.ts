@@ -1,0 +1,93 @@
+import { expect, it } from "vitest";
+import { createShapeDrawing } from "../../../src/editing/drawing/createShapeDrawing.js";
+import { drawingsBottomExtent, selectedDrawingsBounds } from "../../../src/editing/drawing/drawingBounds.js";
+import { hitTestDrawing, lassoSelectDrawings } from "../../../src/editing/drawing/hitTest.js";
+import { stroke } from "./exampleDrawings.js";
+
+const style = { color: "#000000", opacity: 1, width: 0.01 };
+const rectangle = (filled: boolean) => ({
+  ...createShapeDrawing("rectangle", { x: 0.8, y: 0.8 }, { x: 0.2, y: 0.2 }, { ...style, filled }),
+  id: "shape",
+});
+
+it.each([
+  ["a filled shape anywhere inside", true, 0.5, 0.5, true],
+  ["a filled shape not outside", true, 0.9, 0.5, false],
+  ["an outline near an edge that was drawn", false, 0.829, 0.5, true],
+  ["an outline not beyond its reach", false, 0.831, 0.5, false],
+  ["an outline not inside, nor at the edge that closes it", false, 0.21, 0.5, false],
+])("the pointer hits %s", (_rule, filled, x, y, isHit) => {
+  expect(hitTestDrawing([rectangle(filled)], { x, y })).toBe(isHit ? "shape" : null);
+});
+
+it("the topmost drawing is hit, and through its erased parts the one below", () => {
+  const below = stroke("below", [
+    [0, 0.5],
+    [1, 0.5],
+  ]);
+  const above = stroke(
+    "above",
+    [
+      [0, 0.5],
+      [1, 0.5],
+    ],
+    {
+      erasures: [
+        { id: "dot", points: [{ x: 0.2, y: 0.5 }], radius: 0.05 },
+        {
+          id: "line",
+          points: [
+            { x: 0.5, y: 0 },
+            { x: 0.5, y: 1 },
+          ],
+          radius: 0.05,
+        },
+      ],
+    },
+  );
+  const hit = (x: number) => hitTestDrawing([below, above, stroke("point", [[x, 0.5]])], { x, y: 0.5 });
+  expect([0, 0.2, 0.3, 0.5].map(hit)).toEqual(["above", "below", "above", "below"]);
+});
+
+it("a lasso selects what has a point or its centre within it", () => {
+  const lasso = [
+    { x: 0.4, y: 0.4 },
+    { x: 0.6, y: 0.4 },
+    { x: 0.6, y: 0.6 },
+    { x: 0.4, y: 0.6 },
+  ];
+  const drawings = [
+    stroke("through", [
+      [0, 0],
+      [0.5, 0.5],
+      [1, 0],
+    ]),
+    rectangle(false),
+    stroke("beside", [
+      [0, 0],
+      [0.3, 0.3],
+    ]),
+  ];
+  expect(lassoSelectDrawings(drawings, lasso)).toEqual(["through", "shape"]);
+  expect(lassoSelectDrawings(drawings, lasso.slice(2))).toEqual([]);
+});
+
+it("bounds cover the named drawings, and as many points as a note can hold", () => {
+  const drawings = [
+    stroke("a", [
+      [0.1, 0.2],
+      [0.3, 0.1],
+    ]),
+    stroke("b", [[0.5, 3]]),
+  ];
+  expect(selectedDrawingsBounds(drawings, [])).toBeNull();
+  expect(selectedDrawingsBounds(drawings, ["a"])).toEqual({ minX: 0.1, minY: 0.1, maxX: 0.3, maxY: 0.2 });
+  expect(selectedDrawingsBounds(drawings)).toEqual({ minX: 0.1, minY: 0.1, maxX: 0.5, maxY: 3 });
+  const long = stroke(
+    "long",
+    Array.from({ length: 250_000 }, (_, index) => [index / 250_000, 0.5]),
+  );
+  expect(selectedDrawingsBounds([long])?.maxX).toBe(249_999 / 250_000);
+  expect(drawingsBottomExtent([...drawings, long], { width: 100, height: 200 })).toBe(600.5);
+  expect(drawingsBottomExtent([], { width: 100, height: 200 })).toBe(0);
+});

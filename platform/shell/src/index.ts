@@ -1,1 +1,2 @@
+export { type ChromiumShellOptions, createChromiumShell } from "./chromiumShell.js";
 export * from "./types.js";

@@ -1,0 +1,176 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { PAGE_ORIGIN } from "../pageAddress.js";
+import { findProgram, isProgram } from "../system/findProgram.js";
+import { DevTools } from "./devTools.js";
+
+export interface BrowserOptions {
+  /** The program; without it the first one found on the path. */
+  chromium?: string;
+  /** Folder of the browser's own profile. */
+  profile: string;
+  headless: boolean;
+  /** Hosts outside this machine that website windows may reach; everything else is unreachable. */
+  websiteHosts: readonly string[];
+  environment: NodeJS.ProcessEnv;
+}
+
+export interface Browser {
+  readonly devTools: DevTools;
+  /** Opens an application-style window of this browser at this address. */
+  openWindow(address: string, incognito: boolean): Promise<void>;
+  /** Ends the browser and resolves when its process has gone. */
+  close(): Promise<void>;
+}
+
+/** A browser that an earlier run left behind ends a moment after that run; until then the profile is its own. */
+const PROFILE_WAIT_MS = 10_000;
+const PROFILE_RETRY_MS = 100;
+
+const PROGRAMS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
+const FIXED_PLACES = [
+  "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+  "/Applications/Chromium.app/Contents/MacOS/Chromium",
+  "C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe",
+  "C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe",
+];
+
+/** Path of the installed browser, or null. */
+export const findChromium = (environment: NodeJS.ProcessEnv): string | null =>
+  environment.VANTOREL_CHROMIUM || findProgram(PROGRAMS, environment) || FIXED_PLACES.find(isProgram) || null;
+
+function browserArguments({ profile, headless, websiteHosts }: BrowserOptions): string[] {
+  // Only these rules silence the browser's calls home.
+  const reachable = ["localhost", "*.localhost", "127.0.0.1", ...websiteHosts];
+  const rules = ["MAP * ~NOTFOUND", ...reachable.map((host) => `EXCLUDE ${host}`)].join(" , ");
+  return [
+    `--user-data-dir=${profile}`,
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--disable-sync",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-default-apps",
+    "--disable-domain-reliability",
+    "--disable-breakpad",
+    "--disable-client-side-phishing-detection",
+    "--disable-extensions",
+    "--disable-pinch",
+    "--no-pings",
+    "--metrics-recording-only",
+    "--password-store=basic",
+    "--use-mock-keychain",
+    "--hide-crash-restore-bubble",
+    "--disable-search-engine-choice-screen",
+    "--deny-permission-prompts",
+    // Counts once: a second list would replace the first.
+    "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+    `--host-resolver-rules=${rules}`,
+    ...(headless ? ["--headless=new"] : []),
+    ...(process.platform === "linux" && !headless ? ["--ozone-platform=x11"] : []),
+    // The browser refuses its sandbox to the administrator, and --test-type hides the bar that complains.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+/**
+ * Writes what the browser must find in its profile: no title bar of its own, and none of the placements that it
+ * remembered for windows that never come back.
+ */
+async function preparePreferences(profile: string): Promise<void> {
+  const folder = join(profile, "Default");
+  const file = join(folder, "Preferences");
+  let preferences: { browser?: Record<string, unknown> } = {};
+  try {
+    preferences = JSON.parse(await readFile(file, "utf8"));
+  } catch {
+    // first start, or a damaged file that the browser would replace too
+  }
+  preferences.browser = { ...preferences.browser, custom_chrome_frame: false };
+  delete preferences.browser.app_window_placement;
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await writeFile(file, JSON.stringify(preferences));
+}
+
+/**
+ * Starts the browser without a window, with every request of every page intercepted and every new page paused
+ * until the shell lets it run. Fails when there is no browser or it does not start.
+ */
+export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
+  const program = options.chromium ?? findChromium(options.environment);
+  if (!program) throw new Error("No Chromium is installed.");
+  const common = browserArguments(options);
+  const until = Date.now() + PROFILE_WAIT_MS;
+  for (;;) {
+    await preparePreferences(options.profile);
+    const child = spawn(program, ["--remote-debugging-pipe", "--no-startup-window", ...common], {
+      env: options.environment,
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    });
+    const ended = new Promise<void>((done, fail) => {
+      child.once("exit", () => done());
+      child.once("error", fail);
+    });
+    const devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+    const prepared = Promise.all([
+      devTools.send("Fetch.enable", {
+        patterns: [
+          { urlPattern: "*" },
+          { urlPattern: "*", resourceType: "Document", requestStage: "Response" },
+        ],
+      }),
+      devTools.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+      }),
+      // Grants this and denies all others. Without it a page's socket to 127.0.0.1 hangs on an invisible prompt.
+      devTools.send("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions: ["loopbackNetwork"] }),
+    ]).then(
+      () => true,
+      () => false,
+    );
+    if (await Promise.race([prepared, ended.then(() => false)]))
+      return connect(program, common, options, devTools, ended);
+    if (Date.now() > until) throw new Error("The browser did not start.");
+    child.kill();
+    await new Promise((done) => setTimeout(done, PROFILE_RETRY_MS));
+  }
+}
+
+function connect(
+  program: string,
+  common: string[],
+  { environment, headless }: BrowserOptions,
+  devTools: DevTools,
+  ended: Promise<void>,
+): Browser {
+  return {
+    devTools,
+    async openWindow(address, incognito) {
+      if (headless) {
+        const context = incognito
+          ? await devTools.send<{ browserContextId: string }>("Target.createBrowserContext")
+          : {};
+        await devTools.send("Target.createTarget", { url: address, newWindow: true, ...context });
+        return;
+      }
+      // A second start with the same profile hands the address over to the running browser and ends.
+      const flags = incognito ? ["--incognito"] : [];
+      const child: ChildProcess = spawn(program, [...common, ...flags, `--app=${address}`], {
+        env: environment,
+        stdio: "ignore",
+      });
+      await new Promise<void>((done, fail) => {
+        child.once("exit", () => done());
+        child.once("error", fail);
+      });
+    },
+    async close() {
+      await devTools.send("Browser.close").catch(() => {}); // may already be gone
+      await ended;
+    },
+  };
+}

@@ -1,0 +1,329 @@
+import { spawn } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { rm } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { type Browser, findChromium, launchBrowser } from "./browser/launchBrowser.js";
+import { fileResponse } from "./fileResponse.js";
+import { interceptRequests } from "./interception.js";
+import { PAGE_ORIGIN } from "./pageAddress.js";
+import { openRequestServer, type RequestServer } from "./requests.js";
+import { loadAccountKey } from "./system/accountKey.js";
+import { createClipboard } from "./system/clipboard.js";
+import { createDialogs } from "./system/dialogs.js";
+import { claimInstance, type InstanceLock } from "./system/instanceLock.js";
+import { createKeyRing, type KeyRing } from "./system/keyRing.js";
+import { runProgram } from "./system/runProgram.js";
+import { createSecretStore } from "./system/secretStore.js";
+import type { DesktopShell, Sender, WindowOptions } from "./types.js";
+import type { ChromiumWindow, Page } from "./windows/chromiumWindow.js";
+import { WindowRegistry, type WorkArea } from "./windows/windowRegistry.js";
+import { X11Display } from "./windows/x11Display.js";
+
+export interface ChromiumShellOptions {
+  /**
+   * The bundled text of the bridge script, run in every application window before its page. How it is written
+   * stands at `openScope` in `window/windowScope.ts`.
+   */
+  bridgeScript: string;
+  version: string;
+  packaged?: boolean;
+  /** Folder of the worker program and native libraries of a packaged build. */
+  resources?: string;
+  /** Application-data folder; by default the platform's usual one. */
+  userData?: string;
+  /** Folder of the user's own key, outside the application-data folder. */
+  configuration?: string;
+  /** Hosts outside this machine that website windows may reach. */
+  websiteHosts?: readonly string[];
+  /** Path of the browser; by default the setting VANTOREL_CHROMIUM, else the first one installed. */
+  chromium?: string;
+  /** Opens its windows nowhere: for self-tests and tests of pages, also without a display. */
+  headless?: boolean;
+  /** Of the programs it starts; DISPLAY names the display. */
+  environment?: NodeJS.ProcessEnv;
+  keyRing?: KeyRing;
+  log?(text: string): void;
+  /** Ends the process. */
+  exit?(code: number): void;
+}
+
+const APPLICATION_FOLDERS: Partial<Record<NodeJS.Platform, string>> = {
+  win32: "AppData/Roaming/Vantorel",
+  darwin: "Library/Application Support/Vantorel",
+};
+
+/** The desktop shell over an installed Chromium. "ready" comes in a later turn of the event loop. */
+export function createChromiumShell(options: ChromiumShellOptions): DesktopShell {
+  return new ChromiumShell(options);
+}
+
+class ChromiumShell implements DesktopShell {
+  readonly packaged: boolean;
+  readonly version: string;
+  readonly resources: string;
+  readonly updates = null;
+  readonly clipboard: DesktopShell["clipboard"];
+  readonly dialogs: DesktopShell["dialogs"];
+  readonly secrets = createSecretStore(() => this.#key);
+  readonly fileResponse = fileResponse;
+  userData: string;
+  readonly #options: ChromiumShellOptions;
+  readonly #environment: NodeJS.ProcessEnv;
+  readonly #events = new EventEmitter();
+  readonly #handlers = new Map<string, Parameters<DesktopShell["handle"]>[1]>();
+  readonly #syncHandlers = new Map<string, Parameters<DesktopShell["handleSync"]>[1]>();
+  readonly #tokens = new Map<ChromiumWindow, string>();
+  readonly #endOnSignal = () => this.quit();
+  #servePage: Parameters<DesktopShell["servePages"]>[0] = async () => new Response(null, { status: 404 });
+  #name = "Vantorel";
+  #key: Buffer | null = null;
+  #claim: Promise<InstanceLock | null> | null = null;
+  #lock: InstanceLock | null = null;
+  #display: X11Display | null = null;
+  #registry: WindowRegistry | null = null;
+  #requests: Promise<RequestServer<ChromiumWindow>> | null = null;
+  #browser: Promise<Browser> | null = null;
+  #ready = false;
+  #ending = false;
+  #relaunches = false;
+
+  constructor(options: ChromiumShellOptions) {
+    this.#options = options;
+    this.#environment = options.environment ?? process.env;
+    this.packaged = options.packaged ?? false;
+    this.version = options.version;
+    this.resources = options.resources ?? "";
+    this.userData = options.userData ?? this.#defaultUserData();
+    this.clipboard = createClipboard(this.#environment);
+    this.dialogs = createDialogs(this.#environment, this.#log, () => this.#name);
+    for (const signal of SIGNALS) process.on(signal, this.#endOnSignal);
+    setImmediate(() => this.#start().catch((error) => this.#giveUp(String(error))));
+  }
+
+  readonly #log = (text: string) => (this.#options.log ?? console.error)(text);
+
+  #defaultUserData(): string {
+    const folder = APPLICATION_FOLDERS[process.platform];
+    if (folder) return join(homedir(), folder);
+    return join(this.#environment.XDG_DATA_HOME || join(homedir(), ".local/share"), "vantorel");
+  }
+
+  /** Everything that must be there before the application opens windows or reads its sealed files. */
+  async #start(): Promise<void> {
+    if (this.#claim && !(await this.#claim)) return this.#becomeReady(); // only to end: another instance runs
+    if (!this.#options.chromium && !findChromium(this.#environment))
+      return this.#giveUp("Vantorel shows its windows with Chromium: please install it, then start again.");
+    const headless = this.#options.headless ?? false;
+    if (process.platform === "linux" && !headless) {
+      const name = this.#environment.DISPLAY;
+      this.#display = name ? await X11Display.connect(name).catch(() => null) : null;
+      if (!this.#display)
+        return this.#giveUp("Vantorel needs a display: start it in a graphical session, or set DISPLAY.");
+    }
+    const folder =
+      this.#options.configuration ??
+      join(this.#environment.XDG_CONFIG_HOME || join(homedir(), ".config"), "vantorel");
+    this.#key = await loadAccountKey({
+      folder,
+      keyRing: this.#options.keyRing ?? createKeyRing(folder, this.#environment),
+      mayUseFile: process.platform === "linux",
+      log: this.#log,
+    }).catch(() => null);
+    this.#registry = new WindowRegistry({
+      display: this.#display,
+      workAreas: [(await this.#display?.workArea()) ?? DEFAULT_AREA],
+      prepare: (window, page) => this.#prepare(window, page),
+      closed: (window) => this.#windowClosed(window),
+    });
+    this.#becomeReady();
+  }
+
+  #becomeReady(): void {
+    this.#ready = true;
+    this.#events.emit("ready");
+  }
+
+  #giveUp(sentence: string): void {
+    this.#log(sentence);
+    this.exit(1);
+  }
+
+  setName(name: string): void {
+    this.#name = name;
+  }
+
+  async claimSingleInstance(): Promise<boolean> {
+    this.#claim ??= claimInstance(this.userData, () => this.#events.emit("second-start"));
+    this.#lock = await this.#claim;
+    return this.#lock !== null;
+  }
+
+  on(event: string, run: (holdBack: () => void) => void): void {
+    if (event === "ready" && this.#ready) queueMicrotask(() => run(() => {}));
+    else this.#events.on(event, run);
+  }
+
+  quit(): void {
+    if (this.#ending) return;
+    let heldBack = false;
+    this.#events.emit("before-quit", () => {
+      heldBack = true;
+    });
+    if (heldBack) return;
+    this.#ending = true;
+    void (async () => {
+      const browser = await this.#browser?.catch(() => null);
+      await browser?.close();
+      this.#events.emit("quit");
+      this.exit(0);
+    })();
+  }
+
+  exit(code: number): void {
+    this.#ending = true;
+    for (const signal of SIGNALS) process.off(signal, this.#endOnSignal);
+    this.#lock?.release();
+    this.#display?.close();
+    void this.#requests?.then((server) => server.close());
+    if (this.#relaunches)
+      spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
+        detached: true,
+        stdio: "inherit",
+      }).unref();
+    (this.#options.exit ?? process.exit)(code);
+  }
+
+  relaunch(): void {
+    this.#relaunches = true;
+  }
+
+  servePages(answer: Parameters<DesktopShell["servePages"]>[0]): void {
+    this.#servePage = answer;
+  }
+
+  handle(channel: string, answer: Parameters<DesktopShell["handle"]>[1]): void {
+    this.#handlers.set(channel, answer);
+  }
+
+  handleSync(channel: string, answer: Parameters<DesktopShell["handleSync"]>[1]): void {
+    this.#syncHandlers.set(channel, answer);
+  }
+
+  openWindow(options: WindowOptions): ChromiumWindow {
+    if (!this.#registry) throw new Error("Windows can be opened once the shell is ready.");
+    return this.#registry.open(options, this.#runningBrowser());
+  }
+
+  windows(): readonly ChromiumWindow[] {
+    return this.#registry?.all ?? [];
+  }
+
+  workAreas(): readonly WorkArea[] {
+    return this.#registry?.workAreas ?? [DEFAULT_AREA];
+  }
+
+  async clearPageData(): Promise<void> {
+    const browser = await this.#browser;
+    if (!browser) return rm(this.#profile, { recursive: true, force: true });
+    await browser.devTools.send("Storage.clearDataForOrigin", { origin: PAGE_ORIGIN, storageTypes: "all" });
+  }
+
+  async openExternal(address: string): Promise<void> {
+    const { href } = new URL(address); // never an option of the program
+    const [program, ...args] = OPENERS[process.platform] ?? ["xdg-open"];
+    const options = { environment: this.#environment, ignoreOutput: true };
+    const { code } = await runProgram(program!, [...args, href], options);
+    if (code !== 0) throw new Error("No program takes this address.");
+  }
+
+  get #profile(): string {
+    return join(this.userData, "browser");
+  }
+
+  /** The browser, started with the first window and again when it has ended meanwhile. */
+  #runningBrowser(): Promise<Browser> {
+    this.#browser ??= this.#launch().catch((error) => {
+      this.#browser = null;
+      this.#log(`Vantorel's windows could not be opened: ${error.message}`);
+      throw error;
+    });
+    return this.#browser;
+  }
+
+  async #launch(): Promise<Browser> {
+    const { chromium, headless = false, websiteHosts = [] } = this.#options;
+    const browser = await launchBrowser({
+      ...(chromium ? { chromium } : {}),
+      profile: this.#profile,
+      headless,
+      websiteHosts,
+      environment: this.#environment,
+    });
+    void browser.devTools.closed.then(() => {
+      this.#browser = null;
+    });
+    const registry = this.#registry!;
+    registry.follow(browser);
+    interceptRequests(browser.devTools, {
+      windowOf: (frameId) => registry.ofMainFrame(frameId),
+      servePage: (request) => this.#servePage(request),
+      answerSync: async (window, channel) => this.#syncHandlers.get(channel)?.(window && senderOf(window)),
+    });
+    return browser;
+  }
+
+  /** What a page must have before its first script runs. */
+  async #prepare(window: ChromiumWindow, { devTools, sessionId }: Page): Promise<unknown> {
+    const { kind, background } = window.options;
+    const send = (method: string, params?: object) => devTools.send(method, params, sessionId);
+    const bridge = kind === "application" ? await this.#bridgeFor(window) : null;
+    return Promise.all([
+      send("Page.enable"),
+      send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      send("Page.setDownloadBehavior", { behavior: "deny" }),
+      send("Emulation.setDefaultBackgroundColorOverride", { color: colorOf(background) }),
+      ...(bridge ? [send("Page.addScriptToEvaluateOnNewDocument", { source: bridge })] : []),
+    ]);
+  }
+
+  async #bridgeFor(window: ChromiumWindow): Promise<string> {
+    this.#requests ??= openRequestServer((sender, channel, args) => this.#answer(sender, channel, args));
+    const requests = await this.#requests;
+    const token = requests.admit(window);
+    this.#tokens.set(window, token);
+    const access = JSON.stringify({ port: requests.port, token, platform: process.platform });
+    return `if (top === window && location.protocol !== "about:") ((__shell) => {\n${this.#options.bridgeScript}\n})(${access});`;
+  }
+
+  async #answer(window: ChromiumWindow, channel: string, args: unknown[]): Promise<unknown> {
+    const handler = this.#handlers.get(channel);
+    if (!handler) throw new Error(`Nobody answers on "${channel}".`);
+    return handler(senderOf(window), ...args);
+  }
+
+  #windowClosed(window: ChromiumWindow): void {
+    const token = this.#tokens.get(window);
+    if (token) void this.#requests?.then((server) => server.dismiss(token));
+    this.#tokens.delete(window);
+    if (this.windows().length === 0 && !this.#ending) this.#events.emit("all-closed");
+  }
+}
+
+const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
+
+/** Until the first window has told about the screens, and without any. */
+const DEFAULT_AREA: WorkArea = { x: 0, y: 0, width: 1280, height: 800, primary: true };
+
+const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
+  darwin: ["open"],
+  win32: ["rundll32", "url.dll,FileProtocolHandler"],
+};
+
+const senderOf = (window: ChromiumWindow): Sender => ({ window, address: window.address });
+
+/** From "#rrggbb". */
+function colorOf(text: string): { r: number; g: number; b: number; a: number } {
+  const value = Number.parseInt(text.slice(1), 16);
+  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255, a: 1 };
+}

@@ -1,0 +1,68 @@
+import { randomBytes } from "node:crypto";
+import { link, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { KeyRing } from "./keyRing.js";
+
+const FILE_NAME = "secret-store";
+const IN_KEY_RING = "key-ring";
+const KEY_BYTES = 32;
+
+export interface AccountKeyOptions {
+  /** The user's configuration folder. It must lie outside the application-data folder, whose copies it locks. */
+  folder: string;
+  keyRing: KeyRing;
+  /** Whether the key may lie in a file when there is no key ring. */
+  mayUseFile: boolean;
+  log(text: string): void;
+}
+
+/**
+ * The user's own 32-byte key, made at the first call; null while it can't be read. It lies in the key ring,
+ * else in a file that only the user can read, which the log tells at every start. The file says which of the
+ * two it is and is written once: a key ring that is locked later makes the key unreadable and never leads to a
+ * second key, with which everything sealed before would be lost.
+ */
+export async function loadAccountKey({
+  folder,
+  keyRing,
+  mayUseFile,
+  log,
+}: AccountKeyOptions): Promise<Buffer | null> {
+  const file = join(folder, FILE_NAME);
+  let kept = await readKept(file);
+  if (kept === null) {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const key = (await keyRing.lookup()) ?? randomBytes(KEY_BYTES).toString("base64url");
+    await keyRing.store(key);
+    const inKeyRing = (await keyRing.lookup()) === key;
+    if (!inKeyRing && !mayUseFile) return null;
+    await writeOnce(file, inKeyRing ? IN_KEY_RING : key);
+    kept = await readKept(file);
+  }
+  if (kept !== IN_KEY_RING) log(`No desktop key ring: the key of Vantorel's protected files is in ${file}.`);
+  const text = kept === IN_KEY_RING ? await keyRing.lookup() : kept;
+  const key = Buffer.from(text ?? "", "base64url");
+  return key.length === KEY_BYTES ? key : null;
+}
+
+async function readKept(file: string): Promise<string | null> {
+  try {
+    return await readFile(file, "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
+}
+
+/** Writes the file whole and on the disk, unless another process was first. */
+async function writeOnce(file: string, text: string): Promise<void> {
+  const draft = `${file}.${randomBytes(6).toString("hex")}`;
+  try {
+    await writeFile(draft, text, { flag: "wx", mode: 0o600, flush: true });
+    await link(draft, file);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  } finally {
+    await rm(draft, { force: true });
+  }
+}

@@ -1,0 +1,34 @@
+import { spawn } from "node:child_process";
+
+export interface ProgramResult {
+  /** Null when the program is not installed or was killed. */
+  code: number | null;
+  output: Buffer;
+}
+
+export interface ProgramOptions {
+  environment: NodeJS.ProcessEnv;
+  input?: string | Uint8Array;
+  /** For a program that leaves a child behind: that child would hold the output open and never let it end. */
+  ignoreOutput?: boolean;
+  /** Ends a program that hangs. */
+  timeoutMs?: number;
+}
+
+/** Runs a program of the desktop to its end. Never fails: a missing program has the code null. */
+export function runProgram(program: string, args: string[], options: ProgramOptions): Promise<ProgramResult> {
+  return new Promise((done) => {
+    const child = spawn(program, args, {
+      env: options.environment,
+      stdio: ["pipe", options.ignoreOutput ? "ignore" : "pipe", "ignore"],
+      windowsHide: true,
+      ...(options.timeoutMs === undefined ? {} : { timeout: options.timeoutMs }),
+    });
+    const pieces: Buffer[] = [];
+    child.stdout?.on("data", (data: Buffer) => pieces.push(data));
+    child.once("error", () => done({ code: null, output: Buffer.alloc(0) }));
+    child.once("close", (code) => done({ code, output: Buffer.concat(pieces) }));
+    child.stdin?.on("error", () => {}); // it may end without reading
+    child.stdin?.end(options.input ?? "");
+  });
+}

@@ -1,0 +1,237 @@
+import { randomBytes } from "node:crypto";
+import { EventEmitter } from "node:events";
+import type { DevTools } from "../browser/devTools.js";
+import { deferred } from "../deferred.js";
+import { PAGE_ORIGIN, toApplication, toBrowser } from "../pageAddress.js";
+import type { LoadFailure, Rect, ShellWindow, WindowOptions } from "../types.js";
+import type { Frame, FrameState } from "./frame.js";
+
+/** The browser's side of a window. */
+export interface Page {
+  readonly devTools: DevTools;
+  readonly sessionId: string;
+  /** Also the id of the page's main frame. */
+  readonly targetId: string;
+}
+
+const withoutFragment = (address: string) => address.replace(/#.*$/s, "");
+
+/**
+ * A window of the shell. It exists from the call that opens it; the browser's page and the frame on the desktop
+ * join it a little later, and commands wait for them.
+ */
+export class ChromiumWindow implements ShellWindow {
+  /** Where the browser first looks for the page; nobody else can know it, so it tells our pages from others. */
+  readonly entry = `${PAGE_ORIGIN}/.w/${randomBytes(12).toString("hex")}`;
+  /** Origin of the page that `load` last asked for: the only one whose requests are answered. */
+  pageOrigin = "";
+  address = "";
+  destroyed = false;
+  readonly #events = new EventEmitter().setMaxListeners(0);
+  readonly #firstTarget = deferred<string>();
+  readonly #opened = deferred<{ page: Page; frame: Frame }>();
+  #page: Page | null = null;
+  #frame: Frame | null = null;
+  #state: FrameState;
+  #loading = false;
+  #expected = "";
+  #showsError = false;
+  #closeWanted = false;
+
+  constructor(
+    readonly options: WindowOptions,
+    bounds: Rect,
+  ) {
+    const { visible, parent } = options;
+    this.#state = {
+      bounds,
+      normalBounds: bounds,
+      contentBounds: bounds,
+      visible,
+      maximized: false,
+      fullscreen: false,
+      onTop: false,
+    };
+    parent?.on("closed", () => this.close());
+  }
+
+  get bounds(): Rect {
+    return this.#state.bounds;
+  }
+  get normalBounds(): Rect {
+    return this.#state.normalBounds;
+  }
+  get contentBounds(): Rect {
+    return this.#state.contentBounds;
+  }
+  get state(): ShellWindow["state"] {
+    const { visible, maximized, fullscreen, onTop } = this.#state;
+    return { visible, maximized, fullscreen, onTop, snapped: false };
+  }
+  get page(): Page | null {
+    return this.#page;
+  }
+  get frame(): Frame | null {
+    return this.#frame;
+  }
+
+  on(event: string, run: (failure: LoadFailure) => void): void {
+    this.#events.on(event, run);
+  }
+
+  /** Fails when the page can't be loaded; that may go unheard, since "load-failed" tells it too. */
+  load(address: string): Promise<void> {
+    const outcome = new Promise<void>((done, fail) => {
+      this.#events.once("load-ended", (failure?: LoadFailure) =>
+        failure ? fail(new Error(failure.text)) : done(),
+      );
+    });
+    outcome.catch(() => {});
+    const target = toBrowser(address);
+    this.#expected = withoutFragment(target);
+    this.pageOrigin = URL.canParse(target) ? new URL(target).origin : "";
+    if (this.#loading) void this.#navigate(target);
+    else this.#firstTarget.resolve(target);
+    this.#loading = true;
+    return outcome;
+  }
+
+  async #navigate(target: string): Promise<void> {
+    try {
+      await this.#opened.promise;
+      const answer = await this.#send<{ loaderId?: string }>("Page.navigate", { url: target });
+      // Without a loader only the fragment has changed, and no page will report that it has loaded.
+      if (!answer.loaderId) this.#events.emit("load-ended");
+    } catch {
+      this.#events.emit("load-ended", { text: "The window has closed." });
+    }
+  }
+
+  goBack(): void {
+    void (async () => {
+      const { currentIndex, entries } = await this.#send<{ currentIndex: number; entries: { id: number }[] }>(
+        "Page.getNavigationHistory",
+      );
+      const entry = entries[currentIndex - 1];
+      if (entry) await this.#send("Page.navigateToHistoryEntry", { entryId: entry.id });
+    })().catch(() => {}); // the window may have closed
+  }
+
+  reveal = (): Promise<void> => this.#command((frame) => frame.reveal());
+  minimize = (): Promise<void> => this.#command((frame) => frame.minimize());
+  setMaximized = (on: boolean): Promise<void> => this.#command((frame) => frame.setMaximized(on));
+  setFullscreen = (on: boolean): Promise<void> => this.#command((frame) => frame.setFullscreen(on));
+  setOnTop = (on: boolean): Promise<void> => this.#command((frame) => frame.setOnTop(on));
+  setBounds = (bounds: Rect): Promise<void> => this.#command((frame) => frame.setBounds(bounds));
+  setAspectRatio = (ratio: number | null): Promise<void> =>
+    this.#command((frame) => frame.setAspectRatio(ratio));
+
+  async #command(run: (frame: Frame) => Promise<void>): Promise<void> {
+    await run((await this.#opened.promise).frame);
+  }
+
+  close(): void {
+    this.#closeWanted = true;
+    const page = this.#page;
+    if (page) void page.devTools.send("Target.closeTarget", { targetId: page.targetId }).catch(() => {});
+  }
+
+  async capture({ x, y, width, height }: Rect): Promise<Uint8Array> {
+    const { data } = await this.#send<{ data: string }>("Page.captureScreenshot", {
+      clip: { x, y, width, height, scale: 1 },
+    });
+    return Buffer.from(data, "base64");
+  }
+
+  async evaluate(script: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.#send<{
+      result: { value?: unknown };
+      exceptionDetails?: { text: string; exception?: { description?: string } };
+    }>("Runtime.evaluate", { expression: script, awaitPromise: true, returnByValue: true });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  async #send<Result>(method: string, params?: object): Promise<Result> {
+    const { page } = await this.#opened.promise;
+    return page.devTools.send<Result>(method, params, page.sessionId);
+  }
+
+  // From here on for the shell alone.
+
+  /** The address for the entry, once `load` has named it and the window stands in its place. */
+  async firstTarget(): Promise<string> {
+    await this.#opened.promise;
+    return this.#firstTarget.promise;
+  }
+
+  /** The page has arrived. Its `frame` follows when the window stands where it belongs. */
+  async join(page: Page, frame: Promise<Frame>): Promise<void> {
+    this.#page = page;
+    const on: DevTools["on"] = (name, run) => page.devTools.on(name, run, page.sessionId);
+    on("Page.frameNavigated", ({ frame: { parentId, url, urlFragment = "", unreachableUrl } }) => {
+      if (parentId) return;
+      this.#showsError = unreachableUrl !== undefined;
+      this.address = toApplication(url + urlFragment);
+    });
+    on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === page.targetId) this.address = toApplication(url);
+    });
+    on("Page.lifecycleEvent", ({ frameId, name }) => {
+      if (name === "firstPaint" && frameId === page.targetId && !this.#showsError) this.#events.emit("ready");
+    });
+    on("Page.loadEventFired", () => {
+      if (this.#showsError) return; // of the browser's own page about the failure
+      this.#events.emit("loaded");
+      this.#events.emit("load-ended");
+    });
+    if (this.#closeWanted) this.close();
+    try {
+      this.#frame = await frame;
+      this.#opened.resolve({ page, frame: this.#frame });
+    } catch (error) {
+      this.#opened.reject(error as Error);
+      this.close();
+    }
+  }
+
+  /** The frame has read its state anew. */
+  follow(state: FrameState): void {
+    const before = this.#state;
+    this.#state = state;
+    if (!this.#frame || this.destroyed) return; // still on its way to its first place
+    if (before.bounds.x !== state.bounds.x || before.bounds.y !== state.bounds.y) this.#events.emit("move");
+    if (before.bounds.width !== state.bounds.width || before.bounds.height !== state.bounds.height)
+      this.#events.emit("resize");
+    const changed = (["visible", "maximized", "fullscreen", "onTop"] as const).some(
+      (name) => before[name] !== state[name],
+    );
+    if (changed) this.#events.emit("state");
+  }
+
+  /** Whether the main frame may go there: `load` may, the page and every redirect ask. */
+  mayNavigate(address: string, redirect: boolean): boolean {
+    if (address === this.#expected) {
+      this.#expected = "";
+      return true;
+    }
+    return this.options.mayNavigate(toApplication(address), redirect);
+  }
+
+  loadFailed(failure: LoadFailure): void {
+    this.#events.emit("load-failed", failure);
+    if (failure.mainFrame) this.#events.emit("load-ended", failure);
+  }
+
+  /** The browser has closed the window, or never opened it. */
+  gone(): void {
+    if (this.destroyed) return;
+    this.#events.emit("closing");
+    this.destroyed = true;
+    this.#frame?.release();
+    this.#opened.reject(new Error("The window has closed."));
+    this.#events.emit("load-ended", { text: "The window has closed." });
+    this.#events.emit("closed");
+    this.#events.removeAllListeners();
+  }
+}

@@ -1,0 +1,147 @@
+import type { Browser } from "../browser/launchBrowser.js";
+import type { Rect, WindowOptions } from "../types.js";
+import { openBrowserFrame } from "./browserFrame.js";
+import { ChromiumWindow, type Page } from "./chromiumWindow.js";
+import type { Frame, FrameOptions } from "./frame.js";
+import type { X11Display } from "./x11Display.js";
+import { openX11Frame, X11Frame } from "./x11Frame.js";
+
+export type WorkArea = Rect & { primary: boolean };
+
+interface ScreenInfo {
+  availLeft: number;
+  availTop: number;
+  availWidth: number;
+  availHeight: number;
+  devicePixelRatio: number;
+  isPrimary: boolean;
+}
+
+export interface RegistryOptions {
+  /** Null where the shell can't reach the windows of the desktop, and without a display. */
+  display: X11Display | null;
+  workAreas: WorkArea[];
+  /** Gives the page of a window, still paused, its scripts. */
+  prepare(window: ChromiumWindow, page: Page): Promise<unknown>;
+  closed(window: ChromiumWindow): void;
+}
+
+/** The windows that exist, and the pages of the browser that belong to them. */
+export class WindowRegistry {
+  readonly #options: RegistryOptions;
+  readonly #windows = new Set<ChromiumWindow>();
+  readonly #byTarget = new Map<string, ChromiumWindow>();
+  workAreas: WorkArea[];
+
+  constructor(options: RegistryOptions) {
+    this.#options = options;
+    this.workAreas = options.workAreas;
+  }
+
+  get all(): readonly ChromiumWindow[] {
+    return [...this.#windows];
+  }
+
+  /** The window whose main frame this is. */
+  ofMainFrame(frameId: string): ChromiumWindow | null {
+    return this.#byTarget.get(frameId) ?? null;
+  }
+
+  open(options: WindowOptions, browser: Promise<Browser>): ChromiumWindow {
+    const window = new ChromiumWindow(options, this.#place(options));
+    this.#windows.add(window);
+    browser
+      .then((started) => started.openWindow(window.entry, options.kind === "website"))
+      .catch(() => this.#gone(window));
+    return window;
+  }
+
+  /** Takes the pages of a browser that has just started. */
+  follow({ devTools }: Browser): void {
+    devTools.on("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId, type, url } }) => {
+      const window = this.all.find(({ entry }) => entry === url);
+      if (window && type === "page") {
+        void this.#join(window, { devTools, sessionId, targetId });
+        return;
+      }
+      // Nobody opens pages but the shell; workers may run.
+      const [method, params] =
+        type === "page" ? ["Target.closeTarget", { targetId }] : ["Runtime.runIfWaitingForDebugger", {}];
+      devTools.send(method, params, type === "page" ? undefined : sessionId).catch(() => {});
+    });
+    devTools.on("Target.detachedFromTarget", ({ sessionId }) => {
+      devTools.forget(sessionId);
+      const window = this.all.find(({ page }) => page?.sessionId === sessionId);
+      if (window) this.#gone(window);
+    });
+    void devTools.closed.then(() => {
+      for (const window of this.all) this.#gone(window);
+    });
+  }
+
+  async #join(window: ChromiumWindow, page: Page): Promise<void> {
+    this.#byTarget.set(page.targetId, window);
+    const joined = window.join(page, this.#openFrame(window, page));
+    await this.#options.prepare(window, page).catch(() => {}); // the page may have gone
+    await page.devTools.send("Runtime.runIfWaitingForDebugger", {}, page.sessionId).catch(() => {});
+    await joined;
+  }
+
+  async #openFrame(window: ChromiumWindow, page: Page): Promise<Frame> {
+    const { display } = this.#options;
+    const { kind, minimum, visible, title, parent } = window.options;
+    const options: FrameOptions = {
+      bounds: window.bounds,
+      minimum,
+      visible,
+      title,
+      decorated: kind === "website",
+      changed: (state) => window.follow(state),
+    };
+    const { screenInfos } = await page.devTools.send<{ screenInfos: ScreenInfo[] }>(
+      "Emulation.getScreenInfos",
+      {},
+      page.sessionId,
+    );
+    this.workAreas = screenInfos.map((screen) => ({
+      x: screen.availLeft,
+      y: screen.availTop,
+      width: screen.availWidth,
+      height: screen.availHeight,
+      primary: screen.isPrimary,
+    }));
+    if (!display) return openBrowserFrame(page.devTools, page.sessionId, options);
+    const scale = screenInfos[0]?.devicePixelRatio ?? 1;
+    // The browser names the window's class after the address: host, two underscores, path with underscores.
+    const { hostname, pathname } = new URL(window.entry);
+    const frame = await openX11Frame(
+      display,
+      `${hostname}__${pathname.slice(1).replace("/", "_")}`,
+      scale,
+      options,
+    );
+    const parentFrame = parent instanceof ChromiumWindow ? parent.frame : null;
+    if (parentFrame instanceof X11Frame) frame.setParent(parentFrame.id);
+    return frame;
+  }
+
+  #gone(window: ChromiumWindow): void {
+    if (!this.#windows.delete(window)) return;
+    if (window.page) this.#byTarget.delete(window.page.targetId);
+    window.gone();
+    this.#options.closed(window);
+  }
+
+  /** Complete bounds: a window without a place opens in the middle of the primary screen. */
+  #place({ bounds, minimum }: WindowOptions): Rect {
+    const area = this.workAreas.find(({ primary }) => primary) ?? this.workAreas[0];
+    const width = Math.max(bounds.width, minimum.width);
+    const height = Math.max(bounds.height, minimum.height);
+    return {
+      x: bounds.x ?? Math.round((area?.x ?? 0) + Math.max(0, (area?.width ?? width) - width) / 2),
+      y: bounds.y ?? Math.round((area?.y ?? 0) + Math.max(0, (area?.height ?? height) - height) / 2),
+      width,
+      height,
+    };
+  }
+}

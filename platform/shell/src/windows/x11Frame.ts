@@ -1,0 +1,273 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { Rect } from "../types.js";
+import type { Frame, FrameOptions, FrameState } from "./frame.js";
+import type { AtomName, X11Display } from "./x11Display.js";
+
+const STATES = [
+  "_NET_WM_STATE_HIDDEN",
+  "_NET_WM_STATE_MAXIMIZED_VERT",
+  "_NET_WM_STATE_MAXIMIZED_HORZ",
+  "_NET_WM_STATE_FULLSCREEN",
+  "_NET_WM_STATE_ABOVE",
+] as const satisfies readonly AtomName[];
+
+/** Values of the messages to the window manager. */
+const REMOVE = 0;
+const ADD = 1;
+const FROM_PAGER = 2; // acted on even while the user is busy elsewhere
+const ICONIC = 3;
+
+/** Flags of the size hints: place and size given by the user, minimum, aspect ratio, gravity. */
+const [US_POSITION, US_SIZE, P_MIN_SIZE, P_ASPECT, P_WIN_GRAVITY] = [1, 2, 16, 128, 512];
+const STATIC_GRAVITY = 10;
+const RATIO_UNIT = 10_000;
+
+/** Window managers answer within a few milliseconds; one that refuses a change must not hold up the caller. */
+const SETTLE_MS = 400;
+const FIND_MS = 5_000;
+const FIND_STEP_MS = 4;
+
+/**
+ * Takes over the window whose class names this instance, as soon as the browser has made it, and brings it to
+ * its bounds. `scale` is the number of the server's pixels in one of ours.
+ */
+export async function openX11Frame(
+  display: X11Display,
+  instance: string,
+  scale: number,
+  options: FrameOptions,
+): Promise<X11Frame> {
+  const id = await findWindow(display, instance);
+  if (!options.visible) display.unmap(id);
+  const borders = options.decorated ? await display.values(id, "_NET_FRAME_EXTENTS") : [];
+  const frame = new X11Frame(display, id, scale, borders, options);
+  await frame.setBounds(options.bounds);
+  return frame;
+}
+
+async function findWindow(display: X11Display, instance: string): Promise<number> {
+  const until = Date.now() + FIND_MS;
+  for (;;) {
+    const windows = await display.topWindows();
+    const classes = await Promise.all(
+      windows.map((id) => display.bytes(id, "WM_CLASS").catch(() => Buffer.alloc(0))),
+    );
+    const at = classes.findIndex((bytes) => bytes.toString("latin1").split("\0").includes(instance));
+    if (at >= 0) return windows[at]!;
+    if (Date.now() > until) throw new Error("The browser opened no window.");
+    await wait(FIND_STEP_MS);
+  }
+}
+
+export class X11Frame implements Frame {
+  readonly #display: X11Display;
+  readonly #options: FrameOptions;
+  readonly #scale: number;
+  readonly #waiting = new Set<() => void>();
+  /** Widths of what the desktop draws around the window: left, right, top, bottom. */
+  readonly #borders: readonly number[];
+  #ratio: number | null = null;
+  #reading: Promise<void> | null = null;
+  #stale = false;
+  #released = false;
+  #state: FrameState;
+  /** False from a hidden start to the first reveal: until then changes are only noted. */
+  #mapped: boolean;
+
+  constructor(
+    display: X11Display,
+    readonly id: number,
+    scale: number,
+    borders: readonly number[],
+    options: FrameOptions,
+  ) {
+    this.#display = display;
+    this.#scale = scale;
+    this.#borders = borders;
+    this.#options = options;
+    this.#mapped = options.visible;
+    const { bounds } = options;
+    this.#state = {
+      bounds,
+      normalBounds: bounds,
+      contentBounds: bounds,
+      visible: options.visible,
+      maximized: false,
+      fullscreen: false,
+      onTop: false,
+    };
+    // Without a title of its own a desktop shows the address; without a common class it groups no windows.
+    display.setBytes(id, "_NET_WM_NAME", "UTF8_STRING", Buffer.from(options.title), 8);
+    display.setBytes(id, "WM_CLASS", "STRING", Buffer.from("vantorel\0Vantorel\0"), 8);
+    if (!options.decorated) display.setValues(id, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", [2, 0, 0, 0, 0]);
+    this.#writeSizeHints();
+    display.watch(id, () => this.#refresh());
+    this.#refresh();
+  }
+
+  /** The window stays above its parent and is listed with it. */
+  setParent(parent: number): void {
+    this.#display.setValues(this.id, "WM_TRANSIENT_FOR", "WINDOW", [parent]);
+  }
+
+  async reveal(): Promise<void> {
+    if (!this.#mapped) {
+      // A window that was unmapped has lost its place and states: hints and properties bring them back.
+      const { maximized, fullscreen, onTop, normalBounds } = this.#state;
+      const names: AtomName[] = [];
+      if (maximized) names.push("_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ");
+      if (fullscreen) names.push("_NET_WM_STATE_FULLSCREEN");
+      if (onTop) names.push("_NET_WM_STATE_ABOVE");
+      this.#display.setAtoms(this.id, "_NET_WM_STATE", names);
+      this.#writeSizeHints();
+      this.place(normalBounds);
+      this.#mapped = true;
+    }
+    this.#display.map(this.id);
+    this.#display.tellManager(this.id, "_NET_ACTIVE_WINDOW", [FROM_PAGER, 0, 0, 0, 0]);
+    await this.#settle((state) => state.visible);
+  }
+
+  async minimize(): Promise<void> {
+    if (!this.#mapped) return;
+    this.#display.tellManager(this.id, "WM_CHANGE_STATE", [ICONIC, 0, 0, 0, 0]);
+    await this.#settle((state) => !state.visible);
+  }
+
+  setMaximized(on: boolean): Promise<void> {
+    return this.#setState("maximized", on, "_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ");
+  }
+
+  setFullscreen(on: boolean): Promise<void> {
+    return this.#setState("fullscreen", on, "_NET_WM_STATE_FULLSCREEN");
+  }
+
+  setOnTop(on: boolean): Promise<void> {
+    return this.#setState("onTop", on, "_NET_WM_STATE_ABOVE");
+  }
+
+  async setBounds(bounds: Rect): Promise<void> {
+    if (!this.#mapped) {
+      this.#note({ bounds, normalBounds: bounds, contentBounds: bounds });
+      return;
+    }
+    this.place(bounds);
+    await this.#settle(({ bounds: { x, y, width, height } }) =>
+      [x - bounds.x, y - bounds.y, width - bounds.width, height - bounds.height].every(
+        (by) => Math.abs(by) < 1,
+      ),
+    );
+  }
+
+  async setAspectRatio(ratio: number | null): Promise<void> {
+    this.#ratio = ratio;
+    this.#writeSizeHints();
+  }
+
+  place({ x, y, width, height }: Rect): void {
+    const pixels = (value: number) => Math.round(value * this.#scale);
+    const [left = 0, right = 0, top = 0, bottom = 0] = this.#borders;
+    this.#display.configure(this.id, {
+      x: pixels(x) + left,
+      y: pixels(y) + top,
+      width: pixels(width) - left - right,
+      height: pixels(height) - top - bottom,
+    });
+  }
+
+  release(): void {
+    this.#released = true;
+    this.#display.unwatch(this.id);
+    for (const check of this.#waiting) check();
+  }
+
+  async #setState(
+    name: "maximized" | "fullscreen" | "onTop",
+    on: boolean,
+    ...atoms: AtomName[]
+  ): Promise<void> {
+    if (!this.#mapped) {
+      this.#note({ [name]: on });
+      return;
+    }
+    const [first, second = 0] = atoms as [AtomName, AtomName?];
+    this.#display.tellManager(this.id, "_NET_WM_STATE", [on ? ADD : REMOVE, first, second, 1, 0]);
+    await this.#settle((state) => state[name] === on);
+  }
+
+  #writeSizeHints(): void {
+    const { minimum } = this.#options;
+    const [width, height] = [minimum.width, minimum.height].map((value) => Math.round(value * this.#scale));
+    const ratio = this.#ratio === null ? [0, 0] : [Math.round(this.#ratio * RATIO_UNIT), RATIO_UNIT];
+    const flags = US_POSITION | US_SIZE | P_MIN_SIZE | P_WIN_GRAVITY | (this.#ratio === null ? 0 : P_ASPECT);
+    const values = [flags, 0, 0, 0, 0, width!, height!, 0, 0, 0, 0, ...ratio, ...ratio, 0, 0, STATIC_GRAVITY];
+    this.#display.setValues(this.id, "WM_NORMAL_HINTS", "WM_SIZE_HINTS", values);
+  }
+
+  /** Waits until the state is as wanted, but no longer than a window manager needs. */
+  async #settle(wanted: (state: FrameState) => boolean): Promise<void> {
+    await new Promise<void>((done) => {
+      const finish = () => {
+        clearTimeout(timer);
+        this.#waiting.delete(check);
+        done();
+      };
+      const check = () => {
+        if (this.#released || wanted(this.#state)) finish();
+      };
+      const timer = setTimeout(finish, SETTLE_MS);
+      this.#waiting.add(check);
+      this.#refresh();
+    });
+  }
+
+  #note(change: Partial<FrameState>): void {
+    this.#state = { ...this.#state, ...change };
+    this.#options.changed(this.#state);
+    for (const check of this.#waiting) check();
+  }
+
+  /** Reads the state anew; events that arrive meanwhile lead to one more reading. */
+  #refresh(): void {
+    this.#stale = true;
+    this.#reading ??= (async () => {
+      while (this.#stale && !this.#released) {
+        this.#stale = false;
+        const state = await this.#read().catch(() => null); // the window may have gone
+        if (state && !this.#released && this.#mapped) this.#note(state);
+      }
+      this.#reading = null;
+    })();
+  }
+
+  async #read(): Promise<FrameState> {
+    const [states, content, mapped] = await Promise.all([
+      this.#display.atomNames(this.id, "_NET_WM_STATE", STATES),
+      this.#display.geometry(this.id),
+      this.#display.isMapped(this.id),
+    ]);
+    const points = (value: number) => Math.round(value / this.#scale);
+    const [left = 0, right = 0, top = 0, bottom = 0] = this.#borders;
+    const rect = (x: number, y: number, width: number, height: number): Rect => ({
+      x: points(x),
+      y: points(y),
+      width: points(width),
+      height: points(height),
+    });
+    const { x, y, width, height } = content;
+    const bounds = rect(x - left, y - top, width + left + right, height + top + bottom);
+    const maximized =
+      states.has("_NET_WM_STATE_MAXIMIZED_VERT") && states.has("_NET_WM_STATE_MAXIMIZED_HORZ");
+    const fullscreen = states.has("_NET_WM_STATE_FULLSCREEN");
+    const hidden = !mapped || states.has("_NET_WM_STATE_HIDDEN");
+    return {
+      bounds,
+      normalBounds: maximized || fullscreen || hidden ? this.#state.normalBounds : bounds,
+      contentBounds: rect(x, y, width, height),
+      visible: !hidden,
+      maximized,
+      fullscreen,
+      onTop: states.has("_NET_WM_STATE_ABOVE"),
+    };
+  }
+}

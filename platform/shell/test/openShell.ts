@@ -1,0 +1,92 @@
+import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
+import { build } from "vite";
+import {
+  type ChromiumShellOptions,
+  createChromiumShell,
+  type DesktopShell,
+  type WindowOptions,
+} from "../src/index.js";
+
+/** The bridge script of the tests, bundled as the application's is. */
+export async function bundleBridge(): Promise<string> {
+  const built = await build({
+    configFile: false,
+    logLevel: "error",
+    build: {
+      write: false,
+      target: "es2023",
+      lib: { entry: `${import.meta.dirname}/fixtures/bridge.ts`, formats: ["iife"], name: "bridge" },
+    },
+  });
+  const [{ output }] = built as { output: { code: string }[] }[] as [{ output: { code: string }[] }];
+  return output[0]!.code;
+}
+
+export interface TestShell {
+  shell: DesktopShell;
+  display: Display | null;
+  folder: string;
+  logged: string[];
+  /** Resolves to the exit code. */
+  ended: Promise<number>;
+  close(): Promise<void>;
+}
+
+/** A shell that is ready, with its windows on a virtual display unless it is headless. */
+export async function openShell(options: Partial<ChromiumShellOptions> = {}): Promise<TestShell> {
+  const [display, folder, bridgeScript] = await Promise.all([
+    options.headless ? null : openDisplay(),
+    temporaryFolder(),
+    bundleBridge(),
+  ]);
+  const logged: string[] = [];
+  let end!: (code: number) => void;
+  const ended = new Promise<number>((done) => {
+    end = done;
+  });
+  const shell = createChromiumShell({
+    bridgeScript,
+    version: "1.2.3",
+    userData: `${folder.path}/data`,
+    configuration: `${folder.path}/configuration`,
+    environment: { ...process.env, DISPLAY: display?.name },
+    keyRing: { lookup: async () => null, store: async () => {} },
+    log: (text) => logged.push(text),
+    exit: end,
+    ...options,
+  });
+  await new Promise<void>((done) => shell.on("ready", done));
+  return {
+    shell,
+    display,
+    folder: folder.path,
+    logged,
+    ended,
+    async close() {
+      shell.quit();
+      await ended;
+      await display?.close();
+      await folder.remove();
+    },
+  };
+}
+
+export const PAGE = "vantorel-app://app/index.html";
+
+/** Options of an ordinary window; the page may go nowhere. */
+export const windowOptions = (options: Partial<WindowOptions> = {}): WindowOptions => ({
+  kind: "application",
+  title: "Vantorel",
+  background: "#222027",
+  bounds: { x: 100, y: 80, width: 484, height: 638 },
+  minimum: { width: 300, height: 200 },
+  visible: true,
+  mayNavigate: () => false,
+  openRequested: () => {},
+  ...options,
+});
+
+export const htmlPage = (body: string) =>
+  new Response(`<!doctype html><meta charset="utf-8"><title>Test</title>${body}`, {
+    headers: { "content-type": "text/html; charset=utf-8" },
+  });

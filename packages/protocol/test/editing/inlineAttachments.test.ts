@@ -7,17 +7,10 @@ import {
 } from "../../src/editing/inlineAttachments.js";
 import { hasValidNoteAttachments } from "../../src/note/attachment.js";
 import type { Attachment } from "../../src/note/types.js";
+import { asset } from "../note/samples.js";
 
 /** Texts are written with a digit for each placeholder: the id of its attachment. */
-const placed = (id: string, textOffset: number): Attachment => ({
-  id,
-  name: `${id}.png`,
-  mimeType: "image/png",
-  size: 1,
-  kind: "image",
-  assetId: `asset-${id}`,
-  textOffset,
-});
+const placed = (id: string, textOffset: number): Attachment => asset({ id, textOffset });
 const detached: Attachment = {
   id: "old",
   name: "old.txt",

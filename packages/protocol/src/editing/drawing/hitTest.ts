@@ -1,11 +1,15 @@
 import type { DrawingErasure, DrawingPath, DrawingPoint } from "../../note/types.js";
 import { drawingPointBounds } from "./drawingBounds.js";
 
-export type Position = Pick<DrawingPoint, "x" | "y">;
+export type DrawingPosition = Pick<DrawingPoint, "x" | "y">;
 
 const DEFAULT_TOLERANCE = 0.025;
 
-export function distanceToSegment(point: Position, from: Position, to: Position): number {
+export function distanceToSegment(
+  point: DrawingPosition,
+  from: DrawingPosition,
+  to: DrawingPosition,
+): number {
   const dx = to.x - from.x;
   const dy = to.y - from.y;
   const squaredLength = dx * dx + dy * dy;
@@ -15,7 +19,7 @@ export function distanceToSegment(point: Position, from: Position, to: Position)
 }
 
 /** Whether a line to the right of the point crosses the polygon's outline an odd number of times. */
-export function isPointInPolygon(point: Position, polygon: readonly Position[]): boolean {
+export function isPointInPolygon(point: DrawingPosition, polygon: readonly DrawingPosition[]): boolean {
   let inside = false;
   let previous = polygon.at(-1);
   for (const vertex of polygon) {
@@ -28,22 +32,22 @@ export function isPointInPolygon(point: Position, polygon: readonly Position[]):
   return inside;
 }
 
-const isNearLine = (point: Position, line: readonly Position[], distance: number): boolean =>
+const isNearLine = (point: DrawingPosition, line: readonly DrawingPosition[], distance: number): boolean =>
   line.some((to, index) => index > 0 && distanceToSegment(point, line[index - 1]!, to) <= distance);
 
-const isCovered = (point: Position, { points, radius }: DrawingErasure): boolean =>
+const isCovered = (point: DrawingPosition, { points, radius }: DrawingErasure): boolean =>
   points.length === 1
     ? distanceToSegment(point, points[0]!, points[0]!) <= radius
     : isNearLine(point, points, radius);
 
 /** Whether an eraser has gone over this point of the drawing. */
-export const isPointErased = (drawing: DrawingPath, point: Position): boolean =>
+export const isPointErased = (drawing: DrawingPath, point: DrawingPosition): boolean =>
   drawing.erasures?.some((erasure) => isCovered(point, erasure)) ?? false;
 
 /** The id of the topmost drawing at the point, or null. What is erased lets the drawings below through. */
 export function hitTestDrawing(
   drawings: readonly DrawingPath[],
-  point: Position,
+  point: DrawingPosition,
   tolerance: number = DEFAULT_TOLERANCE,
 ): string | null {
   const hit = drawings.findLast(
@@ -56,7 +60,10 @@ export function hitTestDrawing(
 }
 
 /** The ids of the drawings that have a point, or else their centre, within the lasso. */
-export function lassoSelectDrawings(drawings: readonly DrawingPath[], lasso: readonly Position[]): string[] {
+export function lassoSelectDrawings(
+  drawings: readonly DrawingPath[],
+  lasso: readonly DrawingPosition[],
+): string[] {
   if (lasso.length < 3) return [];
   return drawings
     .filter(({ points }) => {

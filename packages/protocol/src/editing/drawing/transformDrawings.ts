@@ -2,7 +2,7 @@ import type { DrawingPath, DrawingPoint } from "../../note/types.js";
 import { createId } from "../../values/identifiers.js";
 import { selectDrawings } from "./drawingBounds.js";
 import { type DrawingTransformOptions, moveDrawingPoint } from "./drawingPoints.js";
-import type { Position } from "./hitTest.js";
+import type { DrawingPosition } from "./hitTest.js";
 
 type MovePoint = (point: DrawingPoint) => DrawingPoint;
 
@@ -47,7 +47,7 @@ export const moveDrawings = (
 export const scaleDrawings = (
   drawings: readonly DrawingPath[],
   ids: readonly string[],
-  origin: Position,
+  origin: DrawingPosition,
   sx: number,
   sy: number,
   options?: DrawingTransformOptions,
@@ -69,7 +69,7 @@ export const scaleDrawings = (
 export function rotateDrawings(
   drawings: readonly DrawingPath[],
   ids: readonly string[],
-  center: Position,
+  center: DrawingPosition,
   angle: number,
   options?: DrawingTransformOptions,
 ): DrawingPath[] {

@@ -1,20 +1,9 @@
 import type { DrawingPath, DrawingPoint } from "../../../src/note/types.js";
+import { path } from "../../note/samples.js";
 
 /** A pen stroke through the points, given as [x, y]. */
-export const stroke = (
-  id: string,
-  points: [number, number][],
-  fields: Partial<DrawingPath> = {},
-): DrawingPath =>
-  ({
-    id,
-    kind: "pen",
-    points: points.map(([x, y]) => ({ x, y })),
-    color: "#000000",
-    opacity: 1,
-    width: 0.01,
-    ...fields,
-  }) as DrawingPath;
+export const stroke = (id: string, points: [number, number][], fields: object = {}): DrawingPath =>
+  path({ id, points: points.map(([x, y]) => ({ x, y })), ...fields });
 
 /** Coordinates rounded to a millionth, for results that pass through a square root or a sine. */
 export const places = (points: readonly DrawingPoint[] | undefined): number[][] =>

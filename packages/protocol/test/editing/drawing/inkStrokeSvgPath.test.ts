@@ -43,7 +43,7 @@ it("a tap leaves a dot", () => {
 });
 
 it.each([
-  ["a shape", stroke("a", line, { kind: "shape", shape: "line" } as object), size],
+  ["a shape", stroke("a", line, { kind: "shape", shape: "line" }), size],
   ["a stroke without points", stroke("a", []), size],
   ["a surface without width", stroke("a", line), { width: 0, height: 200 }],
 ])("%s has no outline", (_rule, drawing, surface) => {

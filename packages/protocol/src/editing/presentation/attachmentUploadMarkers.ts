@@ -1,0 +1,60 @@
+import { getAutoClearSeconds } from "../../document/autoClear.js";
+import type { LiveDocument } from "../../document/types.js";
+import { hasPendingAttachmentUpload } from "../../note/note.js";
+import type { Attachment, NuvrelNote } from "../../note/types.js";
+import { computeAutoClearDeadline } from "./autoClearCountdown.js";
+
+/** By asset id, or by attachment id without one: whether this device is uploading the content or has finished. */
+export type AttachmentUploadMarkers = ReadonlyMap<string, boolean>;
+
+/**
+ * The document with this device's uploads marked on their attachments; the same document where nothing changes.
+ * The countdown of the active note stands still during an upload and starts afresh after it.
+ */
+export function applyAttachmentUploadMarkers(
+  document: LiveDocument,
+  deviceId: string,
+  markers: AttachmentUploadMarkers,
+  now: number = Date.now(),
+): LiveDocument {
+  const active = markNote(document.active, deviceId, markers);
+  const live = document.live.id === active.id ? active : markNote(document.live, deviceId, markers);
+  const pins = document.pins.map((pin) => {
+    if (pin.id === active.id) return active;
+    return pin.id === live.id ? live : markNote(pin, deviceId, markers);
+  });
+  const isMarked = (note: NuvrelNote, before: NuvrelNote): boolean =>
+    note !== before && note.id !== active.id;
+  const isActiveMarked = active !== document.active;
+  if (
+    !isActiveMarked &&
+    !isMarked(live, document.live) &&
+    !pins.some((pin, index) => isMarked(pin, document.pins[index]!))
+  )
+    return document;
+
+  let { autoClearDeadline } = document;
+  if (hasPendingAttachmentUpload(active)) autoClearDeadline = null;
+  else if (isActiveMarked && hasPendingAttachmentUpload(document.active))
+    autoClearDeadline = computeAutoClearDeadline(getAutoClearSeconds(document), active, now);
+  return { ...document, active, live, pins, autoClearDeadline };
+}
+
+function markNote(note: NuvrelNote, deviceId: string, markers: AttachmentUploadMarkers): NuvrelNote {
+  const attachments = note.attachments.map((attachment) => markAttachment(attachment, deviceId, markers));
+  const isChanged = attachments.some((attachment, index) => attachment !== note.attachments[index]);
+  return isChanged ? { ...note, attachments } : note;
+}
+
+/** Leaves the uploads of other devices alone. */
+function markAttachment(
+  attachment: Attachment,
+  deviceId: string,
+  markers: AttachmentUploadMarkers,
+): Attachment {
+  const isUploading = markers.get(attachment.assetId ?? attachment.id);
+  const { uploadingDeviceId, ...unmarked } = attachment;
+  if (isUploading === undefined || (uploadingDeviceId && uploadingDeviceId !== deviceId)) return attachment;
+  if (isUploading === Boolean(uploadingDeviceId)) return attachment;
+  return (isUploading ? { ...unmarked, uploadingDeviceId: deviceId } : unmarked) as Attachment;
+}

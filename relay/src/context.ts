@@ -5,7 +5,7 @@ import type { PairingAttempts } from "./rooms/attemptLimiter.js";
 import type { RelayPairingInvite, RelayRoom } from "./rooms/room.js";
 import type { ApplicationSocket } from "./services/applicationSocket.js";
 import type { AssetTransfers } from "./services/assets.js";
-import type { GroupSyncBridge } from "./services/group.js";
+import type { GroupService, GroupSyncBridge } from "./services/group.js";
 import type { ManualApproval, SecureGateway } from "./services/secureGateway.js";
 import type { RelayTransportPolicy } from "./transportPolicy.js";
 
@@ -40,6 +40,8 @@ export interface RelayState {
 
 /** The relay's one bridge to the group, and the joins that its windows have asked for. */
 export interface GroupBinding {
+  /** Absent: no bridge is ever opened. */
+  readonly service?: GroupService;
   bridge?: GroupSyncBridge;
   /** Shared by all who ask while the bridge is being opened. */
   opening?: Promise<GroupSyncBridge>;
@@ -47,11 +49,8 @@ export interface GroupBinding {
   readonly joinRequests: Map<ApplicationSocket, GroupJoinAttempt>;
   /** The join of each socket that the mesh is working on. */
   readonly runningJoins: Map<ApplicationSocket, GroupJoinAttempt>;
-  /**
-   * With group options, the tail of the one queue that all messages of all clients pass; the promise never
-   * rejects.
-   */
-  applicationQueue?: Promise<void>;
+  /** With group options, the tail of the one queue that all messages of all clients pass. Never rejects. */
+  applicationQueue: Promise<void>;
 }
 
 export interface GroupJoinAttempt {

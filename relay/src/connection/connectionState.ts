@@ -7,6 +7,8 @@ export interface ApplicationConnection {
   /** As the upgrade request reported it; sockets through the cloud have a fixed text. */
   readonly remoteAddress: string | undefined;
   readonly pairingAttemptKey: string;
+  /** Closes the connection when no hello is admitted in time. */
+  readonly helloTimer: NodeJS.Timeout;
   /** The room of the last hello, a refused one included; a relocation changes it. */
   room?: RelayRoom;
   /** Present exactly when the connection is admitted. */

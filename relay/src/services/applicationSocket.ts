@@ -4,7 +4,10 @@
  */
 export interface ApplicationSocket {
   readonly readyState: number;
-  send(text: string): void;
+  /** Bytes accepted by `send` that have not left yet. */
+  readonly bufferedAmount: number;
+  /** Sends one JSON text, given as UTF-8 so that a broadcast is encoded once for all its receivers. */
+  send(text: Buffer, options: { binary: false }): void;
   ping(): void;
   terminate(): void;
   close(code?: number, reason?: string): void;

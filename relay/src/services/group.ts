@@ -8,6 +8,7 @@ import type {
 } from "@vantorel/protocol";
 import type { SecurePairingInvitation } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
+import type { DeploymentEnvironment } from "../options.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { ManualApproval } from "./secureGateway.js";
 
@@ -53,7 +54,10 @@ export interface GroupSyncBridge {
   readonly node: GroupSyncNode;
   readonly mesh: GroupMesh;
   readonly onlinePeers: readonly RoomPeer[];
+  /** The saved group may not be used in this environment until it has been prepared. */
   readonly sandboxPairingRequired: boolean;
+  /** The group holds this desktop alone, under its own fingerprint. */
+  readonly isStandalone: boolean;
   /** Verifies the import it holds; absent when there is none. */
   readonly sandboxDocumentImport: unknown;
   start(): Promise<void>;
@@ -91,12 +95,19 @@ export interface GroupSyncOptions {
   [option: string]: unknown;
 }
 
+/** What the group's saved state says of a desktop in a room, in the "sandbox" environment. */
+export type SandboxState = "none" | "pairingRequired" | "standalone";
+
 /** How the relay gets its one bridge. A relay without it works alone. */
 export interface GroupService {
   create(
-    options: GroupSyncOptions & { manualApproval: ManualApproval; environment: "production" | "sandbox" },
+    options: GroupSyncOptions & { manualApproval: ManualApproval; environment: DeploymentEnvironment },
     room: RelayRoom,
     deviceId: string,
     callbacks: GroupSyncBridgeCallbacks,
   ): Promise<GroupSyncBridge>;
+  /** Reads the saved state without opening it; fails when it can't be read. */
+  inspectSandboxState(options: GroupSyncOptions, roomCode: string, deviceId: string): Promise<SandboxState>;
+  /** Whether an invitation leads to a relay that this environment must not reach. */
+  sandboxRelayPairingRequired(environment: DeploymentEnvironment, invitation: unknown): boolean;
 }

@@ -2,6 +2,7 @@ import type { IncomingMessage } from "node:http";
 import type { PairingGroupState, PendingManualPairing } from "@vantorel/protocol";
 import type { SecurePairingInvitation, SecureReconnectProfile } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
+import type { DeploymentEnvironment } from "../options.js";
 import type { ApplicationSocket } from "./applicationSocket.js";
 
 /**
@@ -41,7 +42,7 @@ export interface SecureTransportOptions {
 /** What the relay adds to those options. */
 export interface SecureGatewayHost {
   manualApproval: ManualApproval;
-  environment: "production" | "sandbox";
+  environment: DeploymentEnvironment;
   onApplicationConnection(socket: ApplicationSocket, request: ApplicationRequest): void;
   onManualPairingCodeChanged(roomCode: string, previousCode: string, newCode: string): void;
   onListenerRemovalCommitted(deviceId: string): void;

@@ -1,0 +1,113 @@
+import { isClientMessage } from "@vantorel/protocol";
+import type { RelayContext } from "../context.js";
+import { runInApplicationQueue } from "../group/applicationQueue.js";
+import { prepareSandboxFromWindow } from "../group/sandboxRequest.js";
+import { dispatchClientMessage } from "../messages/dispatch.js";
+import { getPairingAttemptKey } from "../rooms/attemptLimiter.js";
+import { send, sendError } from "../rooms/broadcast.js";
+import { findOwnConnection } from "../rooms/members.js";
+import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
+import type { ApplicationRequest } from "../services/secureGateway.js";
+import { cleanUpClosedConnection } from "./closeCleanUp.js";
+import type { ApplicationConnection } from "./connectionState.js";
+import { admitHello } from "./hello.js";
+import { hasBoundedHelloIdentifiers } from "./helloRules.js";
+
+/** Before the first keep-alive probe of an idle TCP connection. */
+const TCP_KEEP_ALIVE_DELAY_MS = 30_000;
+
+/** Serves one client from its first message to its end, whichever way its socket came. */
+export function handleApplicationConnection(
+  context: RelayContext,
+  socket: ApplicationSocket,
+  request: ApplicationRequest,
+): void {
+  const { remoteAddress } = request.socket;
+  const connection: ApplicationConnection = {
+    socket,
+    remoteAddress,
+    pairingAttemptKey: getPairingAttemptKey(remoteAddress),
+    helloTimer: setTimeout(() => {
+      if (connection.clientId === undefined && socket.readyState === SOCKET_OPEN)
+        socket.close(4408, "Hello required");
+    }, context.options.helloTimeoutMs).unref(),
+  };
+
+  let messages = Promise.resolve();
+  socket.on("message", (data) => {
+    messages = messages.then(() => handleInTurn(context, connection, data));
+  });
+  socket.on("close", () => {
+    cleanUpClosedConnection(context, connection).catch(() => {});
+  });
+  socket.on("pong", () => markAsSeen(context, connection));
+  socket.on("error", () => {});
+  request.socket.setKeepAlive(true, TCP_KEEP_ALIVE_DELAY_MS);
+}
+
+/** Never rejects: a failure is told to the client, and the next message is handled as usual. */
+async function handleInTurn(
+  context: RelayContext,
+  connection: ApplicationConnection,
+  data: Buffer,
+): Promise<void> {
+  try {
+    const handle = () => handleMessage(context, connection, data);
+    await (context.options.groupSync ? runInApplicationQueue(context.group, handle) : handle());
+  } catch {
+    // The cause may hold what others wrote, so the client learns only that nothing happened.
+    sendError(
+      connection.socket,
+      "invalid_message",
+      "Vantorel could not safely process that request. No pairing data was changed.",
+    );
+  }
+}
+
+async function handleMessage(
+  context: RelayContext,
+  connection: ApplicationConnection,
+  data: Buffer,
+): Promise<void> {
+  const { socket } = connection;
+  const refuse = (message: string) => sendError(socket, "invalid_message", message);
+
+  let value: unknown;
+  try {
+    value = JSON.parse(data.toString());
+  } catch {
+    return refuse("Message is not valid JSON.");
+  }
+  const type = (value as { type?: unknown } | null)?.type;
+  if (type === "hello" && connection.clientId !== undefined) {
+    refuse("This connection is already authenticated.");
+    return socket.close(4409, "Already authenticated");
+  }
+  if (type === "sandbox:pairing:prepare")
+    return prepareSandboxFromWindow(connection, value as Record<string, unknown>);
+  if (!isClientMessage(value)) return refuse("Unknown message type.");
+
+  const code = connection.room?.code ?? (value.type === "hello" ? findRoomCode(context, value.code) : "");
+  await context.roomMutationBarriers.get(code);
+
+  if (value.type === "hello") {
+    if (!hasBoundedHelloIdentifiers(value)) return refuse("Pairing identity is invalid.");
+    if (socket.secureDeviceId !== undefined && value.deviceId !== socket.secureDeviceId) {
+      refuse("The encrypted device identity does not match this session.");
+      return socket.close(4403, "Secure identity mismatch");
+    }
+    return admitHello(context, connection, value);
+  }
+  markAsSeen(context, connection);
+  if (value.type === "ping") return send(socket, { type: "pong" });
+  return dispatchClientMessage(context, connection, value);
+}
+
+/** The room that a hello's code leads to, as far as that is known before its admission. */
+const findRoomCode = ({ rooms, pairingInvites }: RelayContext, code: string): string =>
+  rooms.has(code) ? code : (pairingInvites.get(code)?.roomCode ?? "");
+
+function markAsSeen(context: RelayContext, { room, clientId, socket }: ApplicationConnection): void {
+  const client = findOwnConnection(room, clientId, socket);
+  if (client) client.lastSeenAt = context.options.now();
+}

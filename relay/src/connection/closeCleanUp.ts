@@ -1,0 +1,36 @@
+import type { RelayContext } from "../context.js";
+import { broadcast, getPeers } from "../rooms/broadcast.js";
+import { findOwnConnection } from "../rooms/members.js";
+import { removePairingInvitesForOwner, removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
+import type { ApplicationConnection } from "./connectionState.js";
+
+/** Ends what a closed connection had under way and takes it out of its room. */
+export async function cleanUpClosedConnection(
+  context: RelayContext,
+  connection: ApplicationConnection,
+): Promise<void> {
+  const { socket } = connection;
+  clearTimeout(connection.helloTimer);
+  cancelGroupJoin(context, connection);
+
+  await context.roomMutationBarriers.get(connection.room?.code ?? "");
+  // Files may take their time; the others learn of the departure now.
+  context.assets.connectionClosed(connection).catch(() => {});
+
+  const { room, clientId } = connection;
+  const client = findOwnConnection(room, clientId, socket);
+  if (!room || !clientId || !client) return;
+  if (client.peer.deviceKind === "mobile") removePairingInvitesForRoom(context.pairingInvites, room.code);
+  else if (client.clientRole === "primary") removePairingInvitesForOwner(context.pairingInvites, clientId);
+  room.clients.delete(clientId);
+  room.lastActiveAt = context.options.now();
+  broadcast(room, { type: "peers:updated", peers: getPeers(room) });
+  context.schedulePersistence();
+}
+
+function cancelGroupJoin({ group }: RelayContext, { socket, room }: ApplicationConnection): void {
+  const attempt = group.joinRequests.get(socket);
+  if (!attempt) return;
+  attempt.cancelled = true;
+  if (group.runningJoins.get(socket) === attempt) room?.meshBridge?.mesh.cancelJoin();
+}

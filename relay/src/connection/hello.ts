@@ -1,0 +1,164 @@
+import type { HelloMessage } from "@vantorel/protocol";
+import type { RelayContext } from "../context.js";
+import { ensureGroupBridge } from "../group/ensureGroupBridge.js";
+import { broadcast, getPeers, send, sendError, sendFromRoom } from "../rooms/broadcast.js";
+import { constantTimeEqual, createAssetToken, hashDeviceCredential } from "../rooms/credentials.js";
+import { enrollGroupMember, findMember } from "../rooms/members.js";
+import type { RelayPairingInvite, RelayRoom, RoomConnection } from "../rooms/room.js";
+import { SOCKET_OPEN } from "../services/applicationSocket.js";
+import type { ApplicationConnection } from "./connectionState.js";
+import { isHelloBlocked, pairingUnavailable, resolveClientRole, resolveHelloRoom } from "./helloRoom.js";
+import {
+  findHelloRefusal,
+  type HelloClaim,
+  isRevoked,
+  PIN_BOARD_DEVICE_NAME,
+  type Refusal,
+  refuse,
+} from "./helloRules.js";
+import { createRoomSnapshot } from "./snapshot.js";
+
+/** Admits the connection to the room that its hello leads to, or tells it why not and leaves it waiting. */
+export async function admitHello(
+  context: RelayContext,
+  connection: ApplicationConnection,
+  hello: HelloMessage,
+): Promise<void> {
+  const refusal = await admit(context, connection, hello);
+  if (refusal) sendError(connection.socket, refusal.refusal, refusal.message);
+}
+
+async function admit(
+  context: RelayContext,
+  connection: ApplicationConnection,
+  hello: HelloMessage,
+): Promise<Refusal | null> {
+  const { socket } = connection;
+  if (isHelloBlocked(context, connection)) return pairingUnavailable();
+  const role = resolveClientRole(hello.clientRole, hello.deviceName);
+  const isPinBoard = hello.deviceKind === "desktop" && hello.deviceName === PIN_BOARD_DEVICE_NAME;
+  if (role === "auxiliary" && !isPinBoard)
+    return refuse("invalid_message", "Only the desktop Pin Board can use an auxiliary session.");
+  // A socket may have closed while its hello waited; nobody would ever take its entry out of the room again.
+  if (socket.readyState !== SOCKET_OPEN) return null;
+  const found = resolveHelloRoom(context, connection, hello, role);
+  if ("refusal" in found) return found;
+
+  const invite = hello.deviceKind === "mobile" ? context.pairingInvites.get(hello.code) : undefined;
+  const restore =
+    hello.deviceKind === "mobile"
+      ? await context.restorePreviouslyPairedDesktopGroup(connection, hello, invite)
+      : "notApplicable";
+  if (restore === "refused" || socket.readyState !== SOCKET_OPEN) return null;
+
+  const room = connection.room ?? found;
+  const isInvited = invite?.roomCode === room.code;
+  const claim: HelloClaim = {
+    hello,
+    socket,
+    role,
+    deviceId: hello.deviceId ?? hello.clientId,
+    isInvited,
+    hasFreshInvite: isInvited && invite.expiresAt > context.options.now(),
+    isRestored: restore === "restored",
+  };
+  const refusal = findHelloRefusal(room, claim);
+  if (refusal) return refusal;
+
+  const { client, hasNewGroup, isStored } = enterRoom(context, connection, room, claim);
+  if (isLocalDesktop(context, claim)) await ensureGroupBridge(context, room, claim.deviceId);
+  welcome(context, room, client);
+  if (role === "primary" && isInvited) spendInvite(context, room, hello.code, invite);
+  broadcast(room, { type: "peers:updated", peers: getPeers(room) });
+  if (hasNewGroup)
+    broadcast(room, { type: "group:updated", group: room.group, updatedBy: client.peer.clientId });
+  if (isStored) context.schedulePersistence();
+  return null;
+}
+
+/** Enrols the device and registers its connection, without a wait: nothing here can be half done. */
+function enterRoom(
+  context: RelayContext,
+  connection: ApplicationConnection,
+  room: RelayRoom,
+  claim: HelloClaim,
+): { client: RoomConnection; hasNewGroup: boolean; isStored: boolean } {
+  const { hello, socket, role, deviceId } = claim;
+  const now = context.options.now();
+  const isPrimary = role === "primary";
+
+  const replaced = room.clients.get(hello.clientId)?.socket;
+  if (replaced && replaced !== socket && replaced.readyState === SOCKET_OPEN)
+    replaced.close(4001, "Connection replaced");
+
+  const wasRevoked = isRevoked(room, claim);
+  room.revokedDeviceIds.delete(deviceId);
+  room.revokedDeviceIds.delete(hello.clientId);
+
+  const { deviceKind, deviceName } = hello;
+  const hasNewGroup =
+    isPrimary && enrollGroupMember(room, { deviceId, deviceKind, deviceName, pairedAt: now });
+  const isNewCredential = isPrimary && !room.deviceCredentials.has(deviceId);
+  if (isNewCredential) room.deviceCredentials.set(deviceId, hashDeviceCredential(hello.deviceCredential!));
+
+  const isMainDesktop = isPrimary && deviceKind === "desktop";
+  const client: RoomConnection = {
+    socket,
+    assetToken: createAssetToken(),
+    deviceId,
+    clientRole: role,
+    auxiliaryToken: isMainDesktop ? hello.auxiliaryToken : undefined,
+    lastSeenAt: now,
+    relocateToRoom(target) {
+      connection.room = target;
+      connection.acceptedCode = target.code;
+    },
+    peer: {
+      clientId: hello.clientId,
+      deviceId,
+      clientRole: role,
+      deviceKind,
+      deviceName: (isPrimary && findMember(room, deviceId)?.deviceName) || deviceName,
+      appActive: deviceKind === "desktop",
+      isEditing: false,
+    },
+  };
+  connection.clientId = hello.clientId;
+  connection.acceptedCode = room.code;
+  connection.acceptedPairingInviteCodeAlias =
+    isMainDesktop && hello.code !== room.code ? hello.code : undefined;
+  room.clients.set(hello.clientId, client);
+  room.lastActiveAt = now;
+  clearTimeout(connection.helloTimer);
+  return { client, hasNewGroup, isStored: hasNewGroup || wasRevoked || isNewCredential };
+}
+
+/** The main window of this very installation, which alone joins its room to the group. */
+const isLocalDesktop = ({ options }: RelayContext, { hello, role, socket }: HelloClaim): boolean =>
+  options.groupSync !== undefined &&
+  role === "primary" &&
+  hello.deviceKind === "desktop" &&
+  socket.secureDeviceId === undefined &&
+  constantTimeEqual(hello.deviceCredential ?? "", options.groupSync.localDeviceCredential);
+
+function welcome(
+  context: RelayContext,
+  room: RelayRoom,
+  { socket, deviceId, assetToken }: RoomConnection,
+): void {
+  sendFromRoom(socket, room, createRoomSnapshot(context, room, assetToken));
+  const bootstrap = socket.secureDeviceId === deviceId ? room.meshBridge?.bootstrapFor(deviceId) : undefined;
+  if (bootstrap) send(socket, { type: "group:bootstrap", ...bootstrap });
+}
+
+/** The desktop stops showing a code that has brought its phone in. */
+function spendInvite(
+  { pairingInvites }: RelayContext,
+  room: RelayRoom,
+  inviteCode: string,
+  { ownerClientId }: RelayPairingInvite,
+): void {
+  pairingInvites.delete(inviteCode);
+  const owner = room.clients.get(ownerClientId);
+  if (owner) send(owner.socket, { type: "pairing:invite:ready", inviteCode, accepted: false });
+}

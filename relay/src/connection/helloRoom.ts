@@ -1,0 +1,79 @@
+import type { ClientRole, HelloMessage } from "@vantorel/protocol";
+import type { RelayContext } from "../context.js";
+import { isLoopbackAddress } from "../http/addresses.js";
+import { isPairingAttemptBlocked, recordFailedPairingAttempt } from "../rooms/attemptLimiter.js";
+import { createRoom } from "../rooms/createRoom.js";
+import { resolveAuthenticatedDesktopRoom } from "../rooms/members.js";
+import { resolvePairingRoom } from "../rooms/pairingInvites.js";
+import type { RelayRoom } from "../rooms/room.js";
+import type { ApplicationConnection } from "./connectionState.js";
+import { PIN_BOARD_DEVICE_NAME, type Refusal, refuse } from "./helloRules.js";
+
+/** Older windows name no role; the board is told by its name. */
+export const resolveClientRole = (requested: ClientRole | undefined, deviceName: string): ClientRole =>
+  requested ?? (deviceName === PIN_BOARD_DEVICE_NAME ? "auxiliary" : "primary");
+
+/**
+ * Finds the room that a hello leads to, or makes one for this computer's own main window. The connection points
+ * at it from then on, also when a later step refuses the hello.
+ */
+export function resolveHelloRoom(
+  context: RelayContext,
+  connection: ApplicationConnection,
+  hello: HelloMessage,
+  role: ClientRole,
+): RelayRoom | Refusal {
+  const { rooms, pairingInvites, attempts, options } = context;
+  const now = options.now();
+  const isOwnDesktop =
+    role === "primary" && hello.deviceKind === "desktop" && isLoopbackAddress(connection.remoteAddress);
+
+  connection.room =
+    hello.deviceKind === "mobile"
+      ? resolvePairingRoom(rooms, pairingInvites, hello.code, now)
+      : rooms.get(hello.code);
+  if (isOwnDesktop && hello.deviceId !== undefined && hello.deviceCredential !== undefined) {
+    const found = resolveAuthenticatedDesktopRoom(
+      rooms,
+      connection.room,
+      hello.deviceId,
+      hello.deviceCredential,
+    );
+    if (found.conflict)
+      return refuse(
+        "device_already_connected",
+        "Vantorel could not safely choose this computer’s existing group. Pairing was left unchanged.",
+      );
+    connection.room = found.room;
+  }
+  if (!connection.room && isOwnDesktop) {
+    connection.room = createRoom(hello.code, hello.revokedDeviceIds ?? [], now);
+    rooms.set(hello.code, connection.room);
+    context.schedulePersistence();
+  }
+  if (connection.room) return connection.room;
+  recordFailedPairingAttempt(
+    attempts.hello,
+    connection.pairingAttemptKey,
+    options.pairingAttemptWindowMs,
+    now,
+  );
+  return pairingUnavailable();
+}
+
+/** Whether this address has guessed too many codes of late; a correct one doesn't help it then. */
+export const isHelloBlocked = (
+  { attempts, options }: RelayContext,
+  { pairingAttemptKey }: ApplicationConnection,
+): boolean =>
+  isPairingAttemptBlocked(
+    attempts.hello,
+    pairingAttemptKey,
+    options.pairingAttemptLimit,
+    options.pairingAttemptWindowMs,
+    options.now(),
+  );
+
+/** One answer for a wrong code and for too many of them, so that neither tells anything. */
+export const pairingUnavailable = (): Refusal =>
+  refuse("room_not_found", "No device found or incorrect code.");

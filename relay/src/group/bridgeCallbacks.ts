@@ -1,0 +1,77 @@
+import { getAutoClearSeconds, type RelayMessage } from "@vantorel/protocol";
+import type { RelayContext } from "../context.js";
+import { broadcast, getPeers, send } from "../rooms/broadcast.js";
+import type { RelayRoom, RoomConnection } from "../rooms/room.js";
+import type { GroupSyncBridgeCallbacks } from "../services/group.js";
+import { mirrorGroupView } from "./mirrorGroupView.js";
+
+/** The main windows of a device in a room; pairing concerns nobody else. */
+export const primaryConnectionsOf = (room: RelayRoom, deviceId: string): RoomConnection[] =>
+  [...room.clients.values()].filter(
+    (client) => client.deviceId === deviceId && client.clientRole === "primary",
+  );
+
+/** What the relay does with the room when something happens in the group. */
+export function createBridgeCallbacks(
+  context: RelayContext,
+  room: RelayRoom,
+  localDeviceId: string,
+): GroupSyncBridgeCallbacks {
+  const { runningJoins } = context.group;
+  const tellWindows = (message: RelayMessage) => {
+    for (const { socket } of primaryConnectionsOf(room, localDeviceId)) send(socket, message);
+  };
+  const retractInvite = () => {
+    const inviteCode = room.meshInviteCode;
+    room.meshInviteCode = undefined;
+    if (inviteCode) tellWindows({ type: "pairing:invite:ready", inviteCode, accepted: false });
+  };
+
+  return {
+    onView: (view) => mirrorGroupView(context, room, localDeviceId, view),
+    onPresentationChange() {
+      const { document } = room;
+      const shared = room.meshBridge?.node.view.document;
+      const isShared =
+        shared?.autoClearDeadline === document.autoClearDeadline &&
+        getAutoClearSeconds(shared) === getAutoClearSeconds(document);
+      if (!isShared || document.autoClearDeadline === null || getAutoClearSeconds(document) === 0) return;
+      // The timer runs towards the same moment that the windows show.
+      context.scheduleAutoDelete(room);
+      broadcast(room, {
+        type: "document:updated",
+        document,
+        autoClearRemainingMs: context.autoClearRemainingMs(document, room),
+        deletedPinIds: [...room.deletedPinIds],
+        updatedBy: "group:mesh",
+      });
+    },
+    onPeers: () => broadcast(room, { type: "peers:updated", peers: getPeers(room) }),
+    onInvitationInvalidated: retractInvite,
+    onError({ message }) {
+      console.warn("Vantorel group synchronization:", message);
+      broadcast(room, { type: "error", code: "invalid_message", message });
+    },
+    onPairingStarted: (attemptId) => tellWindows({ type: "group:join:started", attemptId }),
+    onPairingEnded: (attemptId) => tellWindows({ type: "group:join:ended", attemptId }),
+    onManualPairingWaiting(pending) {
+      for (const { socket } of primaryConnectionsOf(room, localDeviceId))
+        send(socket, {
+          type: "group:manual:waiting",
+          pending,
+          requestId: runningJoins.get(socket)?.requestId,
+        });
+    },
+    onManualPairingCodeChanged(pairingCode) {
+      room.meshInviteCode = pairingCode;
+      tellWindows({ type: "group:manual:code", pairingCode });
+    },
+    onPaired() {
+      // A window that asked for the join hears of it with its own request.
+      for (const { socket } of primaryConnectionsOf(room, localDeviceId))
+        if (!runningJoins.has(socket)) send(socket, { type: "group:join:result", accepted: true });
+      retractInvite();
+    },
+    onConnection: (connection, online) => context.assets.meshConnectionChanged(connection, online),
+  };
+}

@@ -1,0 +1,78 @@
+import type { RelayContext } from "../context.js";
+import type { RelayRoom } from "../rooms/room.js";
+import type { GroupSyncBridge } from "../services/group.js";
+import { createBridgeCallbacks } from "./bridgeCallbacks.js";
+
+/**
+ * Joins the local desktop's room to its group and returns the bridge, started; undefined on a relay without
+ * group options. There is one bridge for the whole installation: fails when another group owns it.
+ */
+export async function ensureGroupBridge(
+  context: RelayContext,
+  room: RelayRoom,
+  localDeviceId: string,
+): Promise<GroupSyncBridge | undefined> {
+  const { group } = context;
+  if (!context.options.groupSync || !group.service) return undefined;
+  if (group.bridge && isLeftBehind(group.bridge, room, localDeviceId))
+    await retireBridge(context, group.bridge);
+
+  const { bridge } = group;
+  // While it opens, the bridge is there but not ready yet.
+  if (!bridge || group.opening) {
+    group.opening ??= openBridge(context, room, localDeviceId).finally(() => {
+      group.opening = undefined;
+    });
+    return group.opening;
+  }
+  if (bridge.roomCode !== room.code || bridge.localDeviceId !== localDeviceId)
+    throw new Error("A different group already owns this desktop installation.");
+  room.meshBridge = bridge;
+  return bridge;
+}
+
+/** The desktop was removed from the bridge's group and now stands alone in another room. */
+function isLeftBehind(bridge: GroupSyncBridge, room: RelayRoom, localDeviceId: string): boolean {
+  const { members } = room.group;
+  return (
+    bridge.roomCode !== room.code &&
+    bridge.localDeviceId === localDeviceId &&
+    !bridge.node.view.group.members.some((member) => member.deviceId === localDeviceId) &&
+    members.length === 1 &&
+    members[0]!.deviceId === localDeviceId
+  );
+}
+
+async function openBridge(
+  context: RelayContext,
+  room: RelayRoom,
+  localDeviceId: string,
+): Promise<GroupSyncBridge> {
+  const { group, manualApproval, options } = context;
+  const environment = options.environment ?? "production";
+  const bridge = await group.service!.create(
+    { ...options.groupSync!, manualApproval, environment },
+    room,
+    localDeviceId,
+    createBridgeCallbacks(context, room, localDeviceId),
+  );
+  group.bridge = bridge;
+  room.meshBridge = bridge;
+  try {
+    await bridge.start();
+  } catch (error) {
+    // A bridge that never started would keep the desktop out of its group until the next restart.
+    await retireBridge(context, bridge).catch(() => {});
+    throw error;
+  }
+  return bridge;
+}
+
+async function retireBridge({ group, rooms }: RelayContext, bridge: GroupSyncBridge): Promise<void> {
+  try {
+    await bridge.close();
+  } finally {
+    for (const room of rooms.values()) if (room.meshBridge === bridge) room.meshBridge = undefined;
+    if (group.bridge === bridge) group.bridge = undefined;
+  }
+}

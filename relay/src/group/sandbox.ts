@@ -1,0 +1,62 @@
+import type { RelayContext } from "../context.js";
+import { hashDeviceCredential } from "../rooms/credentials.js";
+import { runInApplicationQueue } from "./applicationQueue.js";
+import { ensureGroupBridge } from "./ensureGroupBridge.js";
+
+const isSandbox = ({ closing, options }: RelayContext, roomCode: string, deviceId: string): boolean =>
+  !closing &&
+  options.environment === "sandbox" &&
+  options.groupSync !== undefined &&
+  /^[0-9]{6}$/.test(roomCode) &&
+  deviceId !== "";
+
+/** Whether the saved local connection must be prepared before this environment may use it. */
+export async function localSandboxPairingRequired(
+  context: RelayContext,
+  roomCode: string,
+  deviceId: string,
+): Promise<boolean> {
+  const { group, options, rooms } = context;
+  const room = rooms.get(roomCode);
+  if (!isSandbox(context, roomCode, deviceId) || !room || !group.service) return false;
+  const state = await group.service.inspectSandboxState(options.groupSync!, roomCode, deviceId);
+  return state === "pairingRequired" || (state === "standalone" && room.revokedDeviceIds.has(deviceId));
+}
+
+/** Leaves the saved group behind and lets the local desktop go on alone; fails with a sentence for people. */
+export async function prepareSandboxPairing(
+  context: RelayContext,
+  roomCode: string,
+  deviceId: string,
+): Promise<void> {
+  if (!isSandbox(context, roomCode, deviceId)) throw new Error("Sandbox pairing is unavailable.");
+  await runInApplicationQueue(context.group, async () => {
+    const room = context.rooms.get(roomCode);
+    if (!room) throw new Error("The saved local connection is unavailable. Existing data was kept.");
+    if (!(await localSandboxPairingRequired(context, roomCode, deviceId))) {
+      const { bridge } = context.group;
+      const isDone =
+        bridge?.roomCode === roomCode &&
+        bridge.localDeviceId === deviceId &&
+        !bridge.sandboxPairingRequired &&
+        bridge.isStandalone;
+      if (isDone) return;
+      throw new Error("This connection does not require sandbox preparation.");
+    }
+    const bridge = await ensureGroupBridge(context, room, deviceId);
+    if (!bridge) throw new Error("The saved local connection could not be prepared.");
+    if (bridge.sandboxPairingRequired) await bridge.prepareSandboxPairing();
+    else if (!bridge.isStandalone) throw new Error("The local sandbox enrollment could not be verified.");
+    const { localDeviceCredential } = context.options.groupSync!;
+    room.deviceCredentials.set(deviceId, hashDeviceCredential(localDeviceCredential));
+    await context.persistNow();
+  });
+}
+
+/** Makes this desktop leave a shared group before the application's data are erased. */
+export async function prepareForDataReset({ group, rooms }: RelayContext): Promise<void> {
+  await group.opening;
+  if (group.bridge) return group.bridge.prepareForDataReset();
+  if ([...rooms.values()].some((room) => room.group.members.length > 1))
+    throw new Error("Wait for your connected devices to finish loading before resetting.");
+}

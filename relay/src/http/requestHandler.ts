@@ -1,0 +1,88 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { RelayContext } from "../context.js";
+import {
+  getPairingAttemptKey,
+  isPairingAttemptBlocked,
+  recordFailedPairingAttempt,
+} from "../rooms/attemptLimiter.js";
+import { hasActivePrimaryMember } from "../rooms/members.js";
+import { resolvePairingRoom } from "../rooms/pairingInvites.js";
+import { AssetHttpError } from "../services/assets.js";
+import { isAllowedRequestOrigin } from "./origins.js";
+import {
+  json,
+  retryAfterSeconds,
+  setCors,
+  setResponseSecurityHeaders,
+  writeContentFreeHttpResponse,
+} from "./responses.js";
+
+/** Request targets are paths; the host that parsing needs is never seen by anybody. */
+const TARGET_BASE = "http://relay.invalid";
+
+const STORAGE_FULL_CODES = ["ENOSPC", "EDQUOT", "EFBIG"];
+
+/** Answers every plain HTTP request. A packaged relay answers none but with "Upgrade Required". */
+export function handleRelayHttpRequest(
+  context: RelayContext,
+  request: IncomingMessage,
+  response: ServerResponse,
+) {
+  const { policy, publicRelayUrl, stableRelayUrl } = context;
+  const refuse = () => writeContentFreeHttpResponse(response, 426, "Upgrade Required");
+
+  setResponseSecurityHeaders(response);
+  if (policy.deployment === "release") return refuse();
+  if (!isAllowedRequestOrigin(request, context.options.windowOrigin))
+    return json(response, 403, { error: "Forbidden" });
+  setCors(request, response);
+  if (request.method === "OPTIONS") {
+    response.writeHead(204).end();
+    return;
+  }
+  if (request.url === "/health") return json(response, 200, { ok: true });
+  if (request.url === "/api/info") return json(response, 200, { publicRelayUrl, stableRelayUrl });
+  if (!policy.allowLegacyV1) return refuse();
+
+  const target = request.url || "/";
+  if (!URL.canParse(target, TARGET_BASE)) return json(response, 400, { error: "Bad request" });
+  const url = new URL(target, TARGET_BASE);
+  if (url.pathname === "/api/pair")
+    return answerPairingProbe(context, request, response, url.searchParams.get("code") ?? "");
+  context.assets
+    .handleRequest(request, response)
+    .catch((error: unknown) => answerAssetFailure(response, error));
+}
+
+/** Tells whether a code leads to a device that is there, as long as the caller hasn't guessed too often. */
+function answerPairingProbe(
+  context: RelayContext,
+  request: IncomingMessage,
+  response: ServerResponse,
+  code: string,
+) {
+  const { rooms, pairingInvites, publicRelayUrl, stableRelayUrl } = context;
+  const { pairingAttemptLimit: limit, pairingAttemptWindowMs: windowMs } = context.options;
+  const now = context.options.now();
+  const key = getPairingAttemptKey(request.socket.remoteAddress);
+  if (isPairingAttemptBlocked(context.attempts.http, key, limit, windowMs, now)) {
+    response.setHeader("Retry-After", String(retryAfterSeconds(windowMs)));
+    return json(response, 429, { available: false });
+  }
+  const room = /^[0-9]{6}$/.test(code) ? resolvePairingRoom(rooms, pairingInvites, code, now) : undefined;
+  if (room && hasActivePrimaryMember(room))
+    return json(response, 200, { available: true, publicRelayUrl, stableRelayUrl });
+  recordFailedPairingAttempt(context.attempts.http, key, windowMs, now);
+  json(response, 404, { available: false });
+}
+
+function answerAssetFailure(response: ServerResponse, error: unknown): void {
+  if (response.headersSent) response.destroy();
+  else if (error instanceof AssetHttpError) json(response, error.status, { error: error.message });
+  else if (STORAGE_FULL_CODES.includes((error as NodeJS.ErrnoException)?.code ?? ""))
+    json(response, 507, { error: "There is not enough local storage available for this asset." });
+  else {
+    console.warn("Vantorel asset request failed:", error);
+    json(response, 500, { error: "Asset request failed." });
+  }
+}

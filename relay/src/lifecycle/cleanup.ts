@@ -1,0 +1,23 @@
+import type { RelayContext } from "../context.js";
+import { prunePairingAttempts } from "../rooms/attemptLimiter.js";
+import { hasActivePrimaryMember } from "../rooms/members.js";
+
+/** How long a room without a main window outlives its last activity on a relay that stores nothing. */
+export const ROOM_TTL_MS = 30 * 60_000;
+export const CLEANUP_PERIOD_MS = 60_000;
+
+/** Forgets what has run out. Stored rooms never do. */
+export function cleanUpRelay(context: RelayContext): void {
+  const { attempts, options, rooms } = context;
+  const now = options.now();
+  prunePairingAttempts(attempts.http, options.pairingAttemptWindowMs, now);
+  prunePairingAttempts(attempts.hello, options.pairingAttemptWindowMs, now);
+  prunePairingAttempts(attempts.secureUpgrade, options.v2HandshakeAttemptWindowMs, now);
+  context.assets.abandonIdleUploads();
+  if (options.stateFile) return;
+  for (const [code, room] of rooms) {
+    if (hasActivePrimaryMember(room) || now - room.lastActiveAt <= ROOM_TTL_MS) continue;
+    clearTimeout(room.autoClearTimer);
+    rooms.delete(code);
+  }
+}

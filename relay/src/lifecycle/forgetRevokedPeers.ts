@@ -1,0 +1,14 @@
+import type { RelayContext } from "../context.js";
+import type { SecureGateway } from "../services/secureGateway.js";
+
+/** Makes up for removals that the gateway's store missed: a device enrolled in no room is no peer any more. */
+export async function forgetRevokedPeers({ rooms }: RelayContext, gateway: SecureGateway): Promise<void> {
+  const enrolled = new Set(
+    [...rooms.values()].flatMap(({ group, deviceCredentials }) =>
+      group.members.map(({ deviceId }) => deviceId).filter((id) => deviceCredentials.has(id)),
+    ),
+  );
+  for (const { revokedDeviceIds } of rooms.values())
+    for (const deviceId of revokedDeviceIds)
+      if (!enrolled.has(deviceId)) await gateway.removePeer(deviceId).catch(() => {});
+}

@@ -1,0 +1,45 @@
+import { rememberDocumentVersion, replaceRoomHistory } from "@vantorel/protocol";
+import { broadcast } from "../rooms/broadcast.js";
+import { encodeDocument } from "../rooms/encodedDocument.js";
+import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
+import { reduceDocumentUpdate } from "./reduceDocumentUpdate.js";
+
+/** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */
+export function updateDocument(request: ClientRequest, message: MessageOf<"document:update">) {
+  const { context, room, clientId } = request;
+  const sender = room.clients.get(clientId);
+  if (!sender) throw new Error("The sender has left the room.");
+  const update = reduceDocumentUpdate(room, message, sender.lastSubmittedDocument, context.options.now());
+  if ("refusal" in update) return answerError(request, update.refusal);
+  const { document, recovered } = update;
+  // What can't be written can't be sent or stored either: it fails here, while nothing has changed.
+  encodeDocument(room, document);
+
+  room.document = document;
+  room.deletedPinIds = update.deletedPinIds;
+  room.protectedRestoredPins = update.protectedRestoredPins;
+  sender.lastSubmittedDocument = update.submitted;
+  rememberDocumentVersion(room);
+  if (recovered) {
+    const history = room.autoDeletedNotes.filter((entry) => entry !== recovered);
+    replaceRoomHistory(room, history, [recovered.id]);
+  }
+  context.scheduleAutoDelete(room);
+
+  if (update.isTextEdit) {
+    const activeNoteId = update.submitted.active.id;
+    Object.assign(sender.peer, { isEditing: true, activeNoteId });
+    const { selection } = sender.peer;
+    broadcast(room, { type: "presence:updated", clientId, isEditing: true, selection, activeNoteId });
+  }
+  broadcast(room, {
+    type: "document:updated",
+    autoClearRemainingMs: context.autoClearRemainingMs(room.document, room),
+    document: room.document,
+    deletedPinIds: [...room.deletedPinIds],
+    updatedBy: clientId,
+    transient: message.transient,
+  });
+  if (recovered) broadcast(room, { type: "history:updated", autoDeletedNotes: room.autoDeletedNotes });
+  context.schedulePersistence();
+}

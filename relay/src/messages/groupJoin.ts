@@ -1,0 +1,91 @@
+import type { GroupJoinAttempt } from "../context.js";
+import { describeFailure } from "../group/describeFailure.js";
+import { send } from "../rooms/broadcast.js";
+import { SOCKET_OPEN } from "../services/applicationSocket.js";
+import type { GroupSyncBridge } from "../services/group.js";
+import { type ClientRequest, isLocalMainWindow, type MessageOf } from "./clientRequest.js";
+
+const SANDBOX_RELAY_PAIRING_MESSAGE = "Pair this device again to use the restored sandbox.";
+
+/**
+ * Takes this desktop into another desktop's group. The join runs in the background; a window has one at a time,
+ * and hears of its end unless it has cancelled it.
+ */
+export function joinGroup(request: ClientRequest, message: MessageOf<"group:join">) {
+  const { context, connection, room } = request;
+  const { socket } = connection;
+  const { joinRequests } = context.group;
+  const { requestId } = message;
+  const refuse = (text: string) =>
+    send(socket, { type: "group:join:result", requestId, accepted: false, message: text });
+
+  const bridge = room.meshBridge;
+  if (!bridge || !isLocalMainWindow(request))
+    return refuse("Group connection is available from the main desktop window.");
+  const previous = joinRequests.get(socket);
+  if (previous && !previous.cancelled) return refuse("Another device connection is already being completed.");
+
+  let settle = () => {};
+  const settled = new Promise<void>((resolve) => {
+    settle = resolve;
+  });
+  const attempt: GroupJoinAttempt = { requestId, cancelled: false, settled };
+  joinRequests.set(socket, attempt);
+  const isCurrent = () =>
+    joinRequests.get(socket) === attempt && !attempt.cancelled && socket.readyState === SOCKET_OPEN;
+
+  runJoin(request, bridge, message, attempt, previous, isCurrent)
+    .then(
+      () => isCurrent() && send(socket, { type: "group:join:result", requestId, accepted: true }),
+      (error: unknown) =>
+        isCurrent() &&
+        refuse(describeFailure(error, "The groups could not be connected. Existing data was kept.")),
+    )
+    .finally(() => {
+      for (const attempts of [joinRequests, context.group.runningJoins])
+        if (attempts.get(socket) === attempt) attempts.delete(socket);
+      settle();
+    });
+}
+
+async function runJoin(
+  { context, connection }: ClientRequest,
+  bridge: GroupSyncBridge,
+  { invitation, pairingCode }: MessageOf<"group:join">,
+  attempt: GroupJoinAttempt,
+  previous: GroupJoinAttempt | undefined,
+  isCurrent: () => boolean,
+): Promise<void> {
+  const { group, options } = context;
+  await previous?.settled;
+  if (!isCurrent()) return;
+  if (group.service?.sandboxRelayPairingRequired(options.environment ?? "production", invitation))
+    throw new Error(SANDBOX_RELAY_PAIRING_MESSAGE);
+  await bridge.prepareSandboxPairing();
+  if (!isCurrent()) return;
+  group.runningJoins.set(connection.socket, attempt);
+  await bridge.mesh.join(invitation ?? pairingCode);
+}
+
+export function cancelGroupJoin(
+  request: ClientRequest,
+  { requestId }: MessageOf<"group:manual:cancel">,
+): void {
+  const { joinRequests, runningJoins } = request.context.group;
+  const { socket } = request.connection;
+  const attempt = joinRequests.get(socket);
+  if (!isLocalMainWindow(request) || !attempt) return;
+  if (requestId !== undefined && requestId !== attempt.requestId) return;
+  attempt.cancelled = true;
+  if (runningJoins.get(socket) === attempt) request.room.meshBridge?.mesh.cancelJoin();
+}
+
+/** The user's answer to a device that asks to pair with a six-digit code. Gateway and mesh share the request. */
+export function decideManualPairing(
+  request: ClientRequest,
+  { attemptId, approve }: MessageOf<"group:manual:decision">,
+): void {
+  if (!isLocalMainWindow(request)) return;
+  request.room.meshBridge?.mesh.decideManualPairing(attemptId, approve);
+  request.context.secureGateway?.decideManualPairing(attemptId, approve);
+}

@@ -1,0 +1,58 @@
+import type { RelayMessage } from "@vantorel/protocol";
+import { broadcast, getPeers } from "../rooms/broadcast.js";
+import type { RelayRoom } from "../rooms/room.js";
+import type { GroupSyncBridge } from "../services/group.js";
+
+/**
+ * Applies a change to a room. Where the room belongs to a group, its clients hear of the change only once the
+ * group has it: until then all broadcasts are held back, and when that fails the room shows the group's state
+ * again as if nothing had happened.
+ */
+export async function runInMutationScope(room: RelayRoom, change: () => void | Promise<void>): Promise<void> {
+  const bridge = room.meshBridge;
+  if (!bridge) return change();
+  const finish = bridge.beginLegacyMutation(room);
+  room.meshBroadcasts = [];
+  try {
+    await change();
+  } finally {
+    await closeScope(room, bridge, finish);
+  }
+}
+
+async function closeScope(
+  room: RelayRoom,
+  bridge: GroupSyncBridge,
+  finish: () => Promise<void>,
+): Promise<void> {
+  const takeHeld = () => {
+    const held = room.meshBroadcasts ?? [];
+    room.meshBroadcasts = undefined;
+    return held;
+  };
+  try {
+    await finish();
+  } catch (error) {
+    const held = takeHeld();
+    bridge.mirror();
+    // Who came or went meanwhile has nothing to do with the change that failed.
+    if (held.some(({ type }) => type === "peers:updated"))
+      broadcast(room, { type: "peers:updated", peers: getPeers(room) });
+    throw error;
+  }
+  for (const message of takeHeld()) broadcast(room, rebase(room, message));
+}
+
+/** The group may have merged more into the room meanwhile, and what clients get must be its newest state. */
+function rebase(room: RelayRoom, message: RelayMessage): RelayMessage {
+  switch (message.type) {
+    case "document:updated":
+      return { ...message, document: room.document, deletedPinIds: [...room.deletedPinIds] };
+    case "history:updated":
+      return { ...message, autoDeletedNotes: room.autoDeletedNotes };
+    case "group:updated":
+      return { ...message, group: room.group };
+    default:
+      return message;
+  }
+}

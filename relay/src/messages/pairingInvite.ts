@@ -1,0 +1,114 @@
+import type { RelayContext } from "../context.js";
+import { describeFailure } from "../group/describeFailure.js";
+import { send } from "../rooms/broadcast.js";
+import { PAIRING_INVITE_TTL_MS, removePairingInvitesForOwner } from "../rooms/pairingInvites.js";
+import { SOCKET_OPEN } from "../services/applicationSocket.js";
+import type { GroupSyncBridge } from "../services/group.js";
+import {
+  answerError,
+  type ClientRequest,
+  findSender,
+  isPrimarySender,
+  type MessageOf,
+} from "./clientRequest.js";
+
+/**
+ * Makes the code that a desktop shows usable. That takes a while: the work runs in the background, and its
+ * answer is sent only while the request still stands.
+ */
+export function invite(request: ClientRequest, { inviteCode }: MessageOf<"pairing:invite">): void {
+  const bridge = request.room.meshBridge;
+  const sender = findSender(request);
+  const isLocalDesktop =
+    bridge !== undefined && sender?.clientRole === "primary" && sender.deviceId === bridge.localDeviceId;
+  if (isLocalDesktop) inviteThroughMesh(request, bridge, inviteCode);
+  else inviteThroughGateway(request, inviteCode);
+}
+
+const answer = ({ connection }: ClientRequest, inviteCode: string, pairingUrl?: string): void =>
+  send(connection.socket, {
+    type: "pairing:invite:ready",
+    inviteCode,
+    accepted: pairingUrl !== undefined,
+    pairingUrl,
+  });
+
+/** Any device may join the group of the local desktop through its mesh. */
+function inviteThroughMesh(request: ClientRequest, bridge: GroupSyncBridge, inviteCode: string) {
+  const { room, connection } = request;
+  if (bridge.sandboxPairingRequired) return answer(request, inviteCode);
+  const { mesh } = bridge;
+  room.meshInviteCode = inviteCode;
+  const isCurrent = () =>
+    room.meshBridge === bridge &&
+    bridge.mesh === mesh &&
+    room.meshInviteCode === inviteCode &&
+    findSender(request) !== undefined;
+
+  const host = async () => {
+    const { pairingCode, pairingUrl } = await mesh.host(inviteCode);
+    await bridge.settleStandalone();
+    if (!isCurrent()) return;
+    if (pairingCode !== inviteCode) {
+      room.meshInviteCode = pairingCode;
+      send(connection.socket, { type: "group:manual:code", pairingCode });
+    }
+    answer(request, pairingCode, pairingUrl);
+  };
+  host().catch(async (error: unknown) => {
+    await bridge.settleStandalone().catch(() => {});
+    if (!isCurrent()) return;
+    room.meshInviteCode = undefined;
+    answerError(request, describeFailure(error, "Secure pairing is unavailable."));
+    answer(request, inviteCode);
+  });
+}
+
+/** A phone finds the room by the code, once the gateway holds an invitation for it. */
+function inviteThroughGateway(request: ClientRequest, inviteCode: string) {
+  const { context, room, clientId, connection } = request;
+  const { pairingInvites, rooms, secureGateway, options } = context;
+  const known = pairingInvites.get(inviteCode);
+  const isFree =
+    known === undefined ||
+    known.expiresAt <= options.now() ||
+    (known.roomCode === room.code && known.ownerClientId === clientId);
+  if (known && known.expiresAt <= options.now()) pairingInvites.delete(inviteCode);
+  if (!isPrimarySender(request) || !isFree || rooms.has(inviteCode) || !secureGateway)
+    return answer(request, inviteCode);
+
+  secureGateway.createInvitation(room.code, inviteCode).then(
+    ({ pairingUrl, invitation }) => {
+      if (connection.socket.readyState !== SOCKET_OPEN || !findSender(request)) return;
+      const now = options.now();
+      // The gateway may have answered with an invitation that a phone is using already: its code stays valid.
+      const waiting = pairingInvites.get(invitation.roomCode);
+      removePairingInvitesForOwner(pairingInvites, clientId);
+      const isStillOwn =
+        waiting?.roomCode === room.code && waiting.ownerClientId === clientId && waiting.expiresAt > now;
+      if (isStillOwn) pairingInvites.set(invitation.roomCode, waiting);
+      pairingInvites.set(inviteCode, {
+        roomCode: room.code,
+        ownerClientId: clientId,
+        expiresAt: now + PAIRING_INVITE_TTL_MS,
+      });
+      answer(request, inviteCode, pairingUrl);
+    },
+    () => answer(request, inviteCode),
+  );
+}
+
+/** The gateway shows another code from now on; a phone may still come with the previous one. */
+export function followManualPairingCode(
+  { rooms, pairingInvites }: RelayContext,
+  roomCode: string,
+  previousCode: string,
+  pairingCode: string,
+): void {
+  const room = rooms.get(roomCode);
+  const known = pairingInvites.get(previousCode);
+  if (!room || known?.roomCode !== roomCode) return;
+  pairingInvites.set(pairingCode, { ...known });
+  const owner = room.clients.get(known.ownerClientId);
+  if (owner?.clientRole === "primary") send(owner.socket, { type: "group:manual:code", pairingCode });
+}

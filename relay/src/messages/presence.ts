@@ -1,0 +1,24 @@
+import { broadcast } from "../rooms/broadcast.js";
+import type { ClientRequest, MessageOf } from "./clientRequest.js";
+
+/** Shows the others where somebody is writing. */
+export function updatePresence(
+  { room, clientId }: ClientRequest,
+  { isEditing, selection, activeNoteId }: MessageOf<"presence:update">,
+): void {
+  const present = {
+    isEditing,
+    ...(selection !== undefined && { selection }),
+    ...(activeNoteId !== undefined && { activeNoteId }),
+  };
+  room.meshBridge?.publishPresence(present);
+
+  const shown = isEditing ? present : { isEditing };
+  const peer = room.clients.get(clientId)?.peer;
+  if (peer) {
+    delete peer.selection;
+    delete peer.activeNoteId;
+    Object.assign(peer, shown);
+  }
+  broadcast(room, { type: "presence:updated", clientId, ...shown });
+}

@@ -1,0 +1,155 @@
+import {
+  AUTO_CLEAR_IDLE_MS,
+  type AutoDeletedNote,
+  applyCreatorOwnership,
+  applyOfflineTimerOffRecovery,
+  applyPinTombstones,
+  type DocumentUpdateMessage,
+  deepEqualSameKeys,
+  findOfflineTimerOffRecovery,
+  getAutoClearSeconds,
+  healGeneratedEmptyConflictPins,
+  healScopeConflictPins,
+  isValidLiveDocument,
+  type LiveDocument,
+  mergePinTombstonesStrict,
+  type NuvrelNote,
+  normalizeTimerOff,
+  type RoomDocumentState,
+  reconcileProtectedRestoredPins,
+  reconcileStaleDocument,
+  reconcileUnknownStaleDocument,
+} from "@vantorel/protocol";
+import { findNoteRenames, renameNotes } from "./reusedNoteIds.js";
+
+/** What the room becomes when it takes a submission. */
+export interface DocumentUpdate {
+  document: LiveDocument;
+  deletedPinIds: Set<string>;
+  protectedRestoredPins: Map<string, number>;
+  /** The submission as it was merged: the base of this client's next one. */
+  submitted: LiveDocument;
+  /** The sender wrote in the note that it has open. */
+  isTextEdit: boolean;
+  /** A history entry that the update took back. */
+  recovered: AutoDeletedNote | null;
+}
+
+/**
+ * Merges a submitted document into the room's. `lastSubmitted` is what the same client sent before. Changes
+ * nothing; a refusal is a text for the sender. Throws when the merged document exceeds the limits.
+ */
+export function reduceDocumentUpdate(
+  room: Readonly<RoomDocumentState>,
+  message: DocumentUpdateMessage,
+  lastSubmitted: LiveDocument | undefined,
+  now: number,
+): DocumentUpdate | { refusal: string } {
+  const { baseDocument, unknownBase } = message;
+  if (baseDocument && baseDocument.version > room.document.version)
+    return { refusal: "Document base version is invalid." };
+
+  const { version } = room.document;
+  const explicit = findDecidedDeletions(room, message);
+  const sent = normalizeTimerOff(message.document);
+  const sentBase = baseDocument && normalizeTimerOff(baseDocument);
+  const knownBase =
+    (lastSubmitted?.version === sent.version ? lastSubmitted : undefined) ??
+    sentBase ??
+    (unknownBase ? undefined : room.documentHistory.get(sent.version));
+
+  let deletedPinIds = mergePinTombstonesStrict(room.deletedPinIds, explicit);
+  const recovered = sentBase ? findOfflineTimerOffRecovery(room, sent, sentBase) : null;
+  const renames = recovered
+    ? new Map<string, string>()
+    : findNoteRenames(room.document, sent, knownBase, deletedPinIds);
+  const current = renameNotes(room.document, renames);
+  const base = knownBase && renameNotes(knownBase, renames);
+  const submitted = applyPinTombstones(renameNotes(sent, renames), deletedPinIds);
+
+  if (base) {
+    const kept = new Set([submitted.live.id, ...submitted.pins.map((pin) => pin.id)]);
+    const dropped = base.pins
+      .map((pin) => pin.id)
+      .filter((id) => !kept.has(id) && (explicit.has(id) || !room.protectedRestoredPins.has(id)));
+    if (dropped.length > 0) deletedPinIds = mergePinTombstonesStrict(deletedPinIds, dropped);
+  }
+
+  let next = merge(current, submitted, base, deletedPinIds, unknownBase);
+  if (recovered && sentBase)
+    next = applyOfflineTimerOffRecovery(current, next, submitted, sentBase, recovered, now);
+  next = applyCreatorOwnership(current, next, message.clientId);
+  next = applyPinTombstones(next, deletedPinIds);
+  const { pins, protectedRestoredPins } = reconcileProtectedRestoredPins(room, next, explicit);
+  if (pins !== next.pins) next = { ...next, pins };
+
+  const scopeHealed = healScopeConflictPins(next);
+  const healed = healGeneratedEmptyConflictPins(scopeHealed.document);
+  for (const id of [...scopeHealed.removedPinIds, ...healed.removedPinIds]) protectedRestoredPins.delete(id);
+  if (healed.removedPinIds.length > 0)
+    deletedPinIds = mergePinTombstonesStrict(deletedPinIds, healed.removedPinIds);
+  next = healed.document;
+
+  if (!isValidLiveDocument(next))
+    throw new Error("Lossless document reconciliation exceeds safe synchronization bounds.");
+  return {
+    document: { ...stampActiveNote(next, now), ...readDeadline(next, message, now), version: version + 1 },
+    deletedPinIds,
+    protectedRestoredPins,
+    submitted,
+    isTextEdit: isTextEdit(current, submitted.active),
+    recovered,
+  };
+}
+
+/**
+ * The deletions that the message names. Clients repeat all deletions they know, so one that is older than the
+ * restoration of the pin from the history is no decision against it.
+ */
+function findDecidedDeletions(
+  { protectedRestoredPins }: RoomDocumentState,
+  { document, deletedPinIds = [] }: DocumentUpdateMessage,
+): Set<string> {
+  return new Set(deletedPinIds.filter((id) => (protectedRestoredPins.get(id) ?? 0) <= document.version));
+}
+
+function merge(
+  current: LiveDocument,
+  submitted: LiveDocument,
+  base: LiveDocument | undefined,
+  deletedPinIds: ReadonlySet<string>,
+  unknownBase: true | undefined,
+): LiveDocument {
+  if (base)
+    return deepEqualSameKeys(base, current) ? submitted : reconcileStaleDocument(current, submitted, base);
+  if (!unknownBase && submitted.version === current.version) return submitted;
+  return reconcileUnknownStaleDocument(current, submitted, deletedPinIds);
+}
+
+function isTextEdit({ live, pins }: LiveDocument, active: NuvrelNote): boolean {
+  const known = [live, ...pins].find((note) => note.id === active.id);
+  return (
+    known !== undefined && (known.text !== active.text || !deepEqualSameKeys(known.richText, active.richText))
+  );
+}
+
+function stampActiveNote(document: LiveDocument, now: number): LiveDocument {
+  const active = { ...document.active, updatedAt: now };
+  const stamp = (note: NuvrelNote) => (note.id === active.id ? active : note);
+  return { ...document, active, live: stamp(document.live), pins: document.pins.map(stamp) };
+}
+
+/** A client that names its interval leaves the clock to the relay. */
+function readDeadline(
+  document: LiveDocument,
+  { autoClearIntervalMs }: DocumentUpdateMessage,
+  now: number,
+): Pick<LiveDocument, "autoClearDeadline"> {
+  const isRunning =
+    document.autoClearDeadline !== null && autoClearIntervalMs === getAutoClearSeconds(document) * 1000;
+  return {
+    autoClearDeadline: isRunning
+      ? now + AUTO_CLEAR_IDLE_MS + autoClearIntervalMs
+      : document.autoClearDeadline,
+  };
+}

@@ -1,0 +1,17 @@
+import { getAutoClearSeconds, type LiveDocument } from "@vantorel/protocol";
+import type { RelayRoom } from "./room.js";
+
+/**
+ * When a document's live pin clears, by this machine's clock; null while nothing is due. The deadline may have
+ * been set on another desktop, whose clock runs differently: then the group knows the moment that is meant, and
+ * both the timer and what the windows show must go by that one.
+ */
+export function findAutoClearDeadline(document: LiveDocument, { meshBridge }: RelayRoom): number | null {
+  const { autoClearDeadline } = document;
+  const seconds = getAutoClearSeconds(document);
+  if (seconds === 0 || autoClearDeadline === null || !Number.isFinite(autoClearDeadline)) return null;
+  const shared = meshBridge?.node.view.document;
+  const isShared = shared?.autoClearDeadline === autoClearDeadline && getAutoClearSeconds(shared) === seconds;
+  const presented = isShared ? meshBridge?.node.autoClearPresentationDeadline : null;
+  return typeof presented === "number" && Number.isFinite(presented) ? presented : autoClearDeadline;
+}

@@ -1,0 +1,22 @@
+import { createPairingGroupState, EMPTY_DOCUMENT } from "@vantorel/protocol";
+import { createRelayGroupId } from "./credentials.js";
+import type { RelayRoom } from "./room.js";
+
+/** An empty room with a group of its own. */
+export function createRoom(code: string, revokedDeviceIds: readonly string[], now: number): RelayRoom {
+  const document = EMPTY_DOCUMENT(now);
+  return {
+    code,
+    group: createPairingGroupState(createRelayGroupId()),
+    deviceCredentials: new Map(),
+    document,
+    documentHistory: new Map([[document.version, document]]),
+    autoDeletedNotes: [],
+    consumedHistoryIds: new Set(),
+    deletedPinIds: new Set(),
+    protectedRestoredPins: new Map(),
+    clients: new Map(),
+    revokedDeviceIds: new Set(revokedDeviceIds),
+    lastActiveAt: now,
+  };
+}

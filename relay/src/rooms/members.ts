@@ -1,0 +1,93 @@
+import type { PairingGroupMember } from "@vantorel/protocol";
+import { SOCKET_OPEN } from "../services/applicationSocket.js";
+import { deviceCredentialMatches } from "./credentials.js";
+import type { RelayRoom, RoomConnection } from "./room.js";
+
+export const findMember = (room: RelayRoom, deviceId: string): PairingGroupMember | undefined =>
+  room.group.members.find((member) => member.deviceId === deviceId);
+
+function replaceMembers(room: RelayRoom, members: PairingGroupMember[]): true {
+  room.group = { ...room.group, revision: room.group.revision + 1, members };
+  return true;
+}
+
+/**
+ * Adds a device to the group. A member keeps its name and time of pairing; only its kind follows. Returns
+ * whether the group changed.
+ */
+export function enrollGroupMember(room: RelayRoom, member: PairingGroupMember): boolean {
+  const { members } = room.group;
+  const known = findMember(room, member.deviceId);
+  if (!known) return replaceMembers(room, [...members, member]);
+  if (known.deviceKind === member.deviceKind) return false;
+  const updated = { ...known, deviceKind: member.deviceKind };
+  return replaceMembers(
+    room,
+    members.map((other) => (other === known ? updated : other)),
+  );
+}
+
+/** Returns whether the group changed. */
+export function updateGroupMemberName(room: RelayRoom, deviceId: string, deviceName: string): boolean {
+  const known = findMember(room, deviceId);
+  if (!known || known.deviceName === deviceName) return false;
+  return replaceMembers(
+    room,
+    room.group.members.map((other) => (other === known ? { ...known, deviceName } : other)),
+  );
+}
+
+export function removeGroupMember(room: RelayRoom, deviceId: string): { changed: boolean } {
+  if (!findMember(room, deviceId)) return { changed: false };
+  const changed = replaceMembers(
+    room,
+    room.group.members.filter((member) => member.deviceId !== deviceId),
+  );
+  return { changed };
+}
+
+/** Destroys the device's credential; only a fresh pairing lets it back in. */
+export function permanentlyRevokeDeviceState(room: RelayRoom, deviceId: string): void {
+  room.deviceCredentials.delete(deviceId);
+  room.revokedDeviceIds.add(deviceId);
+}
+
+const isLivePrimary = ({ clientRole, socket }: RoomConnection) =>
+  clientRole === "primary" && socket.readyState === SOCKET_OPEN;
+
+export const hasActivePrimaryMember = (room: RelayRoom): boolean =>
+  [...room.clients.values()].some(isLivePrimary);
+
+/** The open main connection of a device; there is at most one. */
+export const getLivePrimaryDevice = (room: RelayRoom, deviceId: string): RoomConnection | undefined =>
+  [...room.clients.values()].find((client) => client.deviceId === deviceId && isLivePrimary(client));
+
+/** The room's connection under this client id, as long as it is on this very socket. */
+export function findOwnConnection(
+  room: RelayRoom | undefined,
+  clientId: string | undefined,
+  socket: RoomConnection["socket"],
+): RoomConnection | undefined {
+  const client = clientId === undefined ? undefined : room?.clients.get(clientId);
+  return client?.socket === socket ? client : undefined;
+}
+
+/**
+ * The room in which a desktop is enrolled with this credential, a shared one before its rooms of one; the
+ * requested room when there is none. A conflict when the choice isn't clear.
+ */
+export function resolveAuthenticatedDesktopRoom(
+  rooms: ReadonlyMap<string, RelayRoom>,
+  requested: RelayRoom | undefined,
+  deviceId: string,
+  credential: string,
+): { room?: RelayRoom; conflict: boolean } {
+  const authenticated = [...rooms.values()].filter(
+    (room) =>
+      findMember(room, deviceId) && deviceCredentialMatches(credential, room.deviceCredentials.get(deviceId)),
+  );
+  if (authenticated.length === 0) return { room: requested, conflict: false };
+  const shared = authenticated.filter((room) => room.group.members.length > 1);
+  const [room, ...others] = shared.length === 1 ? shared : authenticated;
+  return others.length > 0 ? { conflict: true } : { room, conflict: false };
+}

@@ -1,0 +1,39 @@
+import { SOCKET_OPEN } from "../services/applicationSocket.js";
+import type { RelayPairingInvite, RelayRoom } from "./room.js";
+
+/** Lifetime of the six-digit code that a desktop shows. */
+export const PAIRING_INVITE_TTL_MS = 10 * 60_000;
+
+type Invites = Map<string, RelayPairingInvite>;
+
+/**
+ * The room that a code leads a phone to: its own code, or a live invite. An invite that has expired or lost its
+ * room or owner is dropped on the way.
+ */
+export function resolvePairingRoom(
+  rooms: ReadonlyMap<string, RelayRoom>,
+  invites: Invites,
+  code: string,
+  now: number,
+): RelayRoom | undefined {
+  const own = rooms.get(code);
+  const invite = invites.get(code);
+  if (own || !invite) return own;
+  const room = rooms.get(invite.roomCode);
+  const owner = room?.clients.get(invite.ownerClientId);
+  const isUsable =
+    invite.expiresAt > now && owner?.clientRole === "primary" && owner.socket.readyState === SOCKET_OPEN;
+  if (isUsable) return room;
+  invites.delete(code);
+  return undefined;
+}
+
+function removeInvites(invites: Invites, matches: (invite: RelayPairingInvite) => boolean): void {
+  for (const [code, invite] of invites) if (matches(invite)) invites.delete(code);
+}
+
+export const removePairingInvitesForOwner = (invites: Invites, ownerClientId: string): void =>
+  removeInvites(invites, (invite) => invite.ownerClientId === ownerClientId);
+
+export const removePairingInvitesForRoom = (invites: Invites, roomCode: string): void =>
+  removeInvites(invites, (invite) => invite.roomCode === roomCode);

@@ -1,0 +1,98 @@
+import type { LiveDocument, RelayMessage } from "@vantorel/protocol";
+import { temporaryFolder } from "@vantorel/testing";
+import { WebSocket } from "ws";
+import type { RelayServerOptions } from "../../src/options.js";
+import { createRelayServer, type RelayServerHandle } from "../../src/server.js";
+
+type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
+
+/** A client of the relay that keeps what it receives until the test asks for it. */
+export class TestClient {
+  readonly received: RelayMessage[] = [];
+  readonly closed: Promise<{ code: number; reason: string }>;
+  #waiting: { type: string; resolve(message: RelayMessage): void }[] = [];
+
+  constructor(readonly socket: WebSocket) {
+    socket.on("message", (data) => {
+      const message = JSON.parse(data.toString()) as RelayMessage;
+      const index = this.#waiting.findIndex(({ type }) => type === message.type);
+      if (index < 0) this.received.push(message);
+      else this.#waiting.splice(index, 1)[0]!.resolve(message);
+    });
+    this.closed = new Promise((resolve) =>
+      socket.on("close", (code, reason) => resolve({ code, reason: reason.toString() })),
+    );
+    socket.on("error", () => {});
+  }
+
+  static async connect(port: number, path = "/sync"): Promise<TestClient> {
+    const client = new TestClient(
+      new WebSocket(`ws://127.0.0.1:${port}${path}`, { perMessageDeflate: false }),
+    );
+    await new Promise((resolve, reject) => client.socket.once("open", resolve).once("error", reject));
+    return client;
+  }
+
+  send(message: object | string): void {
+    this.socket.send(typeof message === "string" ? message : JSON.stringify(message));
+  }
+
+  /** The oldest message of that type that no one has taken yet. */
+  next<Type extends RelayMessage["type"]>(type: Type): Promise<MessageOf<Type>> {
+    const index = this.received.findIndex((message) => message.type === type);
+    if (index >= 0) return Promise.resolve(this.received.splice(index, 1)[0] as MessageOf<Type>);
+    return new Promise((resolve) => {
+      this.#waiting.push({ type, resolve: resolve as (message: RelayMessage) => void });
+    });
+  }
+
+  /** Resolves when the relay has answered everything that was sent before. */
+  async settle(): Promise<void> {
+    this.send({ type: "ping" });
+    await this.next("pong");
+  }
+}
+
+export const CREDENTIAL = "credential-".padEnd(43, "x");
+
+export const hello = (clientId: string, more: object = {}) => ({
+  type: "hello",
+  code: "123456",
+  clientId,
+  deviceId: `device-${clientId}`,
+  deviceKind: "desktop",
+  deviceName: `Computer ${clientId}`,
+  deviceCredential: `${clientId}-`.padEnd(43, "c"),
+  ...more,
+});
+
+export interface TestRelay extends RelayServerHandle {
+  /** Connects a client and lets it say hello. */
+  join(clientId: string, more?: object): Promise<TestClient & { document: LiveDocument }>;
+  connect(path?: string): Promise<TestClient>;
+}
+
+/** A relay on a free port with a folder of its own; closing it removes the folder. */
+export async function startRelay(options: RelayServerOptions = {}): Promise<TestRelay> {
+  const folder = await temporaryFolder();
+  const relay = await createRelayServer(0, {
+    listenHost: "127.0.0.1",
+    assetDirectory: folder.path,
+    ...options,
+  });
+  const connect = (path?: string) => TestClient.connect(relay.port, path);
+  return {
+    ...relay,
+    connect,
+    async join(clientId, more) {
+      const client = await connect();
+      client.send(hello(clientId, more));
+      const { document } = await client.next("snapshot");
+      return Object.assign(client, { document });
+    },
+    async close() {
+      await relay.close();
+      await folder.remove();
+    },
+  };
+}

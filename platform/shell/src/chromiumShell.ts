@@ -17,6 +17,7 @@ import { runProgram } from "./system/runProgram.js";
 import { createSecretStore } from "./system/secretStore.js";
 import type { DesktopShell, Sender, WindowOptions } from "./types.js";
 import type { ChromiumWindow, Page } from "./windows/chromiumWindow.js";
+import { addPageWorld } from "./windows/pageWorld.js";
 import { WindowRegistry, type WorkArea } from "./windows/windowRegistry.js";
 import { X11Display } from "./windows/x11Display.js";
 
@@ -274,12 +275,14 @@ class ChromiumShell implements DesktopShell {
   }
 
   /** What a page must have before its first script runs. */
-  async #prepare(window: ChromiumWindow, { devTools, sessionId }: Page): Promise<unknown> {
+  async #prepare(window: ChromiumWindow, page: Page): Promise<unknown> {
+    const { devTools, sessionId } = page;
     const { kind, background } = window.options;
     const send = (method: string, params?: object) => devTools.send(method, params, sessionId);
     const bridge = kind === "application" ? await this.#bridgeFor(window) : null;
     return Promise.all([
       send("Page.enable"),
+      addPageWorld(window, page),
       send("Page.setLifecycleEventsEnabled", { enabled: true }),
       send("Page.setDownloadBehavior", { behavior: "deny" }),
       send("Emulation.setDefaultBackgroundColorOverride", { color: colorOf(background) }),

@@ -41,7 +41,7 @@ export interface WindowOptions {
   visible: boolean;
   parent?: ShellWindow; // closes with it
   editMenu?: readonly EditAction[]; // for editable text; elsewhere there is no menu
-  menu?: readonly { label?: string; key: string; run(): void }[]; // without label: a key only
+  menu?: readonly { label?: string; key: string; run(): void }[]; // keys as "Alt+Left", "CommandOrControl+R", "Escape"; without label: a key only
   mayNavigate(address: string, redirect: boolean): boolean;
   openRequested(address: string): void; // the page asked for a new window and got none
 }

@@ -27,6 +27,7 @@ export class ChromiumWindow implements ShellWindow {
   pageOrigin = "";
   address = "";
   destroyed = false;
+  aspectRatio: number | null = null;
   readonly #events = new EventEmitter().setMaxListeners(0);
   readonly #firstTarget = deferred<string>();
   readonly #opened = deferred<{ page: Page; frame: Frame }>();
@@ -123,8 +124,10 @@ export class ChromiumWindow implements ShellWindow {
   setFullscreen = (on: boolean): Promise<void> => this.#command((frame) => frame.setFullscreen(on));
   setOnTop = (on: boolean): Promise<void> => this.#command((frame) => frame.setOnTop(on));
   setBounds = (bounds: Rect): Promise<void> => this.#command((frame) => frame.setBounds(bounds));
-  setAspectRatio = (ratio: number | null): Promise<void> =>
-    this.#command((frame) => frame.setAspectRatio(ratio));
+  setAspectRatio = (ratio: number | null): Promise<void> => {
+    this.aspectRatio = ratio;
+    return this.#command((frame) => frame.setAspectRatio(ratio));
+  };
 
   async #command(run: (frame: Frame) => Promise<void>): Promise<void> {
     await run((await this.#opened.promise).frame);
@@ -180,6 +183,8 @@ export class ChromiumWindow implements ShellWindow {
     on("Page.lifecycleEvent", ({ frameId, name }) => {
       if (name === "firstPaint" && frameId === page.targetId && !this.#showsError) this.#events.emit("ready");
     });
+    // The page's own scripts can't open windows; what else does (a form, say) gets as far as this.
+    on("Page.windowOpen", ({ url }) => this.options.openRequested(toApplication(url)));
     on("Page.loadEventFired", () => {
       if (this.#showsError) return; // of the browser's own page about the failure
       this.#events.emit("loaded");

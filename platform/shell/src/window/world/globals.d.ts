@@ -1,0 +1,10 @@
+import type { PageReport, PageSettings } from "../../pageReports.js";
+
+/**
+ * The scripts of this folder run in every frame of every window before its page, in a scope of their own: they
+ * share the document with the page, but no variable. So they are plain scripts, taken as text.
+ */
+declare global {
+  const report: (message: PageReport) => void;
+  const settings: PageSettings;
+}

@@ -1,0 +1,86 @@
+// The browser has keys of its own (new tab, history, developer tools, zoom …), which a desktop window must not
+// have. Whatever the page itself does with these keys stays as it is.
+
+/** Keys that edit text together with Control or Command. */
+const EDITING = new Set([
+  "a",
+  "c",
+  "v",
+  "x",
+  "y",
+  "z",
+  "backspace",
+  "delete",
+  "insert",
+  "enter",
+  "home",
+  "end",
+]);
+/** The same with Shift; the other letters open the browser's tools. */
+const EDITING_WITH_SHIFT = new Set(["v", "z", "backspace", "delete", "home", "end"]);
+const FORMATTING = new Set(["b", "i", "u"]);
+const HISTORY = new Set(["arrowleft", "arrowright", "home"]);
+const MODIFIERS = new Set(["control", "shift", "alt", "meta"]);
+const BROWSER_MENUS = new Set(["d", "e", "f"]);
+
+/** @param {KeyboardEvent} event */
+function belongsToBrowser(event) {
+  const key = event.key.toLowerCase();
+  if (/^f\d+$/.test(key) || key.startsWith("browser")) return true;
+  if (settings.mac ? event.metaKey : event.ctrlKey) {
+    if (key.startsWith("arrow") || MODIFIERS.has(key) || event.getModifierState("AltGraph")) return false;
+    if (!event.shiftKey && FORMATTING.has(key)) return !isTextField(event.composedPath()[0]);
+    return !(event.shiftKey ? EDITING_WITH_SHIFT : EDITING).has(key);
+  }
+  return event.altKey && !settings.mac && (HISTORY.has(key) || BROWSER_MENUS.has(key));
+}
+
+/** @param {EventTarget | undefined} target */
+const isTextField = (target) =>
+  target instanceof HTMLInputElement ||
+  target instanceof HTMLTextAreaElement ||
+  (target instanceof HTMLElement && target.isContentEditable);
+
+/**
+ * Whether this is the key of a menu item, such as "CommandOrControl+R", "Alt+Left" or "Escape".
+ * @param {string} shortcut
+ * @param {KeyboardEvent} event
+ */
+function isShortcut(shortcut, event) {
+  const parts = shortcut.toLowerCase().split("+");
+  const name = parts.pop() ?? "";
+  const key = ["left", "right", "up", "down"].includes(name) ? `arrow${name}` : name;
+  const command = parts.includes("commandorcontrol");
+  return (
+    event.key.toLowerCase() === key &&
+    event.altKey === parts.includes("alt") &&
+    event.shiftKey === parts.includes("shift") &&
+    event.ctrlKey === (command && !settings.mac) &&
+    event.metaKey === (command && settings.mac)
+  );
+}
+
+addEventListener(
+  "keydown",
+  (event) => {
+    const index = event.isTrusted ? settings.menu.findIndex(({ key }) => isShortcut(key, event)) : -1;
+    if (index >= 0) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      report({ type: "menu", index });
+    } else if (belongsToBrowser(event)) event.preventDefault();
+  },
+  true,
+);
+
+// Control and the wheel zoom the page, and no menu would ever undo it. A wheel listener that may prevent slows
+// all scrolling down, so it is there only while the key is pressed.
+/** @param {WheelEvent} event */
+const keepSize = (event) => event.preventDefault();
+addEventListener("keydown", ({ key }) => {
+  if (key === "Control") addEventListener("wheel", keepSize, { passive: false });
+});
+addEventListener("keyup", ({ key }) => {
+  if (key === "Control") removeEventListener("wheel", keepSize);
+});
+addEventListener("blur", () => removeEventListener("wheel", keepSize));

@@ -123,8 +123,12 @@ export function reconcileStaleDocument(
     return reconcileStaleDocument(
       exchangeLiveNote(current, liveId),
       exchangeLiveNote(incoming, liveId),
-      exchangeLiveNote(base, liveId),
+      base,
     );
+  }
+  if (current.live.id === incoming.live.id && base.live.id !== current.live.id) {
+    const exchanged = exchangeLiveNote(base, current.live.id);
+    if (exchanged !== base) return reconcileStaleDocument(current, incoming, exchanged);
   }
 
   const live = ((): NuvrelNote => {

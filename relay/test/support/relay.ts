@@ -25,10 +25,9 @@ export class TestClient {
     socket.on("error", () => {});
   }
 
-  static async connect(port: number, path = "/sync"): Promise<TestClient> {
-    const client = new TestClient(
-      new WebSocket(`ws://127.0.0.1:${port}${path}`, { perMessageDeflate: false }),
-    );
+  static async connect(port: number, path = "/sync", protocols: string[] = []): Promise<TestClient> {
+    const url = `ws://127.0.0.1:${port}${path}`;
+    const client = new TestClient(new WebSocket(url, protocols, { perMessageDeflate: false }));
     await new Promise((resolve, reject) => client.socket.once("open", resolve).once("error", reject));
     return client;
   }
@@ -53,8 +52,6 @@ export class TestClient {
   }
 }
 
-export const CREDENTIAL = "credential-".padEnd(43, "x");
-
 export const hello = (clientId: string, more: object = {}) => ({
   type: "hello",
   code: "123456",
@@ -69,7 +66,9 @@ export const hello = (clientId: string, more: object = {}) => ({
 export interface TestRelay extends RelayServerHandle {
   /** Connects a client and lets it say hello. */
   join(clientId: string, more?: object): Promise<TestClient & { document: LiveDocument }>;
-  connect(path?: string): Promise<TestClient>;
+  connect(path?: string, protocols?: string[]): Promise<TestClient>;
+  /** A phone whose handshake proved the device of that client id. */
+  connectPhone(clientId: string): Promise<TestClient>;
 }
 
 /** A relay on a free port with a folder of its own; closing it removes the folder. */
@@ -80,10 +79,11 @@ export async function startRelay(options: RelayServerOptions = {}): Promise<Test
     assetDirectory: folder.path,
     ...options,
   });
-  const connect = (path?: string) => TestClient.connect(relay.port, path);
+  const connect = (path?: string, protocols?: string[]) => TestClient.connect(relay.port, path, protocols);
   return {
     ...relay,
     connect,
+    connectPhone: (clientId) => connect("/sync/v2", [`device.device-${clientId}`]),
     async join(clientId, more) {
       const client = await connect();
       client.send(hello(clientId, more));

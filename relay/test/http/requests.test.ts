@@ -1,0 +1,140 @@
+import { request } from "node:http";
+import { connect } from "node:net";
+import { afterEach, expect, test } from "vitest";
+import type { RelayServerOptions } from "../../src/options.js";
+import { RELEASE_RELAY_TRANSPORT_POLICY } from "../../src/transportPolicy.js";
+import { startRelay, TestClient, type TestRelay } from "../support/relay.js";
+
+const RELEASE: RelayServerOptions = {
+  transportPolicy: RELEASE_RELAY_TRANSPORT_POLICY,
+  publicRelayUrl: "ws://127.0.0.1:8787/sync/v2",
+  stableRelayUrl: "ws://127.0.0.1:8787/sync/v2",
+};
+
+let relay: TestRelay;
+afterEach(() => relay.close());
+
+const get = (path: string, init?: RequestInit) => fetch(`http://127.0.0.1:${relay.port}${path}`, init);
+
+/** The answer to an upgrade that the relay refuses, or to a raw request. */
+const upgrade = (path: string, headers: Record<string, string> = {}) =>
+  new Promise<{ status: number | undefined; retryAfter?: string; socket?: { destroy(): void } }>((resolve) => {
+    const sent = request({
+      port: relay.port,
+      path,
+      agent: false,
+      headers: {
+        Connection: "Upgrade",
+        Upgrade: "websocket",
+        "Sec-WebSocket-Key": "dGhlIHNhbXBsZSBub25jZQ==",
+        "Sec-WebSocket-Version": "13",
+        ...headers,
+      },
+    });
+    sent.on("upgrade", (_, socket) => resolve({ status: 101, socket }));
+    sent.on("response", (response) => {
+      response.resume();
+      resolve({ status: response.statusCode, retryAfter: response.headers["retry-after"] });
+    });
+    sent.end();
+  });
+
+test("a packaged relay answers plain HTTP with 426 and nothing else", async () => {
+  relay = await startRelay(RELEASE);
+  for (const [path, method] of [
+    ["/health", "GET"],
+    ["/api/pair?code=123456", "OPTIONS"],
+    ["/anything", "PUT"],
+  ] as const) {
+    const response = await get(path, { method });
+    expect([response.status, response.statusText, await response.text()]).toEqual([426, "Upgrade Required", ""]);
+    expect(response.headers.get("cache-control")).toBe("no-store");
+    expect(response.headers.get("x-frame-options")).toBe("DENY");
+    expect(response.headers.get("access-control-allow-methods")).toBeNull();
+  }
+  expect(await upgrade("/sync")).toMatchObject({ status: 426 });
+});
+
+test("a development relay tells its addresses, with the port that was bound", async () => {
+  relay = await startRelay();
+  expect(await (await get("/health")).json()).toEqual({ ok: true });
+  const { publicRelayUrl, stableRelayUrl } = (await (await get("/api/info")).json()) as Record<string, string>;
+  for (const url of [publicRelayUrl, stableRelayUrl]) expect(url).toMatch(new RegExp(`:${relay.port}/sync$`));
+  expect((await get("/health?probe=1")).status).toBe(404);
+  expect((await get("//")).status).toBe(400);
+});
+
+test("pages of strangers are refused before anything else", async () => {
+  relay = await startRelay();
+  const stranger = await get("/health", { method: "OPTIONS", headers: { Origin: "https://evil.example" } });
+  expect([stranger.status, await stranger.json()]).toEqual([403, { error: "Forbidden" }]);
+  expect(await upgrade("/sync", { Origin: "https://evil.example" })).toMatchObject({ status: 403 });
+  const own = await get("/health", { method: "OPTIONS", headers: { Origin: "vantorel-app://app" } });
+  expect([own.status, own.headers.get("access-control-allow-origin")]).toEqual([204, "vantorel-app://app"]);
+});
+
+test("guessing pairing codes is stopped, for correct ones too, until the window has passed", async () => {
+  let now = 1_000_000;
+  relay = await startRelay({ now: () => now, pairingAttemptLimit: 3 });
+  await relay.join("one");
+  const probe = async (code: string) => {
+    const response = await get(`/api/pair?code=${code}`);
+    return [response.status, response.headers.get("retry-after")];
+  };
+  expect(await probe("123456")).toEqual([200, null]);
+  for (const code of ["12345", "654321", "654322"]) expect(await probe(code)).toEqual([404, null]);
+  expect(await probe("123456")).toEqual([429, "60"]);
+  now += 60_000;
+  expect(await probe("123456")).toEqual([200, null]);
+});
+
+test.each([
+  ["/other", 404],
+  ["/sync/v2?x=1", 404],
+  ["/sync/../sync/v2", 101],
+])("an upgrade to %s gets %i", async (path, status) => {
+  relay = await startRelay();
+  expect(await upgrade(path)).toMatchObject({ status });
+});
+
+test("secure sockets that say nothing can't be piled up", async () => {
+  // The gateway leaves the socket alone, as while it waits for a handshake.
+  const gateway = { initialize: async () => {}, accept() {}, close: async () => {} };
+  relay = await startRelay({
+    maxPendingV2HandshakesPerIp: 2,
+    v2HandshakeAttemptLimit: 5,
+    secureTransport: {},
+    services: { createSecureGateway: () => gateway as never },
+  });
+  const first = await TestClient.connect(relay.port, "/sync/v2");
+  await TestClient.connect(relay.port, "/sync/v2");
+  expect(await upgrade("/sync/v2")).toEqual({ status: 429, retryAfter: undefined });
+  first.send("first frame");
+  await expect.poll(async () => (await upgrade("/sync/v2")).status).toBe(101);
+  await expect.poll(async () => upgrade("/sync/v2")).toEqual({ status: 429, retryAfter: "60" });
+});
+
+test("a relay without a gateway takes no secure client, and links of the group need a group", async () => {
+  relay = await startRelay();
+  const client = await TestClient.connect(relay.port, "/sync/v2");
+  expect(await client.closed).toEqual({ code: 1013, reason: "Secure transport unavailable" });
+  const offer = `vantorel.group-lan.v2, session.${"s".repeat(43)}`;
+  const { status, socket } = await upgrade("/sync/v2", { "Sec-WebSocket-Protocol": offer });
+  expect(status).toBe(101);
+  socket?.destroy();
+});
+
+test("a relay that should be secure doesn't start without its gateway", async () => {
+  relay = await startRelay();
+  await expect(startRelay({ secureTransport: {} })).rejects.toThrow("Secure transport is not available.");
+});
+
+test("idle connections don't hold up the close", async () => {
+  relay = await startRelay();
+  const silent = connect(relay.port, "127.0.0.1");
+  await new Promise((resolve) => silent.once("connect", resolve));
+  await get("/health", { keepalive: true });
+  const start = performance.now();
+  await relay.close();
+  expect(performance.now() - start).toBeLessThan(1000);
+});

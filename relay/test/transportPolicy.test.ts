@@ -37,7 +37,9 @@ describe("advertised addresses", () => {
     [internal, " ws://127.0.0.1/sync", " must be a non-empty canonical WebSocket URL."],
     [internal, "", " must be a non-empty canonical WebSocket URL."],
   ])("%j refuses %s", (policy, url, reason) => {
-    expect(() => validateAdvertisedRelayUrl(url, policy, "public relay URL")).toThrow(`public relay URL${reason}`);
+    expect(() => validateAdvertisedRelayUrl(url, policy, "public relay URL")).toThrow(
+      `public relay URL${reason}`,
+    );
   });
 });
 

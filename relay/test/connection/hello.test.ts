@@ -39,7 +39,11 @@ test("a new desktop gets a room of its own with an empty document", async () => 
   const client = await relay.connect();
   client.send(hello("one"));
   const snapshot = await client.next("snapshot");
-  expect(snapshot).toMatchObject({ code: "123456", sandboxPairingRequired: false, autoClearRemainingMs: null });
+  expect(snapshot).toMatchObject({
+    code: "123456",
+    sandboxPairingRequired: false,
+    autoClearRemainingMs: null,
+  });
   expect(snapshot.document).toMatchObject({ version: 0, pins: [], live: { text: "" } });
   expect(snapshot.group).toMatchObject({ revision: 1, members: [{ deviceId: "device-one" }] });
   expect(snapshot.assetToken).toMatch(/^[\w-]{43}$/);
@@ -49,7 +53,10 @@ test("messages before and around the hello get their own answers", async () => {
   const client = await relay.connect();
   client.send({ type: "ping" });
   await client.next("pong");
-  expect(await refusal(client, "no json" as never)).toEqual(["invalid_message", "Message is not valid JSON."]);
+  expect(await refusal(client, "no json" as never)).toEqual([
+    "invalid_message",
+    "Message is not valid JSON.",
+  ]);
   for (const value of [null, 7, [], { type: "unknown" }])
     expect(await refusal(client, value as never)).toEqual(["invalid_message", "Unknown message type."]);
   const early = { type: "history:delete", code: "123456", clientId: "one", historyId: "x" };
@@ -75,7 +82,11 @@ describe("a room refuses", () => {
     ["a code that leads nowhere", phone("two", { code: "999999" }), "room_not_found"],
     ["a main client without a credential", hello("two", { deviceCredential: undefined }), "invalid_message"],
     ["a member with another credential", hello("x", { deviceId: "device-one" }), "device_already_connected"],
-    ["a client id that another device holds", hello("one", { deviceId: "device-x" }), "device_already_connected"],
+    [
+      "a client id that another device holds",
+      hello("one", { deviceId: "device-x" }),
+      "device_already_connected",
+    ],
     ["the second window with a wrong token", board({ auxiliaryToken: "w".repeat(40) }), "invalid_message"],
     ["a second window under another name", hello("two", { clientRole: "auxiliary" }), "invalid_message"],
   ])("%s", async (_, message, code) => {

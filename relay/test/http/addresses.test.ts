@@ -23,7 +23,8 @@ test("invitations list private addresses, the likeliest first and each once", ()
 test("at most eight addresses are listed, and none for a port that nobody can dial", () => {
   const many = Array.from({ length: 10 }, (_, host) => ipv4(`10.0.0.${host}`));
   expect(getSecureLanUrls(1, { eth0: many })).toHaveLength(8);
-  for (const port of [0, 65536, 1.5]) expect(() => getSecureLanUrls(port)).toThrow("Invalid secure LAN port.");
+  for (const port of [0, 65536, 1.5])
+    expect(() => getSecureLanUrls(port)).toThrow("Invalid secure LAN port.");
 });
 
 test.each([
@@ -36,7 +37,9 @@ test.each([
 
 test("addresses are recognised in all their notations", () => {
   expect(normalizeIpv4Address("::FFFF:192.168.1.5")).toBe("192.168.1.5");
-  expect([undefined, "", "192.168.1", "256.1.1.1", "::1"].map(normalizeIpv4Address)).toEqual(Array(5).fill(null));
+  expect([undefined, "", "192.168.1", "256.1.1.1", "::1"].map(normalizeIpv4Address)).toEqual(
+    Array(5).fill(null),
+  );
   expect(["[::1]", "LOCALHOST.", "127.9.9.9"].every(isLoopbackRelayHostname)).toBe(true);
   expect(["128.0.0.1", "localhost.example"].some(isLoopbackRelayHostname)).toBe(false);
 });

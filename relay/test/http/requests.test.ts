@@ -18,26 +18,28 @@ const get = (path: string, init?: RequestInit) => fetch(`http://127.0.0.1:${rela
 
 /** The answer to an upgrade that the relay refuses, or to a raw request. */
 const upgrade = (path: string, headers: Record<string, string> = {}) =>
-  new Promise<{ status: number | undefined; retryAfter?: string; socket?: { destroy(): void } }>((resolve) => {
-    const sent = request({
-      port: relay.port,
-      path,
-      agent: false,
-      headers: {
-        Connection: "Upgrade",
-        Upgrade: "websocket",
-        "Sec-WebSocket-Key": "dGhlIHNhbXBsZSBub25jZQ==",
-        "Sec-WebSocket-Version": "13",
-        ...headers,
-      },
-    });
-    sent.on("upgrade", (_, socket) => resolve({ status: 101, socket }));
-    sent.on("response", (response) => {
-      response.resume();
-      resolve({ status: response.statusCode, retryAfter: response.headers["retry-after"] });
-    });
-    sent.end();
-  });
+  new Promise<{ status: number | undefined; retryAfter?: string; socket?: { destroy(): void } }>(
+    (resolve) => {
+      const sent = request({
+        port: relay.port,
+        path,
+        agent: false,
+        headers: {
+          Connection: "Upgrade",
+          Upgrade: "websocket",
+          "Sec-WebSocket-Key": "dGhlIHNhbXBsZSBub25jZQ==",
+          "Sec-WebSocket-Version": "13",
+          ...headers,
+        },
+      });
+      sent.on("upgrade", (_, socket) => resolve({ status: 101, socket }));
+      sent.on("response", (response) => {
+        response.resume();
+        resolve({ status: response.statusCode, retryAfter: response.headers["retry-after"] });
+      });
+      sent.end();
+    },
+  );
 
 test("a packaged relay answers plain HTTP with 426 and nothing else", async () => {
   relay = await startRelay(RELEASE);
@@ -47,7 +49,11 @@ test("a packaged relay answers plain HTTP with 426 and nothing else", async () =
     ["/anything", "PUT"],
   ] as const) {
     const response = await get(path, { method });
-    expect([response.status, response.statusText, await response.text()]).toEqual([426, "Upgrade Required", ""]);
+    expect([response.status, response.statusText, await response.text()]).toEqual([
+      426,
+      "Upgrade Required",
+      "",
+    ]);
     expect(response.headers.get("cache-control")).toBe("no-store");
     expect(response.headers.get("x-frame-options")).toBe("DENY");
     expect(response.headers.get("access-control-allow-methods")).toBeNull();
@@ -58,7 +64,10 @@ test("a packaged relay answers plain HTTP with 426 and nothing else", async () =
 test("a development relay tells its addresses, with the port that was bound", async () => {
   relay = await startRelay();
   expect(await (await get("/health")).json()).toEqual({ ok: true });
-  const { publicRelayUrl, stableRelayUrl } = (await (await get("/api/info")).json()) as Record<string, string>;
+  const { publicRelayUrl, stableRelayUrl } = (await (await get("/api/info")).json()) as Record<
+    string,
+    string
+  >;
   for (const url of [publicRelayUrl, stableRelayUrl]) expect(url).toMatch(new RegExp(`:${relay.port}/sync$`));
   expect((await get("/health?probe=1")).status).toBe(404);
   expect((await get("//")).status).toBe(400);

@@ -1,0 +1,232 @@
+import type { LiveDocument } from "@vantorel/protocol";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createFakeGateway } from "../support/fakeGateway.js";
+import { createFakeGroup } from "../support/fakeGroup.js";
+import { hello, startRelay, type TestClient, type TestRelay } from "../support/relay.js";
+
+const groupSync = {
+  localDeviceCredential: hello("one").deviceCredential,
+  localFingerprintBase64: "",
+  stateFile: "",
+};
+
+let group: ReturnType<typeof createFakeGroup>;
+let gateway: ReturnType<typeof createFakeGateway>;
+let relay: TestRelay;
+let desktop: TestClient & { document: LiveDocument };
+let other: typeof desktop;
+beforeEach(async () => {
+  group = createFakeGroup();
+  gateway = createFakeGateway();
+  relay = await startRelay({
+    groupSync,
+    secureTransport: {},
+    services: { ...gateway.services, group: group.service },
+  });
+  other = await relay.join("two");
+  desktop = await relay.join("one");
+  await settle();
+});
+afterEach(() => relay.close());
+
+/** Waits until everything has been answered and forgets it. */
+async function settle(): Promise<void> {
+  for (const client of [desktop, other]) {
+    await client.settle();
+    client.received.length = 0;
+  }
+}
+const typesOf = (client: TestClient) => client.received.map(({ type }) => type);
+const request = (clientId: string, type: string, more: object = {}) => ({
+  type,
+  code: "123456",
+  clientId,
+  ...more,
+});
+
+function write(client: typeof desktop, clientId: string, text: string): void {
+  const live = { ...client.document.live, text };
+  const document = { ...client.document, live, active: live };
+  client.send(request(clientId, "document:update", { document, baseDocument: client.document }));
+}
+
+test("an edit is told once the group has it, together with what others changed meanwhile", async () => {
+  group.bridge.meanwhile = () => {
+    const { document } = group.bridge.view;
+    const pin = { ...document.live, id: "theirs", text: "Theirs" };
+    group.bridge.change({ document: { ...document, pins: [pin], version: 7 } });
+  };
+  write(desktop, "one", "Milk");
+  const { document, updatedBy } = await other.next("document:updated");
+  expect(updatedBy).toBe("one");
+  expect([document.live.text, document.pins[0]?.text]).toEqual(["Milk", "Theirs"]);
+});
+
+test("an edit that the group refuses is told to nobody and leaves the room as it was", async () => {
+  group.bridge.failure = new Error("Sync storage is full. Your data was kept.");
+  write(desktop, "one", "Milk");
+  expect((await desktop.next("error")).message).toBe(
+    "Vantorel could not safely process that request. No pairing data was changed.",
+  );
+  await other.settle();
+  expect(other.received.filter((message) => message.type === "document:updated")).not.toContainEqual(
+    expect.objectContaining({ updatedBy: "one" }),
+  );
+  // Sent again, it must not count as something that the room has seen already.
+  write(desktop, "one", "Milk");
+  await vi.waitFor(() => expect(group.bridge.view.document.live.text).toBe("Milk"));
+});
+
+test("who is removed by another desktop loses connection, credential and peer", async () => {
+  const { group: members } = group.bridge.view;
+  const kept = members.members.filter((member) => member.deviceId === "device-one");
+  group.bridge.change({ group: { ...members, members: kept } });
+  expect(await other.closed).toEqual({ code: 4002, reason: "Device removed" });
+  expect(await desktop.next("device:removed")).toMatchObject({
+    targetDeviceId: "device-two",
+    removedBy: "group:mesh",
+  });
+  expect((await desktop.next("group:updated")).group.members).toHaveLength(1);
+  expect((await desktop.next("peers:updated")).peers).toHaveLength(1);
+  expect(gateway.removedPeers).toEqual(["device-two"]);
+  const again = await relay.connect();
+  again.send(hello("two"));
+  expect((await again.next("error")).code).toBe("device_removed");
+});
+
+test("a desktop that was removed itself is told with its next message", async () => {
+  const { group: members } = group.bridge.view;
+  group.bridge.change({ group: { ...members, members: members.members.slice(0, 1) } });
+  await desktop.next("device:removed");
+  desktop.send(request("one", "presence:update", { isEditing: true }));
+  expect((await desktop.next("error")).message).toBe("This device was removed from the group.");
+  expect((await desktop.closed).code).toBe(4002);
+});
+
+test("removing a device through the group names no other device's client", async () => {
+  const remove = { targetDeviceId: "device-two", targetClientId: "one" };
+  group.bridge.failure = new Error("Device membership changed. Try removing it again.");
+  desktop.send(request("one", "device:remove", remove));
+  expect(await desktop.next("error")).toMatchObject({
+    code: "removal_verification_required",
+    message: "Device membership changed. Try removing it again.",
+  });
+  desktop.send(request("one", "device:remove", remove));
+  await vi.waitFor(() =>
+    expect(desktop.received).toContainEqual(
+      expect.objectContaining({ type: "device:removed", removedBy: "one", targetClientId: "two" }),
+    ),
+  );
+});
+
+test("the live pin's time is the group's, not that of the desktop that set it", async () => {
+  const { document } = group.bridge.view;
+  const live = { ...document.live, text: "Milk" };
+  group.bridge.autoClearPresentationDeadline = Date.now() + 60_000;
+  group.bridge.change({
+    document: { ...document, live, active: live, autoClearSeconds: 30, autoClearDeadline: 1, version: 9 },
+  });
+  const { autoClearRemainingMs } = await desktop.next("document:updated");
+  expect(autoClearRemainingMs).toBeGreaterThan(50_000);
+  group.bridge.autoClearPresentationDeadline = Date.now() + 10_000;
+  group.bridge.callbacks.onPresentationChange();
+  expect((await desktop.next("document:updated")).autoClearRemainingMs).toBeLessThan(11_000);
+});
+
+test("presence reaches the group, and its online members are among the peers", async () => {
+  desktop.send(request("one", "presence:update", { isEditing: true, activeNoteId: "live" }));
+  expect(await other.next("presence:updated")).toMatchObject({ clientId: "one", activeNoteId: "live" });
+  expect(group.bridge.presence).toEqual([{ isEditing: true, activeNoteId: "live" }]);
+  const remote = { ...(await peerOf("two")), clientId: "device-far", deviceId: "device-far" };
+  group.bridge.onlinePeers = [remote, { ...remote, clientId: "device-one", deviceId: "device-one" }];
+  group.bridge.callbacks.onPeers();
+  const { peers } = await other.next("peers:updated");
+  expect(peers.map((peer) => peer.clientId)).toEqual(["two", "one", "device-far"]);
+});
+
+async function peerOf(clientId: string) {
+  other.send(request("two", "device:name", { deviceName: "Other" }));
+  return (await other.next("peers:updated")).peers.find((peer) => peer.clientId === clientId)!;
+}
+
+test("the local desktop's code is hosted by the mesh, and a failure of that has its own text", async () => {
+  const invite = request("one", "pairing:invite", { inviteCode: "222222" });
+  desktop.send(invite);
+  expect(await desktop.next("pairing:invite:ready")).toMatchObject({ inviteCode: "222222", accepted: true });
+  group.bridge.callbacks.onManualPairingCodeChanged("333333");
+  expect(await desktop.next("group:manual:code")).toMatchObject({ pairingCode: "333333" });
+  group.bridge.callbacks.onPaired();
+  expect(await desktop.next("pairing:invite:ready")).toMatchObject({ inviteCode: "333333", accepted: false });
+
+  group.bridge.failure = new Error("The relay is away.");
+  desktop.send(invite);
+  expect((await desktop.next("error")).message).toBe("The relay is away.");
+  expect(await desktop.next("pairing:invite:ready")).toMatchObject({ inviteCode: "222222", accepted: false });
+});
+
+test("a window joins one group at a time, and hears nothing of a join that it cancelled", async () => {
+  const join = (requestId: string) => request("one", "group:join", { requestId, pairingCode: "444444" });
+  let refuse = (_error: Error) => {};
+  group.bridge.join = () =>
+    new Promise((_, reject) => {
+      refuse = reject;
+    });
+  group.bridge.cancelJoin = () => refuse(new Error("Cancelled."));
+  other.send(request("two", "group:join", { requestId: "x", pairingCode: "444444" }));
+  expect((await other.next("group:join:result")).accepted).toBe(false);
+
+  desktop.send(join("first"));
+  desktop.send(join("second"));
+  expect(await desktop.next("group:join:result")).toMatchObject({
+    requestId: "second",
+    message: "Another device connection is already being completed.",
+  });
+  desktop.send(request("one", "group:manual:cancel", { requestId: "first" }));
+  await desktop.settle();
+  group.bridge.join = async () => {};
+  desktop.send(join("third"));
+  expect(await desktop.next("group:join:result")).toMatchObject({ requestId: "third", accepted: true });
+  expect(typesOf(desktop)).not.toContain("group:join:result");
+});
+
+test("a group that can't be opened fails the hello, and the next one tries again", async () => {
+  await relay.close();
+  relay = await startRelay({ groupSync, services: { group: group.service } });
+  group.openFailure = new Error("The saved group belongs to a different desktop session.");
+  const client = await relay.connect();
+  client.send(hello("one"));
+  await client.next("error");
+  client.socket.close();
+  await client.closed;
+  desktop = await relay.join("one");
+  other = desktop;
+  write(desktop, "one", "Milk");
+  expect((await desktop.next("document:updated")).document.live.text).toBe("Milk");
+});
+
+test("the sandbox is prepared for the saved connection only", async () => {
+  await relay.close();
+  relay = await startRelay({ groupSync, environment: "sandbox", services: { group: group.service } });
+  await relay.join("one");
+  expect(await relay.sandboxPairingRequired("123456", "device-one")).toBe(false);
+  await expect(relay.prepareSandboxPairing("123456", "device-one")).rejects.toThrow(
+    "This connection does not require sandbox preparation.",
+  );
+  group.sandboxState = "pairingRequired";
+  group.bridge.sandboxPairingRequired = true;
+  expect(await relay.sandboxPairingRequired("123456", "device-one")).toBe(true);
+  await relay.prepareSandboxPairing("123456", "device-one");
+  expect(group.bridge.sandboxPairingRequired).toBe(false);
+  await expect(relay.prepareSandboxPairing("999999", "device-one")).rejects.toThrow(
+    "The saved local connection is unavailable. Existing data was kept.",
+  );
+});
+
+test("a reset waits until a shared group can be left", async () => {
+  await relay.close();
+  relay = await startRelay();
+  await relay.join("one");
+  await relay.prepareForDataReset();
+  await relay.join("two");
+  await expect(relay.prepareForDataReset()).rejects.toThrow("Wait for your connected devices");
+});

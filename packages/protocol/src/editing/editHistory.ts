@@ -1,0 +1,108 @@
+import type { LiveDocument } from "../document/types.js";
+import type { DrawingPath, DrawingPoint, NuvrelNote } from "../note/types.js";
+import { deepEqual } from "../values/equality.js";
+import { normalizeRichText } from "./richText/normalizeRichText.js";
+
+/** Changes that can be undone per note. */
+const MAX_EDIT_HISTORY_ENTRIES = 80;
+
+/** One change of a note. Editors add fields of their own, which travel along. */
+export interface EditHistoryEntry {
+  before: NuvrelNote;
+  /** The same note as this window's change left it. */
+  localAfter: NuvrelNote;
+}
+
+/** A text that two notes share exactly when a user would call their content the same. */
+export function noteEditFingerprint(note: NuvrelNote): string {
+  return JSON.stringify(
+    {
+      text: note.text,
+      richText: normalizeRichText(note.text, note.richText),
+      attachments: note.attachments.map(({ uploadingDeviceId: _, ...attachment }) => attachment),
+      drawings: note.drawings ?? [],
+      color: note.color ?? null,
+    },
+    sortFields,
+  );
+}
+
+const sortFields = (_key: string, value: unknown): unknown =>
+  typeof value === "object" && value !== null && !Array.isArray(value)
+    ? Object.fromEntries(Object.entries(value).sort(([left], [right]) => (left < right ? -1 : 1)))
+    : value;
+
+function hasSameContent(left: NuvrelNote, right: NuvrelNote): boolean {
+  if (left === right) return true;
+  // Most notes differ in something that is quickly seen.
+  if (left.text !== right.text || left.drawings?.length !== right.drawings?.length) return false;
+  return noteEditFingerprint(left) === noteEditFingerprint(right);
+}
+
+/** Whether the next change only draws on at the stroke that the previous one began. */
+export function isContinuedStrokeEdit(previous: EditHistoryEntry, next: EditHistoryEntry): boolean {
+  if (previous.before.id !== next.before.id) return false;
+  const known = new Set(previous.before.drawings.map((drawing) => drawing.id));
+  const added = previous.localAfter.drawings.filter((drawing) => !known.has(drawing.id));
+  const stroke = added[0];
+  if (!stroke || added.length > 1) return false;
+  const longer = next.localAfter.drawings.find((drawing) => drawing.id === stroke.id);
+  if (!longer || !extendsStroke(stroke, longer)) return false;
+
+  const withoutStroke = (note: NuvrelNote): NuvrelNote => ({
+    ...note,
+    drawings: note.drawings.filter((drawing) => drawing.id !== stroke.id),
+  });
+  const rest = withoutStroke(next.before);
+  return (
+    hasSameContent(withoutStroke(previous.localAfter), rest) &&
+    hasSameContent(rest, withoutStroke(next.localAfter))
+  );
+}
+
+/** The group may differ: a stroke receives it when it ends. */
+function extendsStroke(stroke: DrawingPath, longer: DrawingPath): boolean {
+  const ignored = { points: [], groupId: undefined };
+  return (
+    longer.points.length >= stroke.points.length &&
+    stroke.points.every((point, index) => isSamePoint(point, longer.points[index]!)) &&
+    deepEqual({ ...stroke, ...ignored }, { ...longer, ...ignored })
+  );
+}
+
+const isSamePoint = (left: DrawingPoint, right: DrawingPoint): boolean =>
+  left.x === right.x && left.y === right.y && left.pressure === right.pressure;
+
+/** What changed from one document to the next in the notes that both hold. */
+export function collectEditHistoryEntries(previous: LiveDocument, next: LiveDocument): EditHistoryEntry[] {
+  const previousNotes = indexNotes(previous);
+  const entries: EditHistoryEntry[] = [];
+  for (const localAfter of indexNotes(next).values()) {
+    const before = previousNotes.get(localAfter.id);
+    if (before && !hasSameContent(before, localAfter)) entries.push({ before, localAfter });
+  }
+  return entries;
+}
+
+/** The active note is the newest state of the one whose id it bears. */
+const indexNotes = ({ live, pins, active }: LiveDocument): Map<string, NuvrelNote> =>
+  new Map([live, ...pins, active].map((note) => [note.id, note]));
+
+/**
+ * A new journal with the entry in it. A change that leads back to an earlier state takes the way there out
+ * instead, and a stroke stays one entry however many pieces it arrives in.
+ */
+export function appendEditHistoryEntry<Entry extends EditHistoryEntry>(
+  journal: readonly Entry[],
+  entry: Entry,
+): Entry[] {
+  if (hasSameContent(entry.before, entry.localAfter)) return [...journal];
+  const returnsTo = journal.findLastIndex(
+    ({ before }) => before.id === entry.localAfter.id && hasSameContent(before, entry.localAfter),
+  );
+  if (returnsTo !== -1) return journal.slice(0, returnsTo);
+  const last = journal.at(-1);
+  if (last && isContinuedStrokeEdit(last, entry))
+    return [...journal.slice(0, -1), { ...entry, before: last.before }];
+  return [...journal, entry].slice(-MAX_EDIT_HISTORY_ENTRIES);
+}

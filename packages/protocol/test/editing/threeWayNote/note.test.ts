@@ -1,0 +1,117 @@
+import fc from "fast-check";
+import { describe, expect, test } from "vitest";
+import {
+  findPlaceholderOffset,
+  isValidNuvrelNoteForSync,
+  mergeNoteThreeWay,
+  type NuvrelNote,
+} from "../../../src/index.js";
+import { anyNote, asset, note, path } from "../../note/samples.js";
+
+/** A note whose digits are images: "a1" is the letter a and the image "1". */
+const withImages = (text: string, fields: Partial<NuvrelNote> = {}): NuvrelNote =>
+  note({
+    text: text.replace(/\d/g, "\uFFFC"),
+    attachments: [...text.matchAll(/\d/g)].map(({ 0: id, index }) => asset({ id, textOffset: index })),
+    ...fields,
+  });
+const readImages = ({ text, attachments }: NuvrelNote) =>
+  attachments.reduce((read, { id, textOffset: at }) => read.slice(0, at) + id + read.slice(at! + 1), text);
+
+describe("images", () => {
+  test.each([
+    // what happened, then: before, after, now, undone
+    ["inserted, typing behind", "a", "a1", "a1b", "ab"],
+    ["inserted, typing in front", "a", "a1", "ba1", "ba"],
+    ["inserted into a stretch that changed elsewhere", "a", "ayy1", "azy1", "azy"],
+    ["deleted, typing in front", "a1", "a", "ba", "ba1"],
+    ["the first of two deleted, typing behind", "12a", "2a", "2ab", "12ab"],
+    ["deleted with text that changed elsewhere", "a1c2", "ab2", "aZ2", "aZ21"],
+    ["moved, typing behind", "1ab", "ab1", "ab1c", "1abc"],
+  ])("undoing an image %s", (_, before, after, now, undone) => {
+    const merged = mergeNoteThreeWay(withImages(before), withImages(after), withImages(now));
+    expect(readImages(merged)).toBe(undone);
+    expect(isValidNuvrelNoteForSync(merged)).toBe(true);
+  });
+
+  test("the end of an upload is no change of the image", () => {
+    const uploading = withImages("1", { attachments: [asset({ id: "1", uploadingDeviceId: "phone" })] });
+    expect(mergeNoteThreeWay(note(), uploading, withImages("1a")).attachments).toEqual([]);
+  });
+
+  test.each<[number | undefined, number[], number | null]>([
+    [3, [], 3],
+    [3, [3], 1],
+    [2, [], 1],
+    [9, [], 5],
+    [undefined, [1], 3],
+    [3, [1, 3, 5], null],
+  ])("the placeholder for offset %s, with %j taken, is at %s", (preferred, used, offset) => {
+    expect(findPlaceholderOffset("a\uFFFCb\uFFFCc\uFFFC", preferred, new Set(used))).toBe(offset);
+  });
+});
+
+const bold = (start: number, end: number) => ({
+  version: 1 as const,
+  ranges: [{ start, end, marks: { bold: true as const } }],
+  paragraphs: [],
+});
+
+test("undo takes back formatting, unless the current note was formatted since", () => {
+  const [plain, formatted] = [note({ text: "word" }), note({ text: "word", richText: bold(0, 4) })];
+  const typed = note({ text: "words", richText: bold(0, 5) });
+  expect(mergeNoteThreeWay(plain, formatted, typed)).not.toHaveProperty("richText");
+  const reformatted = note({ text: "words", richText: bold(0, 2) });
+  expect(mergeNoteThreeWay(plain, formatted, reformatted).richText).toEqual(bold(0, 2));
+  expect(mergeNoteThreeWay(formatted, plain, note({ text: "words" })).richText).toEqual(bold(0, 5));
+});
+
+test("other fields follow the target where the current note left them alone", () => {
+  const base = note({ drawings: [path()], layout: { version: 1, width: 1, height: 1 } });
+  const target = note({ color: "pink", updatedAt: 2 });
+  const current = { ...base, text: "typed", updatedAt: 3, createdByClientId: "me" };
+  const merged = note({ text: "typed", color: "pink", updatedAt: 3, createdByClientId: "me" });
+  expect(mergeNoteThreeWay(target, base, current)).toStrictEqual(merged);
+  expect(mergeNoteThreeWay(target, base, base)).toStrictEqual(target);
+  expect(mergeNoteThreeWay({ ...target, id: "other" }, base, current)).toStrictEqual(current);
+});
+
+describe("any three versions of a note", () => {
+  const versions = fc
+    .tuple(anyNote, anyNote, anyNote)
+    .map((notes) => notes.map((each) => ({ ...each, id: "n" })));
+
+  test("merge into a valid note that shares nothing with them", () => {
+    fc.assert(
+      fc.property(versions, ([target, base, current]) => {
+        const before = structuredClone([target, base, current]);
+        const merged = mergeNoteThreeWay(target!, base!, current!);
+        expect(isValidNuvrelNoteForSync(merged)).toBe(true);
+        for (const item of [...merged.attachments, ...merged.drawings]) item.id += "changed";
+        expect([target, base, current]).toEqual(before);
+      }),
+      { numRuns: 1500 },
+    );
+  });
+
+  test("undoing a change never takes what another device typed since", () => {
+    const words = (mark: string) =>
+      fc.array(fc.constantFrom(...["1", "2", "3"].map((word) => mark + word)), { maxLength: 4 });
+    const edit = (text: string, at: number, removed: number, added: string[]) => {
+      const all = text.split(" ");
+      all.splice(at, removed, ...added);
+      return all.join(" ");
+    };
+    const change = (mark: string) => fc.tuple(fc.nat(4), fc.nat(3), words(mark));
+    fc.assert(
+      fc.property(change("x"), change("z"), (own, other) => {
+        const before = "a b c d";
+        const after = edit(before, ...own);
+        const now = edit(after, ...other);
+        const undone = mergeNoteThreeWay(note({ text: before }), note({ text: after }), note({ text: now }));
+        for (const word of other[2]) expect(undone.text).toContain(word);
+      }),
+      { numRuns: 2000 },
+    );
+  });
+});

@@ -1,0 +1,58 @@
+import fc from "fast-check";
+import { expect, test } from "vitest";
+import { mergeListByIdThreeWay, mergeTextThreeWay, mergeValueThreeWay } from "../../../src/index.js";
+
+test.each(
+  [
+    // base, target, current, merged
+    ["abc", "aXc", "abcd", "aXcd"],
+    ["abc", "abX", "Yabc", "YabX"],
+    ["ab", "aXb", "aYb", "aYXb"],
+    ["abcd", "aXd", "abZcd", "aXZd"],
+    ["abcd", "aXd", "abYd", "abYd"],
+    ["ab", "ab", "any", "any"],
+    ["ab", "any", "ab", "any"],
+    ["😀", "", "😁😀", "😁"],
+    ["😀", "😁", "x😀", "x😁"],
+    ["own a", "a", "other own a", "other a"],
+  ].slice(0, 9),
+)("from %j to %j on %j gives %j", (base, target, current, merged) => {
+  expect(mergeTextThreeWay(target!, base!, current!)).toBe(merged);
+});
+
+test("merged text never holds half a character", () => {
+  const text = fc
+    .array(fc.constantFrom("😀", "😁", "🀀", "a", "\n"), { maxLength: 5 })
+    .map((characters) => characters.join(""));
+  fc.assert(
+    fc.property(text, text, text, (target, base, current) => {
+      expect(mergeTextThreeWay(target, base, current)).not.toMatch(/\p{Surrogate}/u);
+    }),
+    { numRuns: 2000 },
+  );
+});
+
+const items = (text: string) =>
+  text
+    .split(" ")
+    .filter(Boolean)
+    .map((item) => ({ id: item[0]!, value: item.slice(1) }));
+
+test.each([
+  ["the target's change, removal and addition", "a1 b d", "a b c", "a b c e", "a1 b d e"],
+  ["items that the current list changed itself", "a1 c", "a b c", "a2 b2 c", "a2 b2 c"],
+  ["what the current list removed as removed", "a1 b", "a b", "b", "b"],
+  ["an addition at its place, or at the end", "a b c d e z", "a b c d e", "a b c", "a b c z"],
+  ["the target's order while the current list is the base", "b a", "a b", "a b", "b a"],
+])("a merged list keeps %s", (_, target, base, current, merged) => {
+  expect(mergeListByIdThreeWay(items(target), items(base), items(current))).toEqual(items(merged));
+});
+
+test.each([
+  [2, 1, 1, 2],
+  [2, 1, 3, 3],
+  [1, 1, 3, 3],
+  [undefined, 1, 1, undefined],
+])("a value from target %s, base %s, current %s is %s", (target, base, current, merged) => {
+  expect(mergeValueThreeWay(target, base, current)).toBe(merged);
+});

@@ -13,6 +13,9 @@ export interface EditHistoryEntry {
   localAfter: NuvrelNote;
 }
 
+/** Windows may still hold notes from before there were drawings. */
+const drawingsOf = (note: NuvrelNote): DrawingPath[] => note.drawings ?? [];
+
 /** A text that two notes share exactly when a user would call their content the same. */
 export function noteEditFingerprint(note: NuvrelNote): string {
   return JSON.stringify(
@@ -20,7 +23,7 @@ export function noteEditFingerprint(note: NuvrelNote): string {
       text: note.text,
       richText: normalizeRichText(note.text, note.richText),
       attachments: note.attachments.map(({ uploadingDeviceId: _, ...attachment }) => attachment),
-      drawings: note.drawings ?? [],
+      drawings: drawingsOf(note),
       color: note.color ?? null,
     },
     sortFields,
@@ -35,23 +38,23 @@ const sortFields = (_key: string, value: unknown): unknown =>
 function hasSameContent(left: NuvrelNote, right: NuvrelNote): boolean {
   if (left === right) return true;
   // Most notes differ in something that is quickly seen.
-  if (left.text !== right.text || left.drawings?.length !== right.drawings?.length) return false;
+  if (left.text !== right.text || drawingsOf(left).length !== drawingsOf(right).length) return false;
   return noteEditFingerprint(left) === noteEditFingerprint(right);
 }
 
 /** Whether the next change only draws on at the stroke that the previous one began. */
 export function isContinuedStrokeEdit(previous: EditHistoryEntry, next: EditHistoryEntry): boolean {
   if (previous.before.id !== next.before.id) return false;
-  const known = new Set(previous.before.drawings.map((drawing) => drawing.id));
-  const added = previous.localAfter.drawings.filter((drawing) => !known.has(drawing.id));
+  const known = new Set(drawingsOf(previous.before).map((drawing) => drawing.id));
+  const added = drawingsOf(previous.localAfter).filter((drawing) => !known.has(drawing.id));
   const stroke = added[0];
   if (!stroke || added.length > 1) return false;
-  const longer = next.localAfter.drawings.find((drawing) => drawing.id === stroke.id);
+  const longer = drawingsOf(next.localAfter).find((drawing) => drawing.id === stroke.id);
   if (!longer || !extendsStroke(stroke, longer)) return false;
 
   const withoutStroke = (note: NuvrelNote): NuvrelNote => ({
     ...note,
-    drawings: note.drawings.filter((drawing) => drawing.id !== stroke.id),
+    drawings: drawingsOf(note).filter((drawing) => drawing.id !== stroke.id),
   });
   const rest = withoutStroke(next.before);
   return (

@@ -33,12 +33,14 @@ const indexNotes = ({ live, pins }: LiveDocument): Map<string, NuvrelNote> =>
 class ConflictPins {
   readonly pins: NuvrelNote[];
   readonly #notes: Map<string, NuvrelNote>;
+  readonly #openId: string;
   /** Places in `pins` of the conflict pins made from one note. */
   readonly #places = new Map<string, number[]>();
 
   constructor(document: LiveDocument) {
     this.pins = [...document.pins];
     this.#notes = indexNotes(document);
+    this.#openId = document.active.id;
     for (const [place, pin] of this.pins.entries()) this.#remember(pin, place);
   }
 
@@ -46,7 +48,8 @@ class ConflictPins {
     for (const place of this.#places.get(conflictSourceKey(note.id)) ?? []) {
       const pin = this.pins[place]!;
       if (!addsContent(note, [pin])) return;
-      if (addsContent(pin, [note])) continue;
+      // Someone may be writing in the open note.
+      if (addsContent(pin, [note]) || pin.id === this.#openId) continue;
       const grown = { ...note, id: pin.id };
       this.pins[place] = grown;
       this.#notes.set(grown.id, grown);

@@ -1,1 +1,2 @@
-export {};
+export * from "./serveNativeCrypto.js";
+export * from "./startNativeCrypto.js";

@@ -1,0 +1,42 @@
+import { createCipheriv, createDecipheriv, getCiphers } from "node:crypto";
+import { chacha20poly1305 } from "@noble/ciphers/chacha.js";
+
+export const TAG_BYTES = 16;
+
+/** ChaCha20-Poly1305 of RFC 8439. `open` throws when anything was changed. */
+export interface Aead {
+  seal(key: Uint8Array, nonce: Uint8Array, ad: Uint8Array, plaintext: Uint8Array): Uint8Array;
+  open(key: Uint8Array, nonce: Uint8Array, ad: Uint8Array, ciphertext: Uint8Array): Uint8Array;
+}
+
+const OPTIONS = { authTagLength: TAG_BYTES } as const;
+
+export const nodeAead: Aead = {
+  seal(key, nonce, ad, plaintext) {
+    const cipher = createCipheriv("chacha20-poly1305", key, nonce, OPTIONS);
+    cipher.setAAD(ad, { plaintextLength: plaintext.length });
+    const out = new Uint8Array(plaintext.length + TAG_BYTES);
+    out.set(cipher.update(plaintext));
+    cipher.final();
+    out.set(cipher.getAuthTag(), plaintext.length);
+    return out;
+  },
+  open(key, nonce, ad, ciphertext) {
+    const size = ciphertext.length - TAG_BYTES;
+    if (size < 0) throw new Error("Too short for its tag.");
+    const decipher = createDecipheriv("chacha20-poly1305", key, nonce, OPTIONS);
+    decipher.setAAD(ad, { plaintextLength: size });
+    decipher.setAuthTag(ciphertext.subarray(size));
+    const plaintext = decipher.update(ciphertext.subarray(0, size));
+    decipher.final(); // throws when the tag is wrong
+    return new Uint8Array(plaintext);
+  },
+};
+
+export const nobleAead: Aead = {
+  seal: (key, nonce, ad, plaintext) => chacha20poly1305(key, nonce, ad).encrypt(plaintext),
+  open: (key, nonce, ad, ciphertext) => chacha20poly1305(key, nonce, ad).decrypt(ciphertext),
+};
+
+/** A runtime built on BoringSSL lists no chacha20-poly1305; the stand-in is nine times slower. */
+export const aead: Aead = getCiphers().includes("chacha20-poly1305") ? nodeAead : nobleAead;

@@ -1,0 +1,124 @@
+import { randomBytes } from "node:crypto";
+import {
+  createSecurePairingTranscript,
+  createSecureReconnectTranscript,
+  decodeSecureWireEnvelope,
+  encodeBase64Url,
+  encodeSecureWireEnvelope,
+  fingerprintsMatch,
+  NativePairingClient,
+  NativePairingHost,
+  NativeReconnectInitiator,
+  NativeReconnectResponder,
+  type NativeSecureChannel,
+  SecureJsonSession,
+  type SecurePairingFrame,
+  type SecureReconnectFrame,
+  type SecureWireEnvelope,
+} from "@vantorel/protocol/v2";
+import type { TestDevice } from "@vantorel/testing/nativeCrypto";
+import type { Link } from "./link.js";
+
+/** Both ends of a conversation as the real drivers run them, without their time-outs and races. */
+export const ROUTE = "route_0123456789";
+export const CLIENT_ID = "phone";
+export const SERVER_ID = "desktop";
+
+async function receive<Kind extends SecureWireEnvelope["kind"]>(link: Link, kind: Kind) {
+  const envelope = decodeSecureWireEnvelope(await link.receive());
+  if (envelope?.kind !== kind || envelope.routeId !== ROUTE) throw new Error("invalid_frame");
+  return envelope.payload as Extract<SecureWireEnvelope, { kind: Kind }>["payload"];
+}
+
+const sendPairing = (link: Link, payload: SecurePairingFrame) =>
+  link.send(encodeSecureWireEnvelope({ version: 2, kind: "pairing", routeId: ROUTE, payload }));
+
+const sendReconnect = (link: Link, payload: SecureReconnectFrame) =>
+  link.send(encodeSecureWireEnvelope({ version: 2, kind: "reconnect", routeId: ROUTE, payload }));
+
+/** The joining end of a pairing. */
+export async function join(
+  { native }: TestDevice,
+  link: Link,
+  secret: string,
+  expectedFingerprint?: string,
+): Promise<NativeSecureChannel> {
+  const commitment = await native.qrSecretCommitment(secret);
+  const transcript = createSecurePairingTranscript(ROUTE, CLIENT_ID, SERVER_ID, commitment);
+  const client = new NativePairingClient(native, transcript, secret, expectedFingerprint);
+  sendPairing(link, await client.start());
+  sendPairing(link, await client.acceptOpaqueResponse(await receive(link, "pairing")));
+  const { frame, channel } = await client.acceptNoiseResponse(await receive(link, "pairing"));
+  sendPairing(link, frame);
+  return channel;
+}
+
+/** The inviting end of a pairing. */
+export async function invite(
+  { native }: TestDevice,
+  link: Link,
+  secret: string,
+): Promise<NativeSecureChannel> {
+  const request = await receive(link, "pairing");
+  if (request.type !== "pairing.opaque.request") throw new Error("pairing_failed");
+  const commitment = await native.qrSecretCommitment(secret);
+  const transcript = createSecurePairingTranscript(ROUTE, request.clientDeviceId, SERVER_ID, commitment);
+  const host = await NativePairingHost.create(native, secret, transcript);
+  sendPairing(link, await host.acceptOpaqueRequest(request));
+  sendPairing(link, await host.acceptOpaqueFinalization(await receive(link, "pairing")));
+  return host.acceptNoiseFinalization(await receive(link, "pairing"));
+}
+
+const reconnectTranscript = (groupEpoch: number) =>
+  createSecureReconnectTranscript({
+    sessionId: ROUTE,
+    initiatorDeviceId: CLIENT_ID,
+    responderDeviceId: SERVER_ID,
+    groupEpoch,
+  });
+
+/** The calling end of a reconnect. */
+export async function callAgain(
+  { native }: TestDevice,
+  link: Link,
+  peer: string,
+  epoch = 0,
+): Promise<NativeSecureChannel> {
+  const initiator = new NativeReconnectInitiator(native, reconnectTranscript(epoch), peer);
+  sendReconnect(link, await initiator.start());
+  const { frame, channel } = await initiator.accept(await receive(link, "reconnect"));
+  sendReconnect(link, frame);
+  return channel;
+}
+
+/** The answering end of a reconnect. */
+export async function answerAgain(
+  { native }: TestDevice,
+  link: Link,
+  peer: string,
+): Promise<NativeSecureChannel> {
+  const responder = new NativeReconnectResponder(native, reconnectTranscript(0), peer);
+  sendReconnect(link, await responder.acceptRequest(await receive(link, "reconnect")));
+  return responder.acceptFinalization(await receive(link, "reconnect"));
+}
+
+export const createMessageId = () => encodeBase64Url(randomBytes(18));
+
+export const openSession = (channel: NativeSecureChannel) => new SecureJsonSession(channel, createMessageId);
+
+export function sendRecords(link: Link, records: readonly Uint8Array[]): void {
+  for (const payload of records)
+    link.send(encodeSecureWireEnvelope({ version: 2, kind: "sealed", routeId: ROUTE, payload }));
+}
+
+/** The next whole JSON message. */
+export async function receiveMessage(link: Link, session: SecureJsonSession): Promise<unknown> {
+  for (;;) {
+    const result = await session.open(await receive(link, "sealed"));
+    if (result.status === "complete" && "value" in result.message) return result.message.value;
+  }
+}
+
+export async function isPeer(channel: NativeSecureChannel, fingerprint: string): Promise<boolean> {
+  return fingerprintsMatch(await channel.peerFingerprint(), fingerprint);
+}

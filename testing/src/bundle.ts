@@ -1,0 +1,19 @@
+import { join } from "node:path";
+import { build } from "vite";
+
+/** Builds a source file for a Node process or thread of its own, everything included; gives the program's path. */
+export async function bundle(source: string, name: string, folder: string): Promise<string> {
+  await build({
+    configFile: false,
+    logLevel: "error",
+    ssr: { noExternal: true },
+    build: {
+      ssr: true,
+      target: "node20",
+      outDir: folder,
+      emptyOutDir: false,
+      rollupOptions: { input: { [name]: source }, output: { entryFileNames: "[name].mjs" } },
+    },
+  });
+  return join(folder, `${name}.mjs`);
+}

@@ -1,1 +1,2 @@
-export {};
+export * from "./cloudRelay.js";
+export { LIMITS, type Limits } from "./limits.js";

@@ -1,0 +1,141 @@
+import { once } from "node:events";
+import { connect, type Socket } from "node:net";
+import { afterEach, expect, test } from "vitest";
+import { networkOf, RequestBudget } from "../src/budgets.js";
+import { type CloudRelay, createCloudRelay, type Limits } from "../src/index.js";
+import { Mailboxes } from "../src/mailboxes.js";
+import { noShelf } from "../src/shelf.js";
+import { Device, desktop, headersOf, phone, token } from "./device.js";
+
+let relay: CloudRelay;
+const start = async (limits: Partial<Limits> = {}) => {
+  relay = await createCloudRelay({ port: 0, limits });
+};
+afterEach(() => relay?.close());
+
+async function expectOthersToTalk(): Promise<void> {
+  const room = { session: token("q"), access: token("q") };
+  const one = await Device.open(relay.url, { ...desktop, ...room });
+  const two = await Device.open(relay.url, { ...phone, ...room });
+  one.send("still here");
+  expect(await two.received(1)).toEqual(["still here"]);
+  one.socket.close(1000);
+  await two.closed;
+}
+
+test("an end that stops reading pauses its partner, loses nothing, and leaves other rooms alone", async () => {
+  await start();
+  const listener = await Device.open(relay.url, desktop);
+  const joiner = await Device.open(relay.url, phone);
+  joiner.send("first");
+  await listener.received(1);
+  listener.socket.pause();
+  const frame = Buffer.alloc(65_536, "x");
+  const frames = 1024;
+  let handedOver = 0;
+  for (let index = 0; index < frames; index++) joiner.socket.send(frame, () => handedOver++);
+  await expectOthersToTalk();
+  while (joiner.socket.bufferedAmount > 0) {
+    const last = handedOver;
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    if (handedOver === last) break;
+  }
+  // 64 MiB were sent; what isn't held back at the sender lies in the service and in the system's buffers.
+  expect(handedOver).toBeLessThan(frames / 2);
+  listener.socket.resume();
+  await listener.received(frames + 1);
+  expect(listener.frames.slice(1).every((text) => text.length === frame.length)).toBe(true);
+}, 60_000);
+
+test("a heartbeat is answered ahead of the frames that wait for a slow end", async () => {
+  await start();
+  const listener = await Device.open(relay.url, desktop);
+  const joiner = await Device.open(relay.url, phone);
+  joiner.send("first");
+  await listener.received(1);
+  listener.socket.pause();
+  for (let index = 0; index < 1024; index++) joiner.send(Buffer.alloc(65_536, "x"));
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  listener.socket.send("vantorel.relay.heartbeat.v1");
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  listener.socket.resume();
+  await listener.received(1026);
+  const answer = listener.frames.indexOf("text: vantorel.relay.heartbeat-ack.v1");
+  expect(answer).toBeGreaterThan(0);
+  expect(answer).toBeLessThan(1025 - 4_194_304 / 65_536 / 2);
+}, 60_000);
+
+test("one address holds so many sockets, and gets them back when they close", async () => {
+  await start({ socketsPerAddress: 4 });
+  const rooms = ["1", "2", "3", "4"].map((letter) => ({ ...phone, session: token(letter) }));
+  const held = await Promise.all(rooms.map((room) => Device.open(relay.url, room)));
+  const surplus = await Device.open(relay.url, phone);
+  expect(await surplus.closed).toEqual({ code: 1013, reason: "Try again later" });
+  for (const device of held) device.socket.close();
+  await Promise.all(held.map((device) => device.closed));
+  await expectOthersToTalk();
+});
+
+test("connections that never ask for anything are bounded", async () => {
+  await start({ connectionsPerAddress: 8 });
+  const port = Number(new URL(relay.url).port);
+  const idle: Socket[] = [];
+  for (let index = 0; index < 8; index++) {
+    const socket = connect(port, "127.0.0.1").on("error", () => {});
+    idle.push(socket);
+    await once(socket, "connect");
+  }
+  const surplus = connect(port, "127.0.0.1").on("error", () => {});
+  await once(surplus, "close");
+  for (const socket of idle) socket.destroy();
+  await Promise.all(idle.map((socket) => once(socket, "close")));
+  await expectOthersToTalk();
+});
+
+test("a flood of requests is told when to come back", async () => {
+  await start({ requestsPerMinute: 3, registrationsPerAddress: 1 });
+  const url = relay.url.replace("ws", "http").replace("connect", "listener-removal");
+  const register = (letter: string) =>
+    fetch(url, {
+      method: "PUT",
+      headers: headersOf({ ...desktop, session: token(letter) }),
+      body: JSON.stringify({ secret: token("k") }),
+    });
+  const answers = [await register("1"), await register("2"), await register("1"), await register("1")];
+  expect(answers.map(({ status }) => status)).toEqual([204, 429, 204, 429]);
+  expect(Number(answers[3]!.headers.get("retry-after"))).toBeLessThanOrEqual(60);
+  await expectOthersToTalk();
+});
+
+test("a flood of records costs the network that sends it, nobody else", async () => {
+  const limits = { storedBytes: 100_000, recordsPerMailbox: 18, recordLifeMs: 1e9 } as Limits;
+  const mailboxes = new Mailboxes(limits, noShelf, () => 0);
+  const store = (mailbox: string, id: string, origin: string) =>
+    mailboxes.store({ mailbox, id, sender: "s", origin }, Buffer.alloc(5_000));
+  await store("home", "kept", "household");
+  for (let index = 0; index < 1_000; index++) await store(`box ${index}`, "flood", "flooder");
+  expect(mailboxes.read("home")).toHaveLength(1);
+  expect(mailboxes.read("box 0")).toHaveLength(0);
+  expect(mailboxes.read("box 999")).toHaveLength(1);
+});
+
+test.each([
+  ["::ffff:192.0.2.1", "192.0.2.1"],
+  ["192.0.2.1", "192.0.2.1"],
+  ["2001:db8:1:2:3:4:5:6", "2001:db8:1:2"],
+  ["2001:db8::6", "2001:db8:0:0"],
+  ["fe80::1%eth0", "fe80:0:0:0"],
+  ["::1", "0:0:0:0"],
+])("%s counts for the network %s", (address, network) => {
+  expect(networkOf(address)).toBe(network);
+});
+
+test("each minute brings a new budget", () => {
+  let now = 90_000;
+  const budget = new RequestBudget(1, () => now);
+  expect([budget.secondsToWait("a"), budget.secondsToWait("a"), budget.secondsToWait("b")]).toEqual([
+    0, 30, 0,
+  ]);
+  now = 120_000;
+  expect(budget.secondsToWait("a")).toBe(0);
+});

@@ -18,10 +18,6 @@ export const isPeerToken = (value: unknown): value is string =>
 export const isFingerprintText = (value: unknown): value is string =>
   typeof value === "string" && /^[A-Za-z0-9+/]{22}==$/.test(value);
 
-/** A room code or pairing code: six decimal digits, leading zeros included. */
-export const isSixDigits = (value: unknown): value is string =>
-  typeof value === "string" && /^[0-9]{6}$/.test(value);
-
 /** Standard base64 with its padding; the empty text counts. Spare bits of the last character aren't tested. */
 export const isPaddedBase64 = (value: unknown): value is string =>
   typeof value === "string" && value.length % 4 === 0 && /^[A-Za-z0-9+/]*={0,2}$/.test(value);

@@ -1,5 +1,6 @@
+import { isSixDigits } from "../values/primitives.js";
 import { isPrivateSecureSocketUrl } from "./addresses.js";
-import { isFingerprintText, isRouteId, isSecretToken, isSixDigits } from "./identifiers.js";
+import { isFingerprintText, isRouteId, isSecretToken } from "./identifiers.js";
 
 /** What a QR code carries: where the inviting device is, and the one-time secret that proves it was seen. */
 export interface SecurePairingInvitation {

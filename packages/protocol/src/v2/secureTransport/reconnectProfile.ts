@@ -1,5 +1,6 @@
+import { isSixDigits } from "../../values/primitives.js";
 import { isPrivateV2Endpoint, isSecureSocketEndpoint } from "../addresses.js";
-import { isFingerprintText, isSecretToken, isSecureId, isSixDigits } from "../identifiers.js";
+import { isFingerprintText, isSecretToken, isSecureId } from "../identifiers.js";
 import { isSecureRelayAdmission, type SecureRelayAdmission } from "../relayAdmission.js";
 
 /** Everything a device needs to reach one paired peer again. */

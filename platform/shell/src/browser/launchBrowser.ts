@@ -65,6 +65,8 @@ function browserArguments({ profile, headless, websiteHosts }: BrowserOptions): 
     "--hide-crash-restore-bubble",
     "--disable-search-engine-choice-screen",
     "--deny-permission-prompts",
+    // New windows begin next to invisible, until they have their own place and something to show.
+    "--window-size=1,1",
     // Counts once: a second list would replace the first.
     "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
     `--host-resolver-rules=${rules}`,

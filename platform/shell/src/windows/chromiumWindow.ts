@@ -176,6 +176,9 @@ export class ChromiumWindow implements ShellWindow {
       if (parentId) return;
       this.#showsError = unreachableUrl !== undefined;
       this.address = toApplication(url + urlFragment);
+      // A website without a colour of its own is written for white; the window's own colour was for the wait.
+      if (this.options.kind === "website")
+        void this.#send("Emulation.setDefaultBackgroundColorOverride").catch(() => {});
     });
     on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === page.targetId) this.address = toApplication(url);

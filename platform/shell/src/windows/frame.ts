@@ -40,6 +40,8 @@ export interface FrameOptions {
   /** Whether the desktop draws its title bar and borders. */
   decorated: boolean;
   title: string;
+  /** "#rrggbb" */
+  background: string;
   /** The state has changed, or may have. */
   changed(state: FrameState): void;
 }

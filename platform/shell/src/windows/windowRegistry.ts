@@ -6,6 +6,9 @@ import type { Frame, FrameOptions } from "./frame.js";
 import type { X11Display } from "./x11Display.js";
 import { openX11Frame, X11Frame } from "./x11Frame.js";
 
+/** A page that takes longer than this to appear shows at least its window. */
+const PAINT_WAIT_MS = 1_000;
+
 export type WorkArea = Rect & { primary: boolean };
 
 interface ScreenInfo {
@@ -82,6 +85,7 @@ export class WindowRegistry {
   async #join(window: ChromiumWindow, page: Page): Promise<void> {
     this.#byTarget.set(page.targetId, window);
     const joined = window.join(page, this.#openFrame(window, page));
+    if (window.options.visible) showWhenPainted(window);
     await this.#options.prepare(window, page).catch(() => {}); // the page may have gone
     await page.devTools.send("Runtime.runIfWaitingForDebugger", {}, page.sessionId).catch(() => {});
     await joined;
@@ -89,12 +93,13 @@ export class WindowRegistry {
 
   async #openFrame(window: ChromiumWindow, page: Page): Promise<Frame> {
     const { display } = this.#options;
-    const { kind, minimum, visible, title, parent } = window.options;
+    const { kind, minimum, title, background, parent } = window.options;
     const options: FrameOptions = {
       bounds: window.bounds,
       minimum,
-      visible,
+      visible: false,
       title,
+      background,
       decorated: kind === "website",
       changed: (state) => window.follow(state),
     };
@@ -144,4 +149,16 @@ export class WindowRegistry {
       height,
     };
   }
+}
+
+/** The browser fills a new window with white; on a dark page that would be a flash. */
+function showWhenPainted(window: ChromiumWindow): void {
+  let shown = false;
+  const show = () => {
+    clearTimeout(timer);
+    if (!shown) void window.reveal().catch(() => {}); // it may have closed
+    shown = true;
+  };
+  const timer = setTimeout(show, PAINT_WAIT_MS);
+  window.on("ready", show);
 }

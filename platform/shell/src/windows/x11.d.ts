@@ -24,7 +24,7 @@ declare module "x11" {
       reply: Reply<Property>,
     ): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, unit: 8 | 32, data: Buffer): void;
-    ChangeWindowAttributes(window: number, values: { eventMask: number }): void;
+    ChangeWindowAttributes(window: number, values: { eventMask?: number; backgroundPixel?: number }): void;
     GetWindowAttributes(window: number, reply: Reply<{ mapState: number }>): void;
     GetGeometry(drawable: number, reply: Reply<{ width: number; height: number }>): void;
     TranslateCoordinates(

@@ -132,6 +132,14 @@ export class X11Display {
     this.#client.SendClientMessage(this.root, window, this.#atoms[name], 32, data);
   }
 
+  /** What the server shows, "#rrggbb", until the window has drawn itself anew. */
+  setBackground(window: number, color: string): void {
+    const opaque = 0xff000000;
+    this.#client.ChangeWindowAttributes(window, {
+      backgroundPixel: (opaque | Number.parseInt(color.slice(1), 16)) >>> 0,
+    });
+  }
+
   configure(window: number, rect: Partial<Rect>): void {
     this.#client.ConfigureWindow(window, rect);
   }

@@ -24,8 +24,9 @@ const RATIO_UNIT = 10_000;
 
 /** Window managers answer within a few milliseconds; one that refuses a change must not hold up the caller. */
 const SETTLE_MS = 400;
+const HALF_CHANGE_MS = 100;
 const FIND_MS = 5_000;
-const FIND_STEP_MS = 4;
+const STEP_MS = 4;
 
 /**
  * Takes over the window whose class names this instance, as soon as the browser has made it, and brings it to
@@ -55,9 +56,13 @@ async function findWindow(display: X11Display, instance: string): Promise<number
     const at = classes.findIndex((bytes) => bytes.toString("latin1").split("\0").includes(instance));
     if (at >= 0) return windows[at]!;
     if (Date.now() > until) throw new Error("The browser opened no window.");
-    await wait(FIND_STEP_MS);
+    await wait(STEP_MS);
   }
 }
+
+/** Equal but for rounding. */
+const isNear = (a: Rect, b: Rect): boolean =>
+  [a.x - b.x, a.y - b.y, a.width - b.width, a.height - b.height].every((by) => Math.abs(by) <= 1);
 
 export class X11Frame implements Frame {
   readonly #display: X11Display;
@@ -73,6 +78,7 @@ export class X11Frame implements Frame {
   #state: FrameState;
   /** False from a hidden start to the first reveal: until then changes are only noted. */
   #mapped: boolean;
+  #appearing: Promise<void> | null = null;
 
   constructor(
     display: X11Display,
@@ -99,6 +105,7 @@ export class X11Frame implements Frame {
     // Without a title of its own a desktop shows the address; without a common class it groups no windows.
     display.setBytes(id, "_NET_WM_NAME", "UTF8_STRING", Buffer.from(options.title), 8);
     display.setBytes(id, "WM_CLASS", "STRING", Buffer.from("vantorel\0Vantorel\0"), 8);
+    display.setBackground(id, options.background);
     if (!options.decorated) display.setValues(id, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", [2, 0, 0, 0, 0]);
     this.#writeSizeHints();
     display.watch(id, () => this.#refresh());
@@ -112,20 +119,31 @@ export class X11Frame implements Frame {
 
   async reveal(): Promise<void> {
     if (!this.#mapped) {
-      // A window that was unmapped has lost its place and states: hints and properties bring them back.
-      const { maximized, fullscreen, onTop, normalBounds } = this.#state;
-      const names: AtomName[] = [];
-      if (maximized) names.push("_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ");
-      if (fullscreen) names.push("_NET_WM_STATE_FULLSCREEN");
-      if (onTop) names.push("_NET_WM_STATE_ABOVE");
-      this.#display.setAtoms(this.id, "_NET_WM_STATE", names);
-      this.#writeSizeHints();
-      this.place(normalBounds);
-      this.#mapped = true;
+      this.#appearing ??= this.#appear();
+      await this.#appearing;
     }
     this.#display.map(this.id);
     this.#display.tellManager(this.id, "_NET_ACTIVE_WINDOW", [FROM_PAGER, 0, 0, 0, 0]);
     await this.#settle((state) => state.visible);
+  }
+
+  /** A window that was unmapped has lost its place and states: hints and properties bring them back. */
+  async #appear(): Promise<void> {
+    const { maximized, fullscreen, onTop, normalBounds } = this.#state;
+    const names: AtomName[] = [];
+    if (maximized) names.push("_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ");
+    if (fullscreen) names.push("_NET_WM_STATE_FULLSCREEN");
+    if (onTop) names.push("_NET_WM_STATE_ABOVE");
+    this.#display.setAtoms(this.id, "_NET_WM_STATE", names);
+    this.place(normalBounds);
+    this.#display.map(this.id);
+    // While the window manager takes the window over, it stands elsewhere for a moment: nobody should hear of that.
+    const until = Date.now() + SETTLE_MS;
+    for (let arrived = false; !arrived && !this.#released && Date.now() < until; await wait(STEP_MS)) {
+      const { visible, bounds } = await this.#read().catch(() => this.#state);
+      arrived = visible && (maximized || fullscreen || isNear(bounds, normalBounds));
+    }
+    this.#mapped = true;
   }
 
   async minimize(): Promise<void> {
@@ -152,11 +170,7 @@ export class X11Frame implements Frame {
       return;
     }
     this.place(bounds);
-    await this.#settle(({ bounds: { x, y, width, height } }) =>
-      [x - bounds.x, y - bounds.y, width - bounds.width, height - bounds.height].every(
-        (by) => Math.abs(by) < 1,
-      ),
-    );
+    await this.#settle((state) => isNear(state.bounds, bounds));
   }
 
   async setAspectRatio(ratio: number | null): Promise<void> {
@@ -233,11 +247,27 @@ export class X11Frame implements Frame {
     this.#reading ??= (async () => {
       while (this.#stale && !this.#released) {
         this.#stale = false;
-        const state = await this.#read().catch(() => null); // the window may have gone
+        const state = await this.#readWhole().catch(() => null); // the window may have gone
         if (state && !this.#released && this.#mapped) this.#note(state);
       }
       this.#reading = null;
     })();
+  }
+
+  /**
+   * Window managers tell that a window is maximised, or no longer, before they move and resize it. Half of that
+   * would pass for the bounds to return to, so this waits until the window has come to rest elsewhere.
+   */
+  async #readWhole(): Promise<FrameState> {
+    const before = this.#state;
+    const until = Date.now() + HALF_CHANGE_MS;
+    for (let last = before; ; await wait(STEP_MS)) {
+      const state = await this.#read();
+      const changed = state.maximized !== before.maximized || state.fullscreen !== before.fullscreen;
+      const arrived = isNear(state.bounds, last.bounds) && !isNear(state.bounds, before.bounds);
+      if (!changed || arrived || Date.now() > until) return state;
+      last = state;
+    }
   }
 
   async #read(): Promise<FrameState> {

@@ -26,3 +26,9 @@ addEventListener("vantorel-open", (event) => {
   const address = event instanceof CustomEvent ? event.detail : null;
   if (typeof address === "string") report({ type: "open", address });
 });
+
+// The main process decides about every address that is fetched. These never are, so nobody could ask it.
+const UNASKED = /^(about|blob|data|filesystem):/;
+navigation.addEventListener("navigate", (event) => {
+  if (!event.hashChange && UNASKED.test(event.destination.url)) event.preventDefault();
+});

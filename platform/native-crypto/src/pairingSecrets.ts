@@ -6,7 +6,7 @@ const QR_SECRET_CHARACTERS = 43;
 const LABEL = "vantorel pairing commitment v1\0";
 
 /**
- * About 35 ms and 16 MiB for each guess. A commitment can't take longer at both ends of a pairing, and one
+ * About 25 ms and 16 MiB for each guess. A commitment can't take longer at both ends of a pairing, and one
  * that took less would give a six-digit code away at once to whoever learns it.
  */
 const CODE_COST = { N: 16_384, r: 8, p: 1 };

@@ -1,4 +1,4 @@
-import { randomBytes } from "node:crypto";
+import { randomFillSync } from "node:crypto";
 import { Handles } from "./handles.js";
 import { NativeCryptoError } from "./nativeCryptoError.js";
 import { KEY_BYTES, keyPairOf } from "./noise/keyPair.js";
@@ -27,7 +27,7 @@ export async function startNativeCrypto(options: { privateKey?: Uint8Array } = {
   await opaqueReady;
   const { privateKey } = options;
   if (privateKey && privateKey.length !== KEY_BYTES) throw new NativeCryptoError("invalid_private_key");
-  const newKey = privateKey ? undefined : new Uint8Array(randomBytes(KEY_BYTES));
+  const newKey = privateKey ? undefined : randomFillSync(new Uint8Array(KEY_BYTES));
   const keyPair = keyPairOf(privateKey ?? newKey!);
   const handles = new Handles();
   const operations = createOperations(keyPair, handles);

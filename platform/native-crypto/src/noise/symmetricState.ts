@@ -14,7 +14,7 @@ function hash(...pieces: Uint8Array[]): Uint8Array {
 function hmac(key: Uint8Array, ...pieces: Uint8Array[]): Uint8Array {
   const mac = createHmac("sha256", key);
   for (const piece of pieces) mac.update(piece);
-  return new Uint8Array(mac.digest());
+  return mac.digest(); // no copy, which nobody would overwrite
 }
 
 /** Section 4.3: two keys, or three. */
@@ -43,7 +43,7 @@ export class SymmetricState {
       this.#h = new Uint8Array(HASH_BYTES);
       this.#h.set(name);
     }
-    this.#ck = this.#h.slice();
+    this.#ck = new Uint8Array(this.#h);
   }
 
   get handshakeHash(): Uint8Array {

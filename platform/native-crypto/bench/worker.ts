@@ -1,0 +1,4 @@
+import { parentPort } from "node:worker_threads";
+import { serveNativeCrypto } from "../src/index.js";
+
+serveNativeCrypto(parentPort!);

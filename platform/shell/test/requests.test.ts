@@ -1,18 +1,76 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { WebSocket } from "ws";
+import type { ShellWindow } from "../src/index.js";
 import { htmlPage, openShell, PAGE, type TestShell, windowOptions } from "./openShell.js";
 
 let opened: TestShell;
+let window: ShellWindow;
+let port = 0;
+
 beforeAll(async () => {
-  opened = await openShell();
+  opened = await openShell({ headless: true });
+  const { shell } = opened;
+  shell.servePages(async ({ method, address }) =>
+    htmlPage(`<h1>${method} ${address}</h1><iframe src="/frame"></iframe>`),
+  );
+  shell.handle("reverse", (sender, data, note) => {
+    if (!(data instanceof Uint8Array)) throw new Error(`not bytes at ${sender.address}`);
+    return { data: Uint8Array.from(data).reverse(), note, own: sender.window === window };
+  });
+  shell.handle("nothing", () => undefined);
+  shell.handleSync("name", (sender) => (sender?.window === window ? `known at ${sender.address}` : ""));
+  window = shell.openWindow(windowOptions());
+  await window.load(PAGE);
+  port = Number(await window.evaluate("bridge.port"));
 });
 afterAll(() => opened.close());
 
-test("a window shows a served page and gets answers to its requests", async () => {
-  const { shell } = opened;
-  shell.servePages(async ({ method, address }) => htmlPage(`<h1>${method} ${address}</h1>`));
-  shell.handle("double", ({ address }, value) => `${address} ${Number(value) * 2}`);
-  const window = shell.openWindow(windowOptions());
-  await window.load(PAGE);
+test("a window shows a served page", async () => {
   expect(await window.evaluate("document.querySelector('h1').textContent")).toBe(`GET ${PAGE}`);
-  expect(await window.evaluate("bridge.request('double', 21)")).toBe(`${PAGE} 42`);
+});
+
+test("bytes travel both ways as bytes", async () => {
+  const script = `bridge.request("reverse", Uint8Array.of(1, 2, 3), "\\u0001")
+    .then(({ data, note, own }) => [data instanceof Uint8Array, [...data], note, own])`;
+  expect(await window.evaluate(script)).toEqual([true, [3, 2, 1], "\u0001", true]);
+  expect(await window.evaluate("bridge.request('nothing').then(String)")).toBe("undefined");
+});
+
+test("a failure reaches the page with its message", async () => {
+  const message = (call: string) =>
+    window.evaluate(`bridge.request(${call}).catch((error) => error.message)`);
+  expect(await message("'reverse', 'text'")).toBe(`not bytes at ${PAGE}`);
+  expect(await message("'unknown'")).toContain("unknown");
+});
+
+test("a synchronous channel knows the window's main frame and no other", async () => {
+  expect(await window.evaluate("bridge.requestSync('name')")).toBe(`known at ${PAGE}`);
+  const inFrame = `(() => {
+    const request = new (frames[0].XMLHttpRequest)();
+    request.open("POST", "/.sync/name", false);
+    request.send();
+    return [JSON.parse(request.responseText), typeof frames[0].bridge];
+  })()`;
+  expect(await window.evaluate(inFrame)).toEqual(["", "undefined"]);
+});
+
+test("a request needs the window's token and the origin of its page", async () => {
+  const origin = "http://vantorel-app.localhost:1";
+  const token = String(await window.evaluate("bridge.token"));
+  const outcome = (protocol: string, from: string) =>
+    new Promise<string>((done) => {
+      const socket = new WebSocket(`ws://127.0.0.1:${port}`, [protocol], { origin: from });
+      socket.on("open", () => {
+        socket.close();
+        done("open");
+      });
+      socket.on("error", (error) => done(error.message));
+    });
+  expect(await outcome(`vantorel-shell.${token}`, origin)).toBe("open");
+  for (const [protocol, from] of [
+    [`vantorel-shell.${token}`, "https://example.com"],
+    [`vantorel-shell.${token.slice(1)}A`, origin],
+    ["other", origin],
+  ] as const)
+    expect(await outcome(protocol, from)).toContain("401");
 });

@@ -129,8 +129,10 @@ export class ChromiumWindow implements ShellWindow {
     return this.#command((frame) => frame.setAspectRatio(ratio));
   };
 
+  /** A window may close at any moment; then there is nothing left to change, and that is no failure. */
   async #command(run: (frame: Frame) => Promise<void>): Promise<void> {
-    await run((await this.#opened.promise).frame);
+    const opened = await this.#opened.promise.catch(() => null);
+    if (opened && !this.destroyed) await run(opened.frame);
   }
 
   close(): void {

@@ -21,6 +21,7 @@ export * from "./editing/presentation/liveNoteColor.js";
 export * from "./editing/presentation/manualDeletion.js";
 export * from "./editing/presentation/noteSizes.js";
 export * from "./editing/richText/markArray.js";
+export * from "./editing/richText/markRuns.js";
 export * from "./editing/richText/marks.js";
 export * from "./editing/richText/normalizeRichText.js";
 export * from "./editing/richText/paragraphs.js";

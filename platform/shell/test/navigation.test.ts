@@ -2,7 +2,8 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { LoadFailure, ShellWindow, WindowOptions } from "../src/index.js";
-import { htmlPage, openShell, PAGE, type TestShell, windowOptions } from "./openShell.js";
+import { openShell, type TestShell } from "./openShell.js";
+import { htmlPage, PAGE, windowOptions } from "./pages.js";
 
 let opened: TestShell;
 let site: Server;

@@ -1,11 +1,6 @@
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { build } from "vite";
-import {
-  type ChromiumShellOptions,
-  createChromiumShell,
-  type DesktopShell,
-  type WindowOptions,
-} from "../src/index.js";
+import { type ChromiumShellOptions, createChromiumShell, type DesktopShell } from "../src/index.js";
 
 /** The bridge script of the tests, bundled as the application's is. */
 export async function bundleBridge(): Promise<string> {
@@ -70,23 +65,3 @@ export async function openShell(options: Partial<ChromiumShellOptions> = {}): Pr
     },
   };
 }
-
-export const PAGE = "vantorel-app://app/index.html";
-
-/** Options of an ordinary window; the page may go nowhere. */
-export const windowOptions = (options: Partial<WindowOptions> = {}): WindowOptions => ({
-  kind: "application",
-  title: "Vantorel",
-  background: "#222027",
-  bounds: { x: 100, y: 80, width: 484, height: 638 },
-  minimum: { width: 300, height: 200 },
-  visible: true,
-  mayNavigate: () => false,
-  openRequested: () => {},
-  ...options,
-});
-
-export const htmlPage = (body: string) =>
-  new Response(`<!doctype html><meta charset="utf-8"><title>Test</title>${body}`, {
-    headers: { "content-type": "text/html; charset=utf-8" },
-  });

@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import type { ShellWindow } from "../src/index.js";
-import { htmlPage, openShell, PAGE, type TestShell, windowOptions } from "./openShell.js";
+import { openShell, type TestShell } from "./openShell.js";
+import { htmlPage, PAGE, windowOptions } from "./pages.js";
 
 let opened: TestShell;
 let window: ShellWindow;

@@ -2,7 +2,8 @@ import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ShellWindow } from "../src/index.js";
-import { htmlPage, openShell, PAGE, type TestShell, windowOptions } from "./openShell.js";
+import { openShell, type TestShell } from "./openShell.js";
+import { htmlPage, PAGE, windowOptions } from "./pages.js";
 
 const TITLE_BAR = `<style>body { margin: 0 } header { height: 30px; app-region: drag }</style><header></header>`;
 

@@ -1,0 +1,96 @@
+import { type ChildProcess, execFile, spawn } from "node:child_process";
+import { promisify } from "node:util";
+import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
+import { build } from "vite";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+
+let display: Display;
+let program: Awaited<ReturnType<typeof temporaryFolder>>;
+let data: Awaited<ReturnType<typeof temporaryFolder>>;
+const running = new Set<ChildProcess>();
+
+beforeAll(async () => {
+  [display, program, data] = await Promise.all([openDisplay(), temporaryFolder(), temporaryFolder()]);
+  await build({
+    configFile: false,
+    logLevel: "error",
+    ssr: { noExternal: true },
+    build: {
+      ssr: `${import.meta.dirname}/application.ts`,
+      target: "node20",
+      outDir: program.path,
+      minify: false,
+    },
+  });
+});
+afterEach(async () => {
+  for (const child of running) child.kill("SIGKILL");
+});
+afterAll(async () => {
+  await display.close();
+  await program.remove();
+  await data.remove();
+});
+
+interface Application {
+  process: ChildProcess;
+  lines: string[];
+  said(line: string): Promise<void>;
+  ended: Promise<number | null>;
+}
+
+function start(mode = "", environment: NodeJS.ProcessEnv = { DISPLAY: display.name }): Application {
+  const child = spawn(process.execPath, [`${program.path}/application.js`, data.path, mode], {
+    env: { ...process.env, ...environment },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  running.add(child);
+  const lines: string[] = [];
+  child.stdout.on("data", (text: Buffer) => lines.push(...text.toString().trim().split("\n")));
+  return {
+    process: child,
+    lines,
+    said: (line) => expect.poll(() => lines, { timeout: 10_000, interval: 10 }).toContain(line),
+    ended: new Promise((done) =>
+      child.once("close", (code) => {
+        running.delete(child);
+        done(code);
+      }),
+    ),
+  };
+}
+
+const shownWindows = async () => {
+  const { stdout } = await promisify(execFile)("wmctrl", ["-l"], {
+    env: { ...process.env, DISPLAY: display.name },
+  });
+  return stdout.split("\n").filter(Boolean).length;
+};
+
+test("a second start tells the first one and ends; a quit that is held back goes on when asked again", async () => {
+  const first = start("slow");
+  await first.said("loaded");
+  const second = start();
+  expect(await second.ended).toBe(0);
+  expect(second.lines).toEqual(["quit"]);
+  await first.said("second-start");
+  first.process.kill("SIGTERM");
+  expect(await first.ended).toBe(0);
+  expect(first.lines.slice(-4)).toEqual(["before-quit", "before-quit", "closing", "quit"]);
+});
+
+test("the windows go with a killed main process, and the next start finds everything free", async () => {
+  const first = start();
+  await first.said("loaded");
+  await expect.poll(shownWindows).toBe(1);
+  first.process.kill("SIGKILL");
+  const next = start();
+  await next.said("loaded");
+  await expect.poll(shownWindows).toBe(1);
+  next.process.kill("SIGTERM");
+  expect(await next.ended).toBe(0);
+});
+
+test("without a display it ends at once", async () => {
+  expect(await start("", { DISPLAY: "" }).ended).toBe(1);
+});

@@ -1,0 +1,143 @@
+import { readFile, stat, writeFile } from "node:fs/promises";
+import { deflateSync } from "node:zlib";
+import { temporaryFolder } from "@vantorel/testing";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { loadAccountKey } from "../src/system/accountKey.js";
+import type { KeyRing } from "../src/system/keyRing.js";
+import { isPngPicture } from "../src/system/pngPicture.js";
+import { createSecretStore } from "../src/system/secretStore.js";
+import { openShell, type TestShell } from "./openShell.js";
+import { pngPicture } from "./pngPicture.js";
+
+let opened: TestShell;
+beforeAll(async () => {
+  opened = await openShell();
+});
+afterAll(() => opened.close());
+
+describe("clipboard", () => {
+  test("text and pictures come back as they were written", async () => {
+    const { clipboard } = opened.shell;
+    expect([await clipboard.formats(), await clipboard.readText(), await clipboard.readPng()]).toEqual([
+      [],
+      "",
+      null,
+    ]);
+    await clipboard.writeText("Grüße €\n\n");
+    expect(await clipboard.readText()).toBe("Grüße €\n\n");
+    const png = pngPicture({ width: 3, height: 2 });
+    expect(await clipboard.writePng(png)).toBe(true);
+    expect(Buffer.from((await clipboard.readPng())!)).toEqual(png);
+  });
+
+  test("what is no picture leaves the clipboard alone", async () => {
+    await opened.shell.clipboard.writeText("kept");
+    expect(await opened.shell.clipboard.writePng(Buffer.from("no picture"))).toBe(false);
+    expect(await opened.shell.clipboard.readText()).toBe("kept");
+  });
+});
+
+describe("pictures", () => {
+  const png = pngPicture({ width: 5, height: 5 });
+  const changed = (at: number) => {
+    const copy = Buffer.from(png);
+    copy[at]! ^= 1;
+    return copy;
+  };
+  test.each([
+    ["with colour", png, true],
+    ["interlaced", pngPicture({ width: 5, height: 5, interlaced: true }), true],
+    ["cut", png.subarray(0, -1), false],
+    ["with a flipped bit", changed(45), false],
+    [
+      "with fewer pixels than it says",
+      pngPicture({ width: 5, height: 5, pixels: deflateSync(Buffer.alloc(79)) }),
+      false,
+    ],
+    [
+      "with more pixels than it says",
+      pngPicture({ width: 5, height: 5, pixels: deflateSync(Buffer.alloc(1e6)) }),
+      false,
+    ],
+    [
+      "with an unknown filter",
+      pngPicture({ width: 5, height: 5, pixels: deflateSync(Buffer.alloc(80, 9)) }),
+      false,
+    ],
+    ["without any size", pngPicture({ width: 0, height: 5 }), false],
+  ])("a picture %s", async (_name, bytes, valid) => {
+    expect(await isPngPicture(bytes)).toBe(valid);
+  });
+});
+
+describe("secret store", () => {
+  test("seals texts that no other key and no changed byte opens", () => {
+    const store = createSecretStore(() => Buffer.alloc(32, 1));
+    const sealed = store.encryptString("ключ 🔑");
+    expect(store.decryptString(sealed)).toBe("ключ 🔑");
+    expect(store.encryptString("ключ 🔑")).not.toEqual(sealed);
+    expect(() => createSecretStore(() => Buffer.alloc(32, 2)).decryptString(sealed)).toThrow();
+    for (let i = 0; i < sealed.length; i++) {
+      const changed = Uint8Array.from(sealed);
+      changed[i]! ^= 1;
+      expect(() => store.decryptString(changed)).toThrow();
+    }
+    expect(() => store.decryptString(sealed.subarray(0, 20))).toThrow();
+  });
+
+  test("without a key it says so and seals nothing", () => {
+    const store = createSecretStore(() => null);
+    expect(store.isEncryptionAvailable()).toBe(false);
+    expect(() => store.encryptString("text")).toThrow();
+  });
+
+  test("the shell keeps the key outside the application data and tells where", async () => {
+    expect(opened.shell.secrets.isEncryptionAvailable()).toBe(true);
+    expect(opened.logged[0]).toContain(`${opened.folder}/configuration/secret-store`);
+  });
+});
+
+describe("the user's key", () => {
+  /** A key ring in memory; while `locked` it answers nothing. */
+  function memoryKeyRing() {
+    const ring = { secret: null as string | null, locked: false };
+    const keyRing: KeyRing = {
+      lookup: async () => (ring.locked ? null : ring.secret),
+      store: async (secret) => {
+        if (!ring.locked) ring.secret = secret;
+      },
+    };
+    return { ring, keyRing };
+  }
+  const load = (folder: string, keyRing: KeyRing, log: string[] = []) =>
+    loadAccountKey({ folder, keyRing, mayUseFile: true, log: (text) => log.push(text) });
+
+  test("lies in the key ring; a locked one makes it unreadable, never another", async () => {
+    const folder = await temporaryFolder();
+    const { ring, keyRing } = memoryKeyRing();
+    const key = await load(folder.path, keyRing);
+    expect(key).toHaveLength(32);
+    expect(await readFile(`${folder.path}/secret-store`, "utf8")).not.toContain(ring.secret);
+    ring.locked = true;
+    expect(await load(folder.path, keyRing)).toBeNull();
+    ring.locked = false;
+    expect(await load(folder.path, keyRing)).toEqual(key);
+    await folder.remove();
+  });
+
+  test("lies in a file of the user's own when there is no key ring, and stays there", async () => {
+    const folder = await temporaryFolder();
+    const { ring, keyRing } = memoryKeyRing();
+    ring.locked = true;
+    const log: string[] = [];
+    const keys = await Promise.all([load(folder.path, keyRing, log), load(folder.path, keyRing, log)]);
+    expect(keys[0]).toEqual(keys[1]);
+    expect((await stat(`${folder.path}/secret-store`)).mode & 0o777).toBe(0o600);
+    expect(log[0]).toContain(folder.path);
+    ring.locked = false;
+    expect(await load(folder.path, keyRing)).toEqual(keys[0]);
+    await writeFile(`${folder.path}/secret-store`, "damaged");
+    expect(await load(folder.path, keyRing)).toBeNull();
+    await folder.remove();
+  });
+});

@@ -20,13 +20,13 @@ function deliver(socket: ApplicationSocket, text: Buffer): void {
 /** The message as JSON, its document from the room's text of it. */
 function encode(room: RelayRoom, message: RelayMessage): Buffer {
   if (!("document" in message)) return Buffer.from(JSON.stringify(message));
-  const members = Object.entries(message)
-    .filter(([, value]) => value !== undefined)
-    .map(([name, value]) => {
-      const text = name === "document" ? encodeDocument(room, value as LiveDocument) : JSON.stringify(value);
-      return `${JSON.stringify(name)}:${text}`;
-    });
-  return Buffer.from(`{${members.join(",")}}`);
+  const { document, ...rest } = message;
+  const text = JSON.stringify(rest);
+  return Buffer.concat([
+    Buffer.from(`${text.slice(0, -1)},"document":`),
+    encodeDocument(room, document as LiveDocument),
+    Buffer.from("}"),
+  ]);
 }
 
 /** Sends a message to one client; a socket that isn't open gets nothing. */

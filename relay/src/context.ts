@@ -1,4 +1,5 @@
 import type { AutoDeletedNote, HelloMessage, LiveDocument } from "@vantorel/protocol";
+import type { AssetStore } from "./assets/store.js";
 import type { ApplicationConnection } from "./connection/connectionState.js";
 import type { RelayOptions } from "./options.js";
 import type { PairingAttempts } from "./rooms/attemptLimiter.js";
@@ -13,9 +14,9 @@ import type { RelayTransportPolicy } from "./transportPolicy.js";
 export interface RelayState {
   readonly options: RelayOptions;
   readonly policy: RelayTransportPolicy;
-  readonly assetDirectory: string;
   /** Under their codes. */
   readonly rooms: Map<string, RelayRoom>;
+  readonly assetStore: AssetStore;
   /** Under the six-digit codes that phones type. Never stored. */
   readonly pairingInvites: Map<string, RelayPairingInvite>;
   /** Room code to the end of the consolidation that holds the room. */

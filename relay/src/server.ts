@@ -1,10 +1,11 @@
-import { mkdir } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { dirname, join } from "node:path";
 import { MAX_SECURE_WIRE_FRAME_BYTES } from "@vantorel/protocol/v2";
 import { WebSocketServer } from "ws";
+import { createNoAssetTransfers } from "./assets/noAssetTransfers.js";
+import { createAutoDelete } from "./autoDelete/createAutoDelete.js";
 import { handleApplicationConnection } from "./connection/applicationConnection.js";
+import { createDesktopRestore } from "./consolidation/restoreDesktop.js";
 import type { RelayContext, RelayState } from "./context.js";
 import { announceManualPairing } from "./group/manualApprovalNotice.js";
 import { localSandboxPairingRequired, prepareForDataReset, prepareSandboxPairing } from "./group/sandbox.js";
@@ -18,11 +19,12 @@ import { CLEANUP_PERIOD_MS, cleanUpRelay } from "./lifecycle/cleanup.js";
 import { closeWebSocketServer, runAllSteps, trackConnections } from "./lifecycle/close.js";
 import { forgetRevokedPeers } from "./lifecycle/forgetRevokedPeers.js";
 import { sweepSilentClients } from "./lifecycle/livenessSweep.js";
+import { openStoredState } from "./lifecycle/openStoredState.js";
 import { followManualPairingCode } from "./messages/pairingInvite.js";
 import { type RelayServerOptions, resolveRelayOptions } from "./options.js";
-import type { RelayRoom } from "./rooms/room.js";
+import { createDeviceRemoval } from "./removal/createDeviceRemoval.js";
 import type { RelayServices } from "./services/relayServices.js";
-import { createNoAssetTransfers, createStandIns } from "./standIns.js";
+import { createPersistence } from "./state/persistenceQueue.js";
 import {
   INTERNAL_RELAY_TRANSPORT_POLICY,
   resolveAdvertisedUrls,
@@ -154,18 +156,14 @@ async function createContext(
   const policy = validateRelayTransportPolicy(
     serverOptions.transportPolicy ?? INTERNAL_RELAY_TRANSPORT_POLICY,
   );
-  const rooms = new Map<string, RelayRoom>();
   const options = resolveRelayOptions(serverOptions);
-  const { stateFile } = options;
-  const assetDirectory =
-    options.assetDirectory ?? (stateFile ? join(dirname(stateFile), "assets") : ".nuvrel-assets");
-  await mkdir(assetDirectory, { recursive: true });
+  const { rooms, assetStore } = await openStoredState(options);
 
   const state: RelayState = {
     options,
     policy,
-    assetDirectory,
     rooms,
+    assetStore,
     pairingInvites: new Map(),
     roomMutationBarriers: new Map(),
     attempts: { http: new Map(), hello: new Map(), secureUpgrade: new Map() },
@@ -181,7 +179,13 @@ async function createContext(
   };
   // The operations work on the very record that they become part of.
   const context = state as RelayContext;
-  Object.assign(context, createStandIns(context));
+  Object.assign(
+    context,
+    await createPersistence(context),
+    createAutoDelete(context),
+    createDeviceRemoval(context),
+    createDesktopRestore(context),
+  );
   Object.assign(context, { assets: await services.createAssetTransfers(context) });
   return context;
 }

@@ -29,6 +29,8 @@ export interface AssetTransfers {
   handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void>;
   /** Appends the message to the connection's own chain of transfers and returns at once; never throws. */
   handleMessage(connection: ApplicationConnection, message: AssetMessage): void;
+  /** Whether an attachment of that room is being written. */
+  isWritingTo(roomCode: string): boolean;
   /** Ends what the closed connection had under way; resumable uploads stay. */
   connectionClosed(connection: ApplicationConnection): Promise<void>;
   /** Drops resumable uploads that nobody has touched for 10 minutes. */

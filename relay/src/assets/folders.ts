@@ -1,0 +1,63 @@
+import { lstat, readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { isSixDigits, isValidMediaAssetId } from "@vantorel/protocol";
+import { getAssetPaths, readFileStatus, readMetadataFile, type StoredAssetMetadata } from "./storedAsset.js";
+
+const ASSET_FILE = /^(.+)\.(?:asset|json)$/;
+/** Assets that are looked at together; each takes an open file, and the system allows a thousand or so. */
+const BATCH_SIZE = 64;
+
+/** The folders of the rooms in the asset folder; none when that is missing. */
+export async function listRoomFolders(assetDirectory: string): Promise<{ code: string; path: string }[]> {
+  const entries = await readdir(assetDirectory, { withFileTypes: true }).catch((error) => {
+    if (error.code === "ENOENT") return [];
+    throw error;
+  });
+  return entries
+    .filter((entry) => entry.isDirectory() && isSixDigits(entry.name))
+    .map(({ name }) => ({ code: name, path: join(assetDirectory, name) }));
+}
+
+/** Every asset of which a file lies in the folder; without metadata when the pair is not complete. */
+export async function listStoredAssets(
+  directory: string,
+): Promise<{ assetId: string; metadata: StoredAssetMetadata | null }[]> {
+  const names = await readdir(directory);
+  const ids = [...new Set(names.map((name) => ASSET_FILE.exec(name)?.[1]).filter(isValidMediaAssetId))];
+  const assets = [];
+  for (let start = 0; start < ids.length; start += BATCH_SIZE) {
+    const batch = ids.slice(start, start + BATCH_SIZE).map(async (assetId) => ({
+      assetId,
+      metadata: await readCompleteAsset(directory, assetId),
+    }));
+    assets.push(...(await Promise.all(batch)));
+  }
+  return assets;
+}
+
+async function readCompleteAsset(directory: string, assetId: string): Promise<StoredAssetMetadata | null> {
+  const paths = getAssetPaths(directory, assetId);
+  const metadata = await readMetadataFile(paths.metadata, assetId);
+  const content = metadata && (await readFileStatus(paths.asset));
+  return content && Number(content.size) === metadata.size ? metadata : null;
+}
+
+/** Deletes what interrupted writes left: temporary files, and assets of which a part is missing or too short. */
+export async function cleanupInterruptedAssetWrites(assetDirectory: string): Promise<void> {
+  for (const { path } of await listRoomFolders(assetDirectory)) {
+    const entries = await readdir(path, { withFileTypes: true });
+    const temporary = entries.filter((entry) => !entry.isDirectory() && entry.name.endsWith(".tmp"));
+    await Promise.all(temporary.map(({ name }) => rm(join(path, name), { force: true })));
+    for (const { assetId, metadata } of await listStoredAssets(path)) {
+      if (metadata) continue;
+      const paths = getAssetPaths(path, assetId);
+      await Promise.all([unlinkIfNotDirectory(paths.asset), unlinkIfNotDirectory(paths.metadata)]);
+    }
+  }
+}
+
+/** Deletes a file or link. A missing one is fine, a folder stays. */
+async function unlinkIfNotDirectory(path: string): Promise<void> {
+  const status = await lstat(path).catch(() => null);
+  if (status && !status.isDirectory()) await rm(path, { force: true });
+}

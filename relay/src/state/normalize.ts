@@ -1,0 +1,100 @@
+import {
+  type AutoDeletedNote,
+  createPairingGroupState,
+  isAutoClearSeconds,
+  isRecord,
+  isValidNuvrelNoteForSync,
+  isValidPairingGroupState,
+  type LiveDocument,
+  MAX_SYNC_IDENTIFIER_LENGTH,
+  mergeAutoDeletedNotes,
+  type PairingGroupState,
+} from "@vantorel/protocol";
+import {
+  createRelayGroupId,
+  DEVICE_CREDENTIAL_HASH_PATTERN,
+  DEVICE_CREDENTIAL_PATTERN,
+  hashDeviceCredential,
+} from "../rooms/credentials.js";
+
+/** Single bad values of a stored room are dropped or replaced here, so that the rest of the room loads. */
+
+const readList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+const isText = (value: unknown): value is string => typeof value === "string";
+
+/** Identifiers of older versions may hold characters that no new one may, so only their length counts. */
+const isStoredIdentifier = (value: unknown): value is string =>
+  isText(value) && value.length > 0 && value.length <= MAX_SYNC_IDENTIFIER_LENGTH;
+
+/** The texts of a stored list, the last `maximum` of them. */
+export const readTexts = (value: unknown, maximum = Number.POSITIVE_INFINITY): Set<string> =>
+  new Set(readList(value).filter(isText).slice(-maximum));
+
+/** The identifiers of a stored list, the last `maximum` of them. */
+export const readIdentifiers = (value: unknown, maximum: number): Set<string> =>
+  new Set(readList(value).filter(isStoredIdentifier).slice(-maximum));
+
+/** The stored protections of pins that the document still holds. */
+export function readProtectedPins(value: unknown, { pins }: LiveDocument): Map<string, number> {
+  const saved = new Set(pins.map(({ id }) => id));
+  const entries = readList(value)
+    .filter(isRecord)
+    .map(({ pinId, restoredAtVersion }) => [pinId, restoredAtVersion] as [string, number])
+    .filter(([pinId, version]) => saved.has(pinId) && Number.isFinite(version));
+  return new Map(entries);
+}
+
+/**
+ * Device id to credential hash. Credentials that an older version stored in the clear come out hashed;
+ * `requiresRewrite` tells that the file still holds them, or something else that doesn't belong there.
+ */
+export function normalizePersistedDeviceCredentials(value: unknown): {
+  values: Map<string, string>;
+  requiresRewrite: boolean;
+} {
+  const values = new Map<string, string>();
+  let requiresRewrite = value !== undefined && !Array.isArray(value);
+  for (const entry of readList(value)) {
+    const hash = isRecord(entry) ? readCredentialHash(entry) : null;
+    if (isRecord(entry) && hash !== null && isStoredIdentifier(entry.deviceId)) {
+      values.set(entry.deviceId, hash);
+      requiresRewrite ||= Object.hasOwn(entry, "credential");
+    } else requiresRewrite = true;
+  }
+  return { values, requiresRewrite };
+}
+
+function readCredentialHash(entry: Record<string, unknown>): string | null {
+  const { credentialHash, credential } = entry;
+  if (Object.hasOwn(entry, "credentialHash"))
+    return isText(credentialHash) && DEVICE_CREDENTIAL_HASH_PATTERN.test(credentialHash)
+      ? credentialHash
+      : null;
+  return isText(credential) && DEVICE_CREDENTIAL_PATTERN.test(credential)
+    ? hashDeviceCredential(credential)
+    : null;
+}
+
+/** The stored group, or a fresh one without members when it is damaged. */
+export const normalizePersistedPairingGroup = (value: unknown): PairingGroupState =>
+  isValidPairingGroupState(value) ? value : createPairingGroupState(createRelayGroupId());
+
+/** Stored history entries may have longer ids than those that clients send. */
+export function isAutoDeletedNote(value: unknown): value is AutoDeletedNote {
+  if (!isRecord(value)) return false;
+  const { id, note, deletedAt, autoClearSeconds, deletionReason } = value;
+  return (
+    isText(id) &&
+    id !== "" &&
+    Number.isFinite(deletedAt) &&
+    isAutoClearSeconds(autoClearSeconds) &&
+    (autoClearSeconds === 0
+      ? deletionReason === "manual"
+      : deletionReason === undefined || deletionReason === "timer") &&
+    isValidNuvrelNoteForSync(note)
+  );
+}
+
+export const normalizeAutoDeletedNotes = (value: unknown): AutoDeletedNote[] =>
+  mergeAutoDeletedNotes(readList(value).filter(isAutoDeletedNote));

@@ -1,0 +1,144 @@
+import { randomBytes } from "node:crypto";
+import { access, readFile, rename, rm } from "node:fs/promises";
+import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
+import type { RelayRoom } from "../rooms/room.js";
+import { replaceFile, type StateFiles, syncParentDirectory } from "./atomicFile.js";
+import { readChanges } from "./changeLog.js";
+import {
+  encodeRoom,
+  findStorableDocument,
+  isStoredRoom,
+  joinTexts,
+  readStoredRoom,
+  type StoredRoom,
+} from "./storedRoom.js";
+
+export const RELAY_STATE_SCHEMA_VERSION = 2;
+
+export type Rooms = ReadonlyMap<string, RelayRoom>;
+
+/** The text of the state file for these rooms. Nothing is in it that `loadRooms` would refuse. */
+export function encodeRelayState(rooms: Rooms): Buffer {
+  const texts = Array.from(rooms.values(), (room, index) => [
+    Buffer.from(index === 0 ? "" : ","),
+    joinTexts(Object.entries(encodeRoom(room, findStorableDocument(room)))),
+  ]);
+  return joinTexts([
+    ["version", String(RELAY_STATE_SCHEMA_VERSION)],
+    ["pinSchemaVersion", String(PIN_SCHEMA_VERSION)],
+    ["rooms", Buffer.concat([Buffer.from("["), ...texts.flat(), Buffer.from("]")])],
+  ]);
+}
+
+/** Stores the rooms; resolves when they outlive a power cut. A failure leaves the earlier file as it was. */
+export const persistRooms = (stateFile: string, rooms: Rooms, files?: StateFiles): Promise<void> =>
+  replaceFile(stateFile, encodeRelayState(rooms), ".tmp", files);
+
+/** The file's text, or null when there is no file. */
+export async function readOptionalRelayStateBytes(stateFile: string): Promise<string | null> {
+  try {
+    return await readFile(stateFile, "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
+}
+
+export const replaceRelayStateBytes = (stateFile: string, text: string): Promise<void> =>
+  replaceFile(stateFile, text, ".rollback.tmp");
+
+/** Puts back what `readOptionalRelayStateBytes` gave. */
+export async function restoreRelayStateBytes(stateFile: string, text: string | null): Promise<void> {
+  if (text !== null) return replaceRelayStateBytes(stateFile, text);
+  await rm(stateFile, { force: true });
+  await syncParentDirectory(stateFile);
+}
+
+/**
+ * The stored rooms under their codes, none when there is no file. With `recoverInvalidStateFile` a file that can't
+ * be understood is set aside and the relay begins anew; without it the start fails and the file stays.
+ */
+export async function loadRooms(
+  stateFile: string | undefined,
+  recoverInvalidStateFile = false,
+  now: number = Date.now(),
+): Promise<Map<string, RelayRoom>> {
+  if (!stateFile) return new Map();
+  const text = await readOptionalRelayStateBytes(stateFile).catch(refuseToStart);
+  const changes = await readChanges(stateFile, text ?? "");
+  if (text === null && changes.length === 0) return new Map();
+
+  let state: RelayState;
+  try {
+    state = text === null ? { version: RELAY_STATE_SCHEMA_VERSION, rooms: [] } : parseRelayState(text);
+  } catch (error) {
+    if (!recoverInvalidStateFile) return refuseToStart(error);
+    await archiveInvalidRelayState(stateFile, now);
+    return new Map();
+  }
+  const changed = applyChanges(state.rooms, changes);
+  const rooms = new Map<string, RelayRoom>();
+  let requiresRewrite = state.version !== RELAY_STATE_SCHEMA_VERSION || changed !== null;
+  for (const stored of changed ?? state.rooms) {
+    const loaded = readStoredRoom(stored, now);
+    rooms.set(stored.code, loaded.room);
+    requiresRewrite ||= loaded.requiresRewrite;
+  }
+  if (text !== null && state.version !== RELAY_STATE_SCHEMA_VERSION)
+    await writeMigrationBackup(stateFile, text, state.version);
+  if (requiresRewrite) await persistRooms(stateFile, rooms);
+  return rooms;
+}
+
+function refuseToStart(cause: unknown): never {
+  throw new Error("Vantorel refused to start with unreadable or unsupported persisted relay state.", {
+    cause,
+  });
+}
+
+interface RelayState {
+  version: number;
+  rooms: StoredRoom[];
+}
+
+function parseRelayState(text: string): RelayState {
+  const state: unknown = JSON.parse(text);
+  const { version, pinSchemaVersion, rooms } = isRecord(state) ? state : {};
+  if (version !== 1 && version !== RELAY_STATE_SCHEMA_VERSION)
+    throw new Error(`Unsupported relay-state schema version: ${version}.`);
+  if (!Array.isArray(rooms)) throw new Error("Relay-state rooms are missing or malformed.");
+  if (version !== 1 && pinSchemaVersion !== PIN_SCHEMA_VERSION)
+    throw new Error(`Unsupported Pin schema version: ${pinSchemaVersion}.`);
+  if (!rooms.every(isStoredRoom)) throw new Error("Relay-state contains an invalid room or Pin document.");
+  return { version, rooms };
+}
+
+/** The rooms with the changes noted after them; null when there are none, or when a room would not survive them. */
+function applyChanges(
+  rooms: readonly StoredRoom[],
+  changes: readonly Record<string, unknown>[],
+): StoredRoom[] | null {
+  const changed = new Map<unknown, Record<string, unknown>>(rooms.map((room) => [room.code, room]));
+  for (const change of changes) changed.set(change.code, { ...changed.get(change.code), ...change });
+  const result = [...changed.values()];
+  return changes.length > 0 && result.every(isStoredRoom) ? result : null;
+}
+
+/** Keeps the text of a file in an older form. The first backup ever made stays. */
+export async function writeMigrationBackup(
+  stateFile: string,
+  text: string,
+  sourceVersion: number,
+): Promise<void> {
+  const backup = `${stateFile}.schema-v${sourceVersion}.backup`;
+  const exists = await access(backup).then(
+    () => true,
+    () => false,
+  );
+  if (!exists) await replaceFile(backup, text);
+}
+
+/** Moves the file aside under a name of its own. */
+export async function archiveInvalidRelayState(stateFile: string, now: number = Date.now()): Promise<void> {
+  await rename(stateFile, `${stateFile}.unsupported-${now}-${randomBytes(4).toString("hex")}.backup`);
+}

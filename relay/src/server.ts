@@ -93,8 +93,8 @@ export async function createRelayServer(
       for (const socket of [...plain.clients, ...secure.clients]) socket.terminate();
     },
     () => context.secureGateway?.close(),
-    () => context.group.opening?.catch(() => {}),
-    () => context.group.bridge?.close(),
+    // One that is only being opened finds the relay closing and ends itself.
+    () => context.group.bridge?.close() ?? context.group.opening?.catch(() => {}),
     () => Promise.all([closeWebSocketServer(plain), closeWebSocketServer(secure)]),
     closeHttpServer,
   ];

@@ -14,13 +14,14 @@ export async function ensureGroupBridge(
 ): Promise<GroupSyncBridge | undefined> {
   const { group } = context;
   if (!context.options.groupSync || !group.service) return undefined;
+  // Whoever asked first decides; after a failure the next one tries again.
+  while (group.opening !== undefined) await group.opening.catch(() => {});
   if (group.bridge && isLeftBehind(group.bridge, room, localDeviceId))
     await retireBridge(context, group.bridge);
 
   const { bridge } = group;
-  // While it opens, the bridge is there but not ready yet.
-  if (!bridge || group.opening) {
-    group.opening ??= openBridge(context, room, localDeviceId).finally(() => {
+  if (!bridge) {
+    group.opening = openBridge(context, room, localDeviceId).finally(() => {
       group.opening = undefined;
     });
     return group.opening;
@@ -59,6 +60,7 @@ async function openBridge(
   group.bridge = bridge;
   room.meshBridge = bridge;
   try {
+    if (context.closing) throw new Error("The relay is closing.");
     await bridge.start();
   } catch (error) {
     // A bridge that never started would keep the desktop out of its group until the next restart.

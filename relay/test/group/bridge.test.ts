@@ -103,6 +103,17 @@ test("a desktop that was removed itself is told with its next message", async ()
   expect((await desktop.closed).code).toBe(4002);
 });
 
+test("a desktop that left its group takes a bridge of its own into its next room", async () => {
+  const { bridge } = group;
+  const { group: members } = bridge.view;
+  bridge.change({ group: { ...members, members: members.members.slice(0, 1) } });
+  desktop.socket.close();
+  await desktop.closed;
+  await relay.join("one", { code: "555555" });
+  expect(bridge.isClosed).toBe(true);
+  expect(group.bridge.roomCode).toBe("555555");
+});
+
 test("removing a device through the group names no other device's client", async () => {
   const remove = { targetDeviceId: "device-two", targetClientId: "one" };
   group.bridge.failure = new Error("Device membership changed. Try removing it again.");
@@ -220,6 +231,19 @@ test("the sandbox is prepared for the saved connection only", async () => {
   await expect(relay.prepareSandboxPairing("999999", "device-one")).rejects.toThrow(
     "The saved local connection is unavailable. Existing data was kept.",
   );
+});
+
+test("only the desktop's main window prepares the sandbox", async () => {
+  group.bridge.sandboxPairingRequired = true;
+  const prepare = (clientId: string) => request(clientId, "sandbox:pairing:prepare", { requestId: "r" });
+  other.send(prepare("two"));
+  expect((await other.next("error")).message).toBe("Connect is available from the main desktop window.");
+  desktop.send(prepare("one"));
+  expect(await desktop.next("sandbox:pairing:prepared")).toMatchObject({
+    requestId: "r",
+    accepted: true,
+    sandboxPairingRequired: false,
+  });
 });
 
 test("a reset waits until a shared group can be left", async () => {

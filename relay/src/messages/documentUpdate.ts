@@ -25,6 +25,8 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
     replaceRoomHistory(room, history, [recovered.id]);
   }
   context.scheduleAutoDelete(room);
+  // Before anybody hears of it: what is reported must outlive the process.
+  context.schedulePersistence();
 
   if (update.isTextEdit) {
     const activeNoteId = update.submitted.active.id;
@@ -41,5 +43,4 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
     transient: message.transient,
   });
   if (recovered) broadcast(room, { type: "history:updated", autoDeletedNotes: room.autoDeletedNotes });
-  context.schedulePersistence();
 }

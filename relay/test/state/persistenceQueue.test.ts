@@ -1,0 +1,129 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { temporaryFolder } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PersistenceOperations } from "../../src/context.js";
+import { createRoom } from "../../src/rooms/createRoom.js";
+import { createPersistence, PERSISTENCE_DEBOUNCE_MS } from "../../src/state/persistenceQueue.js";
+import { loadRooms } from "../../src/state/stateFile.js";
+import { countWrites } from "../support/countWrites.js";
+
+const room = createRoom("123456", [], 1);
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let stateFile: string;
+let watched: ReturnType<typeof countWrites>;
+let persistence: PersistenceOperations;
+const context = { rooms: new Map([[room.code, room]]), closing: false, options: { stateFile: "" } };
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  folder = await temporaryFolder();
+  stateFile = join(folder.path, "relay-state.json");
+  watched = countWrites();
+  context.options.stateFile = stateFile;
+  context.closing = false;
+  persistence = await createPersistence(context, watched.files);
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await folder.remove();
+});
+
+const change = () => {
+  room.lastActiveAt++;
+  persistence.schedulePersistence();
+};
+/** Lets the time pass and everything that it started end. */
+const pass = async (milliseconds: number) => {
+  vi.advanceTimersByTime(milliseconds);
+  await persistence.enqueuePersistenceOperation(async () => {});
+};
+const readStored = async () => JSON.parse(await readFile(stateFile, "utf8")).rooms[0].lastActiveAt;
+
+test("a burst of changes makes one write, when it has ended", async () => {
+  for (let count = 0; count < 10; count++) {
+    change();
+    await pass(PERSISTENCE_DEBOUNCE_MS - 1);
+  }
+  expect(watched.writes).toBe(0);
+  await pass(1);
+  expect([watched.writes, await readStored()]).toEqual([1, room.lastActiveAt]);
+  await pass(PERSISTENCE_DEBOUNCE_MS);
+  expect(watched.writes).toBe(1);
+});
+
+test("a change during a write is written after it", async () => {
+  let release = () => {};
+  watched.hold = new Promise((resolve) => {
+    release = resolve;
+  });
+  const first = persistence.persistNow();
+  await vi.waitFor(() => expect(watched.isAtWork).toBe(true));
+  change();
+  vi.advanceTimersByTime(PERSISTENCE_DEBOUNCE_MS);
+  const second = persistence.persistNow();
+  release();
+  await Promise.all([first, second]);
+  expect([watched.writes, await readStored()]).toEqual([2, room.lastActiveAt]);
+});
+
+test("while rooms are being merged no write is scheduled, and one follows where it was wanted", async () => {
+  change();
+  const endOuter = persistence.beginDesktopShadowPersistence();
+  const endInner = persistence.beginDesktopShadowPersistence();
+  await pass(PERSISTENCE_DEBOUNCE_MS);
+  endOuter();
+  await pass(PERSISTENCE_DEBOUNCE_MS);
+  expect(watched.writes).toBe(0);
+  endInner();
+  await pass(PERSISTENCE_DEBOUNCE_MS);
+  expect(watched.writes).toBe(1);
+  persistence.beginDesktopShadowPersistence()();
+  await pass(PERSISTENCE_DEBOUNCE_MS);
+  expect(watched.writes).toBe(1);
+});
+
+test("what was changed since the last write survives a kill, whatever the disk held by then", async () => {
+  // Nothing was written yet.
+  change();
+  expect((await loadRooms(stateFile)).get(room.code)?.lastActiveAt).toBe(room.lastActiveAt);
+
+  persistence = await createPersistence(context, watched.files);
+  await persistence.persistNow();
+  change();
+  room.revokedDeviceIds.add("lost");
+  change();
+  const loaded = (await loadRooms(stateFile)).get(room.code)!;
+  expect([loaded.lastActiveAt, [...loaded.revokedDeviceIds]]).toEqual([room.lastActiveAt, ["lost"]]);
+  expect(loaded.document).toEqual(room.document);
+});
+
+test("changes noted for another content of the state file mean nothing, and go", async () => {
+  await persistence.persistNow();
+  const earlier = await readFile(stateFile);
+  change();
+  const [log] = (await readdir(folder.path)).filter((name) => name.endsWith(".changes"));
+  const noted = await readFile(join(folder.path, log!));
+  await persistence.persistNow();
+  expect(await readdir(folder.path)).toEqual(["relay-state.json"]);
+
+  const { writeFile } = await import("node:fs/promises");
+  await writeFile(join(folder.path, log!), noted);
+  const isStored = room.lastActiveAt;
+  expect((await loadRooms(stateFile)).get(room.code)?.lastActiveAt).toBe(isStored);
+  await writeFile(`${stateFile}.123.0123456789ab.tmp`, earlier);
+  await createPersistence(context);
+  expect(await readdir(folder.path)).toEqual(["relay-state.json"]);
+});
+
+test("once the relay closes nothing is scheduled; without a state file nothing is ever run", async () => {
+  context.closing = true;
+  change();
+  await pass(PERSISTENCE_DEBOUNCE_MS);
+  expect(watched.writes).toBe(0);
+  const memoryOnly = await createPersistence({ ...context, options: {} });
+  const operation = vi.fn();
+  await memoryOnly.enqueuePersistenceOperation(operation);
+  await memoryOnly.persistNow();
+  expect(operation).not.toHaveBeenCalled();
+});

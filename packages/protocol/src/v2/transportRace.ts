@@ -91,11 +91,13 @@ export async function raceSecureTransportCandidates<Connection extends RacedSecu
       wasShown = true;
       input.onConnectingChange?.(true);
     });
-    for (const attempt of attempts)
-      after(attempt.startAfterMs, () => {
-        // Nobody waits for a route that lost; its failure to close must not end the process.
-        run(attempt).catch(() => {});
-      });
+    for (const attempt of attempts) {
+      // Nobody waits for a route that lost; its failure to close must not end the process.
+      const start = () => void run(attempt).catch(() => {});
+      // A timer of 0 ms takes a whole one, which is a third of a handshake in the local network.
+      if (attempt.startAfterMs === 0) start();
+      else after(attempt.startAfterMs, start);
+    }
   });
 }
 

@@ -1,0 +1,132 @@
+import { isSixDigits } from "../../../values/primitives.js";
+import { isSecureId, requireId } from "../../identifiers.js";
+import { MANUAL_PAIRING_APPROVAL_MS } from "../../manualPairingApproval/approval.js";
+import { type ManualControlInbox, manualControlInbox } from "../../manualPairingApproval/controlInbox.js";
+import {
+  MANUAL_PAIRING_UPDATE_REQUIRED,
+  readManualControl,
+  sendManualControl,
+} from "../../manualPairingApproval/controls.js";
+import { manualPairingDeviceName, UNNAMED_DEVICE } from "../../manualPairingApproval/deviceName.js";
+import type { RawSocket } from "../../rawSocket.js";
+import { deriveManualPairingRelayMaterial } from "../../relayAdmission.js";
+import { NativePairingClient } from "../../securePairing/client.js";
+import { createSecurePairingTranscript } from "../../securePairing/transcript.js";
+import type { PairingApprovalOfferFrame } from "../../securePairing/types.js";
+import { SecureJsonSession } from "../../secureSession.js";
+import { isSecureProfileControl } from "../controls.js";
+import { SECURE_HANDSHAKE_REJECTED } from "../errors.js";
+import { assertSecureReconnectProfile, type SecureReconnectProfile } from "../reconnectProfile.js";
+import { handshakeTimeoutOf, openEndpoint, runHandshake } from "../routes.js";
+import { sendPairingFrame } from "../sending.js";
+import type { ConnectingSocket, EstablishedSecureConnection, SecureClientSocketOptions } from "../types.js";
+import { waitForEnvelope } from "../waits.js";
+import { proveSecret, requireProfileOf } from "./pairing.js";
+
+const EXPIRED = "The connection request expired. Enter the new code to try again.";
+const DECLINED = "The connection request was declined. Enter the new code to try again.";
+const CANCELLED = "The connection request was cancelled. Enter the new code to try again.";
+
+/** First contact by a six-digit code, over the cloud relay, with the approval of the other device's user. */
+export async function connectManualPairing(
+  socket: ConnectingSocket,
+  localFingerprintBase64: string,
+): Promise<EstablishedSecureConnection> {
+  const { options } = socket;
+  const { target, native } = options;
+  if (target.mode !== "manual-pairing" || !isSixDigits(target.pairingCode))
+    throw new Error("invalid_secure_target");
+  const { pairingCode, localDeviceId, relayUrl, deviceName = UNNAMED_DEVICE } = target;
+  requireId(localDeviceId);
+  const { invitationId: routeId, admission } = deriveManualPairingRelayMaterial(
+    pairingCode,
+    localFingerprintBase64,
+  );
+  const route = await openEndpoint(socket, relayUrl, admission);
+  return runHandshake(route, "Pairing failed", async (raw, onFailure) => {
+    const timeoutMs = handshakeTimeoutOf(options);
+    const offer = await requestOffer(raw, routeId, localDeviceId, timeoutMs);
+    const { serverDeviceId, serverFingerprint } = offer;
+    const commitment = await native.qrSecretCommitment(pairingCode);
+    const transcript = createSecurePairingTranscript(routeId, localDeviceId, serverDeviceId, commitment);
+    const client = new NativePairingClient(native, transcript, pairingCode, serverFingerprint);
+    onFailure(() => client.abort());
+    const { frame, channel } = await proveSecret(raw, routeId, client, timeoutMs);
+    const session = new SecureJsonSession(channel, options.createMessageId);
+    onFailure(() => session.close());
+    // It listens before the last frame goes out, so that no message of the other device is missed.
+    const inbox = manualControlInbox(raw);
+    try {
+      sendPairingFrame(raw, routeId, frame);
+      await sendManualControl(raw, routeId, session, {
+        type: "manual.approval.request",
+        deviceName: manualPairingDeviceName(deviceName),
+      });
+      const profile = await awaitApproval(inbox, routeId, session, options, timeoutMs);
+      requireProfileOf(profile, localDeviceId, serverDeviceId, serverFingerprint);
+      return { raw, routeId, channel, session, profile };
+    } finally {
+      inbox.dispose();
+      options.onManualPairingPending?.(null);
+    }
+  });
+}
+
+/** Asks who shows the code. Whoever doesn't answer in kind speaks an older form. */
+async function requestOffer(
+  raw: RawSocket,
+  routeId: string,
+  clientDeviceId: string,
+  timeoutMs: number,
+): Promise<PairingApprovalOfferFrame> {
+  sendPairingFrame(raw, routeId, {
+    type: "pairing.manual.approval.request",
+    invitationId: routeId,
+    clientDeviceId,
+  });
+  const { payload: offer } = await waitForEnvelope(raw, "pairing", routeId, timeoutMs).catch(
+    (error: Error) => {
+      throw error.message === SECURE_HANDSHAKE_REJECTED ? new Error(MANUAL_PAIRING_UPDATE_REQUIRED) : error;
+    },
+  );
+  if (offer.type !== "pairing.manual.approval.offer") throw new Error(MANUAL_PAIRING_UPDATE_REQUIRED);
+  if (offer.expiresAt <= Date.now()) throw new Error("pairing_expired");
+  return offer;
+}
+
+/** Waits for the other device's user, and then for the profile that their yes brings. */
+async function awaitApproval(
+  { next }: ManualControlInbox,
+  routeId: string,
+  session: SecureJsonSession,
+  { onManualPairingPending }: SecureClientSocketOptions,
+  timeoutMs: number,
+): Promise<SecureReconnectProfile> {
+  const read = (withinMs: number) => readManualControl(next, routeId, session, withinMs);
+  const { type, attemptId, remainingMs } = await read(timeoutMs);
+  const isPending =
+    type === "manual.approval.pending" &&
+    isSecureId(attemptId) &&
+    Number.isSafeInteger(remainingMs) &&
+    (remainingMs as number) > 0 &&
+    (remainingMs as number) <= MANUAL_PAIRING_APPROVAL_MS;
+  if (!isPending) throw new Error(MANUAL_PAIRING_UPDATE_REQUIRED);
+  const waitMs = remainingMs as number;
+  onManualPairingPending?.({ attemptId, deviceName: "", expiresAt: Date.now() + waitMs });
+
+  const decision = await read(waitMs).catch((error: Error) => {
+    throw error.message === "manual_pairing_timeout" ? new Error(EXPIRED) : error;
+  });
+  const isForThis = decision.type === "manual.approval.result" && decision.attemptId === attemptId;
+  if (!isForThis || decision.result !== "approved") {
+    const sentences: Record<string, string> = { expired: EXPIRED, declined: DECLINED };
+    throw new Error(sentences[String(decision.result)] ?? CANCELLED);
+  }
+  onManualPairingPending?.(null);
+
+  const control = await read(timeoutMs);
+  if (!isSecureProfileControl(control)) throw new Error("invalid_secure_profile");
+  const { profile } = control;
+  assertSecureReconnectProfile(profile);
+  return profile;
+}

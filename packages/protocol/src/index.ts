@@ -6,6 +6,7 @@ export * from "./document/types.js";
 export * from "./editing/drawing/applyEraserStroke.js";
 export * from "./editing/drawing/createShapeDrawing.js";
 export * from "./editing/drawing/drawingBounds.js";
+export * from "./editing/drawing/drawingLimits.js";
 export * from "./editing/drawing/drawingPoints.js";
 export * from "./editing/drawing/hitTest.js";
 export * from "./editing/drawing/inkStrokeSvgPath.js";

@@ -7,6 +7,7 @@ import {
   selectedDrawingsBounds,
   uniteDrawingBounds,
 } from "./drawingBounds.js";
+import { fitDrawingToSurface } from "./fitDrawingToSurface.js";
 import { moveDrawings, scaleDrawings } from "./transformDrawings.js";
 
 /** Half of a stroke's width, and a little more for a pen, which pressure makes wider. */
@@ -24,7 +25,8 @@ export const drawingSelectionExtent = (
 
 /**
  * The drawings with the selected ones moved into the area as one block, `inset` pixels from its edges. A block
- * that is too large is made smaller; nothing is bent. What lies inside already stays as it is.
+ * that is too large is made smaller; nothing is bent. What lies inside already stays as it is. Whatever a drag
+ * made of the selection, a note can store the result.
  */
 export function keepDrawingSelectionInArea(
   drawings: DrawingPath[],
@@ -33,21 +35,32 @@ export function keepDrawingSelectionInArea(
   area: DrawingBounds,
   inset: number,
 ): DrawingPath[] {
-  const margin = Math.max(0, inset);
+  const placed = placeInArea(drawings, ids, size, area, Math.max(0, inset));
+  const selected = new Set(ids);
+  const fitting = placed.map((drawing) =>
+    selected.has(drawing.id) ? fitDrawingToSurface(drawing, size) : drawing,
+  );
+  return fitting.every((drawing, index) => drawing === drawings[index]) ? drawings : fitting;
+}
+
+function placeInArea(
+  drawings: DrawingPath[],
+  ids: readonly string[],
+  size: DrawingSurfaceSize,
+  area: DrawingBounds,
+  margin: number,
+): DrawingPath[] {
   const roomX = (area.maxX - area.minX) * size.width;
   const roomY = (area.maxY - area.minY) * size.height;
   // Without room between the insets the surface isn't laid out yet, and no place on it means anything.
   if (Math.min(roomX, roomY) <= 2 * margin) return drawings;
 
   const fitting = shrinkToRoom(drawings, ids, size, roomX, roomY, margin);
-  const selected = selectDrawings(fitting, ids);
-  const block = boundsWithMargin(selected, size, margin);
+  const block = boundsWithMargin(selectDrawings(fitting, ids), size, margin);
   if (!block) return drawings;
   const dx = distanceInto(block.minX, block.maxX, area.minX, area.maxX);
   const dy = distanceInto(block.minY, block.maxY, area.minY, area.maxY);
-  // An eraser may have gone beyond its drawing, and now lie outside the surface while the drawing doesn't.
-  if (dx === 0 && dy === 0 && selected.every(isOnSurface)) return fitting;
-  return moveDrawings(fitting, ids, dx, dy);
+  return dx === 0 && dy === 0 ? fitting : moveDrawings(fitting, ids, dx, dy, { unbounded: true });
 }
 
 /** Pixels from a drawing's points to the edge of its ink. */
@@ -108,8 +121,3 @@ function distanceInto(from: number, to: number, areaFrom: number, areaTo: number
   if (from < areaFrom - TOLERANCE) return areaFrom - from;
   return to > areaTo + TOLERANCE ? Math.max(areaFrom - from, areaTo - to) : 0;
 }
-
-const isOnSurface = ({ points, erasures = [] }: DrawingPath): boolean =>
-  [points, ...erasures.map((erasure) => erasure.points)].every((line) =>
-    line.every(({ x, y }) => x >= 0 && x <= 1 && y >= 0),
-  );

@@ -1,6 +1,6 @@
 import type { DrawingPath, DrawingPoint } from "../../note/types.js";
 import { createId } from "../../values/identifiers.js";
-import { selectDrawings } from "./drawingBounds.js";
+import { type DrawingSurfaceSize, selectDrawings } from "./drawingBounds.js";
 import { type DrawingTransformOptions, moveDrawingPoint } from "./drawingPoints.js";
 import type { DrawingPosition } from "./hitTest.js";
 
@@ -65,20 +65,32 @@ export const scaleDrawings = (
     Math.sqrt(Math.abs(sx * sy)),
   );
 
-/** Turns the drawings about the centre by an angle in radians, in fractions of the surface as they are. */
+/**
+ * Turns the drawings about the centre by an angle in radians: on a surface of the given size, so that they keep
+ * their shape, or else in fractions of the surface as they are.
+ */
 export function rotateDrawings(
   drawings: readonly DrawingPath[],
   ids: readonly string[],
   center: DrawingPosition,
   angle: number,
-  options?: DrawingTransformOptions,
+  {
+    size = { width: 1, height: 1 },
+    ...options
+  }: DrawingTransformOptions & { size?: DrawingSurfaceSize } = {},
 ): DrawingPath[] {
   const cos = Math.cos(angle);
   const sin = Math.sin(angle);
+  const aspect = size.width / size.height;
   return transformSelected(drawings, ids, (point) => {
     const dx = point.x - center.x;
     const dy = point.y - center.y;
-    return moveDrawingPoint(point, center.x + dx * cos - dy * sin, center.y + dx * sin + dy * cos, options);
+    return moveDrawingPoint(
+      point,
+      center.x + dx * cos - (dy / aspect) * sin,
+      center.y + dx * aspect * sin + dy * cos,
+      options,
+    );
   });
 }
 

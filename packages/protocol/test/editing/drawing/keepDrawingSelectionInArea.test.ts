@@ -83,3 +83,40 @@ it("whatever a drag makes of a drawing, it fits the area with its proportions an
     ),
   );
 });
+
+it("whatever a drag makes of drawings and their erasures, and on whatever surface, can be stored", () => {
+  const coordinate = fc.double({ min: 0, max: 1, noNaN: true });
+  const line = fc.array(fc.tuple(coordinate, coordinate), { minLength: 1, maxLength: 5 });
+  const pixels = fc.double({ min: 1, max: 2000, noNaN: true });
+  fc.assert(
+    fc.property(
+      line,
+      fc.array(fc.record({ points: line, radius: fc.double({ min: 1e-3, max: 100, noNaN: true }) }), {
+        maxLength: 3,
+      }),
+      fc.record({ width: pixels, height: pixels }),
+      fc.array(fc.tuple(fc.double({ min: 0.08, max: 2000, noNaN: true }), coordinate, coordinate), {
+        minLength: 1,
+        maxLength: 4,
+      }),
+      (points, erasures, surface, drags) => {
+        const unbounded = { unbounded: true };
+        let drawings = [
+          stroke("a", points, {
+            erasures: erasures.map((erasure, index) => ({
+              id: `e${index}`,
+              radius: erasure.radius,
+              points: erasure.points.map(([x, y]) => ({ x, y })),
+            })),
+          }),
+        ];
+        for (const [factor, x, y] of drags) {
+          const scaled = scaleDrawings(drawings, ["a"], { x, y }, factor, factor, unbounded);
+          const turned = rotateDrawings(scaled, ["a"], { x, y }, 6 * x, { ...unbounded, size: surface });
+          drawings = keepDrawingSelectionInArea(turned, ["a"], surface, area, 7);
+          expect(isValidDrawingPathForSync(drawings[0])).toBe(true);
+        }
+      },
+    ),
+  );
+});

@@ -84,6 +84,17 @@ it.each<[string, (drawings: DrawingPath[]) => DrawingPath[], number[][], number[
     [[0.5, 0.5]],
     1,
   ],
+  [
+    "turned in its own shape on a high surface",
+    (all) =>
+      rotateDrawings(all, ["a"], { x: 0.5, y: 0.5 }, Math.PI / 2, { size: { width: 50, height: 100 } }),
+    [
+      [0.7, 0.35],
+      [0.7, 0.65],
+    ],
+    [[0.5, 0.5]],
+    1,
+  ],
 ])(
   "a selected drawing is %s with its erasures, the others are passed on",
   (_rule, transform, points, erased, thickness) => {

@@ -1,0 +1,179 @@
+import {
+  type Attachment,
+  imageDisplayWidthToPixels,
+  insertInlineAttachment,
+  isValidStyleColor,
+  type RichText,
+  type RichTextAlignment,
+  removeInlineAttachment,
+  setRichTextAlignment,
+  setRichTextColor,
+  setRichTextMarks,
+  setRichTextScale,
+  type TextSelection,
+  toggleBulletMarkers,
+  toggleNumberedMarkers,
+  type UnplacedAttachment,
+} from "@vantorel/protocol";
+import type { EditorCore } from "./EditorCore.js";
+import { withListKind } from "./input/listFormatting.js";
+import { isImageAttachment } from "./media.js";
+import { caretAt, clampSelection, isCaret } from "./model/editDiff.js";
+import type { EditorModel } from "./model/editorModel.js";
+import { lineSettingsAt } from "./model/formattingState.js";
+import { lineStartAt } from "./model/lines.js";
+import { replaceLineStarts } from "./model/replaceLineStarts.js";
+import { replaceText } from "./model/replaceText.js";
+import { findMediaAtom, RESIZE_PREVIEW_ATTRIBUTE } from "./view/mediaAtom.js";
+
+export type ToggledMark = "bold" | "italic" | "underline" | "strike";
+
+/** Of "• " and "1. ". */
+const FIRST_MARKER_LENGTH = { bullet: 2, numbered: 3 };
+
+/** Smaller images could no longer be grabbed. */
+const MIN_DISPLAY_WIDTH = 0.1;
+const clampDisplayWidth = (width: number): number => Math.min(1, Math.max(MIN_DISPLAY_WIDTH, width));
+
+/** What toolbars, shortcuts and hosts do to the note, beside typing. */
+export class EditorCommands {
+  constructor(readonly core: EditorCore) {}
+
+  toggleMark(mark: ToggledMark): void {
+    const { core } = this;
+    const value = !core.marksAtSelection()[mark];
+    if (isCaret(core.selection)) this.#chooseMarks({ [mark]: value });
+    else
+      this.#format((text, richText) => setRichTextMarks(text, richText, core.selection, { [mark]: value }));
+    this.#focus();
+  }
+
+  setScale(scale: number, focuses = true): void {
+    const { core } = this;
+    if (isCaret(core.selection)) this.#chooseMarks({ scale });
+    else this.#format((text, richText) => setRichTextScale(text, richText, core.selection, scale));
+    if (focuses) this.#focus();
+  }
+
+  setColor(wanted: string | null): void {
+    const { core } = this;
+    // A colour that no device accepts would make the whole note unacceptable.
+    const color = isValidStyleColor(wanted) ? wanted : null;
+    if (isCaret(core.selection)) this.#chooseMarks({ color });
+    else this.#format((text, richText) => setRichTextColor(text, richText, core.selection, color));
+    this.#focus();
+  }
+
+  setAlignment(alignment: RichTextAlignment): void {
+    const { core } = this;
+    core.typing.endReset();
+    this.#format((text, richText) => setRichTextAlignment(text, richText, core.selection, alignment));
+    this.#focus();
+  }
+
+  /** Makes the lines under the selection items of a list, or ordinary lines when they are items already. */
+  toggleList(kind: "bullet" | "numbered"): void {
+    const { core } = this;
+    const { typing, selection } = core;
+    const removes = lineSettingsAt(core.model, selection).list === kind;
+    const toggle = kind === "bullet" ? toggleBulletMarkers : toggleNumberedMarkers;
+    const toggled = toggle(core.model.text, selection, removes);
+    const isCarried = typing.isCarriedAt(selection);
+    let model = replaceLineStarts(core.model, toggled.text);
+    if (isCaret(selection) && !removes) {
+      const start = lineStartAt(toggled.text, toggled.selection.start);
+      const marker = { start, end: start + FIRST_MARKER_LENGTH[kind] };
+      const marks = core.marksAtSelection();
+      model = { ...model, richText: setRichTextMarks(model.text, model.richText, marker, marks) };
+    }
+    typing.endReset();
+    if (isCarried && isCaret(toggled.selection)) typing.moveTo(toggled.selection.start);
+    core.commit(withListKind(model, toggled.selection, removes ? null : kind), toggled.selection);
+    this.#focus();
+  }
+
+  /** Takes back every choice for what is typed next; the text stays as it is. */
+  resetFormatting(): void {
+    const { core } = this;
+    core.selection = caretAt(core.selection.end);
+    core.typing.reset(core.selection.end);
+    core.region().select(core.selection);
+    core.emitFormattingState(false);
+  }
+
+  insertAttachment(attachment: UnplacedAttachment, selection: TextSelection = this.core.selection): void {
+    const { core } = this;
+    const range = clampSelection(selection, core.model.text.length);
+    const {
+      text,
+      attachments,
+      selection: caret,
+    } = insertInlineAttachment(core.model.text, core.model.attachments, attachment, range);
+    const placeholder = text.slice(range.start, caret.start);
+    const model = replaceText(core.model, range, placeholder, core.marksAtSelection());
+    this.#commitAttachments({ ...model, attachments }, caret);
+  }
+
+  removeAttachment(id: string): void {
+    const { core } = this;
+    const { text, attachments } = core.model;
+    const removal = removeInlineAttachment(text, attachments, id);
+    const { start } = removal.selection;
+    const range = { start, end: start + text.length - removal.text.length };
+    const model = replaceText(core.model, range, "", core.marksAtSelection());
+    this.#commitAttachments({ ...model, attachments: removal.attachments }, removal.selection);
+  }
+
+  /** Shows an image at a width while it is tried out; gives its place in the window, null for other attachments. */
+  previewAttachmentDisplayWidth(id: string, width: number): DOMRect | null {
+    const atom = this.#showDisplayWidth(id, width);
+    atom?.setAttribute(RESIZE_PREVIEW_ATTRIBUTE, "");
+    return atom?.getBoundingClientRect() ?? null;
+  }
+
+  /** Keeps the width of an image. The host stores it itself, so it is not told. */
+  commitAttachmentDisplayWidth(id: string, width: number): void {
+    const { core } = this;
+    const displayWidth = clampDisplayWidth(width);
+    const attachments = core.model.attachments.map(
+      (attachment): Attachment => (attachment.id === id ? { ...attachment, displayWidth } : attachment),
+    );
+    const isImage = core.model.attachments.some((entry) => entry.id === id && isImageAttachment(entry));
+    if (!isImage) return;
+    core.model = { ...core.model, attachments };
+    this.#showDisplayWidth(id, width)?.removeAttribute(RESIZE_PREVIEW_ATTRIBUTE);
+  }
+
+  #showDisplayWidth(id: string, width: number): HTMLElement | null {
+    const { core } = this;
+    const region = core.region();
+    const attachment = core.model.attachments.find((entry) => entry.id === id);
+    const atom = findMediaAtom(region.element, id);
+    if (!attachment || !atom || !isImageAttachment(attachment)) return null;
+    atom.style.width = `${imageDisplayWidthToPixels(clampDisplayWidth(width), region.surfaceWidth)}px`;
+    return atom;
+  }
+
+  #commitAttachments(model: EditorModel, caret: TextSelection): void {
+    const { core } = this;
+    core.suppressed = null;
+    core.typing.drop(model, caret);
+    if (!core.commit(model, caret)) return;
+    core.holdSelection(caret);
+    core.revealSelection();
+  }
+
+  #chooseMarks(marks: Parameters<EditorCore["typing"]["carry"]>[2]): void {
+    this.core.typing.carry(this.core.model, this.core.selection, marks);
+    this.core.emitFormattingState();
+  }
+
+  #format(change: (text: string, richText: RichText) => RichText): void {
+    const { model } = this.core;
+    this.core.commit({ ...model, richText: change(model.text, model.richText) });
+  }
+
+  #focus(): void {
+    this.core.region().focus(this.core.selection);
+  }
+}

@@ -1,0 +1,202 @@
+import type { Attachment, RichText, TextSelection } from "@vantorel/protocol";
+import { EditorCommands } from "./EditorCommands.js";
+import { EditorCore, type EditorReports } from "./EditorCore.js";
+import { AttachmentDrag, type DragReports } from "./input/AttachmentDrag.js";
+import { handleRichTextKeyDown } from "./input/keys.js";
+import { isSuppressedMarkerCaret } from "./input/listFormatting.js";
+import { TextInput } from "./input/TextInput.js";
+import type { MediaStates } from "./media.js";
+import { caretAt, clampSelection, isSameSelection } from "./model/editDiff.js";
+import { createEditorModel, editorModelSignature } from "./model/editorModel.js";
+import { EditorRegion, type RegionSettings } from "./view/EditorRegion.js";
+import { atomId, mediaAtomAround } from "./view/mediaAtom.js";
+import { RemoteCaret } from "./view/RemoteCaret.js";
+
+/** The note that the host shows, how it shows it, and what it wants to hear. */
+export interface EditorInputs extends EditorReports, DragReports, Omit<RegionSettings, "mediaStates"> {
+  text: string;
+  richText?: RichText | undefined;
+  attachments: readonly Attachment[];
+  mediaStates: MediaStates;
+  remoteSelection?: TextSelection | undefined;
+  onAttachmentActivate?: ((attachmentId: string) => void) | undefined;
+  onFocus?: ((event: FocusEvent) => void) | undefined;
+  onBlur?: ((event: FocusEvent) => void) | undefined;
+  onPointerDown?: ((event: PointerEvent) => void) | undefined;
+  showNotice: (text: string | null) => void;
+}
+
+/** One editor on one element: wires the browser's events to the editor's state, and the host's updates. */
+export class EditorController {
+  readonly core: EditorCore;
+  readonly region: EditorRegion;
+  readonly commands: EditorCommands;
+  readonly input: TextInput;
+  readonly #drag: AttachmentDrag;
+  readonly #end = new AbortController();
+  #remoteCaret: RemoteCaret | null = null;
+
+  constructor(
+    readonly element: HTMLElement,
+    private inputs: EditorInputs,
+  ) {
+    const model = createEditorModel(inputs.text, inputs.richText, inputs.attachments);
+    this.core = new EditorCore(
+      model,
+      caretAt(model.text.length),
+      () => this.region,
+      () => this.inputs,
+      (text) => this.inputs.showNotice(text),
+    );
+    this.region = new EditorRegion(
+      element,
+      () => this.inputs,
+      () => this.core.model,
+    );
+    this.commands = new EditorCommands(this.core);
+    this.input = new TextInput(this.core);
+    this.#drag = new AttachmentDrag(this.core, () => this.inputs);
+    this.#listen();
+    this.core.render();
+    if (inputs.editable) this.region.focus(this.core.selection);
+    this.core.emitFormattingState();
+    this.#showRemoteCaret();
+  }
+
+  close(): void {
+    this.#end.abort();
+    this.#drag.end(false);
+    this.#remoteCaret?.remove();
+    this.region.close();
+  }
+
+  /** Takes over what the host shows now. Its echo of the editor's own change costs nothing. */
+  update(inputs: EditorInputs): void {
+    const previous = this.inputs;
+    this.inputs = inputs;
+    const isSameNote =
+      inputs.text === previous.text &&
+      inputs.richText === previous.richText &&
+      inputs.attachments === previous.attachments;
+    const isAdopted = !isSameNote && this.#adoptNote();
+    const hasNewMedia =
+      inputs.mediaStates !== previous.mediaStates &&
+      JSON.stringify(inputs.mediaStates) !== JSON.stringify(previous.mediaStates);
+    if (hasNewMedia) this.region.syncMedia(this.core.selection);
+    if (inputs.surfaceWidth !== previous.surfaceWidth) this.region.syncInlineImageWidths();
+    if (
+      inputs.surfaceWidth !== previous.surfaceWidth ||
+      inputs.contentMinHeight !== previous.contentMinHeight
+    )
+      this.region.updateScrollMetrics();
+    if (isAdopted || hasNewMedia || inputs.remoteSelection !== previous.remoteSelection)
+      this.#showRemoteCaret();
+  }
+
+  #adoptNote(): boolean {
+    const { text, richText, attachments } = this.inputs;
+    const { core } = this;
+    if (core.isReported(text, richText, attachments)) return false;
+    const model = createEditorModel(text, richText, attachments);
+    if (editorModelSignature(model) === editorModelSignature(core.model)) return false;
+    if (this.input.adopt(model)) this.#drag.followHost();
+    return true;
+  }
+
+  setSelection(selection: TextSelection, focus = false, notify = true): void {
+    const { core } = this;
+    core.releaseSelection();
+    core.moveSelection(selection);
+    if (focus) this.region.focus(core.selection);
+    else this.region.select(core.selection);
+    core.emitFormattingState(notify);
+  }
+
+  focusAtEnd(): void {
+    this.setSelection(caretAt(this.core.model.text.length), true);
+  }
+
+  blur(): void {
+    if (this.region.readSelection()) this.element.ownerDocument.getSelection()?.removeAllRanges();
+    this.element.blur();
+  }
+
+  #showRemoteCaret(): void {
+    const { remoteSelection } = this.inputs;
+    if (!remoteSelection) {
+      this.#remoteCaret?.remove();
+      this.#remoteCaret = null;
+      return;
+    }
+    this.#remoteCaret ??= new RemoteCaret(this.element);
+    this.#remoteCaret.moveTo(clampSelection(remoteSelection, this.core.model.text.length).end);
+  }
+
+  #listen(): void {
+    const { element, core, input, commands } = this;
+    const { signal } = this.#end;
+    const on = <Type extends keyof HTMLElementEventMap>(
+      type: Type,
+      handle: (event: HTMLElementEventMap[Type]) => void,
+    ) => element.addEventListener(type, handle, { signal });
+
+    on("beforeinput", (event) => input.beforeInput(event));
+    on("input", (event) => input.input(event as InputEvent));
+    on("compositionstart", () => input.compositionStart());
+    on("compositionend", () => input.compositionEnd());
+    on("keydown", (event) => {
+      if (this.inputs.editable) handleRichTextKeyDown(event, core, input, commands);
+    });
+    on("paste", (event) => this.#paste(event));
+    on("pointerdown", (event) => this.#press(event));
+    on("dragstart", (event) => this.#drag.start(event));
+    on("dragover", (event) => this.#drag.over(event));
+    on("drop", (event) => this.#drag.drop(event));
+    on("dragend", () => this.#drag.end());
+    on("focus", (event) => {
+      this.region.select(core.selection);
+      this.inputs.onFocus?.(event);
+    });
+    on("blur", (event) => this.inputs.onBlur?.(event));
+    document.addEventListener("selectionchange", () => this.#followSelection(), { signal });
+  }
+
+  #followSelection(): void {
+    const { core } = this;
+    const previous = core.selection;
+    if (!this.inputs.editable || !this.region.readSelection() || this.input.isBusy) return;
+    core.followBrowserSelection();
+    if (!isSuppressedMarkerCaret(core.model.text, core.selection, core.suppressed)) core.suppressed = null;
+    if (!isSameSelection(previous, core.selection)) core.emitFormattingState();
+  }
+
+  /** Only plain text and files come in; formatting from elsewhere stays out. */
+  #paste(event: ClipboardEvent): void {
+    event.preventDefault();
+    const { clipboardData } = event;
+    const { editable, onFilesInsert } = this.inputs;
+    if (!clipboardData || !editable) return;
+    const items = Array.from(clipboardData.items).filter(({ kind }) => kind === "file");
+    const pasted = items.map((item) => item.getAsFile()).filter((file) => file !== null);
+    const files = pasted.length > 0 ? pasted : Array.from(clipboardData.files);
+    this.core.settleHeldSelection();
+    const selection = this.core.currentSelection();
+    if (files.length > 0 && onFilesInsert) onFilesInsert(files, selection);
+    else this.input.insert(clipboardData.getData("text/plain"), selection);
+  }
+
+  #press(event: PointerEvent): void {
+    const { core } = this;
+    core.releaseSelection();
+    this.inputs.onPointerDown?.(event);
+    const atom = event.defaultPrevented ? null : mediaAtomAround(event.target);
+    if (!atom) return;
+    const id = atomId(atom);
+    const offset = core.model.attachments.find((attachment) => attachment.id === id)?.textOffset;
+    if (offset !== undefined) {
+      core.selection = caretAt(Math.min(offset + 1, core.model.text.length));
+      core.typing.drop(core.model, core.selection);
+    }
+    this.inputs.onAttachmentActivate?.(id);
+  }
+}

@@ -1,0 +1,175 @@
+import type { Attachment, RichTextAlignment, TextSelection, UnplacedAttachment } from "@vantorel/protocol";
+import {
+  type CSSProperties,
+  type Ref,
+  useCallback,
+  useEffect,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { createPortal } from "react-dom";
+import type { ToggledMark } from "./EditorCommands.js";
+import { EditorController, type EditorInputs } from "./EditorController.js";
+import { type MediaStates, NO_MEDIA_STATES } from "./media.js";
+import { TEXT_LIMIT_NOTICE } from "./model/textLimit.js";
+import styles from "./RichTextEditor.module.css";
+import { findMediaAtom } from "./view/mediaAtom.js";
+import viewStyles from "./view/RichTextView.module.css";
+
+/** What a host does with an editor beside showing a note in it. */
+export interface RichTextEditorHandle {
+  showTextLimit(): void;
+  focus(): void;
+  blur(): void;
+  isFocused(): boolean;
+  getSelection(): TextSelection;
+  setSelection(selection: TextSelection, focus?: boolean, notify?: boolean): void;
+  /** What is typed next has no formatting; the text stays as it is. */
+  resetFormatting(): void;
+  focusAtEnd(): void;
+  insertText(text: string): void;
+  insertTextAt(text: string, selection: TextSelection): void;
+  insertAttachment(attachment: UnplacedAttachment, selection?: TextSelection): void;
+  removeAttachment(attachmentId: string): void;
+  getAttachmentRect(attachmentId: string): DOMRect | null;
+  /** Shows an image at a share of the text's width without changing the note. */
+  previewAttachmentDisplayWidth(attachmentId: string, width: number): DOMRect | null;
+  commitAttachmentDisplayWidth(attachmentId: string, width: number): void;
+  setScrollTop(pixels: number): void;
+  toggleMark(mark: ToggledMark): void;
+  setScale(scale: number, focus?: boolean): void;
+  setColor(color: string | null): void;
+  toggleBullet(): void;
+  toggleNumbered(): void;
+  setAlignment(alignment: RichTextAlignment): void;
+}
+
+export interface RichTextEditorProps
+  extends Omit<
+    EditorInputs,
+    "attachments" | "mediaStates" | "surfaceWidth" | "contentMinHeight" | "showNotice"
+  > {
+  ref?: Ref<RichTextEditorHandle>;
+  attachments?: readonly Attachment[] | undefined;
+  mediaStates?: MediaStates | undefined;
+  /** Pixels; the content is at least this tall. */
+  contentMinHeight?: number | undefined;
+  /** Pixels against which the widths of images count; the region's own width when absent. */
+  surfaceWidth?: number | undefined;
+  spellCheck?: boolean | undefined;
+  ariaLabel?: string | undefined;
+  className?: string | undefined;
+  style?: CSSProperties | undefined;
+}
+
+const NO_ATTACHMENTS: readonly Attachment[] = [];
+const NOTICE_MS = 3000;
+
+/** The text surface of a pin. The host owns the note and hears of every change through `onChange`. */
+export function RichTextEditor({
+  ref,
+  spellCheck = true,
+  ariaLabel = "Live pin",
+  className = "",
+  style,
+  ...props
+}: RichTextEditorProps) {
+  const element = useRef<HTMLDivElement>(null);
+  const controller = useRef<EditorController | null>(null);
+  const { notice, showNotice } = useNotice();
+  const noticeId = useId();
+  const inputs: EditorInputs = {
+    ...props,
+    attachments: props.attachments ?? NO_ATTACHMENTS,
+    mediaStates: props.mediaStates ?? NO_MEDIA_STATES,
+    surfaceWidth: props.surfaceWidth,
+    contentMinHeight: props.contentMinHeight ?? 0,
+    showNotice,
+  };
+  const firstInputs = useRef(inputs);
+
+  useLayoutEffect(() => {
+    const created = new EditorController(element.current!, firstInputs.current);
+    controller.current = created;
+    return () => created.close();
+  }, []);
+  useLayoutEffect(() => {
+    firstInputs.current = inputs;
+    controller.current!.update(inputs);
+  });
+  useImperativeHandle(ref, () => createHandle(() => controller.current!, showNotice), [showNotice]);
+
+  const minimum = `${Math.max(0, inputs.contentMinHeight)}px`;
+  return (
+    <>
+      {/* biome-ignore lint/a11y/useSemanticElements: a text area can't hold formatted text. */}
+      <div
+        ref={element}
+        tabIndex={props.editable ? 0 : undefined}
+        role="textbox"
+        aria-multiline="true"
+        aria-label={ariaLabel}
+        aria-readonly={!props.editable}
+        aria-describedby={notice ? noticeId : undefined}
+        contentEditable={props.editable ? "plaintext-only" : false}
+        suppressContentEditableWarning
+        spellCheck={spellCheck}
+        autoCorrect={spellCheck ? "on" : "off"}
+        className={`${viewStyles.region} ${className}`}
+        style={{ ...style, "--rich-text-content-min-height": minimum } as CSSProperties}
+      />
+      {props.editable &&
+        createPortal(
+          <div id={noticeId} role="status" aria-live="polite" aria-atomic="true" className={styles.notice}>
+            {notice}
+          </div>,
+          document.body,
+        )}
+    </>
+  );
+}
+
+/** A short message that goes away by itself. Showing it again doesn't keep it longer. */
+function useNotice() {
+  const [notice, setNotice] = useState<string | null>(null);
+  const showNotice = useCallback((text: string | null) => setNotice(text), []);
+  useEffect(() => {
+    if (notice === null) return;
+    const timer = window.setTimeout(() => setNotice(null), NOTICE_MS);
+    return () => window.clearTimeout(timer);
+  }, [notice]);
+  return { notice, showNotice };
+}
+
+function createHandle(
+  editor: () => EditorController,
+  showNotice: (text: string) => void,
+): RichTextEditorHandle {
+  return {
+    showTextLimit: () => showNotice(TEXT_LIMIT_NOTICE),
+    focus: () => editor().region.focus(editor().core.selection),
+    blur: () => editor().blur(),
+    isFocused: () => document.activeElement === editor().element,
+    getSelection: () => ({ ...editor().core.selection }),
+    setSelection: (selection, focus, notify) => editor().setSelection(selection, focus, notify),
+    resetFormatting: () => editor().commands.resetFormatting(),
+    focusAtEnd: () => editor().focusAtEnd(),
+    insertText: (text) => editor().input.insert(text),
+    insertTextAt: (text, selection) => editor().input.insert(text, selection),
+    insertAttachment: (attachment, selection) => editor().commands.insertAttachment(attachment, selection),
+    removeAttachment: (id) => editor().commands.removeAttachment(id),
+    getAttachmentRect: (id) => findMediaAtom(editor().element, id)?.getBoundingClientRect() ?? null,
+    previewAttachmentDisplayWidth: (id, width) => editor().commands.previewAttachmentDisplayWidth(id, width),
+    commitAttachmentDisplayWidth: (id, width) => editor().commands.commitAttachmentDisplayWidth(id, width),
+    setScrollTop: (pixels) => editor().region.scrollTo(pixels),
+    toggleMark: (mark) => editor().commands.toggleMark(mark),
+    setScale: (scale, focus) => editor().commands.setScale(scale, focus),
+    setColor: (color) => editor().commands.setColor(color),
+    toggleBullet: () => editor().commands.toggleList("bullet"),
+    toggleNumbered: () => editor().commands.toggleList("numbered"),
+    setAlignment: (alignment) => editor().commands.setAlignment(alignment),
+  };
+}

@@ -1,0 +1,165 @@
+import type { TextSelection } from "@vantorel/protocol";
+import type { EditorCore } from "../EditorCore.js";
+import { clampSelection, isCaret, remapSelectionAcrossEdit } from "../model/editDiff.js";
+import type { EditorModel } from "../model/editorModel.js";
+import { isWithinTextLimit, TEXT_LIMIT_NOTICE } from "../model/textLimit.js";
+import { marksAt } from "../model/typingMarks.js";
+import { readViewTextWithAttachments } from "../view/readView.js";
+import { readInputTargetRange } from "../view/viewSelection.js";
+import { insertText } from "./insertText.js";
+import { type InputSnapshot, type InterpretedInput, interpretInput } from "./interpretInput.js";
+
+/**
+ * Typing. The browser applies ordinary input and compositions to the region, where every keyboard and input
+ * method works; afterwards the region is read back and compared with a snapshot from before.
+ */
+export class TextInput {
+  #pending: InputSnapshot | null = null;
+  #composition: InputSnapshot | null = null;
+  /** The newest note from outside that arrived while an input method was at work. */
+  #waiting: EditorModel | null = null;
+
+  constructor(readonly core: EditorCore) {}
+
+  /** Whether an input is under way, so that the selection is not the user's own move. */
+  get isBusy(): boolean {
+    return this.#pending !== null || this.#composition !== null;
+  }
+
+  beforeInput(event: InputEvent): void {
+    // The host undoes changes of the note, and formatting belongs to the model.
+    if (event.inputType.startsWith("history") || event.inputType.startsWith("format")) {
+      event.preventDefault();
+      return;
+    }
+    if (this.core.isComposing) return;
+    this.core.settleHeldSelection();
+    const snapshot = this.#capture(event);
+    this.#pending = snapshot;
+    const data = event.data ?? event.dataTransfer?.getData("text/plain");
+    if (!event.cancelable || !event.inputType.startsWith("insert") || !data) return;
+    const { text } = snapshot.model;
+    const { start, end } = snapshot.target ?? snapshot.selection;
+    if (isWithinTextLimit(text, text.slice(0, start) + data + text.slice(end))) return;
+    event.preventDefault();
+    this.#pending = null;
+    this.core.showNotice(TEXT_LIMIT_NOTICE);
+  }
+
+  input(event: InputEvent): void {
+    if (this.core.isComposing) return;
+    const { core } = this;
+    this.#apply(
+      this.#pending ?? { ...this.#capture(), selection: core.selection, inputType: event.inputType },
+    );
+  }
+
+  compositionStart(): void {
+    this.core.releaseSelection();
+    this.#composition = this.#capture();
+    this.#pending = null;
+    this.core.isComposing = true;
+  }
+
+  compositionEnd(): void {
+    this.core.isComposing = false;
+    const snapshot = this.#composition ?? this.#capture();
+    this.#composition = null;
+    const waiting = this.#waiting;
+    this.#waiting = null;
+    if (waiting) this.#applyOnto(waiting, snapshot);
+    else this.#apply(snapshot);
+  }
+
+  /**
+   * Takes over a note from outside; false when that has to wait, because what is being composed would be lost
+   * with the text around it.
+   */
+  adopt(model: EditorModel): boolean {
+    this.#pending = null;
+    if (this.core.isComposing) {
+      this.#waiting = model;
+      return false;
+    }
+    const { core } = this;
+    const selection = remapSelectionAcrossEdit(core.model.text, model.text, core.selection);
+    core.releaseSelection();
+    core.suppressed = null;
+    core.model = model;
+    core.moveSelection(selection);
+    core.render();
+    core.emitFormattingState();
+    return true;
+  }
+
+  /** Puts text in the place of the selection, as if it had been typed there. */
+  insert(text: string, selection: TextSelection = this.core.selection): void {
+    const { core } = this;
+    const { typing } = core;
+    core.moveSelection(selection);
+    const isCarried = typing.isCarriedAt(core.selection);
+    const edit = insertText(core.model, core.selection, text, core.marksAtSelection(), core.suppressed);
+    if (edit.model.text === core.model.text && isCaret(core.selection)) return;
+    typing.endReset();
+    core.suppressed = null;
+    if (isCarried) typing.moveTo(edit.selection.start);
+    if (!core.commit(edit.model, edit.selection)) return;
+    core.holdSelection(edit.selection);
+    core.revealSelection();
+  }
+
+  #capture(event?: InputEvent): InputSnapshot {
+    const { core } = this;
+    const { model, typing } = core;
+    const selection = clampSelection(core.currentSelection(), model.text.length);
+    const target = event ? readInputTargetRange(core.region().element, event, model.text.length) : null;
+    typing.follow(model, selection);
+    const isCarried = typing.isCarriedAt(selection);
+    const isReplacement = !isCarried && target !== null && !isCaret(target);
+    return {
+      model,
+      selection,
+      target,
+      marks: isReplacement ? marksAt(model, { start: target.start, end: target.start + 1 }) : typing.current,
+      inputType: event?.inputType ?? "",
+      isCarried,
+      suppressed: core.suppressed,
+    };
+  }
+
+  #read(snapshot: InputSnapshot): InterpretedInput | null {
+    const view = readViewTextWithAttachments(this.core.region().element);
+    return interpretInput(snapshot, view, clampSelection(this.core.currentSelection(), view.text.length));
+  }
+
+  #apply(snapshot: InputSnapshot): void {
+    const { core } = this;
+    const { inputType } = snapshot;
+    this.#pending = null;
+    const result = this.#read(snapshot);
+    if (!result) {
+      core.moveSelection(core.currentSelection());
+      core.render();
+      core.emitFormattingState();
+      return;
+    }
+    const isInsertion = inputType === "" || inputType.startsWith("insert");
+    core.suppressed = result.suppressed;
+    core.typing.endReset();
+    if (snapshot.isCarried && isCaret(result.selection) && isInsertion)
+      core.typing.moveTo(result.selection.start);
+    const isAccepted = core.commit(result.model, result.selection, snapshot.selection);
+    if (isAccepted && result.placesCaret) core.holdSelection(result.selection);
+  }
+
+  /** Repeats what was composed on a note that changed meanwhile. */
+  #applyOnto(model: EditorModel, snapshot: InputSnapshot): void {
+    const replacement = this.#read(snapshot)?.replacement;
+    this.core.selection = snapshot.selection;
+    this.adopt(model);
+    if (!replacement) return;
+    const range = remapSelectionAcrossEdit(snapshot.model.text, model.text, replacement.range);
+    const edit = insertText(model, range, replacement.inserted, snapshot.marks, null);
+    if (this.core.commit(edit.model, edit.selection)) this.core.holdSelection(edit.selection);
+  }
+}

@@ -1,0 +1,128 @@
+import {
+  applyListAutoFormat,
+  type FullRichTextMarks,
+  listKindFromLinePrefix,
+  type RichTextListKind,
+  setRichTextListKind,
+  type TextSelection,
+  textEditSpan,
+} from "@vantorel/protocol";
+import type { TextReplacement } from "../model/editDiff.js";
+import { caretAt, isCaret } from "../model/editDiff.js";
+import type { EditorModel } from "../model/editorModel.js";
+import { lineSettingsAt } from "../model/formattingState.js";
+import { lineEndAt, lineStartAt } from "../model/lines.js";
+import { replaceText } from "../model/replaceText.js";
+
+/**
+ * A list marker that the user turned into ordinary text. While the caret stands right behind it, nothing turns it
+ * back into a list.
+ */
+export interface SuppressedListMarker {
+  lineStart: number;
+  text: string;
+}
+
+/** One change of the text, and how it came about. */
+export interface TextEdit extends TextReplacement {
+  inputType: string;
+  /** The selection before the edit. */
+  selection: TextSelection;
+  /** What the browser announced to replace, if it did. */
+  target: TextSelection | null;
+  /** For inserted characters, markers included. */
+  marks: FullRichTextMarks;
+  suppressed: SuppressedListMarker | null;
+}
+
+export interface FormattedEdit {
+  model: EditorModel;
+  selection: TextSelection;
+  suppressed: SuppressedListMarker | null;
+}
+
+const LINE_BREAKS: readonly string[] = ["insertParagraph", "insertLineBreak"];
+
+export const isLineBreakEdit = ({ inputType, inserted }: Pick<TextEdit, "inputType" | "inserted">): boolean =>
+  LINE_BREAKS.includes(inputType) || inserted.includes("\n");
+
+/** Whether the caret still stands right behind the marker, and the marker is as it was left. */
+export function isSuppressedMarkerCaret(
+  text: string,
+  selection: TextSelection,
+  marker: SuppressedListMarker | null,
+): boolean {
+  if (!marker || !isCaret(selection)) return false;
+  const end = marker.lineStart + marker.text.length;
+  return selection.start === end && text.slice(marker.lineStart, end) === marker.text;
+}
+
+/** The model with the lines under the selection made items of that kind, or plain lines. */
+export const withListKind = (
+  model: EditorModel,
+  selection: TextSelection,
+  kind: RichTextListKind | null,
+): EditorModel => ({
+  ...model,
+  richText: setRichTextListKind(model.text, model.richText, selection, kind),
+});
+
+/** The model with another text, where the change is small and may be found by comparing. */
+export function changeText(model: EditorModel, text: string, marks: FullRichTextMarks): EditorModel {
+  const { prefix, previousEnd, nextEnd } = textEditSpan(model.text, text);
+  return replaceText(model, { start: prefix, end: previousEnd }, text.slice(prefix, nextEnd), marks);
+}
+
+/**
+ * What an edit turns into where lists are concerned: "- " and "1. " begin one, a line break continues or ends it,
+ * a Backspace behind a marker makes the marker text. Null when the edit stays as it is.
+ */
+export function formatLists(
+  previous: EditorModel,
+  next: EditorModel,
+  edit: TextEdit,
+  caret: TextSelection,
+): FormattedEdit | null {
+  const edited = edit.target ?? edit.selection;
+  const { list } = lineSettingsAt(previous, caretAt(edited.end));
+  const isListLine = list === "bullet" || list === "numbered";
+  const isLineBreak = isLineBreakEdit(edit);
+  const startsList = edit.inserted === " " && edit.range.start === edit.range.end;
+  if (isSuppressedMarkerCaret(previous.text, edit.selection, edit.suppressed)) return null;
+  if (!isListLine && !startsList) return null;
+  const formatted = applyListAutoFormat(
+    previous.text,
+    next.text,
+    edit.selection,
+    caret,
+    edit.inputType,
+    edit.target ?? undefined,
+  );
+  if (!formatted) return null;
+
+  const { text, selection } = formatted;
+  const model = text === next.text ? next : changeText(next, text, edit.marks);
+  const plain = (suppressed: SuppressedListMarker | null): FormattedEdit => ({
+    model: withListKind(model, selection, "plain"),
+    selection,
+    suppressed,
+  });
+  if (edit.inserted === " ") {
+    const kind = text.startsWith("•", lineStartAt(text, selection.start)) ? "bullet" : "numbered";
+    return { model: withListKind(model, selection, kind), selection, suppressed: null };
+  }
+  if (isLineBreak) {
+    if (endsList(previous.text, edited)) return plain(null);
+    return { model, selection, suppressed: null };
+  }
+  const lineStart = lineStartAt(text, selection.start);
+  return plain({ lineStart, text: text.slice(lineStart, selection.start) });
+}
+
+/** Whether the line that is broken holds its list marker and nothing else. */
+function endsList(text: string, edited: TextSelection): boolean {
+  const lineStart = lineStartAt(text, edited.end);
+  const line = text.slice(lineStart, lineEndAt(text, edited.end));
+  const isEmptyItem = listKindFromLinePrefix(line) !== null && line.indexOf(" ") === line.length - 1;
+  return isEmptyItem && edited.start >= lineStart;
+}

@@ -1,0 +1,63 @@
+import { clampTextSelection, type TextSelection, textEditSpan } from "@vantorel/protocol";
+import { splitsCharacter } from "./keepCharactersWhole.js";
+
+/** The selection ordered and limited to a text of that length. */
+export const clampSelection = clampTextSelection;
+
+export const caretAt = (offset: number): TextSelection => ({ start: offset, end: offset });
+
+export const isCaret = ({ start, end }: TextSelection): boolean => start === end;
+
+export const isSameSelection = (left: TextSelection, right: TextSelection): boolean =>
+  left.start === right.start && left.end === right.end;
+
+/** Where a selection stands after someone else changed the text; what they insert at a caret comes after it. */
+export function remapSelectionAcrossEdit(
+  previous: string,
+  next: string,
+  selection: TextSelection,
+): TextSelection {
+  const { prefix, previousEnd, nextEnd } = textEditSpan(previous, next);
+  const follow = (offset: number): number => {
+    if (offset <= prefix) return offset;
+    const followed = offset >= previousEnd ? offset + nextEnd - previousEnd : nextEnd;
+    return splitsCharacter(next, followed) ? followed + 1 : followed;
+  };
+  return clampSelection({ start: follow(selection.start), end: follow(selection.end) }, next.length);
+}
+
+/** The stretch of the previous text that an edit replaced, and what stands there now. */
+export interface TextReplacement {
+  range: TextSelection;
+  inserted: string;
+}
+
+/**
+ * What happened between two texts. The range that the input announced is taken when it explains the change, else
+ * the change is looked for before the caret, and only then anywhere: "ll" typed into "hello" could stand in
+ * three places.
+ */
+export function findReplacement(
+  previous: string,
+  next: string,
+  announced: TextSelection,
+  caret: number,
+): TextReplacement {
+  const shift = next.length - previous.length;
+  const explains = (start: number, end: number): boolean =>
+    start <= end &&
+    end + shift >= start &&
+    next.startsWith(previous.slice(0, start)) &&
+    next.endsWith(previous.slice(end));
+  const replaced = (start: number, end: number): TextReplacement => ({
+    range: { start, end },
+    inserted: next.slice(start, end + shift),
+  });
+  if (explains(announced.start, announced.end)) return replaced(announced.start, announced.end);
+
+  const { prefix, previousEnd } = textEditSpan(previous, next);
+  const end = caret - shift;
+  const start = Math.min(prefix, caret, end);
+  if (end <= previous.length && start >= 0 && explains(start, end)) return replaced(start, end);
+  return replaced(prefix, previousEnd);
+}

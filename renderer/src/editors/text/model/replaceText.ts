@@ -1,0 +1,92 @@
+import {
+  type Attachment,
+  cutMarkRuns,
+  type FullRichTextMarks,
+  fullRichTextMarks,
+  listKindFromLinePrefix,
+  type RichTextParagraph,
+  rangesFromMarkRuns,
+  readMarkRuns,
+  splitParagraphs,
+  type TextSelection,
+} from "@vantorel/protocol";
+import type { EditorModel } from "./editorModel.js";
+import { keepCharactersWhole } from "./keepCharactersWhole.js";
+import { lineEndAt, lineStartAt } from "./lines.js";
+
+/**
+ * The model with one stretch of its text replaced. The place is known, so nothing has to be guessed from a
+ * comparison of texts, which cannot tell which of two equal letters is the new one. Attachments within the
+ * stretch leave the note. The cost grows with the formatting, not with the text.
+ */
+export function replaceText(
+  model: EditorModel,
+  range: TextSelection,
+  inserted: string,
+  marks: FullRichTextMarks,
+): EditorModel {
+  const { start, end } = range;
+  const text = model.text.slice(0, start) + inserted + model.text.slice(end);
+  const shift = inserted.length - (end - start);
+  const runs = readMarkRuns(model.text.length, model.richText);
+  const ranges = rangesFromMarkRuns([
+    ...cutMarkRuns(runs, 0, start),
+    ...(inserted === "" ? [] : [{ start, end: start + inserted.length, marks: fullRichTextMarks(marks) }]),
+    ...cutMarkRuns(runs, end, model.text.length, shift),
+  ]);
+  const paragraphs = replaceParagraphs(model, range, inserted, text);
+  return {
+    text,
+    richText: keepCharactersWhole(text, { version: 1, ranges, paragraphs }),
+    attachments: moveAttachments(model.attachments, range, shift),
+  };
+}
+
+/** New lines take the settings of the line that was edited; a list lasts as long as its markers. */
+function replaceParagraphs(
+  model: EditorModel,
+  { start, end }: TextSelection,
+  inserted: string,
+  text: string,
+): RichTextParagraph[] {
+  const shift = text.length - model.text.length;
+  const firstStart = lineStartAt(model.text, start);
+  const lastStart = lineStartAt(model.text, end);
+  const lastEnd = lineEndAt(model.text, end);
+  const before: RichTextParagraph[] = [];
+  const after: RichTextParagraph[] = [];
+  let first: RichTextParagraph | undefined;
+  let last: RichTextParagraph | undefined;
+  for (const paragraph of model.richText.paragraphs) {
+    if (paragraph.start < firstStart) before.push(paragraph);
+    if (paragraph.start === firstStart) first = paragraph;
+    if (paragraph.start === lastStart) last = paragraph;
+    if (paragraph.start > lastEnd)
+      after.push({ ...paragraph, start: paragraph.start + shift, end: paragraph.end + shift });
+  }
+
+  const insertedEnd = start + inserted.length;
+  for (const line of splitParagraphs(text.slice(firstStart, lastEnd + shift))) {
+    const lineStart = firstStart + line.start;
+    const source = lineStart >= insertedEnd ? last : first;
+    const alignment = source?.alignment ?? "left";
+    const content = text.slice(lineStart, firstStart + line.end);
+    const list = source?.list === "plain" ? "plain" : listKindFromLinePrefix(content);
+    const lineEnd = firstStart + line.end;
+    if (list) before.push({ start: lineStart, end: lineEnd, alignment, list });
+    else if (alignment !== "left") before.push({ start: lineStart, end: lineEnd, alignment });
+  }
+  return [...before, ...after];
+}
+
+function moveAttachments(
+  attachments: readonly Attachment[],
+  { start, end }: TextSelection,
+  shift: number,
+): Attachment[] {
+  return attachments.flatMap((attachment) => {
+    const offset = attachment.textOffset;
+    if (offset === undefined || offset < start) return [attachment];
+    return offset < end ? [] : [{ ...attachment, textOffset: offset + shift }];
+  });
+}

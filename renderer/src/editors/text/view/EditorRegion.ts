@@ -1,0 +1,154 @@
+import { imageDisplayWidthToPixels, type TextSelection } from "@vantorel/protocol";
+import { dispatchMediaLayout, isImageAttachment, MEDIA_LAYOUT_EVENT, type MediaStates } from "../media.js";
+import type { EditorModel } from "../model/editorModel.js";
+import { measureContentHeight, scrollMaximumFor } from "./measureView.js";
+import { atomId, findMediaAtoms, RESIZE_PREVIEW_ATTRIBUTE, syncInlineMediaAtom } from "./mediaAtom.js";
+import { renderRichTextView } from "./renderRichTextView.js";
+import { applyViewSelection, readViewSelection } from "./viewSelection.js";
+
+/** Sizes of a scrolling region in pixels. */
+export interface ScrollMetrics {
+  maximum: number;
+  viewport: number;
+  content: number;
+}
+
+export interface RegionSettings {
+  mediaStates: MediaStates;
+  surfaceWidth: number | undefined;
+  contentMinHeight: number;
+  onScroll?: ((scrollTop: number) => void) | undefined;
+  onScrollMetricsChange?: ((metrics: ScrollMetrics) => void) | undefined;
+}
+
+/** Measurements closer than this are the same, or measuring and layout would feed each other. */
+const SCROLL_TOLERANCE = 0.5;
+const WIDTH_TOLERANCE = 0.25;
+
+/** The editable element: shows a model, keeps its scroll position and the widths of its images in order. */
+export class EditorRegion {
+  #reportedScrollTop = 0;
+  #maximum = 0;
+  #frame = 0;
+  readonly #observer: ResizeObserver;
+  readonly #end = new AbortController();
+
+  constructor(
+    readonly element: HTMLElement,
+    readonly settings: () => RegionSettings,
+    readonly model: () => EditorModel,
+  ) {
+    const { signal } = this.#end;
+    this.#observer = new ResizeObserver(() => this.#scheduleResize());
+    this.#observer.observe(element);
+    element.addEventListener("scroll", () => this.#keepScrollInRange(), { signal });
+    window.addEventListener(MEDIA_LAYOUT_EVENT, () => this.updateScrollMetrics(), { signal });
+  }
+
+  close(): void {
+    this.#end.abort();
+    this.#observer.disconnect();
+    cancelAnimationFrame(this.#frame);
+  }
+
+  get surfaceWidth(): number {
+    return this.settings().surfaceWidth ?? this.element.clientWidth;
+  }
+
+  readSelection(): TextSelection | null {
+    return readViewSelection(this.element);
+  }
+
+  select(selection: TextSelection): void {
+    applyViewSelection(this.element, selection);
+  }
+
+  focus(selection: TextSelection): void {
+    this.element.focus({ preventScroll: true });
+    this.select(selection);
+  }
+
+  /** Shows the model; a scroll position and a selection outlast it. */
+  render(selection: TextSelection): void {
+    const { element } = this;
+    const { text, richText, attachments } = this.model();
+    const { scrollTop } = element;
+    renderRichTextView(element, text, richText, attachments, this.settings().mediaStates, this.surfaceWidth);
+    if (element.scrollTop !== scrollTop) element.scrollTop = scrollTop;
+    this.select(selection);
+    this.updateScrollMetrics();
+  }
+
+  /** Brings the atoms up to date without touching the text, so a picture that loads disturbs nobody who types. */
+  syncMedia(selection: TextSelection): void {
+    const { mediaStates } = this.settings();
+    const attachments = new Map(this.model().attachments.map((attachment) => [attachment.id, attachment]));
+    const current = this.readSelection() ?? selection;
+    let isReplaced = false;
+    for (const atom of findMediaAtoms(this.element)) {
+      const attachment = attachments.get(atomId(atom));
+      if (!attachment) continue;
+      const synced = syncInlineMediaAtom(atom, attachment, mediaStates[attachment.id], this.surfaceWidth);
+      if (synced === atom) continue;
+      atom.replaceWith(synced);
+      isReplaced = true;
+    }
+    if (isReplaced) this.select(current);
+    this.updateScrollMetrics();
+  }
+
+  syncInlineImageWidths(): void {
+    const attachments = new Map(this.model().attachments.map((attachment) => [attachment.id, attachment]));
+    for (const atom of findMediaAtoms(this.element)) {
+      const attachment = attachments.get(atomId(atom));
+      if (!attachment || !isImageAttachment(attachment) || atom.hasAttribute(RESIZE_PREVIEW_ATTRIBUTE))
+        continue;
+      const width = imageDisplayWidthToPixels(attachment.displayWidth, this.surfaceWidth);
+      const current = Number.parseFloat(atom.style.width);
+      if (!(Math.abs(current - width) <= WIDTH_TOLERANCE)) atom.style.width = `${width}px`;
+    }
+  }
+
+  scrollTo(pixels: number): void {
+    const { element } = this;
+    const lowest = Math.max(0, element.scrollHeight - element.clientHeight);
+    element.scrollTop = Math.min(Math.max(0, pixels), lowest);
+    this.#reportScroll(element.scrollTop);
+  }
+
+  updateScrollMetrics(): void {
+    const { element } = this;
+    const { contentMinHeight, onScrollMetricsChange } = this.settings();
+    const content = measureContentHeight(element, contentMinHeight);
+    const maximum = scrollMaximumFor(element, content);
+    const isScrollable = maximum > 1;
+    this.#maximum = isScrollable ? maximum : 0;
+    element.dataset.scrollable = String(isScrollable);
+    element.dataset.scrollMaximum = String(maximum);
+    onScrollMetricsChange?.({ maximum, viewport: element.clientHeight, content });
+    this.#keepScrollInRange();
+  }
+
+  #keepScrollInRange(): void {
+    const target = Math.min(Math.max(0, this.element.scrollTop), this.#maximum);
+    if (Math.abs(this.element.scrollTop - target) > SCROLL_TOLERANCE) this.element.scrollTop = target;
+    if (Math.abs(this.#reportedScrollTop - target) > SCROLL_TOLERANCE) this.#reportScroll(target);
+  }
+
+  #reportScroll(scrollTop: number): void {
+    this.#reportedScrollTop = scrollTop;
+    this.settings().onScroll?.(scrollTop);
+    dispatchMediaLayout();
+  }
+
+  /** However often the size changes, it is handled once per frame. */
+  #scheduleResize(): void {
+    if (this.#frame !== 0) return;
+    this.#frame = requestAnimationFrame(() => {
+      this.#frame = 0;
+      this.syncInlineImageWidths();
+      this.updateScrollMetrics();
+      dispatchMediaLayout();
+    });
+  }
+}

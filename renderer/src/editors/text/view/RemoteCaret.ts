@@ -1,0 +1,40 @@
+import { caretRectAt } from "./caretRect.js";
+import styles from "./RichTextView.module.css";
+
+/** Shows where someone on another device writes, above the page and out of the pointer's way. */
+export class RemoteCaret {
+  #offset = 0;
+  readonly #marker = document.createElement("div");
+  readonly #end = new AbortController();
+
+  constructor(readonly region: HTMLElement) {
+    const { signal } = this.#end;
+    const place = () => this.#place();
+    this.#marker.className = styles.remoteCaret!;
+    this.#marker.setAttribute("aria-hidden", "true");
+    document.body.append(this.#marker);
+    window.addEventListener("scroll", place, { signal, capture: true, passive: true });
+    window.addEventListener("resize", place, { signal });
+  }
+
+  moveTo(offset: number): void {
+    this.#offset = offset;
+    this.#place();
+  }
+
+  remove(): void {
+    this.#end.abort();
+    this.#marker.remove();
+  }
+
+  #place(): void {
+    const { style } = this.#marker;
+    const { left, top, height } = caretRectAt(this.region, this.#offset);
+    const box = this.region.getBoundingClientRect();
+    style.left = `${left}px`;
+    style.top = `${top}px`;
+    style.height = `${height}px`;
+    style.background = getComputedStyle(this.region).color;
+    style.visibility = top >= box.top && top < box.bottom ? "visible" : "hidden";
+  }
+}

@@ -1,0 +1,35 @@
+import styles from "./RichTextView.module.css";
+
+/** Holds the caret where there is no text: beside an attachment, which isn't editable itself. */
+export const ZERO_WIDTH_SPACE = "\u200B";
+
+const OFFSET_ATTRIBUTE = "data-inline-caret-offset";
+
+/** A place for the caret that stands for an offset of the text. What is typed into it is text. */
+export function createCaretAnchor(offset: number): HTMLElement {
+  const anchor = document.createElement("span");
+  anchor.className = styles.caretAnchor!;
+  anchor.setAttribute(OFFSET_ATTRIBUTE, String(offset));
+  anchor.setAttribute("aria-hidden", "true");
+  anchor.textContent = ZERO_WIDTH_SPACE;
+  return anchor;
+}
+
+export const isCaretAnchor = (element: Element): boolean => element.hasAttribute(OFFSET_ATTRIBUTE);
+
+/** Nothing was typed into the anchor since it was made. */
+export const isUntouchedAnchor = (element: Element): boolean =>
+  element.childNodes.length === 1 && element.firstChild!.nodeValue === ZERO_WIDTH_SPACE;
+
+export function moveCaretAnchor(anchor: Element, offset: number): void {
+  const value = String(offset);
+  if (anchor.getAttribute(OFFSET_ATTRIBUTE) !== value) anchor.setAttribute(OFFSET_ATTRIBUTE, value);
+}
+
+/** The first anchor that stands for the offset and still is as it was made. */
+export function findCaretAnchor(region: Element, offset: number): Element | null {
+  const anchor = region.querySelector(`[${OFFSET_ATTRIBUTE}="${offset}"]`);
+  return anchor && isUntouchedAnchor(anchor) ? anchor : null;
+}
+
+export const withoutZeroWidthSpaces = (text: string): string => text.replaceAll(ZERO_WIDTH_SPACE, "");

@@ -1,0 +1,111 @@
+import {
+  type Attachment,
+  MEDIA_PLACEHOLDER,
+  type RichText,
+  type RichTextAlignment,
+  type RichTextMarks,
+  type RichTextParagraph,
+  splitParagraphs,
+} from "@vantorel/protocol";
+
+/** The lines of a text, without their line feeds; an empty text has one. */
+export const splitTextLines = splitParagraphs;
+
+export interface LineMarkRun {
+  start: number;
+  end: number;
+  text: string;
+  marks: RichTextMarks;
+}
+
+const NO_MARKS: RichTextMarks = Object.freeze({});
+
+/** The stretches of a line that look alike, from its start to its end. The formatting must be normalized. */
+export function markRunsOfLine(text: string, richText: RichText, start: number, end: number): LineMarkRun[] {
+  const { ranges } = richText;
+  const runs: LineMarkRun[] = [];
+  let next = firstEndingAfter(ranges, start);
+  for (let position = start; position < end; ) {
+    const range = ranges[next];
+    const isMarked = range !== undefined && range.start <= position;
+    const runEnd = Math.min(end, isMarked ? range.end : (range?.start ?? end));
+    const marks = isMarked ? range.marks : NO_MARKS;
+    runs.push({ start: position, end: runEnd, text: text.slice(position, runEnd), marks });
+    if (isMarked && runEnd === range.end) next++;
+    position = runEnd;
+  }
+  return runs;
+}
+
+function firstEndingAfter(spans: readonly { end: number }[], offset: number): number {
+  let low = 0;
+  let high = spans.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (spans[middle]!.end > offset) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}
+
+/** What a line shows: styled text, or an attachment at an offset of the whole text. */
+export type LinePiece =
+  { text: string; marks: RichTextMarks; attachment?: undefined } | { attachment: Attachment; offset: number };
+
+export interface DescribedLine {
+  alignment: RichTextAlignment;
+  isListItem: boolean;
+  pieces: LinePiece[];
+}
+
+/** The attachments that stand in the text, by offset; where two claim one place, the later one has it. */
+export function placeAttachments(
+  text: string,
+  attachments: readonly Attachment[],
+): ReadonlyMap<number, Attachment> {
+  const placed = new Map<number, Attachment>();
+  for (const attachment of attachments) {
+    const offset = attachment.textOffset;
+    if (Number.isInteger(offset) && text[offset!] === MEDIA_PLACEHOLDER) placed.set(offset!, attachment);
+  }
+  return placed;
+}
+
+/** Describes every line of a note, for the editor and for the read-only preview. */
+export function describeLines(
+  text: string,
+  richText: RichText,
+  placed: ReadonlyMap<number, Attachment>,
+): DescribedLine[] {
+  let entry = 0;
+  return splitTextLines(text).map(({ start, end }) => {
+    while ((richText.paragraphs[entry]?.start ?? start) < start) entry++;
+    const next = richText.paragraphs[entry];
+    const paragraph: RichTextParagraph | undefined = next?.start === start ? next : undefined;
+    return {
+      alignment: paragraph?.alignment ?? "left",
+      isListItem: paragraph?.list === "bullet" || paragraph?.list === "numbered",
+      pieces: markRunsOfLine(text, richText, start, end).flatMap((run) => splitAtMedia(run, placed)),
+    };
+  });
+}
+
+function splitAtMedia(run: LineMarkRun, placed: ReadonlyMap<number, Attachment>): LinePiece[] {
+  if (!run.text.includes(MEDIA_PLACEHOLDER)) return [{ text: run.text, marks: run.marks }];
+  const pieces: LinePiece[] = [];
+  let text = "";
+  const finishText = () => {
+    if (text !== "") pieces.push({ text, marks: run.marks });
+    text = "";
+  };
+  for (let offset = run.start; offset < run.end; offset++) {
+    const character = run.text[offset - run.start]!;
+    const attachment = placed.get(offset);
+    if (attachment) {
+      finishText();
+      pieces.push({ attachment, offset });
+    } else if (character !== MEDIA_PLACEHOLDER) text += character;
+  }
+  finishText();
+  return pieces;
+}

@@ -1,0 +1,46 @@
+import type { TextSelection } from "@vantorel/protocol";
+import { clampSelection, isCaret, isSameSelection } from "../model/editDiff.js";
+import { viewPointToOffset } from "./readView.js";
+import { offsetToViewPoint } from "./viewPositions.js";
+
+/** The browser's selection as offsets of the text, or null when it doesn't lie in the region as a whole. */
+export function readViewSelection(region: Element): TextSelection | null {
+  const selection = region.ownerDocument.getSelection();
+  if (!selection?.anchorNode || !selection.focusNode) return null;
+  const { anchorNode, anchorOffset, focusNode, focusOffset, isCollapsed } = selection;
+  if (!region.contains(anchorNode) || !region.contains(focusNode)) return null;
+  const start = viewPointToOffset(region, anchorNode, anchorOffset);
+  const end = isCollapsed ? start : viewPointToOffset(region, focusNode, focusOffset);
+  return clampSelection({ start, end }, Number.MAX_SAFE_INTEGER);
+}
+
+/** What an input is about to replace, or null when the browser doesn't say. */
+export function readInputTargetRange(
+  region: Element,
+  event: InputEvent,
+  textLength: number,
+): TextSelection | null {
+  const range = event.getTargetRanges?.()[0];
+  if (!range || !region.contains(range.startContainer) || !region.contains(range.endContainer)) return null;
+  const start = viewPointToOffset(region, range.startContainer, range.startOffset);
+  const isEmpty = range.startContainer === range.endContainer && range.startOffset === range.endOffset;
+  const end = isEmpty ? start : viewPointToOffset(region, range.endContainer, range.endOffset);
+  return clampSelection({ start, end }, textLength);
+}
+
+/**
+ * Selects the stretch in the region while it has the focus. A selection that already stands there is left alone:
+ * setting it again would turn a backward selection round and close the browser's own menus.
+ */
+export function applyViewSelection(region: HTMLElement, wanted: TextSelection): void {
+  const { activeElement } = region.ownerDocument;
+  if (activeElement !== region) return;
+  const selection = region.ownerDocument.getSelection();
+  if (!selection) return;
+  const isInText = selection.anchorNode !== region && selection.focusNode !== region;
+  const current = readViewSelection(region);
+  if (isInText && current && isSameSelection(current, wanted)) return;
+  const start = offsetToViewPoint(region, wanted.start);
+  const end = isCaret(wanted) ? start : offsetToViewPoint(region, wanted.end);
+  selection.setBaseAndExtent(start.node, start.offset, end.node, end.offset);
+}

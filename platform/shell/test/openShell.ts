@@ -27,10 +27,10 @@ export interface TestShell {
   close(): Promise<void>;
 }
 
-/** A shell that is ready, with its windows on a virtual display unless it is headless. */
+/** A shell that is ready, on a virtual display of its own unless it is headless or gets an environment. */
 export async function openShell(options: Partial<ChromiumShellOptions> = {}): Promise<TestShell> {
   const [display, folder, bridgeScript] = await Promise.all([
-    options.headless ? null : openDisplay(),
+    options.headless || options.environment ? null : openDisplay(),
     temporaryFolder(),
     bundleBridge(),
   ]);

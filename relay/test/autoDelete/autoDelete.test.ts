@@ -1,0 +1,158 @@
+import {
+  type AutoDeletedNote,
+  type LiveDocument,
+  MAX_SYNC_PINS,
+  type RelayMessage,
+} from "@vantorel/protocol";
+import { temporaryFolder } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { historyEntry, liveDocument } from "../../../packages/protocol/test/document/samples.js";
+import { note } from "../../../packages/protocol/test/note/samples.js";
+import { MAX_TIMER_DELAY_MS } from "../../src/autoDelete/timer.js";
+import type { RelayContext } from "../../src/context.js";
+import type { RelayRoom } from "../../src/rooms/room.js";
+import type { GroupSyncBridge } from "../../src/services/group.js";
+import { addClient, addRoom, createTestContext, type FakeSocket } from "../support/context.js";
+
+const START = 1_000_000;
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let context: RelayContext;
+let room: RelayRoom;
+let socket: FakeSocket;
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"], now: START });
+  folder = await temporaryFolder();
+  context = await createTestContext({ assetDirectory: folder.path });
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await folder.remove();
+});
+
+function open(document: Partial<LiveDocument>, more: Partial<RelayRoom> = {}) {
+  room = addRoom(context, { document: liveDocument({ version: 7, ...document }), ...more });
+  socket = addClient(room, "one", "device").socket;
+  context.scheduleAutoDelete(room);
+}
+const running = (deadline: number, live = note({ id: "live", text: "Milk" })) =>
+  ({ live, active: live, autoClearSeconds: 30, autoClearDeadline: deadline }) as const;
+
+test("the live pin clears at its deadline and moves into the history", () => {
+  open(running(START + 100));
+  vi.advanceTimersByTime(99);
+  expect([room.document.live.text, context.autoClearRemainingMs(room.document, room)]).toEqual(["Milk", 1]);
+  vi.advanceTimersByTime(1);
+  expect(socket.types).toEqual(["history:updated", "document:updated"]);
+  expect(socket.received[1]).toMatchObject({
+    updatedBy: "relay",
+    autoClearRemainingMs: null,
+    deletedPinIds: ["live"],
+    document: { version: 8, live: { id: "live", text: "" }, autoClearDeadline: null },
+  });
+  expect(room.autoDeletedNotes).toMatchObject([
+    { id: `auto-delete:live:${START + 100}`, note: { text: "Milk" }, deletionReason: "timer" },
+  ]);
+});
+
+test("a pin without content only loses its deadline", () => {
+  open(running(START, note({ id: "live", text: " \n" })));
+  vi.advanceTimersByTime(0);
+  expect(socket.types).toEqual(["document:updated"]);
+  expect([room.autoDeletedNotes, room.deletedPinIds.size]).toEqual([[], 0]);
+});
+
+test("a deadline further ahead than a timer can wait is waited for in stretches", () => {
+  const spy = vi.spyOn(context, "autoDeleteNote");
+  open(running(START + MAX_TIMER_DELAY_MS + 1000));
+  vi.advanceTimersByTime(MAX_TIMER_DELAY_MS + 999);
+  expect([spy.mock.calls.length, room.document.live.text]).toEqual([1, "Milk"]);
+  vi.advanceTimersByTime(1);
+  expect(room.document.live.text).toBe("");
+});
+
+test("a deadline without an interval is dropped without a word, and stored", () => {
+  const spy = vi.spyOn(context, "schedulePersistence");
+  open({ autoClearSeconds: 0, autoClearDeadline: START });
+  expect(room.document).toMatchObject({ autoClearDeadline: null, version: 7 });
+  expect(room.documentHistory.get(7)).toBe(room.document);
+  expect([spy.mock.calls.length, socket.types]).toEqual([1, []]);
+});
+
+test.each([
+  ["ahead", 5000],
+  ["behind", -5000],
+])("a group's deadline is met by the group's clock where this one runs %s", async (_, drift) => {
+  const document = liveDocument(running(START + 10_000));
+  const updateDocument = vi.fn(async () => {});
+  const node = { view: { document }, autoClearPresentationDeadline: START + 10_000 + drift, updateDocument };
+  const meshBridge = { node, settleStandalone: async () => {} } as unknown as GroupSyncBridge;
+  open(document, { meshBridge, deletedPinIds: new Set(["old"]) });
+
+  await vi.advanceTimersByTimeAsync(10_000 + drift - 1);
+  context.autoDeleteNote(room, START + 10_000);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(updateDocument).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(updateDocument).toHaveBeenCalledExactlyOnceWith(
+    document,
+    expect.objectContaining({ live: expect.objectContaining({ text: "" }) }),
+    [expect.objectContaining({ note: expect.objectContaining({ text: "Milk" }) })],
+    ["old", "live"],
+  );
+  // The room follows the group, and the group alone.
+  expect([room.document, socket.types]).toEqual([document, []]);
+});
+
+test("a restored pin comes first, is protected and no longer counts as deleted", () => {
+  const entry = historyEntry("h", 5, note({ id: "pin", text: "Back" }));
+  open({ pins: [note({ id: "other" })] }, { autoDeletedNotes: [entry], deletedPinIds: new Set(["pin"]) });
+  expect(context.restoreAutoDeletedNote(room, "absent", "one")).toBe("absent");
+  expect(context.restoreAutoDeletedNote(room, "h", "one")).toBe("applied");
+  expect(room.document.pins.map(({ id }) => id)).toEqual(["pin", "other"]);
+  expect([...room.protectedRestoredPins]).toEqual([["pin", 8]]);
+  expect([room.deletedPinIds.size, [...room.consumedHistoryIds]]).toEqual([0, ["h"]]);
+  expect(socket.received).toMatchObject([
+    {
+      type: "history:restored",
+      historyId: "h",
+      restoredNoteId: "pin",
+      autoDeletedNotes: [],
+      updatedBy: "one",
+    },
+  ]);
+});
+
+test("a full board refuses a restoration and keeps everything", () => {
+  const pins = Array.from({ length: MAX_SYNC_PINS }, (_, index) => note({ id: `pin-${index}` }));
+  open({ pins }, { autoDeletedNotes: [historyEntry("h", 5)] });
+  const { document } = room;
+  expect(context.restoreAutoDeletedNote(room, "h", "one")).toBe("refused");
+  expect([room.document, room.autoDeletedNotes.length, socket.types]).toEqual([document, 1, []]);
+});
+
+test.each([undefined, "pin"])("a group never gets a pin back under an id that it has deleted", (wantedId) => {
+  const meshBridge = { node: { view: { document: liveDocument() } } } as unknown as GroupSyncBridge;
+  const autoDeletedNotes = [historyEntry("h", 5, note({ id: "pin" }))];
+  open({}, { meshBridge, autoDeletedNotes, deletedPinIds: new Set(["pin"]) });
+  context.restoreAutoDeletedNote(room, "h", "one", wantedId);
+  expect(room.document.pins[0]!.id).toMatch(/^note-/);
+  expect([...room.deletedPinIds]).toEqual(["pin"]);
+});
+
+test("an archived entry enters the history once, however often it is sent", () => {
+  open({});
+  const entry: AutoDeletedNote = { ...historyEntry("h", 5, note({ id: "pin", text: "x" })) };
+  context.archiveAutoDeletedNote(room, entry, "one");
+  expect(room.autoDeletedNotes).toMatchObject([{ id: "h", note: { createdByClientId: "one" } }]);
+  expect([...room.deletedPinIds]).toEqual(["pin"]);
+  expect(context.deleteAutoDeletedNote(room, "h", "one")).toBe("applied");
+  expect(context.deleteAutoDeletedNote(room, "h", "one")).toBe("absent");
+  context.archiveAutoDeletedNote(room, entry, "one");
+  expect(room.autoDeletedNotes).toEqual([]);
+  const seen = socket.received as (RelayMessage & { autoDeletedNotes: unknown[] })[];
+  expect(seen.map(({ type, autoDeletedNotes }) => [type, autoDeletedNotes.length])).toEqual([
+    ["history:archived", 1],
+    ["history:deleted", 0],
+    ["history:archived", 0],
+  ]);
+});

@@ -1,0 +1,93 @@
+import { createPairingGroupState, type PairingGroupMember } from "@vantorel/protocol";
+import { temporaryFolder } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { cloudListenerRemovalTransition } from "../../src/cloudListenerRemoval.js";
+import type { RelayContext } from "../../src/context.js";
+import type { RelayRoom } from "../../src/rooms/room.js";
+import { addClient, addRoom, createTestContext } from "../support/context.js";
+
+const member = (deviceId: string, deviceKind: "desktop" | "mobile"): PairingGroupMember => ({
+  deviceId,
+  deviceKind,
+  deviceName: deviceId,
+  pairedAt: 1,
+});
+const groupOf = (...members: PairingGroupMember[]) => ({ ...createPairingGroupState("group"), members });
+const PC = member("pc", "desktop");
+const PHONE = member("phone", "mobile");
+const CLOSED = [4002, "Device removed"];
+
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let context: RelayContext;
+const removePeer = vi.fn(async () => {
+  throw new Error("The peer store can't be written.");
+});
+beforeEach(async () => {
+  folder = await temporaryFolder();
+  context = await createTestContext({ assetDirectory: folder.path });
+  context.secureGateway = { removePeer } as unknown as RelayContext["secureGateway"];
+  removePeer.mockClear();
+});
+afterEach(() => folder.remove());
+
+const credentials = () =>
+  new Map([
+    ["pc", "hash"],
+    ["phone", "hash"],
+  ]);
+const addPair = (code: string, ...members: PairingGroupMember[]): RelayRoom =>
+  addRoom(context, { code, group: groupOf(...members), deviceCredentials: credentials() });
+
+test("a removed phone is told, closed and forgotten, and the others see the new group", () => {
+  const room = addPair("123456", PC, PHONE);
+  const { socket: desktop } = addClient(room, "pc-client", "pc");
+  const phones = ["phone-1", "phone-2"].map(
+    (clientId) => addClient(room, clientId, "phone", { deviceKind: "mobile" }).socket,
+  );
+  context.pairingInvites.set("222222", { roomCode: "123456", ownerClientId: "pc-client", expiresAt: 9e15 });
+  context.performDeviceRemoval(room, "phone", "phone-1", "pc-client");
+
+  for (const phone of phones) expect([phone.types, phone.closed]).toEqual([["device:removed"], CLOSED]);
+  expect(desktop.types).toEqual(["device:removed", "peers:updated", "group:updated"]);
+  expect(desktop.received[0]).toEqual({
+    type: "device:removed",
+    targetClientId: "phone-1",
+    targetDeviceId: "phone",
+    removedBy: "pc-client",
+    disposition: "revoked",
+  });
+  expect(room.group).toMatchObject({ revision: 1, members: [PC] });
+  expect([...room.revokedDeviceIds]).toEqual(["phone", "phone-1", "phone-2"]);
+  expect([...room.deviceCredentials.keys(), ...room.clients.keys()]).toEqual(["pc", "pc-client"]);
+  expect(context.pairingInvites.size).toBe(0);
+  expect(removePeer).toHaveBeenCalledExactlyOnceWith("phone");
+});
+
+test("removing a device that is connected but no member changes no group", () => {
+  const room = addPair("123456", PC);
+  const { socket } = addClient(room, "guest", "guest-device");
+  context.performDeviceRemoval(room, "guest-device", "guest", "pc-client");
+  expect([socket.closed, room.group.revision]).toEqual([CLOSED, 0]);
+});
+
+test("a phone that ends the pairing dissolves every room of it and one desktop, and no other", async () => {
+  const pairs = [addPair("111111", PC, PHONE), addPair("222222", PHONE, PC)];
+  const shared = addPair("333333", PC, PHONE, member("tablet", "mobile"));
+  const windows = pairs.map((room) => addClient(room, "window", "pc").socket);
+  const other = addClient(shared, "window", "pc").socket;
+  await context.onListenerRemovalCommitted("phone");
+  for (const [index, room] of pairs.entries()) {
+    expect(room.group).toMatchObject({ groupId: "group", revision: 1, members: [] });
+    expect([room.deviceCredentials.size, [...room.revokedDeviceIds]]).toEqual([0, ["phone", "pc"]]);
+    expect([windows[index]!.types, windows[index]!.closed]).toEqual([["device:removed"], CLOSED]);
+  }
+  expect([shared.group.members.length, other.received]).toEqual([3, []]);
+});
+
+test.each([
+  ["two phones", groupOf(PHONE, member("tablet", "mobile"))],
+  ["a removed desktop", groupOf(member("phone", "desktop"), PC)],
+  ["a stranger", groupOf(PC, member("tablet", "mobile"))],
+])("a listener's removal means nothing in a group of %s", (_, group) => {
+  expect(cloudListenerRemovalTransition(group, "phone")).toBeNull();
+});

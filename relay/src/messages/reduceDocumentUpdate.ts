@@ -62,7 +62,7 @@ export function reduceDocumentUpdate(
   const recovered = sentBase ? findOfflineTimerOffRecovery(room, sent, sentBase) : null;
   const renames = recovered
     ? new Map<string, string>()
-    : findNoteRenames(room.document, sent, knownBase, deletedPinIds);
+    : findNoteRenames(room, sent, knownBase, deletedPinIds);
   const current = renameNotes(room.document, renames);
   const base = knownBase && renameNotes(knownBase, renames);
   const submitted = applyPinTombstones(renameNotes(sent, renames), deletedPinIds);

@@ -1,15 +1,18 @@
 import {
+  createAutoDeleteEntryId,
   hasNuvrelNoteContent,
   type LiveDocument,
   type NuvrelNote,
+  type RoomDocumentState,
   sha256HexOfText,
 } from "@vantorel/protocol";
 
 /**
- * When the timer clears a note, its content goes to the history and its id counts as deleted, yet the emptied
- * note keeps that id and people go on writing in it. Such a note would vanish as soon as it is a saved pin. So it
- * gets a new id, once and for everybody: every later submission that still calls it by the old one means the
- * same note. The deletion itself must stay, since clients repeat the deletions that they know.
+ * When the timer clears a note, its content goes to the history and its id counts as deleted. Yet the emptied
+ * note keeps that id, and people go on writing in it, here or on a device that doesn't know yet. Such text would
+ * vanish as soon as it is in a saved pin. So the note gets a new id, once and for everybody: every later
+ * submission that still calls it by the old one means the same note. The deletion itself must stay, since clients
+ * repeat the deletions that they know.
  */
 
 /** Old id to new id. */
@@ -28,43 +31,72 @@ const findNote = ({ live, pins }: LiveDocument, id: string): NuvrelNote | undefi
 
 /** The notes of a submission that need another id; hardly ever any. */
 export function findNoteRenames(
-  current: LiveDocument,
+  room: Readonly<RoomDocumentState>,
   incoming: LiveDocument,
   base: LiveDocument | undefined,
   deletedPinIds: ReadonlySet<string>,
 ): NoteRenames {
+  const current = room.document;
   const renames = new Map<string, string>();
-  const isTaken = (id: string) => findNote(incoming, id) !== undefined || [...renames.values()].includes(id);
   for (const note of [incoming.live, ...incoming.pins]) {
     if (!deletedPinIds.has(note.id)) continue;
-    const cleared = findNote(current, note.id);
-    if (cleared === undefined) {
-      // Someone has saved it already: then it has its new id on the board.
-      for (const id of newIdsOf(note.id)) {
-        const isSaved = current.pins.some((pin) => pin.id === id);
-        if (isSaved && !isTaken(id)) renames.set(note.id, id);
-        if (renames.has(note.id) || (!isSaved && !deletedPinIds.has(id))) break;
-      }
-    } else if (note !== incoming.live && isWritten(note, cleared === current.live ? undefined : base)) {
-      for (const id of newIdsOf(note.id)) {
-        if (deletedPinIds.has(id) || isTaken(id) || findNote(current, id)) continue;
-        renames.set(note.id, id);
-        break;
-      }
-    }
+    const isFree = (id: string) => !findNote(incoming, id) && ![...renames.values()].includes(id);
+    const known = findNote(current, note.id);
+    const renamed =
+      (known ? undefined : findEarlierId(current, note.id, deletedPinIds, isFree)) ??
+      (note !== incoming.live && (known === current.live || isWrittenAfterClearing(room, note, base))
+        ? findNewId(current, note, deletedPinIds, isFree)
+        : undefined);
+    if (renamed) renames.set(note.id, renamed);
   }
   return renames;
 }
 
-/** Whether a pin holds anything that its base doesn't: a stale copy of what the timer cleared is no new text. */
-function isWritten(pin: NuvrelNote, base: LiveDocument | undefined): boolean {
-  const origin = base && findNote(base, pin.id);
-  const isCopy =
-    origin !== undefined &&
-    origin.text === pin.text &&
-    origin.attachments.length === pin.attachments.length &&
-    origin.drawings.length === pin.drawings.length;
-  return hasNuvrelNoteContent(pin) && !isCopy;
+/** The new id under which someone has saved the note already. */
+function findEarlierId(
+  { pins }: LiveDocument,
+  noteId: string,
+  deletedPinIds: ReadonlySet<string>,
+  isFree: (id: string) => boolean,
+): string | undefined {
+  for (const id of newIdsOf(noteId)) {
+    const isSaved = pins.some((pin) => pin.id === id);
+    if (isSaved && isFree(id)) return id;
+    if (!isSaved && !deletedPinIds.has(id)) return undefined;
+  }
+}
+
+function findNewId(
+  current: LiveDocument,
+  note: NuvrelNote,
+  deletedPinIds: ReadonlySet<string>,
+  isFree: (id: string) => boolean,
+): string | undefined {
+  if (!hasNuvrelNoteContent(note)) return undefined;
+  for (const id of newIdsOf(note.id))
+    if (!deletedPinIds.has(id) && !findNote(current, id) && isFree(id)) return id;
+}
+
+/**
+ * Whether a pin that the timer cleared holds something that is neither in the history nor a stale copy. A pin that
+ * was deleted by hand stays deleted, whatever others were writing in it.
+ */
+function isWrittenAfterClearing(
+  { autoDeletedNotes, consumedHistoryIds }: Readonly<RoomDocumentState>,
+  pin: NuvrelNote,
+  base: LiveDocument | undefined,
+): boolean {
+  const entryPrefix = createAutoDeleteEntryId(pin.id, 0).slice(0, -1);
+  const historyIds = [...autoDeletedNotes.map(({ id }) => id), ...consumedHistoryIds];
+  if (!base || !historyIds.some((id) => id.startsWith(entryPrefix))) return false;
+  const copies = [findNote(base, pin.id), ...autoDeletedNotes.map(({ note }) => note)];
+  return !copies.some(
+    (copy) =>
+      copy?.id === pin.id &&
+      copy.text === pin.text &&
+      copy.attachments.length === pin.attachments.length &&
+      copy.drawings.length === pin.drawings.length,
+  );
 }
 
 /** The document with its notes under their new ids. */

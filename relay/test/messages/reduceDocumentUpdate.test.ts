@@ -176,6 +176,7 @@ test("text written in a saved pin that the timer has just cleared isn't lost, a 
   const pin = note("pin", "Old");
   const room = roomOf(documentOf(note("live"), [note("pin")], { version: 6 }), {
     deletedPinIds: new Set(["pin"]),
+    consumedHistoryIds: new Set(["auto-delete:pin:9000"]),
   });
   const before = documentOf(note("live"), [pin]);
   const write = (text: string) => ({ ...before, pins: [note("pin", text)], active: note("pin", text) });

@@ -8,7 +8,8 @@ export const ATOM_ID_ATTRIBUTE = "data-inline-attachment-id";
 export const RESIZE_PREVIEW_ATTRIBUTE = "data-inline-resize-preview";
 
 /** A page with a folded corner and two lines of text. */
-const FILE_CHIP_ICON = "M14 2H6a2 2 0 0 0-2 2v16a2 2 0 0 0 2 2h12a2 2 0 0 0 2-2V8zM14 2v6h6M8 13h8M8 17h6";
+export const FILE_CHIP_ICON =
+  "M14 2H6a2 2 0 0 0-2 2v16a2 2 0 0 0 2 2h12a2 2 0 0 0 2-2V8zM14 2v6h6M8 13h8M8 17h6";
 const SVG = "http://www.w3.org/2000/svg";
 
 /** What an atom was built for; another kind or picture needs a new one. */

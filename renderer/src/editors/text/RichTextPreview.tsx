@@ -1,0 +1,156 @@
+import {
+  type Attachment,
+  imageDisplayWidthToPixels,
+  normalizeRichText,
+  type RichText,
+} from "@vantorel/protocol";
+import { type CSSProperties, Fragment, memo, useState } from "react";
+import {
+  type AttachmentMediaState,
+  dispatchMediaRenderError,
+  isImageAttachment,
+  type MediaStates,
+  NO_MEDIA_STATES,
+} from "./media.js";
+import styles from "./RichTextPreview.module.css";
+import { marksToStyle } from "./view/marksToStyle.js";
+import { FILE_CHIP_ICON } from "./view/mediaAtom.js";
+import viewStyles from "./view/RichTextView.module.css";
+import { type DescribedLine, describeLines, placeAttachments } from "./view/textLines.js";
+
+export interface RichTextPreviewProps {
+  text: string;
+  richText?: RichText | undefined;
+  attachments: readonly Attachment[];
+  mediaStates?: MediaStates | undefined;
+  /** Pixels against which the widths of images count. */
+  surfaceWidth?: number | undefined;
+  /** The widest that an image may be, in pixels. */
+  contentWidth?: number | undefined;
+  className?: string | undefined;
+  style?: CSSProperties | undefined;
+}
+
+/** A note's text as the editor shows it, for reading only. Attachments without a place in the text follow it. */
+export const RichTextPreview = memo(function RichTextPreview(props: RichTextPreviewProps) {
+  const { text, richText, attachments, mediaStates = NO_MEDIA_STATES, className = "", style } = props;
+  const placed = placeAttachments(text, attachments);
+  const shown = new Set(placed.values());
+  const renderPreviewMedia = (attachment: Attachment) => (
+    <PreviewMedia
+      key={attachment.id}
+      attachment={attachment}
+      state={mediaStates[attachment.id]}
+      surfaceWidth={props.surfaceWidth}
+      contentWidth={props.contentWidth}
+    />
+  );
+  return (
+    <div aria-hidden="true" className={`${styles.preview} ${className}`} style={style}>
+      {describeLines(text, normalizeRichText(text, richText), placed).map((line, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: lines have no identity of their own.
+        <PreviewLine key={index} line={line} renderMedia={renderPreviewMedia} />
+      ))}
+      {attachments.filter((attachment) => !shown.has(attachment)).map(renderPreviewMedia)}
+    </div>
+  );
+});
+
+interface PreviewLineProps {
+  line: DescribedLine;
+  renderMedia: (attachment: Attachment) => React.ReactNode;
+}
+
+const PreviewLine = ({ line, renderMedia }: PreviewLineProps) => (
+  <div
+    className={viewStyles.line}
+    data-alignment={line.alignment}
+    data-list={line.isListItem ? "" : undefined}
+  >
+    {line.pieces.length === 0 && <br />}
+    {line.pieces.map((piece, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no identity of their own.
+      <Fragment key={index}>
+        {piece.attachment ? (
+          renderMedia(piece.attachment)
+        ) : (
+          <span style={marksToStyle(piece.marks)}>{piece.text}</span>
+        )}
+      </Fragment>
+    ))}
+  </div>
+);
+
+interface PreviewMediaProps {
+  attachment: Attachment;
+  state: AttachmentMediaState | undefined;
+  surfaceWidth: number | undefined;
+  contentWidth: number | undefined;
+}
+
+function PreviewMedia({ attachment, state, surfaceWidth, contentWidth }: PreviewMediaProps) {
+  const status = state?.status ?? "pending";
+  if (isImageAttachment(attachment)) {
+    const { displayWidth, pixelWidth, pixelHeight } = attachment;
+    const width =
+      surfaceWidth === undefined
+        ? `${previewDisplayFraction(displayWidth) * 100}%`
+        : imageDisplayWidthToPixels(displayWidth, surfaceWidth, contentWidth ?? surfaceWidth);
+    const aspectRatio = pixelWidth && pixelHeight ? `${pixelWidth} / ${pixelHeight}` : "4 / 3";
+    return (
+      <PreviewPicture
+        key={state?.url}
+        attachment={attachment}
+        url={state?.url}
+        status={status}
+        style={{ width, aspectRatio }}
+      />
+    );
+  }
+  return (
+    <span className={`${viewStyles.atom} ${viewStyles.file}`} data-status={status}>
+      <svg viewBox="0 0 24 24" aria-hidden="true">
+        <path d={FILE_CHIP_ICON} />
+      </svg>
+      <span className={viewStyles.fileName} data-file-name={attachment.name} />
+    </span>
+  );
+}
+
+/** An image's share of the width where no width in pixels is known. */
+const previewDisplayFraction = (fraction: number | undefined): number =>
+  fraction !== undefined && Number.isFinite(fraction) && fraction > 0 ? Math.min(1, fraction) : 0.5;
+
+interface PreviewPictureProps {
+  attachment: Attachment;
+  url: string | undefined;
+  status: AttachmentMediaState["status"];
+  style: CSSProperties;
+}
+
+function PreviewPicture({ attachment, url, status, style }: PreviewPictureProps) {
+  const [result, setResult] = useState<"loaded" | "failed" | null>(null);
+  return (
+    <span
+      className={`${viewStyles.atom} ${viewStyles.image}`}
+      data-status={status}
+      data-loaded={result === "loaded" ? "" : undefined}
+      data-failed={result === "failed" ? "" : undefined}
+      style={style}
+    >
+      {url && result !== "failed" && (
+        <img
+          src={url}
+          alt=""
+          draggable={false}
+          onLoad={() => setResult("loaded")}
+          onError={() => {
+            setResult("failed");
+            dispatchMediaRenderError(attachment);
+          }}
+        />
+      )}
+      {result !== "loaded" && <span className={viewStyles.placeholder} />}
+    </span>
+  );
+}

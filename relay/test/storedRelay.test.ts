@@ -1,7 +1,9 @@
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { createNoAssetTransfers } from "../src/assets/noAssetTransfers.js";
 import { hello, startRelay, type TestClient, type TestRelay } from "./support/relay.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -87,4 +89,16 @@ test("a deadline that passed while the relay was off clears the pin at the start
   await start(() => Date.now() + 60_000);
   const { document } = await relay.join("one");
   expect([document.live.text, document.autoClearDeadline]).toEqual(["", null]);
+});
+
+test("the rooms are stored even when something else fails to close", async () => {
+  await relay.close();
+  const stateFile = join(folder.path, "relay-state.json");
+  const close = () => Promise.reject(new Error("An upload didn't end."));
+  const createAssetTransfers = async () => ({ ...(await createNoAssetTransfers()), close });
+  const failing = await startRelay({ stateFile, services: { createAssetTransfers } });
+  const client = await failing.join("one");
+  await change(client, client.document, write(client.document.live, "Last words"));
+  await expect(failing.close()).rejects.toThrow("An upload didn't end.");
+  expect(JSON.parse(await readFile(stateFile, "utf8")).rooms[0].document.live.text).toBe("Last words");
 });

@@ -12,9 +12,7 @@ import { type ApplicationSocket, SOCKET_OPEN } from "../../src/services/applicat
 import { createPersistence } from "../../src/state/persistenceQueue.js";
 
 /** A relay without its server: its state and all that changes it. */
-export async function createTestContext(
-  options: RelayServerOptions & { assetDirectory: string },
-): Promise<RelayContext> {
+export async function createTestContext(options: RelayServerOptions): Promise<RelayContext> {
   const resolved = resolveRelayOptions(options);
   const context = {
     options: resolved,

@@ -1,0 +1,186 @@
+import { join } from "node:path";
+import {
+  createPairingGroupState,
+  type HelloMessage,
+  type PairingGroupMember,
+  type RoomSnapshot,
+} from "@vantorel/protocol";
+import { temporaryFolder } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { liveDocument } from "../../../packages/protocol/test/document/samples.js";
+import { note } from "../../../packages/protocol/test/note/samples.js";
+import type { ApplicationConnection } from "../../src/connection/connectionState.js";
+import type { RelayContext } from "../../src/context.js";
+import { hashDeviceCredential } from "../../src/rooms/credentials.js";
+import { acquireRoomMutationBarrier } from "../../src/rooms/mutationBarrier.js";
+import type { RelayRoom } from "../../src/rooms/room.js";
+import { loadRooms } from "../../src/state/stateFile.js";
+import { addClient, addRoom, createTestContext, FakeSocket } from "../support/context.js";
+
+const PHONE_ROOM = "111111";
+const DESKTOP_ROOM = "222222";
+const INVITE = "333333";
+const CREDENTIAL = "p".repeat(40);
+const member = (deviceId: string, deviceKind: "desktop" | "mobile"): PairingGroupMember => ({
+  deviceId,
+  deviceKind,
+  deviceName: deviceId,
+  pairedAt: 1,
+});
+const PHONE = member("phone", "mobile");
+const PC = member("pc", "desktop");
+
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let context: RelayContext;
+let phoneRoom: RelayRoom;
+let desktopRoom: RelayRoom;
+let desktop: ReturnType<typeof addClient>;
+let board: ReturnType<typeof addClient>;
+let socket: FakeSocket & Partial<ApplicationConnection["socket"]>;
+
+beforeEach(async () => {
+  folder = await temporaryFolder();
+  context = await createTestContext({ stateFile: join(folder.path, "relay-state.json") });
+  // The phone's group, from which the desktop was removed, and the room in which the desktop went on alone.
+  phoneRoom = addRoom(context, {
+    code: PHONE_ROOM,
+    group: { ...createPairingGroupState("theirs"), members: [PHONE] },
+    deviceCredentials: new Map([["phone", hashDeviceCredential(CREDENTIAL)]]),
+    revokedDeviceIds: new Set(["pc"]),
+    deletedPinIds: new Set(["kept"]),
+    document: liveDocument({ pins: [note({ id: "theirs", text: "Phone" })], version: 5 }),
+  });
+  desktopRoom = addRoom(context, {
+    code: DESKTOP_ROOM,
+    group: { ...createPairingGroupState("ours"), members: [PC] },
+    deviceCredentials: new Map([["pc", "pc-hash"]]),
+    document: liveDocument({ live: note({ id: "ours" }), pins: [note({ id: "kept", text: "Desktop" })] }),
+  });
+  desktop = addClient(desktopRoom, "window", "pc");
+  board = addClient(desktopRoom, "board", "pc", { clientRole: "auxiliary" });
+  context.pairingInvites.set(INVITE, {
+    roomCode: DESKTOP_ROOM,
+    ownerClientId: "window",
+    expiresAt: Date.now() + 1000,
+  });
+  socket = Object.assign(new FakeSocket(), {
+    secureDeviceId: "phone",
+    securePairingHelloCode: INVITE,
+    securePairingDurableRoomCode: DESKTOP_ROOM,
+  }) as typeof socket;
+});
+afterEach(async () => {
+  context.cancelScheduledPersistence();
+  await context.persistNow();
+  await folder.remove();
+});
+
+async function sayHello(more: Partial<HelloMessage> = {}) {
+  const hello: HelloMessage = {
+    type: "hello",
+    code: INVITE,
+    clientId: "phone-client",
+    deviceId: "phone",
+    deviceKind: "mobile",
+    deviceName: "Phone",
+    deviceCredential: CREDENTIAL,
+    ...more,
+  };
+  const connection = { socket, room: desktopRoom } as unknown as ApplicationConnection;
+  const invite = context.pairingInvites.get(INVITE);
+  const outcome = await context.restorePreviouslyPairedDesktopGroup(connection, hello, invite);
+  return { outcome, room: connection.room };
+}
+
+test("a phone brings the desktop back into its group, with everything that both had", async () => {
+  expect(await sayHello()).toEqual({ outcome: "restored", room: phoneRoom });
+  expect([...context.rooms.keys()]).toEqual([PHONE_ROOM]);
+  expect(phoneRoom.group).toMatchObject({
+    groupId: "theirs",
+    revision: 1,
+    members: [PHONE, { deviceId: "pc" }],
+  });
+  expect([phoneRoom.deviceCredentials.get("pc"), phoneRoom.revokedDeviceIds.size]).toEqual(["pc-hash", 0]);
+
+  // The phone's side had deleted a pin that the desktop still shows: it comes back under another id.
+  const [theirs, kept] = phoneRoom.document.pins;
+  expect([theirs!.text, kept!.text, phoneRoom.document.version]).toEqual(["Phone", "Desktop", 6]);
+  expect(kept!.id).toMatch(/^reenrolled-conflict:kept:[0-9a-f]{64}$/);
+  expect([...phoneRoom.protectedRestoredPins]).toEqual([[kept!.id, 6]]);
+
+  for (const { socket: window, connection } of [desktop, board]) {
+    expect(connection.room).toBe(phoneRoom);
+    const snapshot = window.received[0] as RoomSnapshot;
+    expect(snapshot).toMatchObject({ code: PHONE_ROOM, assetToken: connection.assetToken });
+    expect(snapshot).not.toHaveProperty("sandboxPairingRequired");
+  }
+  expect(desktop.socket.types).toEqual([
+    "snapshot",
+    "pairing:invite:ready",
+    "group:updated",
+    "peers:updated",
+  ]);
+  expect([context.pairingInvites.size, context.roomMutationBarriers.size]).toEqual([0, 0]);
+  const stored = await loadRooms(context.options.stateFile);
+  expect([...stored.keys()]).toEqual([PHONE_ROOM]);
+  expect(stored.get(PHONE_ROOM)!.document).toEqual(phoneRoom.document);
+});
+
+const ELSEWHERE = "This phone is already paired with another Vantorel group. Pairing was left unchanged.";
+const REFUSALS: [name: string, change: () => void, message: string][] = [
+  ["has only reconnected", () => Object.assign(socket, { securePairingHelloCode: undefined }), ELSEWHERE],
+  ["meets a desktop that was never removed", () => phoneRoom.revokedDeviceIds.clear(), ELSEWHERE],
+  [
+    "has two groups",
+    () => {
+      const { group, deviceCredentials } = phoneRoom;
+      addRoom(context, { code: "444444", group, deviceCredentials });
+    },
+    ELSEWHERE,
+  ],
+  ["meets a desktop with company", () => addClient(desktopRoom, "guest", "guest"), ELSEWHERE],
+  [
+    "has a full group",
+    () => {
+      const others = ["a", "b", "c", "d"].map((id) => member(id, "mobile"));
+      phoneRoom.group = { ...phoneRoom.group, members: [PHONE, ...others] };
+    },
+    "This Vantorel group already has its maximum of 5 devices.",
+  ],
+  [
+    "would replace a connection",
+    () => addClient(phoneRoom, "window", "other"),
+    "Vantorel could not safely restore this computer to the existing group. Pairing was left unchanged.",
+  ],
+  [
+    "comes while the rooms are being merged",
+    () => acquireRoomMutationBarrier(context.roomMutationBarriers, [PHONE_ROOM]),
+    "Vantorel could not safely restore this computer right now. Pairing was left unchanged.",
+  ],
+  [
+    "comes during an upload",
+    () => Object.assign(context.assets, { isWritingTo: (code: string) => code === PHONE_ROOM }),
+    "Vantorel could not safely preserve this computer before restoring it. Pairing was left unchanged.",
+  ],
+];
+test.each(REFUSALS)(
+  "a phone that %s is refused, and both rooms stay as they are",
+  async (_, change, message) => {
+    change();
+    const before = [phoneRoom, desktopRoom].map(({ document, group }) => ({ document, group }));
+    expect((await sayHello()).outcome).toBe("refused");
+    expect(socket.received).toMatchObject([{ type: "error", message }]);
+    expect(desktop.socket.received).toMatchObject([
+      { type: "pairing:invite:ready", inviteCode: INVITE, accepted: false },
+    ]);
+    expect(context.pairingInvites.size).toBe(0);
+    expect([phoneRoom, desktopRoom].map(({ document, group }) => ({ document, group }))).toEqual(before);
+    expect(context.rooms.has(DESKTOP_ROOM)).toBe(true);
+  },
+);
+
+test("a phone without another group, or without proof that it is the one, is none of this", async () => {
+  expect((await sayHello({ deviceCredential: "x".repeat(40) })).outcome).toBe("notApplicable");
+  expect((await sayHello({ deviceId: "other" })).outcome).toBe("notApplicable");
+  expect([context.pairingInvites.size, socket.received]).toEqual([1, []]);
+});

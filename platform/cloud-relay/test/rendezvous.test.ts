@@ -4,7 +4,7 @@ import { Device, desktop, phone, token } from "./device.js";
 
 let relay: CloudRelay;
 beforeEach(async () => {
-  relay = await createCloudRelay({ port: 0, limits: { pingIntervalMs: 100 } });
+  relay = await createCloudRelay({ port: 0 });
 });
 afterEach(() => relay.close());
 
@@ -121,6 +121,8 @@ test("a reset room closes both ends with 4001", async () => {
 });
 
 test("an end that stops answering frees the room", async () => {
+  await relay.close();
+  relay = await createCloudRelay({ port: 0, limits: { pingIntervalMs: 500 } });
   const { listener, joiner } = await talking();
   joiner.socket.pause();
   expect(await listener.closed).toMatchObject({ code: 4001 });

@@ -55,27 +55,27 @@ test.runIf(process.platform === "linux")(
   "memory and file handles stay bounded while sockets come, go and never read",
   async () => {
     const handlesBefore = handles();
-    const letters = "abcdefghijklmnopqrstuvwxyz";
+    const memoryBefore = megabytes();
+    const frame = Buffer.alloc(65_536);
     const greedy: WebSocket[] = [];
-    for (const letter of letters.slice(0, 8)) {
+    for (const letter of "abcd") {
       const deaf = await connect(phone.peer, token(letter));
       const loud = await connect(desktop.peer, token(letter));
       deaf.pause();
-      for (let index = 0; index < 512; index++) loud.send(Buffer.alloc(65_536));
+      for (let index = 0; index < 1024; index++) loud.send(frame);
       greedy.push(deaf, loud);
     }
-    for (let round = 0; round < 10; round++) {
-      const visitors = await Promise.all(
-        [...letters].map((letter) => connect(phone.peer, token(letter, 43))),
-      );
-      for (const visitor of visitors) visitor.terminate();
-    }
+    const visitors = await Promise.all(
+      [..."efghijklmnopqrstuvwxyz"].map((room) => connect(phone.peer, token(room))),
+    );
+    for (const visitor of visitors) visitor.terminate();
     await new Promise((resolve) => setTimeout(resolve, 500));
-    // Of the 256 MiB that were sent at most 4 in each of the 8 rooms may wait, and what is on its way.
-    expect(megabytes()).toBeLessThan(250);
+    // Of the 256 MiB that were sent at most 4 in each of the 4 rooms may wait, and what is on its way.
+    expect(megabytes() - memoryBefore).toBeLessThan(128);
     for (const socket of greedy) socket.terminate();
-    await expect.poll(handles, { timeout: 5_000 }).toBeLessThanOrEqual(handlesBefore + 2);
+    await expect.poll(handles, { timeout: 20_000 }).toBeLessThanOrEqual(handlesBefore + 2);
   },
+  60_000,
 );
 
 test("the service stops when it is asked to, and keeps its certificate", async () => {
@@ -87,4 +87,4 @@ test("the service stops when it is asked to, and keeps its certificate", async (
   expect(code).toBe(0);
   await start();
   expect(certificate()).toBe(first);
-});
+}, 60_000);

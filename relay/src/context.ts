@@ -1,4 +1,5 @@
 import type { AutoDeletedNote, HelloMessage, LiveDocument } from "@vantorel/protocol";
+import type { ManualPairingApproval } from "@vantorel/protocol/v2";
 import type { AssetStore } from "./assets/store.js";
 import type { ApplicationConnection } from "./connection/connectionState.js";
 import type { RelayOptions } from "./options.js";
@@ -7,7 +8,7 @@ import type { RelayPairingInvite, RelayRoom } from "./rooms/room.js";
 import type { ApplicationSocket } from "./services/applicationSocket.js";
 import type { AssetTransfers } from "./services/assets.js";
 import type { GroupService, GroupSyncBridge } from "./services/group.js";
-import type { ManualApproval, SecureGateway } from "./services/secureGateway.js";
+import type { SecureGateway } from "./services/secureGateway.js";
 import type { RelayTransportPolicy } from "./transportPolicy.js";
 
 /** What one running relay knows. Handlers change it in place; nothing of it is shared between relays. */
@@ -34,7 +35,7 @@ export interface RelayState {
   stableRelayUrl: string;
   /** Set when `close` begins: from then on nothing is scheduled any more. */
   closing: boolean;
-  readonly manualApproval: ManualApproval;
+  readonly manualApproval: ManualPairingApproval;
   secureGateway?: SecureGateway;
   readonly group: GroupBinding;
 }

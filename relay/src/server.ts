@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { MAX_SECURE_WIRE_FRAME_BYTES } from "@vantorel/protocol/v2";
+import { MAX_SECURE_WIRE_FRAME_BYTES, ManualPairingApproval } from "@vantorel/protocol/v2";
 import { WebSocketServer } from "ws";
 import { createNoAssetTransfers } from "./assets/noAssetTransfers.js";
 import { createAutoDelete } from "./autoDelete/createAutoDelete.js";
@@ -42,8 +42,6 @@ const MAX_HTTP_HEADERS = 64;
 /** The implementations of the relay's neighbours. */
 const SERVICES: RelayServices = {
   createAssetTransfers: createNoAssetTransfers,
-  // Without a gateway and a group nobody ever asks to be approved.
-  createManualApproval: () => ({ pending: null, decide: () => false, cancel() {} }),
 };
 
 export interface RelayServerHandle {
@@ -92,6 +90,7 @@ export async function createRelayServer(
     () => {
       for (const socket of [...plain.clients, ...secure.clients]) socket.terminate();
     },
+    () => context.manualApproval.cancel(),
     () => context.secureGateway?.close(),
     // One that is only being opened finds the relay closing and ends itself.
     () => context.group.bridge?.close() ?? context.group.opening?.catch(() => {}),
@@ -169,7 +168,7 @@ async function createContext(
     attempts: { http: new Map(), hello: new Map(), secureUpgrade: new Map() },
     ...resolveAdvertisedUrls(readConfiguredUrls(options), policy, port),
     closing: false,
-    manualApproval: services.createManualApproval((pending) => announceManualPairing(context, pending)),
+    manualApproval: new ManualPairingApproval((pending) => announceManualPairing(context, pending)),
     group: {
       service: services.group,
       joinRequests: new Map(),

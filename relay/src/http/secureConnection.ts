@@ -1,9 +1,9 @@
 import type { IncomingMessage } from "node:http";
 
+import { parseGroupLanSession, parseGroupPairingLanInvitation } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
 import type { RelayContext } from "../context.js";
 import type { GroupMesh } from "../services/group.js";
-import { parseGroupLanSession, parseGroupPairingLanInvitation } from "./groupLanProtocols.js";
 import { singleHeader } from "./origins.js";
 
 /**

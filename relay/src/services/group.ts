@@ -6,11 +6,10 @@ import type {
   RoomPeer,
   TextSelection,
 } from "@vantorel/protocol";
-import type { SecurePairingInvitation } from "@vantorel/protocol/v2";
+import type { ManualPairingApproval, SecurePairingInvitation } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
 import type { DeploymentEnvironment } from "../options.js";
 import type { RelayRoom } from "../rooms/room.js";
-import type { ManualApproval } from "./secureGateway.js";
 
 /** What the group's replicated state says now. */
 export interface GroupSyncView {
@@ -101,7 +100,7 @@ export type SandboxState = "none" | "pairingRequired" | "standalone";
 /** How the relay gets its one bridge. A relay without it works alone. */
 export interface GroupService {
   create(
-    options: GroupSyncOptions & { manualApproval: ManualApproval; environment: DeploymentEnvironment },
+    options: GroupSyncOptions & { manualApproval: ManualPairingApproval; environment: DeploymentEnvironment },
     room: RelayRoom,
     deviceId: string,
     callbacks: GroupSyncBridgeCallbacks,

@@ -1,7 +1,6 @@
-import type { PendingManualPairing } from "@vantorel/protocol";
 import type { CreateAssetTransfers } from "./assets.js";
 import type { GroupService } from "./group.js";
-import type { CreateSecureGateway, ManualApproval } from "./secureGateway.js";
+import type { CreateSecureGateway } from "./secureGateway.js";
 
 /** The relay's neighbours. `server` names the implementations; handlers know these types only. */
 export interface RelayServices {
@@ -10,6 +9,4 @@ export interface RelayServices {
   /** Absent: no room is ever joined to a group's replicated state. */
   group?: GroupService;
   createAssetTransfers: CreateAssetTransfers;
-  /** Makes the one approval of six-digit pairings; it reports each request, and null when that ends. */
-  createManualApproval(changed: (pending: PendingManualPairing | null) => void): ManualApproval;
 }

@@ -1,6 +1,10 @@
 import type { IncomingMessage } from "node:http";
-import type { PairingGroupState, PendingManualPairing } from "@vantorel/protocol";
-import type { SecurePairingInvitation, SecureReconnectProfile } from "@vantorel/protocol/v2";
+import type { PairingGroupState } from "@vantorel/protocol";
+import type {
+  ManualPairingApproval,
+  SecurePairingInvitation,
+  SecureReconnectProfile,
+} from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
 import type { DeploymentEnvironment } from "../options.js";
 import type { ApplicationSocket } from "./applicationSocket.js";
@@ -25,13 +29,6 @@ export interface SecureGateway {
   mobilePeerProfiles(roomCode: string, group: PairingGroupState, deviceId: string): SecureReconnectProfile[];
 }
 
-/** The one approval of six-digit pairings, shared by the gateway and the group mesh. */
-export interface ManualApproval {
-  readonly pending: PendingManualPairing | null;
-  decide(attemptId: string, approve: boolean): boolean;
-  cancel(attemptId?: string): void;
-}
-
 /** What the main process passes for the gateway. The relay reads the named members and passes all on. */
 export interface SecureTransportOptions {
   localBootstrap?: { initiatorDeviceId: string; [field: string]: unknown };
@@ -41,7 +38,8 @@ export interface SecureTransportOptions {
 
 /** What the relay adds to those options. */
 export interface SecureGatewayHost {
-  manualApproval: ManualApproval;
+  /** The one approval of six-digit pairings, shared with the group mesh. */
+  manualApproval: ManualPairingApproval;
   environment: DeploymentEnvironment;
   onApplicationConnection(socket: ApplicationSocket, request: ApplicationRequest): void;
   onManualPairingCodeChanged(roomCode: string, previousCode: string, newCode: string): void;

@@ -103,22 +103,7 @@ test("an invitation belongs to one desktop, and both codes hold when the gateway
 });
 
 test("the desktop's main window is asked about six-digit pairings, nobody else", async () => {
-  await relay.close();
-  let announce!: (pending: unknown) => void;
-  const pending = { attemptId: "a", deviceName: "Phone", expiresAt: 1 };
-  relay = await startRelay({
-    secureTransport: { localBootstrap: { initiatorDeviceId: "device-one" } },
-    services: {
-      ...gateway.services,
-      createManualApproval(changed) {
-        announce = changed as typeof announce;
-        return { pending: null, decide: () => false, cancel() {} };
-      },
-    },
-  });
-  desktop = await relay.join("one");
-  other = await relay.join("two");
-  announce(pending);
+  const { request: pending } = gateway.host.manualApproval.begin("attempt", "Phone");
   expect(await desktop.next("group:manual:request")).toMatchObject({ pending });
   await other.settle();
   expect(other.received.map(({ type }) => type)).not.toContain("group:manual:request");

@@ -41,6 +41,7 @@ export * from "./secureTransport/controls.js";
 export * from "./secureTransport/errors.js";
 export * from "./secureTransport/reconnectProfile.js";
 export * from "./secureTransport/routes.js";
+export * from "./secureTransport/sending.js";
 export * from "./secureTransport/socketEvents.js";
 export * from "./secureTransport/types.js";
 export * from "./secureTransport/waits.js";

@@ -35,9 +35,14 @@ export function isSecureRelayAdmission(value: unknown): value is SecureRelayAdmi
   return isSecretToken(admission.session) && isSecretToken(admission.access) && isPeerToken(admission.peer);
 }
 
+/** Throws "Invalid secure relay admission." unless all three tokens are well formed. */
+export function assertSecureRelayAdmission(value: unknown): asserts value is SecureRelayAdmission {
+  if (!isSecureRelayAdmission(value)) throw new TypeError("Invalid secure relay admission.");
+}
+
 /** The subprotocols with which a socket asks the cloud relay for admission. Throws for malformed tokens. */
 export function relayAdmissionProtocols(admission: SecureRelayAdmission): string[] {
-  if (!isSecureRelayAdmission(admission)) throw new TypeError("Invalid secure relay admission.");
+  assertSecureRelayAdmission(admission);
   const { session, access, peer } = admission;
   return [VANTOREL_V2_RELAY_PROTOCOL, `session.${session}`, `access.${access}`, `peer.${peer}`];
 }

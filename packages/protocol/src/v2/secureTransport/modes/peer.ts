@@ -35,9 +35,9 @@ export async function connectPeer(
     responderDeviceId: isInitiator ? remoteDeviceId : localDeviceId,
     groupEpoch: profile.groupEpoch,
   });
-  const connectEndpoint = isInitiator ? connectReconnectEndpoint : answerReconnectEndpoint;
+  const connectPeerEndpoint = isInitiator ? connectReconnectEndpoint : answerReconnectEndpoint;
   const connect = (url: string, signal?: AbortSignal) =>
-    connectEndpoint(socket, profile, transcript, url, signal);
+    connectPeerEndpoint(socket, profile, transcript, url, signal);
 
   if (socket.acceptedSocket || (!peerLanOnly && profile.lanUrls.length === 0)) return connect(relayUrl);
   const lanUrls = profile.lanUrls.filter(isGroupLanEndpoint);

@@ -78,6 +78,13 @@ test("a renamed device keeps its name in the group, a named connection only for 
   expect((await desktop.next("error")).message).toBe("Device rename is not valid for this pairing group.");
 });
 
+test("removing a device neither names nor revokes another device's client", async () => {
+  desktop.send(request("one", "device:remove", { targetDeviceId: "device-two", targetClientId: "one" }));
+  expect(await desktop.next("device:removed")).toMatchObject({ targetClientId: "two" });
+  expect(await other.closed).toEqual({ code: 4002, reason: "Device removed" });
+  await relay.join("one");
+});
+
 test("an invitation belongs to one desktop, and both codes hold when the gateway changes it", async () => {
   const invite = (client: TestClient, clientId: string, inviteCode: string) => {
     client.send(request(clientId, "pairing:invite", { inviteCode }));

@@ -49,7 +49,7 @@ async function build(product) {
     .join("\n");
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return;
   for (const config of BUILDS[product])
-    await must(VITE, ["build", "--config", config, "--logLevel", "warn"], {
+    await must(VITE, ["build", "--config", basename(config), "--logLevel", "warn"], {
       cwd: join(root, dirname(config)),
     });
   mkdirSync(dirname(stamp), { recursive: true });

@@ -1,0 +1,105 @@
+import { join } from "node:path";
+import type { DesktopShell, ShellWindow } from "@vantorel/shell";
+import { completeAppReset } from "./appReset.js";
+import { createIdentityRequests } from "./bridge/identityRequests.js";
+import { registerChannels } from "./bridge/register.js";
+import { createSessionRequests } from "./bridge/sessionRequests.js";
+import { createClipboardRequests } from "./clipboard/clipboardRequests.js";
+import { createDownloadRequests } from "./downloads/downloadRequests.js";
+import { Downloads } from "./downloads/downloads.js";
+import { resolveTrustedDevServerUrl } from "./security.js";
+import { DesktopServices } from "./services.js";
+import { removeInterruptedWrites } from "./storage/writeFile.js";
+import { ApplicationWindows } from "./windows/applicationWindows.js";
+import { installPackagedRendererProtocol } from "./windows/rendererPages.js";
+import { createWindowRequests } from "./windows/windowRequests.js";
+
+export interface ApplicationOptions {
+  shell: DesktopShell;
+  /** The folder of the built pages. */
+  rendererRoot: string;
+  /** Address of a local development server that serves the pages instead. */
+  devServer?: string | undefined;
+  /** Runs hidden, beside other instances and without a relay; gets the live-note window once it is open. */
+  selfTest?: ((window: ShellWindow) => void) | undefined;
+}
+
+/**
+ * Joins the parts of the application and runs it until it quits. The shell must not be ready yet. A second instance
+ * hands over to the first and ends.
+ */
+export async function runApplication(options: ApplicationOptions): Promise<void> {
+  const { shell, rendererRoot, devServer, selfTest } = options;
+  const devServerUrl = resolveTrustedDevServerUrl(devServer, shell.packaged);
+  if (devServer && !devServerUrl && !shell.packaged)
+    console.warn(
+      `Ignoring ${devServer}: development permits only the loopback development server on port 5173.`,
+    );
+  const pages = { packagedEntryPath: join(rendererRoot, "index.html"), devServerUrl };
+
+  const services = new DesktopServices(shell, devServerUrl !== null || selfTest !== undefined);
+  const windows = new ApplicationWindows({ shell, pages, hidden: selfTest !== undefined });
+  const downloads = new Downloads(shell.dialogs);
+  registerChannels(shell, pages, windows, {
+    ...createSessionRequests(shell, services),
+    ...createIdentityRequests(services),
+    ...createClipboardRequests(shell.clipboard),
+    ...createDownloadRequests(downloads),
+    ...createWindowRequests(windows),
+  });
+  closeBeforeQuit(shell, services, windows, downloads);
+  if (!selfTest && !(await shell.claimSingleInstance())) return shell.quit();
+
+  let hasOpened = false;
+  shell.on("second-start", () => {
+    const [first] = shell.windows();
+    if (first)
+      first.reveal().catch(() => {}); // it may be closing
+    else if (hasOpened) windows.createWindow(); // until then start-up itself is about to open one
+  });
+  shell.on("all-closed", () => {
+    if (process.platform !== "darwin") shell.quit();
+  });
+  await new Promise<void>((done) => shell.on("ready", done));
+
+  shell.setName("Vantorel");
+  try {
+    await completeAppReset(shell.userData, shell);
+  } catch {
+    await shell.dialogs.error("Reset incomplete", "Restart Vantorel to finish resetting.");
+    return shell.quit();
+  }
+  await removeInterruptedWrites(shell.userData);
+  installPackagedRendererProtocol(shell, rendererRoot);
+  await services.start();
+  const window = windows.createWindow();
+  hasOpened = true;
+  selfTest?.(window);
+  shell.on("activate", () => {
+    if (shell.windows().length === 0) windows.createWindow();
+  });
+}
+
+/** Holds the first quit back until everything that writes has come to its end. */
+function closeBeforeQuit(
+  shell: DesktopShell,
+  services: DesktopServices,
+  windows: ApplicationWindows,
+  downloads: Downloads,
+): void {
+  let state: "running" | "closing" | "closed" = "running";
+  async function close(): Promise<void> {
+    const [, failures] = await Promise.all([downloads.cancelAll(), services.close()]);
+    for (const failure of failures) console.error("Could not finish saving Vantorel before quit:", failure);
+    state = "closed";
+    shell.quit();
+  }
+  shell.on("before-quit", (holdBack) => {
+    windows.flushPlacement();
+    if (state === "closed" || !(services.isRunning || downloads.count > 0)) return;
+    holdBack();
+    if (state === "closing") return;
+    state = "closing";
+    void close();
+  });
+}

@@ -1,0 +1,65 @@
+import type { RelayServerHandle } from "@vantorel/relay";
+import type { DesktopShell } from "@vantorel/shell";
+import { requestAppReset } from "../appReset.js";
+import type { DesktopSavedSession } from "../sessionRecovery.js";
+import type { ChannelHandlers } from "./register.js";
+
+/** What start-up has provided so far; null before that, and for good where it failed. */
+export interface SessionState {
+  readonly relay: RelayServerHandle | null;
+  readonly readSavedDesktopSession: (() => DesktopSavedSession | null) | null;
+  /** Without a relay by design, a missing reader means that there is no session rather than that it is lost. */
+  readonly runsWithoutRelay: boolean;
+}
+
+/** The saved connection of this desktop, and the end of it. */
+export function createSessionRequests(
+  shell: Pick<DesktopShell, "userData" | "relaunch" | "quit">,
+  state: SessionState,
+) {
+  let resetAppTask: Promise<void> | null = null;
+
+  async function resetApp(): Promise<void> {
+    if (!state.relay) throw new Error("Wait for Vantorel to finish opening, then try again.");
+    await state.relay.prepareForDataReset();
+    await requestAppReset(shell.userData);
+    shell.relaunch(); // the next process wipes, when no writer of this one is left
+    shell.quit();
+  }
+
+  return {
+    "nuvrel:get-saved-session": () => {
+      if (!state.readSavedDesktopSession && !state.runsWithoutRelay) return { ok: false };
+      try {
+        return { ok: true, session: state.readSavedDesktopSession?.() ?? null };
+      } catch {
+        return { ok: false };
+      }
+    },
+    "nuvrel:sandbox-pairing-status": async () => {
+      try {
+        const session = state.readSavedDesktopSession?.();
+        if (!session || !state.relay) return false;
+        return await state.relay.sandboxPairingRequired(session.roomCode, session.deviceId);
+      } catch {
+        throw new Error("The saved local connection could not be checked. Existing data was kept.");
+      }
+    },
+    "nuvrel:sandbox-pairing-prepare": async () => {
+      try {
+        const session = state.readSavedDesktopSession?.();
+        if (!session || !state.relay) throw new Error("There is no saved connection.");
+        await state.relay.prepareSandboxPairing(session.roomCode, session.deviceId);
+      } catch {
+        throw new Error("Connect could not finish. Existing data was kept. Try again.");
+      }
+    },
+    "nuvrel:reset-app": () => {
+      resetAppTask ??= resetApp().catch((error) => {
+        resetAppTask = null;
+        throw error;
+      });
+      return resetAppTask;
+    },
+  } satisfies Partial<ChannelHandlers>;
+}

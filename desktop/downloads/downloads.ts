@@ -1,0 +1,145 @@
+import { createHash, type Hash, randomBytes } from "node:crypto";
+import { type FileHandle, open, rename, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { Dialogs, ShellWindow } from "@vantorel/shell";
+import { safeDownloadName, temporaryDownloadName, validDownloadMetadata } from "./downloadMetadata.js";
+import { markDownloadedFile } from "./markDownloadedFile.js";
+
+const MAX_CHUNK_BYTES = 64 * 1024;
+const ID_BYTES = 18;
+
+interface Download {
+  /** The only window that may go on with it. */
+  readonly sender: ShellWindow;
+  readonly destinationPath: string;
+  readonly temporaryPath: string;
+  readonly handle: FileHandle;
+  readonly expectedBytes: number;
+  readonly expectedSha256: string;
+  readonly hash: Hash;
+  receivedBytes: number;
+  nextIndex: number;
+  /** A chunk is being written; another one would land on the same place. */
+  writing: boolean;
+}
+
+/**
+ * Files that pages save to disk. A page sends the bytes in order; only a file that is whole, verified and marked gets
+ * the name that the user chose, and a failed one leaves nothing behind.
+ */
+export class Downloads {
+  readonly #dialogs: Pick<Dialogs, "save">;
+  readonly #mark: typeof markDownloadedFile;
+  readonly #active = new Map<unknown, Download>();
+
+  constructor(dialogs: Pick<Dialogs, "save">, mark = markDownloadedFile) {
+    this.#dialogs = dialogs;
+    this.#mark = mark;
+  }
+
+  /** Downloads that have neither finished nor been cancelled. */
+  get count(): number {
+    return this.#active.size;
+  }
+
+  async begin(sender: ShellWindow, metadata: unknown): Promise<{ canceled: boolean; id?: string }> {
+    if (!validDownloadMetadata(metadata)) throw new Error("invalid_download_metadata");
+    const name = safeDownloadName(metadata.name);
+    const destinationPath = await this.#dialogs.save(sender, "Save Vantorel attachment", name);
+    if (!destinationPath) return { canceled: true };
+    const id = randomBytes(ID_BYTES).toString("base64url");
+    const temporaryPath = join(
+      dirname(destinationPath),
+      temporaryDownloadName(basename(destinationPath), id),
+    );
+    this.#active.set(id, {
+      sender,
+      destinationPath,
+      temporaryPath,
+      handle: await open(temporaryPath, "wx", 0o600),
+      expectedBytes: metadata.byteLength,
+      expectedSha256: metadata.sha256.toLowerCase(),
+      hash: createHash("sha256"),
+      receivedBytes: 0,
+      nextIndex: 0,
+      writing: false,
+    });
+    return { canceled: false, id };
+  }
+
+  async append(sender: ShellWindow, id: unknown, index: unknown, bytes: unknown): Promise<true> {
+    const download = this.#find(sender, id);
+    if (!download || download.writing || index !== download.nextIndex || !(bytes instanceof Uint8Array))
+      throw new Error("invalid_download_chunk");
+    if (bytes.length > MAX_CHUNK_BYTES || download.receivedBytes + bytes.length > download.expectedBytes) {
+      await this.cancelDesktopDownload(id);
+      throw new Error("invalid_download_chunk");
+    }
+    download.writing = true;
+    try {
+      await writeWhole(download.handle, bytes, download.receivedBytes);
+    } finally {
+      download.writing = false;
+    }
+    download.hash.update(bytes);
+    download.receivedBytes += bytes.length;
+    download.nextIndex++;
+    return true;
+  }
+
+  async finish(sender: ShellWindow, id: unknown): Promise<{ saved: true }> {
+    const download = this.#find(sender, id);
+    if (!download) throw new Error("invalid_download_session");
+    this.#active.delete(id);
+    const { handle, temporaryPath, destinationPath } = download;
+    try {
+      try {
+        await handle.sync();
+      } finally {
+        await handle.close();
+      }
+      if (
+        download.receivedBytes !== download.expectedBytes ||
+        download.hash.digest("hex") !== download.expectedSha256
+      )
+        throw new Error("download_integrity_failed");
+      await this.#mark(temporaryPath);
+      await rename(temporaryPath, destinationPath); // an older file stands until the new one takes its place
+    } catch (error) {
+      await remove(temporaryPath);
+      throw error;
+    }
+    return { saved: true };
+  }
+
+  async cancel(sender: ShellWindow, id: unknown): Promise<boolean> {
+    return this.#find(sender, id) !== undefined && this.cancelDesktopDownload(id);
+  }
+
+  /** Drops a download and its file, whoever began it; false when there is none. */
+  async cancelDesktopDownload(id: unknown): Promise<boolean> {
+    const download = this.#active.get(id);
+    if (!download) return false;
+    this.#active.delete(id);
+    await download.handle.close().catch(() => {});
+    await remove(download.temporaryPath);
+    return true;
+  }
+
+  async cancelAll(): Promise<void> {
+    await Promise.all([...this.#active.keys()].map((id) => this.cancelDesktopDownload(id)));
+  }
+
+  #find(sender: ShellWindow, id: unknown): Download | undefined {
+    const download = this.#active.get(id);
+    return download?.sender === sender ? download : undefined;
+  }
+}
+
+const remove = (path: string) => rm(path, { force: true }).catch(() => {});
+
+/** A full disk may take a part of the bytes before it refuses the rest. */
+async function writeWhole(handle: FileHandle, bytes: Uint8Array, position: number): Promise<void> {
+  for (let at = 0; at < bytes.length; )
+    at += (await handle.write(bytes, at, bytes.length - at, position + at)).bytesWritten;
+}

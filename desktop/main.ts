@@ -1,0 +1,22 @@
+/** The program of the main process. */
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { createChromiumShell } from "@vantorel/shell";
+import { runApplication } from "./application.js";
+import { WEBSITE_HOSTS } from "./buildSettings.js";
+import { protectDiagnosticOutput } from "./diagnosticOutput.js";
+import { version } from "./package.json";
+
+protectDiagnosticOutput(process.stdout);
+protectDiagnosticOutput(process.stderr);
+
+const folder = import.meta.dirname;
+await runApplication({
+  shell: createChromiumShell({
+    bridgeScript: readFileSync(join(folder, "bridge.js"), "utf8"),
+    version,
+    websiteHosts: WEBSITE_HOSTS,
+  }),
+  rendererRoot: join(folder, "../renderer"),
+  devServer: process.env.VANTOREL_DEV_SERVER,
+});

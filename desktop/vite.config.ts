@@ -1,0 +1,18 @@
+import { defineConfig } from "vite";
+
+/** The main process and its crypto worker, everything included: the result runs from any folder. */
+export default defineConfig({
+  root: import.meta.dirname,
+  ssr: { noExternal: true },
+  build: {
+    ssr: true,
+    target: "node20",
+    outDir: "../dist/desktop",
+    emptyOutDir: true,
+    minify: false,
+    rollupOptions: {
+      input: { main: "main.ts", cryptoWorker: "cryptoWorker.ts" },
+      output: { entryFileNames: "[name].js" },
+    },
+  },
+});

@@ -1,0 +1,184 @@
+import type { DesktopShell, EditAction, ShellWindow, WindowOptions } from "@vantorel/shell";
+import { isAllowedExternalUrl, isTrustedRendererUrl, type PageOrigin } from "../security.js";
+import { createWebsiteWindow, isVantorelWebsiteUrl } from "../websiteWindow.js";
+import {
+  BASE_WINDOW_ASPECT,
+  BASE_WINDOW_HEIGHT,
+  BASE_WINDOW_WIDTH,
+  initialPinBoardBounds,
+  MIN_PIN_BOARD_HEIGHT,
+  MIN_PIN_BOARD_WIDTH,
+} from "../windowDefaults.js";
+import { createPanelState, followPanelBounds, type WindowPanelState } from "./panelExtension.js";
+import { PinBoardPlacement } from "./pinBoardPlacement.js";
+import { loadRenderer } from "./rendererPages.js";
+import { bestWorkArea, ensureWindowIsReachable } from "./workAreas.js";
+
+const EDIT_MENU: readonly EditAction[] = [
+  "undo",
+  "redo",
+  "separator",
+  "cut",
+  "copy",
+  "paste",
+  "delete",
+  "separator",
+  "selectAll",
+];
+const ABORTED = -3; // the code of a load that was stopped on purpose
+
+export interface ApplicationWindowsOptions {
+  shell: DesktopShell;
+  pages: PageOrigin;
+  /** The live note opens hidden: for the built-in self-test. */
+  hidden?: boolean;
+}
+
+/** The two windows of the application. Each exists at most once. */
+export class ApplicationWindows {
+  readonly #shell: DesktopShell;
+  readonly #pages: PageOrigin;
+  readonly #hidden: boolean;
+  readonly #placement: PinBoardPlacement;
+  readonly #panels = new WeakMap<ShellWindow, WindowPanelState>();
+  #liveNote: ShellWindow | null = null;
+  #pinBoard: ShellWindow | null = null;
+  #pinBoardShown: Promise<void> = Promise.resolve();
+
+  constructor({ shell, pages, hidden = false }: ApplicationWindowsOptions) {
+    this.#shell = shell;
+    this.#pages = pages;
+    this.#hidden = hidden;
+    this.#placement = new PinBoardPlacement(shell.userData);
+  }
+
+  get liveNote(): ShellWindow | null {
+    return this.#liveNote;
+  }
+  get pinBoard(): ShellWindow | null {
+    return this.#pinBoard;
+  }
+
+  /** Opens a live-note window, which becomes the current one. */
+  createWindow(): ShellWindow {
+    const window = this.#open({
+      title: "Vantorel",
+      background: "#222027", // of the page's title bar
+      bounds: { width: BASE_WINDOW_WIDTH, height: BASE_WINDOW_HEIGHT },
+      minimum: { width: BASE_WINDOW_WIDTH, height: BASE_WINDOW_HEIGHT },
+      visible: !this.#hidden,
+    });
+    this.#liveNote = window;
+    window.on("closed", () => {
+      if (this.#liveNote === window) this.#liveNote = null;
+    });
+    followPanelBounds(window, this.panelOf(window));
+    window.setAspectRatio(BASE_WINDOW_ASPECT).catch(() => {}); // the window may close before it is there
+    loadRenderer(window, this.#pages);
+    return window;
+  }
+
+  /** The pin board; a new one comes on the screen by itself when there is something to see. */
+  createPinBoardWindow(): ShellWindow {
+    if (this.#pinBoard) return this.#pinBoard;
+    const restored = this.#placement.state;
+    const window = this.#open({
+      title: "Vantorel — Pin Board",
+      background: "#131216",
+      bounds:
+        restored?.bounds ??
+        initialPinBoardBounds(bestWorkArea(this.#shell.workAreas(), this.#liveNote?.bounds)),
+      minimum: { width: MIN_PIN_BOARD_WIDTH, height: MIN_PIN_BOARD_HEIGHT },
+      visible: false,
+    });
+    this.#pinBoard = window;
+    for (const event of ["move", "resize", "state"] as const)
+      window.on(event, () => this.#placement.remember(window));
+    window.on("closing", () => this.#placement.remember(window, true));
+    window.on("closed", () => {
+      if (this.#pinBoard === window) this.#pinBoard = null;
+    });
+
+    this.#pinBoardShown = hasSomethingToShow(window).then(async () => {
+      if (restored?.maximized) await window.setMaximized(true);
+      if (restored?.fullscreen) await window.setFullscreen(true);
+      await this.#reveal(window);
+    });
+    this.#pinBoardShown.catch(() => {}); // heard by those who asked for the window
+    loadRenderer(window, this.#pages, "pinboard");
+    return window;
+  }
+
+  /** Brings the pin board to the front, opening it when there is none; false when it has closed meanwhile. */
+  async showPinBoard(): Promise<boolean> {
+    const window = this.createPinBoardWindow();
+    await this.#pinBoardShown; // a window without its page would flash
+    return this.#reveal(window);
+  }
+
+  /** Brings the live note to the front, opening it when there is none. */
+  async showLiveNote(): Promise<boolean> {
+    const window = this.#liveNote ?? this.createWindow();
+    await window.reveal();
+    return true;
+  }
+
+  /** The panel state of any application window. */
+  panelOf(window: ShellWindow): WindowPanelState {
+    let panel = this.#panels.get(window);
+    if (!panel) {
+      panel = createPanelState(window.normalBounds.height);
+      this.#panels.set(window, panel);
+    }
+    return panel;
+  }
+
+  /** Saves the pin board's placement now, since the application is about to end. */
+  flushPlacement(): void {
+    if (this.#pinBoard) this.#placement.remember(this.#pinBoard, true);
+    else this.#placement.flush();
+  }
+
+  async #reveal(window: ShellWindow): Promise<boolean> {
+    if (window.destroyed) return false;
+    await ensureWindowIsReachable(window, this.#shell);
+    await window.reveal();
+    return !window.destroyed;
+  }
+
+  /** An application window goes nowhere but to its own page; links open elsewhere or not at all. */
+  #open(
+    options: Pick<WindowOptions, "title" | "background" | "bounds" | "minimum" | "visible">,
+  ): ShellWindow {
+    const window = this.#shell.openWindow({
+      ...options,
+      kind: "application",
+      editMenu: EDIT_MENU,
+      mayNavigate: (address) => isTrustedRendererUrl(address, this.#pages),
+      openRequested: (address) => this.#openLink(address, window),
+    });
+    return window;
+  }
+
+  #openLink(address: string, from: ShellWindow): void {
+    if (isVantorelWebsiteUrl(address)) createWebsiteWindow(address, from, this.#shell);
+    else if (isAllowedExternalUrl(address))
+      this.#shell
+        .openExternal(address)
+        .catch((error) => console.error("Could not open a trusted external Vantorel link:", error));
+  }
+}
+
+/** Resolves when the page has been painted or loaded, could not be loaded, or has gone. */
+function hasSomethingToShow(window: ShellWindow): Promise<void> {
+  return new Promise((done) => {
+    for (const event of ["ready", "loaded", "closed"] as const) window.on(event, done);
+    let failed = false;
+    window.on("load-failed", ({ code, text, mainFrame }) => {
+      if (!mainFrame || code === ABORTED || failed) return;
+      failed = true;
+      console.error(`Vantorel Pin Board failed to load: ${code} ${text}`);
+      done();
+    });
+  });
+}

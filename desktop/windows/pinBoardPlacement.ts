@@ -1,0 +1,86 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { isRecord } from "@vantorel/protocol";
+import type { Rect, ShellWindow } from "@vantorel/shell";
+import { MIN_PIN_BOARD_HEIGHT, MIN_PIN_BOARD_WIDTH } from "../windowDefaults.js";
+
+export const PIN_BOARD_WINDOW_STATE_VERSION = 1;
+const STATE_FILE = "pin-board-window-state.json";
+const SAVE_DELAY_MS = 180; // a window that is being moved writes once, when it has come to rest
+
+export interface PinBoardWindowState {
+  version: typeof PIN_BOARD_WINDOW_STATE_VERSION;
+  /** Those it returns to from maximised, minimised or full screen. */
+  bounds: Rect;
+  maximized: boolean;
+  fullscreen: boolean;
+}
+
+/** The placement in whole pixels and of a usable size, or null when it is none. */
+export function normalizePinBoardWindowState(value: unknown): PinBoardWindowState | null {
+  if (!isRecord(value) || value.version !== PIN_BOARD_WINDOW_STATE_VERSION || !isRecord(value.bounds))
+    return null;
+  const { x, y, width, height } = value.bounds;
+  if (![x, y, width, height].every(Number.isFinite)) return null;
+  return {
+    version: PIN_BOARD_WINDOW_STATE_VERSION,
+    bounds: {
+      x: Math.round(x as number),
+      y: Math.round(y as number),
+      width: Math.max(MIN_PIN_BOARD_WIDTH, Math.round(width as number)),
+      height: Math.max(MIN_PIN_BOARD_HEIGHT, Math.round(height as number)),
+    },
+    maximized: value.maximized === true,
+    fullscreen: value.fullscreen === true,
+  };
+}
+
+/** Remembers where the pin board stood, across restarts too. A profile that can't be written is no obstacle. */
+export class PinBoardPlacement {
+  readonly #path: string;
+  #state: PinBoardWindowState | null | undefined;
+  #timer: NodeJS.Timeout | null = null;
+
+  constructor(userData: string) {
+    this.#path = join(userData, STATE_FILE);
+  }
+
+  /** Read from the file when it is first needed: a reset at start may still remove it. */
+  get state(): PinBoardWindowState | null {
+    if (this.#state === undefined) this.#state = this.#load();
+    return this.#state;
+  }
+
+  /** Notes the window's placement and saves it soon, or at once. */
+  remember(window: ShellWindow, immediately = false): void {
+    if (window.destroyed) return;
+    const { normalBounds: bounds, state } = window;
+    const { maximized, fullscreen } = state;
+    const version = PIN_BOARD_WINDOW_STATE_VERSION;
+    this.#state = normalizePinBoardWindowState({ version, bounds, maximized, fullscreen });
+    if (this.#timer) clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.flush(), SAVE_DELAY_MS);
+    if (immediately) this.flush();
+  }
+
+  /** Writes what still waits to be saved. */
+  flush(): void {
+    if (!this.#timer) return;
+    clearTimeout(this.#timer);
+    this.#timer = null;
+    if (!this.#state) return;
+    try {
+      writeFileSync(this.#path, JSON.stringify(this.#state));
+    } catch {
+      // The board opens at its usual place next time.
+    }
+  }
+
+  #load(): PinBoardWindowState | null {
+    try {
+      return normalizePinBoardWindowState(JSON.parse(readFileSync(this.#path, "utf8")));
+    } catch {
+      return null;
+    }
+  }
+}

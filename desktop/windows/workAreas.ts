@@ -1,0 +1,42 @@
+import type { DesktopShell, Rect, ShellWindow } from "@vantorel/shell";
+import { centredBounds } from "../windowDefaults.js";
+
+type WorkArea = Rect & { primary: boolean };
+
+const MIN_REACHABLE_PX = 80; // in both directions: enough of a window to take hold of it
+
+const overlap = (a: Rect, b: Rect) => ({
+  width: Math.max(0, Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x)),
+  height: Math.max(0, Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y)),
+});
+
+/** The work area that shows most of the bounds; without bounds, or when none shows any, the primary one. */
+export function bestWorkArea(workAreas: readonly WorkArea[], bounds?: Rect): WorkArea {
+  let best = workAreas.find(({ primary }) => primary) ?? workAreas[0]!;
+  let largest = 0;
+  for (const area of bounds ? workAreas : []) {
+    const { width, height } = overlap(area, bounds!);
+    if (width * height <= largest) continue;
+    best = area;
+    largest = width * height;
+  }
+  return best;
+}
+
+/** Where a window has to go because no display shows enough of it, or null when it can stay. */
+export function reachableBounds(bounds: Rect, workAreas: readonly WorkArea[]): Rect | null {
+  const isReachable = workAreas.some((area) => {
+    const { width, height } = overlap(area, bounds);
+    return width >= MIN_REACHABLE_PX && height >= MIN_REACHABLE_PX;
+  });
+  return isReachable ? null : centredBounds(bestWorkArea(workAreas), bounds);
+}
+
+/** Brings back a window whose display has been removed. */
+export async function ensureWindowIsReachable(
+  window: ShellWindow,
+  shell: Pick<DesktopShell, "workAreas">,
+): Promise<void> {
+  const bounds = reachableBounds(window.bounds, shell.workAreas());
+  if (bounds) await window.setBounds(bounds);
+}

@@ -1,0 +1,55 @@
+import { Minus, Square, X } from "lucide-react";
+import type { MouseEvent, ReactNode } from "react";
+import { ApplicationIcon } from "./ApplicationIcon.js";
+import styles from "./DesktopWindowFrame.module.css";
+
+export interface DesktopWindowFrameProps {
+  title?: string;
+  /** The frame takes the board's dark ground. */
+  pinBoard?: boolean;
+  children?: ReactNode;
+}
+
+/** The title bar of a window, and below it the screen. Where the platform draws window buttons, it has none. */
+export function DesktopWindowFrame({
+  title = "Vantorel",
+  pinBoard = false,
+  children,
+}: DesktopWindowFrameProps) {
+  const controls = globalThis.nuvrelWindowControls;
+  const ownControls = !controls?.usesNativeOverlay;
+  const run = (action: "minimize" | "toggleMaximize" | "close") => () => {
+    controls?.[action]().catch(() => {}); // the window shows what came of it
+  };
+  const toggleMaximize = run("toggleMaximize");
+  const onDoubleClick = ({ target }: MouseEvent) => {
+    if (ownControls && !(target as Element).closest("button")) toggleMaximize();
+  };
+
+  return (
+    <div className={`${styles.frame} ${pinBoard ? styles.pinBoard : ""}`}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a shortcut of the mouse; the button does the same */}
+      <header
+        className={`${styles.titleBar} ${controls?.platform === "darwin" ? styles.mac : ""}`}
+        onDoubleClick={onDoubleClick}
+      >
+        <ApplicationIcon className={styles.icon} />
+        <span>{title}</span>
+        {ownControls && (
+          <fieldset className={styles.controls} aria-label="Window controls">
+            <button type="button" aria-label="Minimize window" onClick={run("minimize")}>
+              <Minus size={14} />
+            </button>
+            <button type="button" aria-label="Expand window" onClick={toggleMaximize}>
+              <Square size={12} />
+            </button>
+            <button type="button" aria-label="Close window" onClick={run("close")}>
+              <X size={15} />
+            </button>
+          </fieldset>
+        )}
+      </header>
+      <div className={styles.content}>{children}</div>
+    </div>
+  );
+}

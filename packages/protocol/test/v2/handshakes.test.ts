@@ -150,6 +150,32 @@ describe("reconnecting", () => {
   });
 });
 
+it("a message that isn't canonical base64 leaves no handle behind once its attempt is aborted", async () => {
+  const payloadBase64 = "AB==";
+  const { client, host } = await createPair();
+  await host.acceptOpaqueRequest(await client.start());
+  const initiator = new NativeReconnectInitiator(phone.native, reconnect, desktop.fingerprintBase64);
+  const responder = new NativeReconnectResponder(desktop.native, reconnect, phone.fingerprintBase64);
+  await responder.acceptRequest(await initiator.start());
+
+  const { invitation_id: invitationId } = transcript;
+  const { session_id: sessionId } = reconnect;
+  const steps = [
+    client.acceptOpaqueResponse({ type: "pairing.opaque.response", invitationId, payloadBase64 }),
+    host.acceptOpaqueFinalization({
+      type: "pairing.opaque.finalization",
+      invitationId,
+      finalizationBase64: payloadBase64,
+      noiseMessage1Base64: "AAAA",
+    }),
+    initiator.accept({ type: "reconnect.noise.response", sessionId, payloadBase64 }),
+    responder.acceptFinalization({ type: "reconnect.noise.finalization", sessionId, payloadBase64 }),
+  ];
+  for (const step of steps) await expect(step).rejects.toThrow(TypeError);
+  await Promise.all([client, host, initiator, responder].map((end) => end.abort()));
+  expect([phone.open.size, desktop.open.size]).toEqual([0, 0]);
+});
+
 it("without an identity nothing starts", async () => {
   const native = { ...phone.native, status: async () => ({ available: false, reason: "none" }) as const };
   const refusal = "native_crypto_unavailable";

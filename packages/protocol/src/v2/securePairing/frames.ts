@@ -1,4 +1,5 @@
 import { isRecord } from "../../values/primitives.js";
+import { decodeNativeBase64 } from "../base64.js";
 import { requireFingerprint } from "../fingerprints.js";
 import { isPaddedBase64, isSecureId } from "../identifiers.js";
 import { encodeUtf8, hasExactKeys, readCanonical, writeInOrder } from "../strictText.js";
@@ -85,17 +86,23 @@ type FrameOf<Type extends SecurePairingFrame["type"]> = Extract<SecurePairingFra
   readonly type: Type;
 };
 
-/** Returns the frame when it is the expected one of this invitation; otherwise the pairing has failed. */
+const payloadsOf = (frame: SecurePairingFrame): string[] =>
+  "payloadBase64" in frame
+    ? [frame.payloadBase64]
+    : "finalizationBase64" in frame
+      ? [frame.finalizationBase64, frame.noiseMessage1Base64]
+      : [];
+
+/**
+ * Returns the frame when it is the expected one of this invitation; otherwise the pairing has failed. Its
+ * payloads can be decoded: one that the bridge refused would cost the step a handle that nobody releases.
+ */
 export function requireFrame<Type extends SecurePairingFrame["type"]>(
   frame: SecurePairingFrame,
   type: Type,
   invitationId: string,
 ): FrameOf<Type> {
   if (frame.type !== type || frame.invitationId !== invitationId) throw new Error("pairing_failed");
-  if ("payloadBase64" in frame) requirePayload(frame.payloadBase64);
-  if ("finalizationBase64" in frame) {
-    requirePayload(frame.finalizationBase64);
-    requirePayload(frame.noiseMessage1Base64);
-  }
+  for (const payload of payloadsOf(frame)) decodeNativeBase64(requirePayload(payload));
   return frame as FrameOf<Type>;
 }

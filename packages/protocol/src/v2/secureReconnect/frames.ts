@@ -1,4 +1,5 @@
 import { isRecord } from "../../values/primitives.js";
+import { decodeNativeBase64 } from "../base64.js";
 import { isPaddedBase64, isSecureId } from "../identifiers.js";
 import { encodeUtf8, hasExactKeys, readCanonical, writeInOrder } from "../strictText.js";
 import type { SecureReconnectFrame } from "./types.js";
@@ -37,13 +38,16 @@ export function encodeSecureReconnectFrame(frame: SecureReconnectFrame): string 
 export const decodeSecureReconnectFrame = (input: string | Uint8Array): SecureReconnectFrame | null =>
   readCanonical(input, MAX_RECONNECT_FRAME_BYTES, isSecureReconnectFrame, encodeSecureReconnectFrame);
 
-/** The payload of the expected frame of this session; for any other frame the reconnect has failed. */
+/**
+ * The payload of the expected frame of this session; for any other frame the reconnect has failed. It can be
+ * decoded: one that the bridge refused would cost the step a handle that nobody releases.
+ */
 export function requireReconnectPayload(
   frame: SecureReconnectFrame,
   type: SecureReconnectFrame["type"],
   sessionId: string,
 ): string {
   if (frame.type !== type || frame.sessionId !== sessionId) throw new Error("reconnect_failed");
-  if (!isPayload(frame.payloadBase64)) throw new TypeError("Invalid reconnect payload.");
+  decodeNativeBase64(frame.payloadBase64);
   return frame.payloadBase64;
 }

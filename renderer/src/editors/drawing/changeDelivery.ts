@@ -37,6 +37,9 @@ export class ChangeDelivery {
   #workingCopy: DrawingPath[] | null = null;
   /** What the host had last, from itself or from here. */
   #delivered: DrawingPath[] = [];
+  /** What the host had before the commit: the base of the gesture and its last preview. */
+  #before: ReadonlySet<DrawingPath> = new Set();
+  #base: DrawingPath[] = [];
   #offer: DrawingPath[] | null = null;
   #lastDelivery = -Infinity;
   #hasBegun = false;
@@ -64,7 +67,7 @@ export class ChangeDelivery {
   /** Takes the host's drawings, which replace a commit as soon as they contain it. */
   receive(drawings: DrawingPath[]): void {
     this.#input = drawings;
-    if (this.#cancelEcho && this.#workingCopy && hasSameDrawings(this.#workingCopy, drawings))
+    if (this.#cancelEcho && this.#workingCopy && containsCommit(drawings, this.#workingCopy, this.#before))
       this.#dropWorkingCopy();
   }
 
@@ -72,7 +75,8 @@ export class ChangeDelivery {
   start(): void {
     this.#hasBegun = false;
     this.#hasDelivered = false;
-    this.#delivered = this.drawings;
+    this.#base = this.drawings;
+    this.#delivered = this.#base;
   }
 
   /** Announces the change, once for each gesture. */
@@ -101,6 +105,7 @@ export class ChangeDelivery {
   commit(drawings: DrawingPath[]): void {
     this.cancelOffer();
     this.#stopWaitingForEcho();
+    this.#before = new Set([...this.#base, ...this.#delivered]);
     this.#workingCopy = drawings;
     this.#cancelEcho = this.#clock.schedule(() => this.#dropWorkingCopy(), ECHO_TIMEOUT);
     this.#deliver(drawings);
@@ -108,9 +113,9 @@ export class ChangeDelivery {
   }
 
   /** Ends a gesture that came to nothing: the host gets back what it had before the previews. */
-  withdraw(base: DrawingPath[]): void {
+  withdraw(): void {
     this.cancelOffer();
-    if (this.#hasDelivered) this.commit(base);
+    if (this.#hasDelivered) this.commit(this.#base);
     else this.dropPreview();
   }
 
@@ -158,10 +163,22 @@ export class ChangeDelivery {
   }
 }
 
-/** Whether both lists have the same JSON text; records that both share aren't written out. */
-export const hasSameDrawings = (left: readonly DrawingPath[], right: readonly DrawingPath[]): boolean =>
-  left === right ||
-  (left.length === right.length &&
-    left.every(
-      (drawing, index) => drawing === right[index] || JSON.stringify(drawing) === JSON.stringify(right[index]),
-    ));
+/**
+ * Whether the host's drawings contain a commit: all that it added or changed, and nothing that it removed. What
+ * others drew meanwhile may stand beside it.
+ */
+function containsCommit(
+  input: readonly DrawingPath[],
+  committed: readonly DrawingPath[],
+  before: ReadonlySet<DrawingPath>,
+): boolean {
+  const received = new Map(input.map((drawing) => [drawing.id, drawing]));
+  const kept = new Set(committed.map(({ id }) => id));
+  return (
+    committed.every((drawing) => before.has(drawing) || hasSameText(received.get(drawing.id), drawing)) &&
+    !Array.from(before).some(({ id }) => received.has(id) && !kept.has(id))
+  );
+}
+
+const hasSameText = (left: DrawingPath | undefined, right: DrawingPath): boolean =>
+  left === right || JSON.stringify(left) === JSON.stringify(right);

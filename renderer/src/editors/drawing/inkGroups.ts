@@ -26,7 +26,12 @@ export function resolveInkGroupId(
   last: InkGroup | null,
   now: number,
 ): string {
-  if (points.length > 0 && last && now - last.time <= MAX_PAUSE && continues(drawingPointBounds(points), last))
+  if (
+    points.length > 0 &&
+    last &&
+    now - last.time <= MAX_PAUSE &&
+    continues(drawingPointBounds(points), last)
+  )
     return last.groupId;
   return createId("ink-group");
 }
@@ -43,14 +48,8 @@ function continues(stroke: DrawingBounds, { bounds: group }: InkGroup): boolean 
   );
 }
 
-/** The box around a new stroke and every drawing of its group. */
-export const unionInkGroupBounds = (
-  stroke: DrawingPath,
-  drawings: DrawingList,
-  groupId: string,
-): DrawingBounds =>
+/** The box around every drawing of the group, which must have one. */
+export const unionInkGroupBounds = (drawings: DrawingList, groupId: string): DrawingBounds =>
   uniteDrawingBounds(
-    [stroke, ...drawings.filter((drawing) => drawing.groupId === groupId)].map(({ points }) =>
-      drawingPointBounds(points),
-    ),
+    drawings.filter((drawing) => drawing.groupId === groupId).map(({ points }) => drawingPointBounds(points)),
   )!;

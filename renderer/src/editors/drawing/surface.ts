@@ -134,9 +134,7 @@ export function clientPointToDrawingPoint(
   const zoom = Math.max(0.0001, shownWidth / size.width);
   return {
     x: Math.max(0, Math.min(1, (clientX - rectangle.left) / shownWidth)),
-    y: clampNonNegative(
-      ((clientY - rectangle.top) / zoom + clampNonNegative(contentOffset)) / size.height,
-    ),
+    y: clampNonNegative(((clientY - rectangle.top) / zoom + clampNonNegative(contentOffset)) / size.height),
   };
 }
 

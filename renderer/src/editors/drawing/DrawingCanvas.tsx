@@ -1,0 +1,127 @@
+import { drawingsBottomExtent, selectedDrawingsBounds } from "@vantorel/protocol";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { CanvasSession } from "./CanvasSession.js";
+import styles from "./DrawingCanvas.module.css";
+import { DrawingLimitNotice } from "./DrawingLimitNotice.js";
+import { InkLayer } from "./InkLayer.js";
+import { smoothDrawingPath, toSurfacePoint } from "./render/drawingPaths.js";
+import { SelectionBox } from "./select/SelectionBox.js";
+import { SelectionMenu } from "./select/SelectionMenu.js";
+import { useCopyAsPng } from "./select/useCopyAsPng.js";
+import { useSelectionInput } from "./select/useSelectionInput.js";
+import { createSurfaceSize, drawingSurfaceHeight } from "./surface.js";
+import type { DrawingCanvasProps } from "./types.js";
+import { useElementSize } from "./useElementSize.js";
+
+/**
+ * The drawings over a note's text, and what the tools do to them. The host moves them with its scrolled content by
+ * the style property `--content-offset`, a length in pixels.
+ */
+export function DrawingCanvas(props: DrawingCanvasProps) {
+  const { active, passiveSelectable = false, tool, layout, onContentHeightChange } = props;
+  const [session] = useState(() => new CanvasSession(props));
+  const view = useSyncExternalStore(session.view.subscribe, session.view.getShown);
+  const elementRef = useRef<HTMLDivElement>(null);
+  const inkRef = useRef<SVGSVGElement>(null);
+
+  const measured = useElementSize(elementRef);
+  const { width, height: elementHeight } = measured ?? { width: 1, height: 1 };
+  const { width: layoutWidth, height: layoutHeight } = layout;
+  const size = useMemo(
+    () => createSurfaceSize({ version: 1, width: layoutWidth, height: layoutHeight }, width),
+    [layoutWidth, layoutHeight, width],
+  );
+  useLayoutEffect(() => {
+    if (measured) session.update(props, { element: elementRef.current, elementHeight, size });
+  });
+  useEffect(() => () => session.close(), [session]);
+  useEffect(() => {
+    const element = elementRef.current!;
+    const scroll = (event: WheelEvent) => session.handleWheel(event);
+    element.addEventListener("wheel", scroll, { passive: false });
+    return () => element.removeEventListener("wheel", scroll);
+  }, [session]);
+
+  const { draft, lasso, eraser, selection } = view;
+  const drawings = view.drawings ?? props.drawings;
+  const settledExtent = useMemo(() => drawingsBottomExtent(drawings, size), [drawings, size]);
+  const extent = draft ? Math.max(settledExtent, drawingsBottomExtent([draft], size)) : settledExtent;
+  // A draft that goes down must not redraw the drawings, so their sheet keeps a height of its own.
+  const settledHeight = drawingSurfaceHeight(size, elementHeight, settledExtent);
+  const surfaceHeight = Math.max(settledHeight, drawingSurfaceHeight(size, elementHeight, extent, lasso));
+  const contentHeight = Math.max(elementHeight, extent);
+  useEffect(() => {
+    if (measured) onContentHeightChange?.(contentHeight);
+  }, [measured, contentHeight, onContentHeightChange]);
+
+  const isSelecting = active && tool === "select";
+  const hasSelection = isSelecting && selection.length > 0;
+  const { isCopied, copy } = useCopyAsPng(session, inkRef, size);
+  useSelectionInput(session, elementRef, {
+    active,
+    passive: !active && passiveSelectable,
+    onCopy: hasSelection ? copy : null,
+  });
+  const bounds = hasSelection ? selectedDrawingsBounds(drawings, selection) : null;
+  const box = bounds && { bounds, size, elementHeight };
+
+  return (
+    <div
+      ref={elementRef}
+      className={active ? `${styles.canvas} ${styles.active}` : styles.canvas}
+      data-tool={tool}
+      onPointerDown={(event) => session.handleCanvasPointerDown(event.nativeEvent)}
+      onPointerMove={(event) => session.handleCanvasPointerMove(event.nativeEvent)}
+      onPointerUp={(event) => session.handleCanvasPointerUp(event.nativeEvent)}
+      onPointerCancel={(event) => session.handleCanvasPointerUp(event.nativeEvent)}
+    >
+      <div className={styles.clip}>
+        <div className={styles.surface} style={{ height: surfaceHeight }}>
+          <InkLayer
+            ref={inkRef}
+            drawings={drawings}
+            size={size}
+            height={settledHeight}
+            selectable={isSelecting || (!active && passiveSelectable)}
+          />
+          {draft && <InkLayer drawings={[draft]} size={size} height={surfaceHeight} />}
+          {lasso.length > 1 && (
+            <svg className={styles.ink} width={width} height={surfaceHeight} aria-hidden="true">
+              <path
+                className={styles.lasso}
+                d={smoothDrawingPath(
+                  lasso.map((point) => toSurfacePoint(point, size)),
+                  false,
+                )}
+              />
+            </svg>
+          )}
+          {active && tool === "eraser" && eraser && (
+            <div
+              className={styles.eraser}
+              style={{
+                left: eraser.x * size.width,
+                top: eraser.y * size.height,
+                width: 2 * props.eraserSize * Math.min(size.width, size.height),
+              }}
+            />
+          )}
+        </div>
+      </div>
+      {box && (
+        <div className={styles.surface}>
+          <SelectionBox {...box} ids={selection} isPadded={props.selectionEdgePadding !== 0} />
+          <SelectionMenu
+            {...box}
+            contentOffset={props.getContentOffsetY?.() ?? 0}
+            isCopied={isCopied}
+            onCopy={copy}
+            onDuplicate={() => session.duplicateSelection()}
+            onDelete={() => session.deleteSelection()}
+          />
+        </div>
+      )}
+      <DrawingLimitNotice refusals={view.refusals} />
+    </div>
+  );
+}

@@ -1,0 +1,39 @@
+import type { DrawingSurfaceSize } from "@vantorel/protocol";
+import { memo, type Ref } from "react";
+import { DRAWING_ID_ATTRIBUTE } from "../png/copySvgRegionAsPng.js";
+import styles from "./DrawingCanvas.module.css";
+import { DrawingElement } from "./render/DrawingElement.js";
+import type { DrawingList } from "./types.js";
+
+export interface InkLayerProps {
+  drawings: DrawingList;
+  size: DrawingSurfaceSize;
+  height: number;
+  /** Whether a press finds the drawings; only their painted parts count. */
+  selectable?: boolean;
+  ref?: Ref<SVGSVGElement>;
+}
+
+/** Drawings as one sheet of vector graphics, which the browser paints apart from the sheets around it. */
+export const InkLayer = memo(function InkLayer({ drawings, size, height, selectable, ref }: InkLayerProps) {
+  return (
+    <svg
+      ref={ref}
+      className={styles.ink}
+      width={size.width}
+      height={height}
+      viewBox={`0 0 ${size.width} ${height}`}
+      aria-hidden="true"
+    >
+      {drawings.map((drawing) => (
+        <g
+          key={drawing.id}
+          {...{ [DRAWING_ID_ATTRIBUTE]: drawing.id }}
+          pointerEvents={selectable ? "visiblePainted" : "none"}
+        >
+          <DrawingElement drawing={drawing} size={size} surfaceHeight={height} />
+        </g>
+      ))}
+    </svg>
+  );
+});

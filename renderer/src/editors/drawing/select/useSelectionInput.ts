@@ -1,0 +1,52 @@
+import { type RefObject, useEffect } from "react";
+import type { CanvasSession } from "../CanvasSession.js";
+
+export interface SelectionInput {
+  active: boolean;
+  /** The canvas lets input through, but a press on a drawing may select it. */
+  passive: boolean;
+  /** Given while something is selected: the keys are the selection's then. */
+  onCopy: (() => void) | null;
+}
+
+/** Follows the presses and keys that concern the selection wherever in the window they land. */
+export function useSelectionInput(
+  session: CanvasSession,
+  element: RefObject<HTMLElement | null>,
+  { active, passive, onCopy }: SelectionInput,
+): void {
+  useEffect(() => {
+    if (!active) return;
+    return listen("pointerdown", (event) => {
+      if (!element.current?.contains(event.target as Node)) session.select([]);
+    });
+  }, [session, element, active]);
+
+  useEffect(() => {
+    if (!passive) return;
+    return listen("pointerdown", (event) => session.handlePassivePress(event));
+  }, [session, passive]);
+
+  useEffect(() => {
+    if (!onCopy) return;
+    return listen("keydown", (event) => {
+      const { key, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
+      const isCopy = key.toLowerCase() === "c" && (ctrlKey || metaKey) && !altKey && !shiftKey;
+      const isDelete = key === "Backspace" || key === "Delete";
+      if (!isCopy && !isDelete) return;
+      event.preventDefault();
+      event.stopPropagation();
+      if (isDelete) session.deleteSelection();
+      else if (!repeat) onCopy();
+    });
+  }, [session, onCopy]);
+}
+
+/** Listens before any element does; the result ends it. */
+function listen<Type extends "pointerdown" | "keydown">(
+  type: Type,
+  handle: (event: WindowEventMap[Type]) => void,
+): () => void {
+  window.addEventListener(type, handle, { capture: true });
+  return () => window.removeEventListener(type, handle, { capture: true });
+}

@@ -1,0 +1,141 @@
+import { useRef, useState } from "react";
+import { ColourWheelIcon } from "../../icons/icons.js";
+import { ColorSquarePicker } from "./ColorSquarePicker.js";
+import styles from "./DrawingPopup.module.css";
+import { DrawingRangeSlider } from "./DrawingRangeSlider.js";
+import type { DrawingToolbarProps } from "./DrawingToolbar.js";
+import {
+  DRAWING_SHAPE_CHOICES,
+  type DrawingOption,
+  drawingSizeRange,
+  type SizedTool,
+} from "./toolOptions.js";
+
+export interface DrawingPopupProps {
+  option: DrawingOption;
+  /** Pixels from the left edge of the toolbar. */
+  left: number;
+  toolbar: DrawingToolbarProps;
+}
+
+/** What one option of the current tool can be set to, above the toolbar. */
+export function DrawingPopup({ option, left, toolbar }: DrawingPopupProps) {
+  const title = getTitle(option, toolbar);
+  return (
+    <div role="dialog" aria-label={title} className={styles.popup} style={{ left }}>
+      <div className={styles.heading}>
+        {title}
+        {option === "opacity" && <span>{Math.round(toolbar.opacity * 100)}%</span>}
+      </div>
+      <Choices option={option} toolbar={toolbar} title={title} />
+    </div>
+  );
+}
+
+function getTitle(option: DrawingOption, { tool }: DrawingToolbarProps): string {
+  if (option === "size") return tool === "eraser" ? "Eraser size" : "Size";
+  return { colour: "Colour", opacity: "Opacity", shape: "Shape" }[option];
+}
+
+function Choices({ option, toolbar, title }: Omit<DrawingPopupProps, "left"> & { title: string }) {
+  if (option === "colour") return <ColorChoices {...toolbar} />;
+  if (option === "shape") return <ShapeChoices {...toolbar} />;
+  if (option === "opacity")
+    return (
+      <DrawingRangeSlider
+        label={title}
+        min={0.05}
+        max={1}
+        step={0.01}
+        value={toolbar.opacity}
+        onChange={toolbar.onOpacityChange}
+      />
+    );
+  const tool = toolbar.tool as SizedTool;
+  return (
+    <DrawingRangeSlider
+      label={title}
+      {...drawingSizeRange(tool)}
+      step={0.001}
+      value={currentToolSize(tool, toolbar)}
+      onChange={(value) => toolbar.onToolSizeChange(tool, value)}
+    />
+  );
+}
+
+const currentToolSize = (tool: SizedTool, toolbar: DrawingToolbarProps): number =>
+  ({ pen: toolbar.penSize, highlighter: toolbar.highlighterSize, eraser: toolbar.eraserSize })[tool];
+
+function ColorChoices({ color, recentColors, onColorChange, onColorCommit }: DrawingToolbarProps) {
+  const [isSquareShown, setIsSquareShown] = useState(false);
+  const lastPicked = useRef(color);
+  return (
+    <>
+      <div className={styles.colors}>
+        {recentColors.map((recent) => (
+          <button
+            key={recent}
+            type="button"
+            aria-label={`Use ${recent}`}
+            aria-pressed={recent.toLowerCase() === color.toLowerCase()}
+            className={styles.swatch}
+            style={{ background: recent }}
+            onClick={() => onColorChange(recent)}
+          />
+        ))}
+        <button
+          type="button"
+          aria-label="Custom colour"
+          title="Custom colour"
+          aria-expanded={isSquareShown}
+          className={styles.wheel}
+          onClick={() => setIsSquareShown(!isSquareShown)}
+        >
+          <ColourWheelIcon width={26} height={26} />
+        </button>
+      </div>
+      {isSquareShown && (
+        <ColorSquarePicker
+          color={color}
+          onChange={(picked) => {
+            lastPicked.current = picked;
+            onColorChange(picked);
+          }}
+          onCommit={() => onColorCommit(lastPicked.current)}
+        />
+      )}
+    </>
+  );
+}
+
+function ShapeChoices({
+  shape,
+  shapeFilled,
+  color,
+  onShapeChange,
+  onShapeFilledChange,
+}: DrawingToolbarProps) {
+  return (
+    <>
+      <div className={styles.shapes}>
+        {DRAWING_SHAPE_CHOICES.map(({ shape: choice, Glyph }) => (
+          <button
+            key={choice}
+            type="button"
+            aria-label={choice}
+            title={choice}
+            aria-pressed={choice === shape}
+            className={styles.shape}
+            onClick={() => onShapeChange(choice)}
+          >
+            <Glyph size={22} />
+          </button>
+        ))}
+      </div>
+      <button type="button" className={styles.fill} onClick={() => onShapeFilledChange(!shapeFilled)}>
+        <span style={{ borderColor: color, background: shapeFilled ? color : "transparent" }} />
+        {shapeFilled ? "Filled" : "Outline"}
+      </button>
+    </>
+  );
+}

@@ -1,0 +1,37 @@
+import type { DrawingShape } from "@vantorel/protocol";
+import { ArrowUpRight, Circle, type LucideIcon, Minus, Square, Triangle } from "lucide-react";
+import type { DrawingTool } from "../types.js";
+
+/** The tools that have a size. */
+export type SizedTool = "pen" | "highlighter" | "eraser";
+/** The options that open a popup. */
+export type DrawingOption = "size" | "colour" | "opacity" | "shape";
+
+/** Fractions of the surface's shorter side. */
+const SIZE_RANGES: Record<SizedTool, { min: number; max: number }> = {
+  pen: { min: 0.004, max: 0.06 },
+  highlighter: { min: 0.015, max: 0.18 },
+  eraser: { min: 0.012, max: 0.14 },
+};
+
+export const drawingSizeRange = (tool: SizedTool): { min: number; max: number } => SIZE_RANGES[tool];
+
+/** The tool whose options are shown, or null for one without any. */
+export const toolOptionsKind = (tool: DrawingTool): Exclude<DrawingTool, "select"> | null =>
+  tool === "select" ? null : tool;
+
+/** What can be set for the tool, in the order of its buttons. */
+export function optionsOfTool(tool: DrawingTool): DrawingOption[] {
+  const kind = toolOptionsKind(tool);
+  if (kind === null) return [];
+  if (kind === "eraser") return ["size"];
+  return [kind === "shape" ? "shape" : "size", "colour", "opacity"];
+}
+
+export const DRAWING_SHAPE_CHOICES: readonly { shape: DrawingShape; Glyph: LucideIcon }[] = [
+  { shape: "line", Glyph: Minus },
+  { shape: "arrow", Glyph: ArrowUpRight },
+  { shape: "rectangle", Glyph: Square },
+  { shape: "ellipse", Glyph: Circle },
+  { shape: "triangle", Glyph: Triangle },
+];

@@ -1,0 +1,80 @@
+import { removeExcludedElements } from "./pngExclusion.js";
+import { blobToDataUrl, rasterizeSvgToClipboard } from "./rasterize.js";
+import { getPngBridge } from "./writePngToClipboard.js";
+
+type Styled = Element & ElementCSSInlineStyle;
+
+/** Copies an element as it is shown, by its pixels where the shell can, else by drawing it again. */
+export async function copyElementAsPng(element: HTMLElement): Promise<boolean> {
+  const bridge = getPngBridge();
+  if (bridge?.captureRect) {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return bridge.captureRect({ x: left, y: top, width, height });
+  }
+  const width = Math.max(1, element.offsetWidth);
+  const height = Math.max(1, element.offsetHeight);
+  const copy = element.cloneNode(true) as HTMLElement;
+  inlineComputedStyles(element, copy);
+  await inlineCloneImages(element, copy);
+  removeExcludedElements(copy);
+  makeStill(copy);
+  Object.assign(copy.style, {
+    left: "0",
+    top: "0",
+    margin: "0",
+    position: "relative",
+    transform: "none",
+    width: `${width}px`,
+    height: `${height}px`,
+  });
+  return rasterizeSvgToClipboard(wrapInSvg(copy, width, height), width, height);
+}
+
+/** The copy lives outside the page, where no style sheet reaches it. */
+function inlineComputedStyles(element: Element, copy: Element): void {
+  const copies = [copy, ...copy.querySelectorAll("*")] as Styled[];
+  for (const [index, source] of [element, ...element.querySelectorAll("*")].entries()) {
+    const styles = getComputedStyle(source);
+    const target = copies[index]!.style;
+    for (const name of styles)
+      target.setProperty(name, styles.getPropertyValue(name), styles.getPropertyPriority(name));
+  }
+}
+
+/** A picture drawn from text can't load others, so they travel inside it. One that fails stays as it was. */
+async function inlineCloneImages(element: Element, copy: Element): Promise<void> {
+  const copies = copy.querySelectorAll("img");
+  await Promise.all(
+    Array.from(element.querySelectorAll("img"), async (image, index) => {
+      const source = image.currentSrc || image.src;
+      if (!source || source.startsWith("data:")) return;
+      try {
+        copies[index]!.src = await blobToDataUrl(await (await fetch(source)).blob());
+        copies[index]!.removeAttribute("srcset");
+      } catch {
+        // left with the source it had
+      }
+    }),
+  );
+}
+
+/** Takes away what only makes sense on a live page. */
+function makeStill(copy: HTMLElement): void {
+  copy.removeAttribute("tabindex");
+  for (const editable of copy.querySelectorAll("[contenteditable]"))
+    editable.removeAttribute("contenteditable");
+  // Style sheets show these names, and none of them reaches the copy.
+  for (const label of copy.querySelectorAll<HTMLElement>("[data-file-name]"))
+    label.textContent ||= label.dataset.fileName ?? "";
+}
+
+function wrapInSvg(copy: HTMLElement, width: number, height: number): string {
+  const size = `width="${width}" height="${height}"`;
+  const content = new XMLSerializer().serializeToString(copy);
+  return (
+    `<svg xmlns="http://www.w3.org/2000/svg" ${size} viewBox="0 0 ${width} ${height}">` +
+    `<foreignObject width="100%" height="100%">` +
+    `<div xmlns="http://www.w3.org/1999/xhtml" style="width:${width}px;height:${height}px;overflow:hidden">` +
+    `${content}</div></foreignObject></svg>`
+  );
+}

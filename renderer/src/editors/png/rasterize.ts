@@ -1,0 +1,66 @@
+import { attemptCopy, writePngDataUrlToClipboard } from "./writePngToClipboard.js";
+
+/** Pixels of a copy for each pixel on the screen: sharp when it is pasted larger, and not too heavy. */
+const MIN_SCALE = 2;
+const MAX_SCALE = 3;
+
+export const getRasterScale = (): number =>
+  Math.min(MAX_SCALE, Math.max(MIN_SCALE, globalThis.devicePixelRatio || 1));
+
+export const loadImageElement = (url: string): Promise<HTMLImageElement> =>
+  new Promise((resolve, reject) => {
+    const image = new Image();
+    image.onload = () => resolve(image);
+    image.onerror = () => reject(new Error("Could not render PNG."));
+    image.src = url;
+  });
+
+export const blobToDataUrl = (blob: Blob): Promise<string> =>
+  new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(new Error("Could not encode image."));
+    reader.readAsDataURL(blob);
+  });
+
+/** Draws the picture and puts it on the clipboard; false when the platform can't draw. */
+async function copyPicture(
+  blob: Blob,
+  measure: (image: HTMLImageElement) => { width: number; height: number; scale: number },
+): Promise<boolean> {
+  const url = URL.createObjectURL(blob);
+  try {
+    const image = await loadImageElement(url);
+    const { width, height, scale } = measure(image);
+    const canvas = document.createElement("canvas");
+    canvas.width = Math.max(1, Math.ceil(width * scale));
+    canvas.height = Math.max(1, Math.ceil(height * scale));
+    const context = canvas.getContext("2d", { alpha: true });
+    if (!context) return false;
+    context.scale(scale, scale);
+    context.drawImage(image, 0, 0, width, height);
+    return await writePngDataUrlToClipboard(canvas.toDataURL("image/png"));
+  } finally {
+    URL.revokeObjectURL(url);
+  }
+}
+
+/** Copies an image of any format that the window can show, at its natural size. */
+export const copyImageBlobAsPng = (blob: Blob): Promise<boolean> =>
+  attemptCopy(() =>
+    copyPicture(blob, (image) => ({
+      width: Math.max(1, image.naturalWidth || image.width),
+      height: Math.max(1, image.naturalHeight || image.height),
+      scale: 1,
+    })),
+  );
+
+/** Copies vector graphics of the given size in pixels, two to three times as large, on a clear ground. */
+export const rasterizeSvgToClipboard = (svg: string, width: number, height: number): Promise<boolean> =>
+  attemptCopy(() =>
+    copyPicture(new Blob([svg], { type: "image/svg+xml;charset=utf-8" }), () => ({
+      width,
+      height,
+      scale: getRasterScale(),
+    })),
+  );

@@ -1,0 +1,39 @@
+import { join } from "node:path";
+import { type PageServer, servePages } from "@vantorel/testing";
+import type { CDPSession, Page } from "playwright-core";
+
+const PAGE = "test/editors/drawing/page/index.html";
+
+/** A place on the note in pixels from its top left corner, and the pressure of a pen there. */
+export type Place = [x: number, y: number, pressure?: number];
+
+export const serveDrawingPages = (): Promise<PageServer> =>
+  servePages(join(import.meta.dirname, "../../.."));
+
+/** Opens the page of the drawing layer, ready to be drawn on. */
+export async function openDrawingPage(server: PageServer): Promise<{ page: Page; pointer: CDPSession }> {
+  const page = await server.open(PAGE);
+  await page.waitForFunction(() => "page" in window);
+  await page.evaluate(() => document.fonts.ready);
+  return { page, pointer: await page.context().newCDPSession(page) };
+}
+
+/** Draws along the places with real pointer events: of the mouse, or of a pen where they have a pressure. */
+export async function draw(page: Page, pointer: CDPSession, places: Place[], modifiers = 0): Promise<void> {
+  const { x: left, y: top } = (await page.locator("#note").boundingBox())!;
+  const send = (type: "mousePressed" | "mouseMoved" | "mouseReleased", [x, y, pressure]: Place) =>
+    pointer.send("Input.dispatchMouseEvent", {
+      type,
+      x: left + x,
+      y: top + y,
+      button: "left",
+      buttons: type === "mouseReleased" ? 0 : 1,
+      clickCount: 1,
+      modifiers,
+      pointerType: pressure === undefined ? "mouse" : "pen",
+      force: pressure,
+    });
+  await send("mousePressed", places[0]!);
+  for (const place of places.slice(1)) await send("mouseMoved", place);
+  await send("mouseReleased", places.at(-1)!);
+}

@@ -44,7 +44,7 @@ export interface EditorsPageControl {
 
 declare global {
   interface Window {
-    page: EditorsPageControl;
+    editors: EditorsPageControl;
   }
 }
 
@@ -76,7 +76,7 @@ export function EditorsPage() {
   const latest = useRef(note);
   latest.current = note;
 
-  window.page ??= {
+  window.editors ??= {
     get editor() {
       return editor.current!;
     },
@@ -88,7 +88,7 @@ export function EditorsPage() {
   };
 
   const insertFiles = async (files: File[], selection: TextSelection) => {
-    window.page.files.push({ names: files.map((file) => file.name), selection });
+    window.editors.files.push({ names: files.map((file) => file.name), selection });
     for (const file of files) {
       const { attachment, state } = await loadFile(file);
       const id = createId(attachment.kind);
@@ -116,7 +116,7 @@ export function EditorsPage() {
           className={styles.text}
           style={typography}
           onChange={(text, richText, attachments, selection, previousSelection) => {
-            window.page.changes.push({ text, selection, previousSelection });
+            window.editors.changes.push({ text, selection, previousSelection });
             setNote((current) => ({ ...current, text, richText, attachments: attachments as Attachment[] }));
           }}
           onToolbarStateChange={setFormatting}

@@ -41,6 +41,7 @@ export class EditorCommands {
 
   toggleMark(mark: ToggledMark): void {
     const { core } = this;
+    core.settleSelection();
     const value = !core.marksAtSelection()[mark];
     if (isCaret(core.selection)) this.#chooseMarks({ [mark]: value });
     else
@@ -50,6 +51,7 @@ export class EditorCommands {
 
   setScale(scale: number, focuses = true): void {
     const { core } = this;
+    core.settleSelection();
     if (isCaret(core.selection)) this.#chooseMarks({ scale });
     else this.#format((text, richText) => setRichTextScale(text, richText, core.selection, scale));
     if (focuses) this.#focus();
@@ -57,6 +59,7 @@ export class EditorCommands {
 
   setColor(wanted: string | null): void {
     const { core } = this;
+    core.settleSelection();
     // A colour that no device accepts would make the whole note unacceptable.
     const color = isValidStyleColor(wanted) ? wanted : null;
     if (isCaret(core.selection)) this.#chooseMarks({ color });
@@ -66,6 +69,7 @@ export class EditorCommands {
 
   setAlignment(alignment: RichTextAlignment): void {
     const { core } = this;
+    core.settleSelection();
     core.typing.endReset();
     this.#format((text, richText) => setRichTextAlignment(text, richText, core.selection, alignment));
     this.#focus();
@@ -74,6 +78,7 @@ export class EditorCommands {
   /** Makes the lines under the selection items of a list, or ordinary lines when they are items already. */
   toggleList(kind: "bullet" | "numbered"): void {
     const { core } = this;
+    core.settleSelection();
     const { typing, selection } = core;
     const removes = lineSettingsAt(core.model, selection).list === kind;
     const toggle = kind === "bullet" ? toggleBulletMarkers : toggleNumberedMarkers;
@@ -95,6 +100,7 @@ export class EditorCommands {
   /** Takes back every choice for what is typed next; the text stays as it is. */
   resetFormatting(): void {
     const { core } = this;
+    core.settleSelection();
     core.selection = caretAt(core.selection.end);
     core.typing.reset(core.selection.end);
     core.region().select(core.selection);

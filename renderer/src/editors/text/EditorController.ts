@@ -150,7 +150,9 @@ export class EditorController {
     on("paste", (event) => this.#paste(event));
     on("pointerdown", (event) => this.#press(event));
     on("dragstart", (event) => this.#drag.start(event));
+    on("dragenter", (event) => this.#drag.over(event));
     on("dragover", (event) => this.#drag.over(event));
+    on("dragleave", (event) => this.#drag.leave(event));
     on("drop", (event) => this.#drag.drop(event));
     on("dragend", () => this.#drag.end());
     on("focus", (event) => {
@@ -179,8 +181,8 @@ export class EditorController {
     const items = Array.from(clipboardData.items).filter(({ kind }) => kind === "file");
     const pasted = items.map((item) => item.getAsFile()).filter((file) => file !== null);
     const files = pasted.length > 0 ? pasted : Array.from(clipboardData.files);
-    this.core.settleHeldSelection();
-    const selection = this.core.currentSelection();
+    this.core.settleSelection();
+    const { selection } = this.core;
     if (files.length > 0 && onFilesInsert) onFilesInsert(files, selection);
     else this.input.insert(clipboardData.getData("text/plain"), selection);
   }

@@ -156,19 +156,21 @@ export class EditorCore {
     this.#held = null;
   }
 
-  /** Imposes a held selection once more, for the input that comes next. */
-  settleHeldSelection(): void {
+  /**
+   * Brings editor and browser to one selection before something is done to it: a held one still counts, else the
+   * browser's, whose own report may come late.
+   */
+  settleSelection(): void {
     const held = this.heldSelection;
-    if (held) {
-      this.selection = held;
-      this.region().select(held);
-    }
+    if (held) this.region().select(held);
     this.releaseSelection();
+    if (!this.isComposing) this.moveSelection(held ?? this.currentSelection());
   }
 
-  /** The selection as the browser has it, else as the editor knows it. */
+  /** The selection as the browser has it while the user is in the text, else as the editor knows it. */
   currentSelection(): TextSelection {
-    return this.region().readSelection() ?? this.selection;
+    const region = this.region();
+    return (region.isFocused ? region.readSelection() : null) ?? this.selection;
   }
 
   /** Takes over a selection that the browser reports. */

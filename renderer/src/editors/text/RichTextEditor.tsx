@@ -152,7 +152,7 @@ function createHandle(
     showTextLimit: () => showNotice(TEXT_LIMIT_NOTICE),
     focus: () => editor().region.focus(editor().core.selection),
     blur: () => editor().blur(),
-    isFocused: () => document.activeElement === editor().element,
+    isFocused: () => editor().region.isFocused,
     getSelection: () => ({ ...editor().core.selection }),
     setSelection: (selection, focus, notify) => editor().setSelection(selection, focus, notify),
     resetFormatting: () => editor().commands.resetFormatting(),

@@ -55,6 +55,10 @@ export class AttachmentDrag {
     this.reports().onAttachmentDragChange?.(true);
   }
 
+  /**
+   * Follows the pointer. What it enters has to accept the drag at once: a moved image slides under the pointer,
+   * and the user may let go before the browser asks again.
+   */
   over(event: DragEvent): void {
     const id = this.#resolveId(event.dataTransfer);
     const isFiles = id === null && this.reports().editable && event.dataTransfer?.types.includes("Files");
@@ -69,6 +73,12 @@ export class AttachmentDrag {
       // An image shows by itself where it goes.
       if (!this.#isImage(id)) showDropCaret((this.#findTarget(id, event) ?? target).rect);
     }
+  }
+
+  /** A file that is dragged out of the region tells nobody where it ends. */
+  leave(event: DragEvent): void {
+    const { element } = this.core.region();
+    if (!(event.relatedTarget instanceof Node && element.contains(event.relatedTarget))) hideDropCaret();
   }
 
   drop(event: DragEvent): void {

@@ -33,7 +33,7 @@ export class TextInput {
       return;
     }
     if (this.core.isComposing) return;
-    this.core.settleHeldSelection();
+    this.core.settleSelection();
     const snapshot = this.#capture(event);
     this.#pending = snapshot;
     const data = event.data ?? event.dataTransfer?.getData("text/plain");
@@ -48,6 +48,10 @@ export class TextInput {
 
   input(event: InputEvent): void {
     if (this.core.isComposing) return;
+    if (event.inputType.startsWith("history")) {
+      this.core.render();
+      return;
+    }
     const { core } = this;
     this.#apply(
       this.#pending ?? { ...this.#capture(), selection: core.selection, inputType: event.inputType },
@@ -56,6 +60,7 @@ export class TextInput {
 
   compositionStart(): void {
     this.core.releaseSelection();
+    this.core.settleSelection();
     this.#composition = this.#capture();
     this.#pending = null;
     this.core.isComposing = true;
@@ -65,7 +70,8 @@ export class TextInput {
     this.core.isComposing = false;
     const snapshot = this.#composition ?? this.#capture();
     this.#composition = null;
-    const waiting = this.#waiting;
+    const isChanged = this.core.model !== snapshot.model;
+    const waiting = this.#waiting ?? (isChanged ? this.core.model : null);
     this.#waiting = null;
     if (waiting) this.#applyOnto(waiting, snapshot);
     else this.#apply(snapshot);
@@ -93,10 +99,11 @@ export class TextInput {
   }
 
   /** Puts text in the place of the selection, as if it had been typed there. */
-  insert(text: string, selection: TextSelection = this.core.selection): void {
+  insert(text: string, selection?: TextSelection): void {
     const { core } = this;
     const { typing } = core;
-    core.moveSelection(selection);
+    if (selection) core.moveSelection(selection);
+    else core.settleSelection();
     const isCarried = typing.isCarriedAt(core.selection);
     const edit = insertText(core.model, core.selection, text, core.marksAtSelection(), core.suppressed);
     if (edit.model.text === core.model.text && isCaret(core.selection)) return;
@@ -111,9 +118,8 @@ export class TextInput {
   #capture(event?: InputEvent): InputSnapshot {
     const { core } = this;
     const { model, typing } = core;
-    const selection = clampSelection(core.currentSelection(), model.text.length);
+    const { selection } = core;
     const target = event ? readInputTargetRange(core.region().element, event, model.text.length) : null;
-    typing.follow(model, selection);
     const isCarried = typing.isCarriedAt(selection);
     const isReplacement = !isCarried && target !== null && !isCaret(target);
     return {

@@ -1,11 +1,12 @@
-import type { TextSelection } from "@vantorel/protocol";
+import { MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
 import type { EditorCommands, ToggledMark } from "../EditorCommands.js";
 import type { EditorCore } from "../EditorCore.js";
-import { isCaret } from "../model/editDiff.js";
+import { caretAt, isCaret } from "../model/editDiff.js";
 import { lineSettingsAt } from "../model/formattingState.js";
-import { lineStartAt } from "../model/lines.js";
+import { lineEndAt, lineStartAt } from "../model/lines.js";
 import { replaceText } from "../model/replaceText.js";
 import { marksAt } from "../model/typingMarks.js";
+import { leaveCaretAnchor } from "../view/besideAnchors.js";
 import { isSuppressedMarkerCaret, withListKind } from "./listFormatting.js";
 import type { TextInput } from "./TextInput.js";
 
@@ -20,6 +21,8 @@ const MOVING_KEYS = new Set([
   "PageDown",
 ]);
 const MARK_KEYS: Readonly<Record<string, ToggledMark>> = { b: "bold", i: "italic", u: "underline" };
+/** Hebrew, Arabic and their neighbours, where the left arrow goes forward. */
+const RIGHT_TO_LEFT = /[\u0590-\u08FF\uFB1D-\uFEFC]/;
 
 /** The keys that the editor handles itself. All others are the browser's. */
 export function handleRichTextKeyDown(
@@ -30,39 +33,61 @@ export function handleRichTextKeyDown(
 ): void {
   const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
   const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
-  const isComposing = event.isComposing || core.isComposing;
   const letter = event.key.toLowerCase();
+  if (event.isComposing || core.isComposing) return;
+  core.settleSelection();
 
-  if (MOVING_KEYS.has(event.key) || (isCommand && letter === "a")) core.releaseSelection();
-  if (isComposing) return;
   if (event.key === "Backspace" || event.key === "Delete") core.typing.drop(core.model, core.selection);
   if (isCommand && (letter === "z" || letter === "y")) {
-    core.releaseSelection();
     core.typing.drop(core.model, core.selection);
-    return;
-  }
-  if (event.key === "Enter" && isPlain) {
+  } else if (event.key === "Enter" && isPlain) {
     event.preventDefault();
-    core.settleHeldSelection();
-    input.insert("\n", core.currentSelection());
+    input.insert("\n");
   } else if (event.key === "Backspace" && isPlain) {
-    core.settleHeldSelection();
-    const caret = core.currentSelection();
-    const isHandled = removeAttachmentBefore(core, commands, caret) || turnMarkerIntoText(core, caret);
+    const caret = core.selection;
+    const isHandled = removeAttachmentAt(core, commands, caret.start - 1) || turnMarkerIntoText(core, caret);
     if (isHandled) event.preventDefault();
+    else if (isCaret(caret)) leaveCaretAnchor(core.region().element, "backward");
+  } else if (event.key === "Delete" && isPlain) {
+    if (removeAttachmentAt(core, commands, core.selection.start)) event.preventDefault();
+    else if (isCaret(core.selection)) leaveCaretAnchor(core.region().element, "forward");
+  } else if (event.key === "ArrowLeft" || event.key === "ArrowRight") {
+    if (stepBesideAttachment(core, event)) event.preventDefault();
   } else if (isCommand && MARK_KEYS[letter]) {
     event.preventDefault();
     commands.toggleMark(MARK_KEYS[letter]);
   }
+  if (MOVING_KEYS.has(event.key)) core.releaseSelection();
 }
 
-/** An attachment is no text that the browser could delete reliably. */
-function removeAttachmentBefore(core: EditorCore, commands: EditorCommands, caret: TextSelection): boolean {
-  const before = isCaret(caret)
-    ? core.model.attachments.find(({ textOffset }) => textOffset === caret.start - 1)
+/** An attachment beside a caret is no text that the browser could delete reliably. */
+function removeAttachmentAt(core: EditorCore, commands: EditorCommands, offset: number): boolean {
+  const attachment = isCaret(core.selection)
+    ? core.model.attachments.find(({ textOffset }) => textOffset === offset)
     : undefined;
-  if (before) commands.removeAttachment(before.id);
-  return before !== undefined;
+  if (attachment) commands.removeAttachment(attachment.id);
+  return attachment !== undefined;
+}
+
+/** Takes the caret over an attachment in one step. True when the key has done its work. */
+function stepBesideAttachment(
+  core: EditorCore,
+  { key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent,
+): boolean {
+  const { text } = core.model;
+  const { start, end } = core.selection;
+  if (!text.includes(MEDIA_PLACEHOLDER)) return false;
+  if (RIGHT_TO_LEFT.test(text.slice(lineStartAt(text, start), lineEndAt(text, end)))) return false;
+  const isBackward = key === "ArrowLeft";
+  const passed = isBackward ? start - 1 : start;
+  if (start === end && text[passed] === MEDIA_PLACEHOLDER && !shiftKey && !ctrlKey && !metaKey && !altKey) {
+    core.moveSelection(caretAt(isBackward ? start - 1 : start + 1));
+    core.region().select(core.selection);
+    core.emitFormattingState();
+    return true;
+  }
+  leaveCaretAnchor(core.region().element, isBackward ? "backward" : "forward");
+  return false;
 }
 
 /** A Backspace right behind a list marker takes the line out of the list and leaves the marker as text. */

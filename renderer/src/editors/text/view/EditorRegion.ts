@@ -55,6 +55,10 @@ export class EditorRegion {
     return this.settings().surfaceWidth ?? this.element.clientWidth;
   }
 
+  get isFocused(): boolean {
+    return this.element.ownerDocument.activeElement === this.element;
+  }
+
   readSelection(): TextSelection | null {
     return readViewSelection(this.element);
   }

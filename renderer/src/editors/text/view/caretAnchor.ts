@@ -33,3 +33,9 @@ export function findCaretAnchor(region: Element, offset: number): Element | null
 }
 
 export const withoutZeroWidthSpaces = (text: string): string => text.replaceAll(ZERO_WIDTH_SPACE, "");
+
+/** The anchor that holds the node and nothing typed, or null. */
+export function caretAnchorAround(node: Node | null | undefined): Element | null {
+  const element = node instanceof Element ? node : node?.parentElement;
+  return element && isCaretAnchor(element) && isUntouchedAnchor(element) ? element : null;
+}

@@ -9,13 +9,17 @@ import { type DescribedLine, describeLines, placeAttachments } from "./textLines
 /** Gives the atom of an attachment, brought up to date. */
 type AtomSource = (attachment: Attachment) => HTMLElement;
 
+/** One node of a line. */
+type LineNode =
+  { text: string; marks: RichTextMarks } | { attachment: Attachment } | { caretOffset: number } | "empty";
+
 /** The look that a text span was made for. A span that the browser made itself has none and is made anew. */
 const spanLooks = new WeakMap<Node, string>();
 
 /**
  * Makes the region show the note: one block per line, and in it spans of text and attachments between places for
- * the caret. Lines that show it already stay untouched, and so does the caret in them: after ordinary typing
- * that is every line. Atoms keep their loaded pictures.
+ * the caret. Whatever shows the note already stays untouched, and so do a caret in it and a pointer over it:
+ * after ordinary typing that is everything. Atoms keep their loaded pictures wherever they go.
  */
 export function renderRichTextView(
   region: HTMLElement,
@@ -26,97 +30,128 @@ export function renderRichTextView(
   surfaceWidth: number,
 ): void {
   const placed = placeAttachments(text, attachments);
-  const existing = new Map(placed.size > 0 ? findMediaAtoms(region).map((atom) => [atomId(atom), atom]) : []);
-  const atomOf: AtomSource = (attachment) =>
-    syncInlineMediaAtom(existing.get(attachment.id), attachment, mediaStates[attachment.id], surfaceWidth);
-  const lines = describeLines(text, richText, placed);
-  const blocks = Array.from(region.childNodes);
-
-  let first = 0;
-  while (first < lines.length && first < blocks.length && showsLine(blocks[first]!, lines[first]!, atomOf))
-    first++;
-  let last = lines.length;
-  let lastBlock = blocks.length;
-  while (last > first && lastBlock > first && showsLine(blocks[lastBlock - 1]!, lines[last - 1]!, atomOf)) {
-    last--;
-    lastBlock--;
-  }
-  if (first === last && first === lastBlock) return;
-
-  const fragment = document.createDocumentFragment();
-  for (const line of lines.slice(first, last)) fragment.append(createLineBlock(line, atomOf));
-  const following = blocks[lastBlock] ?? null;
-  for (const block of blocks.slice(first, lastBlock)) block.remove();
-  region.insertBefore(fragment, following);
+  const atoms = new Map(placed.size > 0 ? findMediaAtoms(region).map((atom) => [atomId(atom), atom]) : []);
+  const atomOf: AtomSource = (attachment) => {
+    const state = mediaStates[attachment.id];
+    const atom = syncInlineMediaAtom(atoms.get(attachment.id), attachment, state, surfaceWidth);
+    atoms.set(attachment.id, atom);
+    return atom;
+  };
+  syncChildren(region, describeLines(text, richText, placed), {
+    shows: (block, line) => showsLine(block, line, atomOf),
+    update: (block, line) => updateLine(block, line, atomOf),
+    create: (line) => {
+      const block = document.createElement("div");
+      updateLine(block, line, atomOf);
+      return block;
+    },
+  });
 }
 
-function createLineBlock(line: DescribedLine, atomOf: AtomSource): HTMLElement {
-  const block = document.createElement("div");
+interface ChildRules<Item> {
+  shows(node: ChildNode, item: Item): boolean;
+  /** Makes a node show another item; false where it has to be replaced. */
+  update(node: ChildNode, item: Item): boolean;
+  create(item: Item): Node;
+}
+
+/** Makes the children of an element show the items, and touches only those between the first and last change. */
+function syncChildren<Item>(parent: Node, items: readonly Item[], rules: ChildRules<Item>): void {
+  const nodes = Array.from(parent.childNodes);
+  let start = 0;
+  while (start < items.length && start < nodes.length && rules.shows(nodes[start]!, items[start]!)) start++;
+  let end = items.length;
+  let nodeEnd = nodes.length;
+  while (end > start && nodeEnd > start && rules.shows(nodes[nodeEnd - 1]!, items[end - 1]!)) {
+    end--;
+    nodeEnd--;
+  }
+  const following = nodes[nodeEnd] ?? null;
+  const added = document.createDocumentFragment();
+  for (let index = start; index < end; index++) {
+    const node = index < nodeEnd ? nodes[index]! : null;
+    if (node && rules.update(node, items[index]!)) continue;
+    const created = rules.create(items[index]!);
+    if (node) parent.replaceChild(created, node);
+    else added.append(created);
+  }
+  for (const node of nodes.slice(Math.max(start, end), nodeEnd)) node.remove();
+  if (added.hasChildNodes()) parent.insertBefore(added, following);
+}
+
+function nodesOf(line: DescribedLine): LineNode[] {
+  if (line.pieces.length === 0) return ["empty"];
+  return line.pieces.flatMap((piece): LineNode[] =>
+    piece.attachment
+      ? [{ caretOffset: piece.offset }, { attachment: piece.attachment }, { caretOffset: piece.offset + 1 }]
+      : [piece],
+  );
+}
+
+function showsLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): boolean {
+  if (!(block instanceof HTMLElement) || block.dataset.alignment !== line.alignment) return false;
+  if ((block.dataset.list !== undefined) !== line.isListItem) return false;
+  let node = block.firstChild;
+  for (const item of nodesOf(line)) {
+    if (!node || !showsNode(node, item)) return false;
+    const next: ChildNode | null = node.nextSibling;
+    correctNode(node, item, atomOf);
+    node = next;
+  }
+  return node === null;
+}
+
+function updateLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): boolean {
+  if (!(block instanceof HTMLDivElement)) return false;
   block.className = styles.line!;
   block.dataset.alignment = line.alignment;
   if (line.isListItem) block.dataset.list = "";
-  for (const piece of line.pieces) {
-    if (piece.attachment)
-      block.append(
-        createCaretAnchor(piece.offset),
-        atomOf(piece.attachment),
-        createCaretAnchor(piece.offset + 1),
-      );
-    else block.append(createTextSpan(piece.text, piece.marks));
-  }
-  if (line.pieces.length === 0) block.append(document.createElement("br"));
-  return block;
+  else delete block.dataset.list;
+  syncChildren(block, nodesOf(line), {
+    shows: (node, item) => {
+      const isShown = showsNode(node, item);
+      if (isShown) correctNode(node, item, atomOf);
+      return isShown;
+    },
+    update: () => false,
+    create: (item) => createNode(item, atomOf),
+  });
+  return true;
 }
 
 const lookOf = (marks: RichTextMarks): string =>
   `${marks.bold}${marks.italic}${marks.underline}${marks.strike}${marks.scale}${marks.color}`;
 
-function createTextSpan(text: string, marks: RichTextMarks): HTMLElement {
+/** Whether a node is the right one for the item, though perhaps not up to date. */
+function showsNode(node: ChildNode, item: LineNode): boolean {
+  if (item === "empty") return node.nodeName === "BR";
+  if ("text" in item) {
+    const content = node.firstChild;
+    const isText = content !== null && content === node.lastChild && content.nodeValue === item.text;
+    return isText && spanLooks.get(node) === lookOf(item.marks);
+  }
+  if (!(node instanceof Element)) return false;
+  if ("caretOffset" in item) return isCaretAnchor(node) && isUntouchedAnchor(node);
+  return isMediaAtom(node) && atomId(node) === item.attachment.id;
+}
+
+/** Corrects what an edit elsewhere moved or changed, in place. */
+function correctNode(node: ChildNode, item: LineNode, atomOf: AtomSource): void {
+  if (item === "empty" || "text" in item) return;
+  if ("caretOffset" in item) moveCaretAnchor(node as Element, item.caretOffset);
+  else {
+    const atom = atomOf(item.attachment);
+    if (atom !== node) node.replaceWith(atom);
+  }
+}
+
+function createNode(item: LineNode, atomOf: AtomSource): Node {
+  if (item === "empty") return document.createElement("br");
+  if ("caretOffset" in item) return createCaretAnchor(item.caretOffset);
+  if ("attachment" in item) return atomOf(item.attachment);
   const span = document.createElement("span");
-  Object.assign(span.style, marksToStyle(marks));
-  span.textContent = text;
-  spanLooks.set(span, lookOf(marks));
+  Object.assign(span.style, marksToStyle(item.marks));
+  span.textContent = item.text;
+  spanLooks.set(span, lookOf(item.marks));
   return span;
 }
-
-/** Whether a block shows the line as it stands. Only what an edit elsewhere moved is corrected in place. */
-function showsLine(block: Node, line: DescribedLine, atomOf: AtomSource): boolean {
-  if (!(block instanceof HTMLElement) || block.dataset.alignment !== line.alignment) return false;
-  if ((block.dataset.list !== undefined) !== line.isListItem) return false;
-  const { pieces } = line;
-  let node = block.firstChild;
-  if (pieces.length === 0) return node?.nodeName === "BR" && node.nextSibling === null;
-  const corrections: (() => void)[] = [];
-  for (const piece of pieces) {
-    if (!node) return false;
-    if (!piece.attachment) {
-      if (!showsText(node, piece.text, piece.marks)) return false;
-      node = node.nextSibling;
-      continue;
-    }
-    const atom: ChildNode | null = node.nextSibling;
-    const end = atom?.nextSibling;
-    if (!isAnchor(node) || !isAnchor(end) || !(atom instanceof Element) || !isMediaAtom(atom)) return false;
-    if (atomId(atom) !== piece.attachment.id) return false;
-    const before = node;
-    corrections.push(() => {
-      moveCaretAnchor(before, piece.offset);
-      moveCaretAnchor(end, piece.offset + 1);
-      const current = atomOf(piece.attachment);
-      if (current !== atom) atom.replaceWith(current);
-    });
-    node = end.nextSibling;
-  }
-  if (node) return false;
-  for (const correct of corrections) correct();
-  return true;
-}
-
-const isAnchor = (node: Node | null | undefined): node is Element =>
-  node instanceof Element && isCaretAnchor(node) && isUntouchedAnchor(node);
-
-const showsText = (node: Node, text: string, marks: RichTextMarks): boolean =>
-  node.firstChild !== null &&
-  node.firstChild === node.lastChild &&
-  node.firstChild.nodeValue === text &&
-  spanLooks.get(node) === lookOf(marks);

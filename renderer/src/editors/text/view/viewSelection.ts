@@ -37,10 +37,14 @@ export function applyViewSelection(region: HTMLElement, wanted: TextSelection): 
   if (activeElement !== region) return;
   const selection = region.ownerDocument.getSelection();
   if (!selection) return;
-  const isInText = selection.anchorNode !== region && selection.focusNode !== region;
   const current = readViewSelection(region);
-  if (isInText && current && isSameSelection(current, wanted)) return;
+  const isAtText = holdsCaret(selection.anchorNode) && holdsCaret(selection.focusNode);
+  if (isAtText && current && isSameSelection(current, wanted)) return;
   const start = offsetToViewPoint(region, wanted.start);
   const end = isCaret(wanted) ? start : offsetToViewPoint(region, wanted.end);
   selection.setBaseAndExtent(start.node, start.offset, end.node, end.offset);
 }
+
+/** Typing goes where it belongs only from a text, or from the break of an empty line. */
+const holdsCaret = (node: Node | null): boolean =>
+  node?.nodeType === Node.TEXT_NODE || node?.firstChild?.nodeName === "BR";

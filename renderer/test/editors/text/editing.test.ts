@@ -1,0 +1,255 @@
+import { type PageServer, servePages } from "@vantorel/testing";
+import type { CDPSession, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+
+let pages: PageServer;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await servePages("renderer");
+});
+afterAll(() => pages.close());
+beforeEach(async () => {
+  page = await pages.open("test/pages/editors.html");
+  await page.waitForFunction(() => window.editors?.editor.isFocused());
+  return () => page.close();
+});
+
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const type = (text: string) => page.keyboard.type(text);
+const note = () => page.evaluate(() => window.editors.note());
+const text = async () => (await note()).text;
+const selection = () => page.evaluate(() => window.editors.editor.getSelection());
+const receive = (received: string) =>
+  page.evaluate((newText) => window.editors.receive({ text: newText }), received);
+const paste = (pasted: string) =>
+  page.evaluate((data) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", data);
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+  }, pasted);
+const addMedia = async () => {
+  const count = (await note()).attachments.length;
+  await page.getByLabel("Add media").click();
+  await page.waitForFunction((before) => window.editors.note().attachments.length > before, count);
+};
+/** What the region shows, line by line, beside what the note says. */
+const shownLines = () =>
+  page.evaluate(() =>
+    Array.from(document.querySelector("[role=textbox]")!.children, (line) => line.textContent),
+  );
+
+describe("typing", () => {
+  it("puts equal letters where they were typed, with the caret behind them", async () => {
+    await type("helo");
+    await press("ArrowLeft");
+    await type("lXl");
+    expect(await text()).toBe("hellXlo");
+    await press("Home");
+    await type("hhh");
+    expect(await text()).toBe("hhhhellXlo");
+    expect(await selection()).toEqual({ start: 3, end: 3 });
+  });
+
+  it("keeps the marks of what was typed beside equal letters", async () => {
+    await type("aa");
+    await press("ArrowLeft", "Control+b");
+    await type("a");
+    expect((await note()).richText?.ranges).toEqual([{ start: 1, end: 2, marks: { bold: true } }]);
+  });
+
+  it("leaves the caret and the words in place while a change from elsewhere arrives", async () => {
+    await type("one two three");
+    await press("ArrowLeft", "ArrowLeft", "ArrowLeft", "ArrowLeft", "ArrowLeft", "ArrowLeft");
+    await type("a");
+    await receive("zero one twoa three");
+    await type("b");
+    await receive("zero one twoab three, four");
+    await type("c");
+    expect(await text()).toBe("zero one twoabc three, four");
+  });
+
+  it("writes emoji and right-to-left text as whole characters", async () => {
+    await page.keyboard.insertText("😀");
+    await press("Home", "Control+b");
+    await page.keyboard.insertText("😁");
+    await press("End", "Enter");
+    await type("שלום");
+    await press("Backspace");
+    const { text: written, richText } = await note();
+    expect(written).toBe("😁😀\nשלו");
+    expect(richText?.ranges).toEqual([{ start: 0, end: 2, marks: { bold: true } }]);
+    await press("ArrowUp", "End", "Backspace");
+    expect(await text()).toBe("😁\nשלו");
+  });
+
+  it("deletes words and selections across lines", async () => {
+    await type("one two");
+    await press("Enter");
+    await type("three four");
+    await press("Control+Backspace");
+    expect(await text()).toBe("one two\nthree ");
+    await press("Home", "Backspace");
+    expect(await text()).toBe("one twothree ");
+    await press("Control+a");
+    await type("x");
+    expect(await text()).toBe("x");
+    expect(await shownLines()).toEqual(["x"]);
+  });
+
+  it("keeps the browser's own undo away from the text", async () => {
+    await type("one");
+    await press("Enter");
+    await type("two");
+    await press("Control+z", "Control+z", "Control+Shift+z");
+    await page.evaluate(() => document.execCommand("undo"));
+    expect(await text()).toBe("one\ntwo");
+    expect(await shownLines()).toEqual(["one", "two"]);
+  });
+});
+
+describe("input methods", () => {
+  let session: CDPSession;
+  beforeEach(async () => {
+    session = await page.context().newCDPSession(page);
+  });
+  const compose = (composed: string) =>
+    session.send("Input.imeSetComposition", {
+      text: composed,
+      selectionStart: composed.length,
+      selectionEnd: composed.length,
+    });
+  const finish = (composed: string) => session.send("Input.insertText", { text: composed });
+
+  it("takes a composition once, at its end, in the middle of the text", async () => {
+    await type("ab");
+    await press("ArrowLeft");
+    const before = await page.evaluate(() => window.editors.changes.length);
+    for (const step of ["に", "にほ", "にほん"]) await compose(step);
+    expect(await text()).toBe("ab");
+    await finish("日本");
+    expect(await text()).toBe("a日本b");
+    expect(await page.evaluate(() => window.editors.changes.length)).toBe(before + 1);
+    await type("c");
+    expect(await text()).toBe("a日本cb");
+  });
+
+  it("takes a dead key's letter, and nothing when it is given up", async () => {
+    await type("caf");
+    await compose("´");
+    await finish("é");
+    await compose("´");
+    await compose("");
+    await type("s");
+    expect(await text()).toBe("cafés");
+  });
+
+  it("keeps a change from elsewhere and what is being composed", async () => {
+    await type("one two");
+    await compose("さ");
+    await receive("zero one two");
+    await compose("さん");
+    await finish("三");
+    expect(await text()).toBe("zero one two三");
+    await type("!");
+    expect(await text()).toBe("zero one two三!");
+  });
+});
+
+describe("lists", () => {
+  it("begin with a marker, continue with a line break and end with an empty item", async () => {
+    await type("- milk");
+    await press("Enter");
+    await type("bread");
+    await press("Enter", "Enter");
+    await type("1. first");
+    await press("Enter");
+    await type("second");
+    expect(await text()).toBe("• milk\n• bread\n1. first\n2. second");
+    await press("Enter", "Backspace", "Backspace");
+    expect(await text()).toBe("• milk\n• bread\n1. first\n2. second\n3.");
+  });
+
+  it("leave pictures and formatting in the lines that they are made of", async () => {
+    await type("bold");
+    await press("Control+a", "Control+b", "End", "Enter");
+    await addMedia();
+    await press("Enter");
+    await type("end");
+    await press("Control+a");
+    await page.getByLabel("Bulleted list").click();
+    const listed = await note();
+    expect(listed.text).toBe("• bold\n• \uFFFC\n• end");
+    expect(listed.attachments.map(({ textOffset }) => textOffset)).toEqual([9]);
+    expect(listed.richText?.ranges[0]).toMatchObject({ start: 0, marks: { bold: true } });
+    await page.getByLabel("Bulleted list").click();
+    expect(await text()).toBe("bold\n\uFFFC\nend");
+  });
+});
+
+describe("pasting", () => {
+  it("takes 90,000 characters at once and refuses what no longer fits", async () => {
+    const line = `${"word ".repeat(17).trimEnd()}.\n`;
+    const long = line.repeat(Math.ceil(90_000 / line.length)).slice(0, 90_000);
+    await paste(long);
+    await type("x");
+    expect(await text()).toBe(`${long}x`);
+    await paste(long);
+    expect(await text()).toBe(`${long}x`);
+    await expect.poll(() => page.getByRole("status").textContent()).toBe("100,000 character limit reached.");
+    await type("y");
+    expect(await text()).toBe(`${long}xy`);
+  });
+
+  it("keeps attachments on their places behind Windows lines and pictures of other programs", async () => {
+    await addMedia();
+    await press("Home");
+    await paste("a\r\nb\uFFFCc\rd");
+    const pasted = await note();
+    expect(pasted.text).toBe("a\nbc\nd\uFFFC");
+    expect(pasted.attachments.map(({ textOffset }) => textOffset)).toEqual([6]);
+    await type("e");
+    expect((await note()).attachments.map(({ textOffset }) => textOffset)).toEqual([7]);
+  });
+});
+
+describe("attachments", () => {
+  it("stand in the text like a character", async () => {
+    await type("ab");
+    await press("ArrowLeft");
+    await addMedia();
+    await type("c");
+    expect(await text()).toBe("a\uFFFCcb");
+    await press("ArrowLeft");
+    await type("d");
+    expect(await text()).toBe("a\uFFFCdcb");
+    await press("ArrowLeft", "ArrowLeft");
+    await type("e");
+    expect(await text()).toBe("ae\uFFFCdcb");
+    await press("Delete");
+    const { text: rest, attachments } = await note();
+    expect([rest, attachments]).toEqual(["aedcb", []]);
+  });
+
+  it("move through the text with the pointer and tell the host once", async () => {
+    await type("first line");
+    await press("Enter");
+    await type("second line");
+    await press("Enter");
+    await addMedia();
+    await page.waitForSelector("[role=textbox] [data-loaded]");
+    const changes = await page.evaluate(() => window.editors.changes.length);
+    const image = (await page.locator("[role=textbox] [data-loaded]").boundingBox())!;
+    const first = (await page.locator("[role=textbox] > div").first().boundingBox())!;
+    await page.mouse.move(image.x + 20, image.y + 20);
+    await page.mouse.down();
+    await page.mouse.move(image.x + 30, image.y - 10, { steps: 4 });
+    await page.mouse.move(first.x + 60, first.y + 10, { steps: 4 });
+    await page.mouse.up();
+    expect(await text()).toBe("\uFFFCfirst line\nsecond line\n");
+    expect(await page.evaluate(() => window.editors.changes.length)).toBe(changes + 1);
+  });
+});

@@ -14,6 +14,7 @@ export * from "./manualPairingApproval/controls.js";
 export * from "./manualPairingApproval/deviceName.js";
 export * from "./nativeCrypto.js";
 export * from "./nativeCryptoTypes.js";
+export * from "./nativeReplies.js";
 export * from "./pairingInvitation.js";
 export * from "./protocolNames.js";
 export * from "./rawSocket.js";

@@ -3,11 +3,14 @@ type Fields = Record<string, unknown>;
 /** The windows' equality: a missing field equals one that is present without a value. */
 export const deepEqual = (left: unknown, right: unknown): boolean => isEqual(left, right, false);
 
-/** The documents' equality: records are equal only when they have the same fields. */
+/**
+ * The documents' equality: records are equal only when they have the same fields, and -0 is 0, as JSON writes it on
+ * the way to the next device.
+ */
 export const deepEqualSameKeys = (left: unknown, right: unknown): boolean => isEqual(left, right, true);
 
 function isEqual(left: unknown, right: unknown, sameKeys: boolean): boolean {
-  if (Object.is(left, right)) return true;
+  if (Object.is(left, right) || (sameKeys && left === right)) return true;
   if (typeof left !== "object" || typeof right !== "object" || left === null || right === null) return false;
   if (Array.isArray(left) || Array.isArray(right)) {
     if (!Array.isArray(left) || !Array.isArray(right) || left.length !== right.length) return false;

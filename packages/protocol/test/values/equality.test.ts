@@ -17,7 +17,7 @@ test.each<[string, unknown, unknown, boolean, boolean]>([
   ["a list is no record", [1], { 0: 1 }, false, false],
   ["lists of another length", [1], [1, undefined], false, false],
   ["NaN equals itself", Number.NaN, Number.NaN, true, true],
-  ["zero has a sign", 0, -0, false, false],
+  ["the sign of a zero, which JSON loses, makes no document differ", { x: 0 }, { x: -0 }, false, true],
   ["inherited fields are none", {}, odd, false, false],
   ["inherited names are ordinary fields", { constructor: 1 }, {}, false, false],
 ])("%s", (_, left, right, loose, strict) => {

@@ -39,6 +39,7 @@ export * from "./editing/threeWayNote/mergeValuesThreeWay.js";
 export * from "./incrementalSha256.js";
 export * from "./merge/baseless.js";
 export * from "./merge/conflictPins.js";
+export { addsContent } from "./merge/droppedContent.js";
 export * from "./merge/noteComparison.js";
 export * from "./merge/threeWay.js";
 export * from "./merge/timerOff.js";

@@ -73,7 +73,7 @@ class ConflictPins {
 }
 
 /** Whether a note holds text, an attachment or drawn points that none of the others has. */
-function addsContent(note: NuvrelNote, others: readonly (NuvrelNote | undefined)[]): boolean {
+export function addsContent(note: NuvrelNote, others: readonly (NuvrelNote | undefined)[]): boolean {
   const known = others.filter((other) => other !== undefined);
   return addsText(note, known) || addsAttachments(note, known) || addsDrawing(note, known);
 }

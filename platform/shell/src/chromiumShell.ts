@@ -97,7 +97,12 @@ class ChromiumShell implements DesktopShell {
     this.resources = options.resources ?? "";
     this.userData = options.userData ?? this.#defaultUserData();
     this.clipboard = createClipboard(this.#environment);
-    this.dialogs = createDialogs(this.#environment, this.#log, () => this.#name);
+    this.dialogs = createDialogs({
+      environment: this.#environment,
+      log: this.#log,
+      applicationName: () => this.#name,
+      bringToFront: (processId, parent) => this.#registry?.bringToFront(processId, parent),
+    });
     for (const signal of SIGNALS) process.on(signal, this.#endOnSignal);
     setImmediate(() => this.#start().catch((error) => this.#giveUp(String(error))));
   }

@@ -1,4 +1,6 @@
+import { execFile } from "node:child_process";
 import { readFile, stat, writeFile } from "node:fs/promises";
+import { promisify } from "node:util";
 import { deflateSync } from "node:zlib";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
@@ -7,6 +9,7 @@ import type { KeyRing } from "../src/system/keyRing.js";
 import { isPngPicture } from "../src/system/pngPicture.js";
 import { createSecretStore } from "../src/system/secretStore.js";
 import { openShell, type TestShell } from "./openShell.js";
+import { windowOptions } from "./pages.js";
 import { pngPicture } from "./pngPicture.js";
 
 let opened: TestShell;
@@ -34,6 +37,47 @@ describe("clipboard", () => {
     await opened.shell.clipboard.writeText("kept");
     expect(await opened.shell.clipboard.writePng(Buffer.from("no picture"))).toBe(false);
     expect(await opened.shell.clipboard.readText()).toBe("kept");
+  });
+});
+
+describe("dialogs", () => {
+  /** Presses the key in the dialog with this title, once it is there. */
+  async function press(title: string, key: string): Promise<void> {
+    const options = { env: { ...process.env, DISPLAY: opened.display!.name } };
+    const run = (...args: string[]) => promisify(execFile)("xdotool", args, options);
+    await run("search", "--sync", "--onlyvisible", "--name", title, "windowfocus", "--sync");
+    await run("key", key);
+  }
+
+  test("a question is answered with the index of its button", async () => {
+    const question = {
+      title: "Update",
+      message: "Ready.",
+      detail: "",
+      buttons: ["Later", "Restart"],
+      cancel: 0,
+    };
+    for (const [key, answer] of [
+      ["Return", 1],
+      ["Escape", 0],
+    ] as const) {
+      const title = `Question for ${key}`;
+      const [chosen] = await Promise.all([
+        opened.shell.dialogs.ask({ ...question, title }),
+        press(title, key),
+      ]);
+      expect(chosen).toBe(answer);
+    }
+  });
+
+  test("saving gives the path that was chosen, or null", async () => {
+    const { shell } = opened;
+    const window = shell.openWindow(windowOptions());
+    const save = async (title: string, key: string) =>
+      (await Promise.all([shell.dialogs.save(window, title, "a b.png"), press(title, key)]))[0];
+    expect(await save("Save here", "Return")).toMatch(/a b\.png$/);
+    expect(await save("Save nowhere", "Escape")).toBeNull();
+    window.close();
   });
 });
 

@@ -1,16 +1,25 @@
-import type { Dialogs, Question } from "../types.js";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import type { Dialogs, Question, ShellWindow } from "../types.js";
 import { runProgram } from "./runProgram.js";
 
+export interface DialogOptions {
+  environment: NodeJS.ProcessEnv;
+  log(text: string): void;
+  /** The title where the caller gives none. */
+  applicationName(): string;
+  /** Called with the process that shows a dialog, to bring its window in front of this one or of all. */
+  bringToFront(processId: number, parent: ShellWindow | null): void;
+}
+
 /**
- * Dialogs of the desktop, through its own programs. Without such a program an error still reaches `log`, and a
- * question is answered with its cancel button. `applicationName` is the title where the caller gives none.
+ * Dialogs of the desktop, through its own programs. Without such a program an error still reaches the log, and
+ * a question is answered with its cancel button.
  */
-export function createDialogs(
-  environment: NodeJS.ProcessEnv,
-  log: (text: string) => void,
-  applicationName: () => string,
-): Dialogs {
-  const run = (program: string, ...args: string[]) => runProgram(program, args, { environment });
+export function createDialogs({ environment, log, applicationName, bringToFront }: DialogOptions): Dialogs {
+  const runFor = (parent: ShellWindow | null, program: string, ...args: string[]) =>
+    runProgram(program, args, { environment, started: (processId) => bringToFront(processId, parent) });
+  const run = (program: string, ...args: string[]) => runFor(null, program, ...args);
   const chosen = (output: Buffer) => output.toString().replace(/\r?\n$/, "");
 
   return {
@@ -31,34 +40,39 @@ export function createDialogs(
         const { output } = await run("osascript", "-e", script);
         return buttonIndex(buttons, chosen(output), cancel);
       }
-      // With --switch there are only our own buttons; zenity adds each one to the left of the last.
-      const extra = buttons.map((label) => `--extra-button=${label}`).reverse();
-      const { output } = await run(
+      const accept = buttons.findIndex((_label, index) => index !== cancel);
+      const others = buttons.filter((_label, index) => index !== cancel && index !== accept);
+      const { code, output } = await run(
         "zenity",
         "--question",
         "--no-markup",
-        "--switch",
         `--title=${heading}`,
         `--text=${text}`,
-        ...extra,
+        `--ok-label=${buttons[accept]}`,
+        `--cancel-label=${buttons[cancel]}`,
+        ...others.map((label) => `--extra-button=${label}`),
       );
-      return buttonIndex(buttons, chosen(output), cancel);
+      return code === 0 ? accept : buttonIndex(buttons, chosen(output), cancel);
     },
 
-    async save(_parent, title, name) {
+    async save(parent, title, name) {
       if (process.platform === "darwin") {
         const script = `POSIX path of (choose file name with prompt ${quote(title)} default name ${quote(name)})`;
         const { code, output } = await run("osascript", "-e", script);
         return code === 0 ? chosen(output) : null;
       }
-      const { code, output } = await run(
+      const folder = (await runProgram("xdg-user-dir", ["DOWNLOAD"], { environment })).output;
+      const { code, output } = await runFor(
+        parent,
         "zenity",
         "--file-selection",
         "--save",
         "--confirm-overwrite",
         `--title=${title}`,
-        `--filename=${name}`,
+        `--filename=${join(chosen(folder) || homedir(), name)}`,
       );
+      if (code === null)
+        throw new Error("Please install zenity: it shows the dialog that asks where to save.");
       return code === 0 ? chosen(output) : null;
     },
   };

@@ -13,6 +13,7 @@ export interface ProgramOptions {
   ignoreOutput?: boolean;
   /** Ends a program that hangs. */
   timeoutMs?: number;
+  started?(processId: number): void;
 }
 
 /** Runs a program of the desktop to its end. Never fails: a missing program has the code null. */
@@ -24,6 +25,7 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
       windowsHide: true,
       ...(options.timeoutMs === undefined ? {} : { timeout: options.timeoutMs }),
     });
+    if (child.pid !== undefined) options.started?.(child.pid);
     const pieces: Buffer[] = [];
     child.stdout?.on("data", (data: Buffer) => pieces.push(data));
     child.once("error", () => done({ code: null, output: Buffer.alloc(0) }));

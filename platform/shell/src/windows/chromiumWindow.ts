@@ -27,6 +27,8 @@ export class ChromiumWindow implements ShellWindow {
   pageOrigin = "";
   address = "";
   destroyed = false;
+  /** Whether `reveal` has ever been called. */
+  revealed = false;
   aspectRatio: number | null = null;
   readonly #events = new EventEmitter().setMaxListeners(0);
   readonly #firstTarget = deferred<string>();
@@ -118,7 +120,10 @@ export class ChromiumWindow implements ShellWindow {
     })().catch(() => {}); // the window may have closed
   }
 
-  reveal = (): Promise<void> => this.#command((frame) => frame.reveal());
+  reveal = (): Promise<void> => {
+    this.revealed = true;
+    return this.#command((frame) => frame.reveal());
+  };
   minimize = (): Promise<void> => this.#command((frame) => frame.minimize());
   setMaximized = (on: boolean): Promise<void> => this.#command((frame) => frame.setMaximized(on));
   setFullscreen = (on: boolean): Promise<void> => this.#command((frame) => frame.setFullscreen(on));

@@ -1,10 +1,10 @@
 import type { Browser } from "../browser/launchBrowser.js";
-import type { Rect, WindowOptions } from "../types.js";
+import type { Rect, ShellWindow, WindowOptions } from "../types.js";
 import { openBrowserFrame } from "./browserFrame.js";
 import { ChromiumWindow, type Page } from "./chromiumWindow.js";
 import type { Frame, FrameOptions } from "./frame.js";
 import type { X11Display } from "./x11Display.js";
-import { openX11Frame, X11Frame } from "./x11Frame.js";
+import { findWindow, openX11Frame, X11Frame } from "./x11Frame.js";
 
 /** A page that takes longer than this to appear shows at least its window. */
 const PAINT_WAIT_MS = 1_000;
@@ -125,9 +125,22 @@ export class WindowRegistry {
       scale,
       options,
     );
-    const parentFrame = parent instanceof ChromiumWindow ? parent.frame : null;
-    if (parentFrame instanceof X11Frame) frame.setParent(parentFrame.id);
+    const parentId = idOnX11(parent);
+    if (parentId) display.setParent(frame.id, parentId);
     return frame;
+  }
+
+  /** Puts the dialog that another program is about to show in front of its window. */
+  bringToFront(processId: number, parent: ShellWindow | null): void {
+    const { display } = this.#options;
+    if (!display) return;
+    void findWindow(display, async (id) => (await display.values(id, "_NET_WM_PID"))[0] === processId)
+      .then((id) => {
+        const parentId = idOnX11(parent);
+        if (parentId) display.setParent(id, parentId);
+        display.activate(id);
+      })
+      .catch(() => {}); // it shows none, or has already closed it
   }
 
   #gone(window: ChromiumWindow): void {
@@ -151,14 +164,16 @@ export class WindowRegistry {
   }
 }
 
+const idOnX11 = (window: ShellWindow | null | undefined): number | null =>
+  window instanceof ChromiumWindow && window.frame instanceof X11Frame ? window.frame.id : null;
+
 /** The browser fills a new window with white; on a dark page that would be a flash. */
 function showWhenPainted(window: ChromiumWindow): void {
-  let shown = false;
   const show = () => {
     clearTimeout(timer);
-    if (!shown) void window.reveal().catch(() => {}); // it may have closed
-    shown = true;
+    if (!window.revealed) void window.reveal();
   };
   const timer = setTimeout(show, PAINT_WAIT_MS);
   window.on("ready", show);
+  window.on("closed", () => clearTimeout(timer));
 }

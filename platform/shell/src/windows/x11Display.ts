@@ -33,6 +33,9 @@ const ANY_TYPE = 0;
 /** Enough 32-bit values for the longest list that is read, the windows of a desktop. */
 const MAX_PROPERTY_UNITS = 4096;
 
+/** Such requests are acted on even while the user is busy in another window. */
+const FROM_PAGER = 2;
+
 /** Bytes of a property that is a list of 32-bit values. */
 export const units = (values: readonly number[]): Buffer =>
   Buffer.from(Uint32Array.from(values, (value) => value >>> 0).buffer);
@@ -138,6 +141,16 @@ export class X11Display {
     this.#client.ChangeWindowAttributes(window, {
       backgroundPixel: (opaque | Number.parseInt(color.slice(1), 16)) >>> 0,
     });
+  }
+
+  /** The window stays above its parent and is listed with it. */
+  setParent(window: number, parent: number): void {
+    this.setValues(window, "WM_TRANSIENT_FOR", "WINDOW", [parent]);
+  }
+
+  /** Brings the window to the top and focuses it; also restores a minimised one. */
+  activate(window: number): void {
+    this.tellManager(window, "_NET_ACTIVE_WINDOW", [FROM_PAGER, 0, 0, 0, 0]);
   }
 
   configure(window: number, rect: Partial<Rect>): void {

@@ -14,7 +14,6 @@ const STATES = [
 /** Values of the messages to the window manager. */
 const REMOVE = 0;
 const ADD = 1;
-const FROM_PAGER = 2; // acted on even while the user is busy elsewhere
 const ICONIC = 3;
 
 /** Flags of the size hints: place and size given by the user, minimum, aspect ratio, gravity. */
@@ -38,7 +37,10 @@ export async function openX11Frame(
   scale: number,
   options: FrameOptions,
 ): Promise<X11Frame> {
-  const id = await findWindow(display, instance);
+  const id = await findWindow(display, async (window) => {
+    const names = (await display.bytes(window, "WM_CLASS")).toString("latin1");
+    return names.split("\0").includes(instance);
+  });
   if (!options.visible) display.unmap(id);
   const borders = options.decorated ? await display.values(id, "_NET_FRAME_EXTENTS") : [];
   const frame = new X11Frame(display, id, scale, borders, options);
@@ -46,18 +48,19 @@ export async function openX11Frame(
   return frame;
 }
 
-async function findWindow(display: X11Display, instance: string): Promise<number> {
+/** The first window that passes, as soon as there is one. */
+export async function findWindow(
+  display: X11Display,
+  isWanted: (id: number) => Promise<boolean>,
+): Promise<number> {
   const until = Date.now() + FIND_MS;
-  for (;;) {
+  for (; Date.now() < until; await wait(STEP_MS)) {
     const windows = await display.topWindows();
-    const classes = await Promise.all(
-      windows.map((id) => display.bytes(id, "WM_CLASS").catch(() => Buffer.alloc(0))),
-    );
-    const at = classes.findIndex((bytes) => bytes.toString("latin1").split("\0").includes(instance));
+    const wanted = await Promise.all(windows.map((id) => isWanted(id).catch(() => false)));
+    const at = wanted.indexOf(true);
     if (at >= 0) return windows[at]!;
-    if (Date.now() > until) throw new Error("The browser opened no window.");
-    await wait(STEP_MS);
   }
+  throw new Error("The window did not appear.");
 }
 
 /** Equal but for rounding. */
@@ -112,18 +115,13 @@ export class X11Frame implements Frame {
     this.#refresh();
   }
 
-  /** The window stays above its parent and is listed with it. */
-  setParent(parent: number): void {
-    this.#display.setValues(this.id, "WM_TRANSIENT_FOR", "WINDOW", [parent]);
-  }
-
   async reveal(): Promise<void> {
     if (!this.#mapped) {
       this.#appearing ??= this.#appear();
       await this.#appearing;
     }
     this.#display.map(this.id);
-    this.#display.tellManager(this.id, "_NET_ACTIVE_WINDOW", [FROM_PAGER, 0, 0, 0, 0]);
+    this.#display.activate(this.id);
     await this.#settle((state) => state.visible);
   }
 

@@ -50,8 +50,8 @@ export function applyListAutoFormat(
   if (selected.start !== selected.end) return null;
   if (removed === "" && inserted === " ") return startList(next, lineAt(previous, prefix).start, caret);
   // Of two blanks after a marker the Delete key takes the second, and the texts alone don't tell which.
-  if (removed === " " && inserted === "" && inputType !== "deleteContentForward")
-    return turnMarkerIntoText(previous, selected.start);
+  const isForward = inputType?.endsWith("Forward") ?? false;
+  if (removed === " " && inserted === "" && !isForward) return turnMarkerIntoText(previous, selected.start);
   return null;
 }
 
@@ -73,9 +73,10 @@ function breakListItem(
   const marker = readLineMarker(previous.slice(line.start, line.end));
   if (marker === "") return null;
   const isEmptyItem = marker.length === line.end - line.start;
-  // Where the replaced text began on an earlier line, that line was broken and not the empty item.
   if (isEmptyItem && replaced.start >= line.start)
     return { text: previous.slice(0, line.start) + previous.slice(line.end), selection: caretAt(line.start) };
+  // A selection from an earlier line took the marker along, so only the line break is left.
+  if (isEmptyItem && replaced.end > line.start) return { text: next, selection: caretAt(newLineStart) };
 
   // A break in front of the marker moves the item down as it is.
   const newMarker = replaced.end === line.start ? marker : followingMarker(marker);

@@ -41,10 +41,10 @@ describe("formatting while typing", () => {
     ["a line break elsewhere is one", "a|", "a\n|", null],
     ["a line break over a selection continues the list", "• a|b|c", "• a\n|c", "• a\n• |c"],
     [
-      "a line break over lines up to an empty item loses no text",
+      "a line break over lines up to an empty item ends the list and loses no text",
       "ab|c\n• |\nrest",
       "ab\n|\nrest",
-      "ab\n• |\nrest",
+      "ab\n|\nrest",
     ],
     ["a letter over a selection is a letter", "|- |", " |", null],
     ["a Backspace makes a bullet a hyphen", "a\n• |b", "a\n•|b", "a\n- |b"],
@@ -60,10 +60,13 @@ describe("formatting while typing", () => {
     );
   });
 
-  it("the Delete key before a second blank leaves the item alone", () => {
-    const caret = { start: 2, end: 2 };
-    expect(applyListAutoFormat("•  b", "• b", caret, caret, "deleteContentForward")).toBeNull();
-  });
+  it.each(["deleteContentForward", "deleteWordForward"])(
+    "the Delete key before a second blank leaves the item alone (%s)",
+    (inputType) => {
+      const caret = { start: 2, end: 2 };
+      expect(applyListAutoFormat("•  b", "• b", caret, caret, inputType)).toBeNull();
+    },
+  );
 
   it("without a caret the new line is found through what was inserted", () => {
     const end = { start: 3, end: 3 };

@@ -3,6 +3,7 @@ import { DesktopWindowFrame } from "./screens/frame/DesktopWindowFrame.js";
 import "./styles/base.css";
 
 const isPinBoard = new URLSearchParams(location.search).get("view") === "pinboard";
+if (isPinBoard) document.title = "Vantorel — Pin Board"; // the desktop lists its windows by this
 
 createRoot(document.getElementById("root")!).render(
   <DesktopWindowFrame title={isPinBoard ? "Pin Board" : "Vantorel"} pinBoard={isPinBoard} />,

@@ -1,0 +1,181 @@
+import { execFile } from "node:child_process";
+import { join } from "node:path";
+import type { Rect, ShellWindow } from "@vantorel/shell";
+import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { CHANNELS } from "../bridge/channels.js";
+import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
+
+let display: Display;
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let application: RunningApplication;
+let liveNote: ShellWindow;
+
+const until = (condition: () => unknown) => expect.poll(condition, { timeout: 10_000, interval: 10 });
+const start = () =>
+  startApplication(folder.path, folder.path, { environment: { ...process.env, DISPLAY: display.name } });
+/** The window of this view, once its page has drawn the frame. */
+const windowOf = (view: "" | "?view=pinboard") =>
+  vi.waitFor(
+    async () => {
+      const address = `vantorel-app://app/index.html${view}`;
+      const window = application.shell.windows().find((candidate) => candidate.address === address);
+      if (!(await window?.evaluate("document.querySelector('header') !== null")))
+        throw new Error("No frame.");
+      return window!;
+    },
+    { timeout: 10_000, interval: 10 },
+  );
+
+beforeAll(async () => {
+  [display, folder] = await Promise.all([openDisplay(), temporaryFolder()]);
+  await buildApplication(folder.path);
+  application = await start();
+  liveNote = await windowOf("");
+});
+afterAll(async () => {
+  await application.quit();
+  await display.close();
+  await folder.remove();
+});
+
+test("the live note opens in its frame, in the middle of the screen", async () => {
+  await until(() => liveNote.state.visible).toBe(true);
+  expect(liveNote.bounds).toEqual({ x: 558, y: 181, width: 484, height: 638 });
+  const labels = "[...document.querySelectorAll('[aria-label]')].map((part) => part.ariaLabel)";
+  expect(await liveNote.evaluate(labels)).toEqual([
+    "Window controls",
+    "Minimize window",
+    "Expand window",
+    "Close window",
+  ]);
+});
+
+test("a page has its key's service, identity and clipboard through the bridge", async () => {
+  expect(await liveNote.evaluate("nuvrelCrypto.status().then((status) => status.fingerprint.length)")).toBe(
+    16,
+  );
+  expect(await liveNote.evaluate("nuvrelCrypto.invoke('generatePairingCode')")).toMatch(/^\d{6}$/);
+  expect(await liveNote.evaluate("nuvrelDesktopIdentity.getOrCreate().then(Object.keys)")).toHaveLength(3);
+  expect(await liveNote.evaluate("nuvrelClipboard.captureRect({ x: 0, y: 0, width: 90, height: 30 })")).toBe(
+    true,
+  );
+  const pasted = "nuvrelClipboard.readMedia().then(([{ mimeType, data }]) => [mimeType, data.length > 100])";
+  expect(await liveNote.evaluate(pasted)).toEqual(["image/png", true]);
+});
+
+test("the frame's buttons and a double click on its title bar work; the note grows downwards only", async () => {
+  const { bounds } = liveNote;
+  await liveNote.evaluate(
+    "document.querySelector('header span').dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))",
+  );
+  await until(() => liveNote.state.maximized).toBe(true);
+  await liveNote.evaluate("document.querySelector('[aria-label=\"Expand window\"]').click()");
+  await until(() => liveNote.state.maximized).toBe(false);
+  await until(() => liveNote.bounds).toEqual(bounds);
+  expect(await liveNote.evaluate("nuvrelWindowControls.setPanelExtension(50)")).toBe(50);
+  expect(liveNote.bounds).toEqual({ ...bounds, height: 688 });
+  await liveNote.evaluate("nuvrelWindowControls.setPanelExtension(0)");
+  expect(liveNote.bounds).toEqual(bounds);
+});
+
+test("the pin board opens from the live note and comes back where it stood, after a restart too", async () => {
+  const place: Rect = { x: 200, y: 100, width: 900, height: 600 };
+  const openBoard = async () => {
+    expect(await liveNote.evaluate("nuvrelPinBoard.open()")).toBe(true);
+    const board = await windowOf("?view=pinboard");
+    expect(board.state.visible).toBe(true);
+    return board;
+  };
+  let board = await openBoard();
+  expect(board.bounds).toEqual({ x: 240, y: 150, width: 1120, height: 700 });
+  expect(await liveNote.evaluate("nuvrelPinBoard.open()")).toBe(true);
+  expect(application.shell.windows()).toHaveLength(2);
+  await board.setBounds(place);
+  board.close();
+  await until(() => board.destroyed).toBe(true);
+  board = await openBoard();
+  expect(board.bounds).toEqual(place);
+
+  await board.setMaximized(true);
+  expect(await application.quit()).toBe(0);
+  application = await start();
+  liveNote = await windowOf("");
+  board = await openBoard();
+  expect(board.state.maximized).toBe(true);
+  await board.setMaximized(false);
+  expect(board.bounds).toEqual(place);
+  expect(await board.evaluate("nuvrelPinBoard.showLiveNote()")).toBe(true);
+  board.close();
+});
+
+test("a second start brings the window of the first to the front and ends", async () => {
+  await liveNote.minimize();
+  expect(liveNote.state.visible).toBe(false);
+  const second = await start();
+  expect(await second.ended).toBe(0);
+  await until(() => liveNote.state.visible).toBe(true);
+  expect(application.shell.windows()).toHaveLength(1);
+});
+
+test("a page that has left the entry page is refused on every channel", async () => {
+  await liveNote.evaluate("history.replaceState(null, '', '?view=other')");
+  await until(() => liveNote.address).toContain("other"); // the browser tells a moment later
+  const answers = await liveNote.evaluate(`(async () => {
+    const rect = { x: 0, y: 0, width: 1, height: 1 };
+    const calls = [
+      ...["readText", "readMedia"].map((name) => nuvrelClipboard[name]()),
+      nuvrelClipboard.writeText(""), nuvrelClipboard.writePng("data:image/png;base64,"), nuvrelClipboard.captureRect(rect),
+      nuvrelDesktopSession.sandboxPairingRequired(),
+      nuvrelDesktopSettings.resetApp(), nuvrelDesktopSettings.setAlwaysOnTop(true),
+      ...["minimize", "toggleMaximize", "close", "setPanelExtension"].map((name) => nuvrelWindowControls[name]()),
+      nuvrelPinBoard.open(), nuvrelPinBoard.showLiveNote(),
+      vantorelDownloads.begin(), vantorelDownloads.append("", 0, new Uint8Array()),
+      vantorelDownloads.finish(), vantorelDownloads.cancel(),
+      nuvrelDesktopIdentity.getOrCreate(), nuvrelCrypto.status(), nuvrelCrypto.invoke("generatePairingCode"),
+      vantorelSecurePeers.summary(), vantorelSecurePeers.localProfile("123456"),
+    ];
+    const failures = (await Promise.allSettled(calls)).map(({ reason }) => reason?.message);
+    const session = nuvrelDesktopSession.read();
+    const prepared = await nuvrelDesktopSession.prepareSandboxPairing().catch((error) => error.message);
+    history.replaceState(null, "", "index.html");
+    return { failures, session, prepared };
+  })()`);
+  const requests = Object.values(CHANNELS).filter((channel) => !("synchronous" in channel));
+  expect(answers).toEqual({
+    failures: Array(requests.length - 1).fill("Blocked unauthorized IPC sender."),
+    session: { ok: false },
+    prepared: "Connect could not finish. Existing data was kept. Try again.",
+  });
+  expect(await liveNote.evaluate("nuvrelPinBoard.showLiveNote().catch((error) => error.message)")).toBe(
+    "Blocked unauthorized IPC sender.",
+  );
+});
+
+test("a page goes nowhere else, opens no window and gets no permission", async () => {
+  const { address } = liveNote;
+  await liveNote.evaluate("location.href = 'https://other.example/'; 0");
+  expect(await liveNote.evaluate("open('https://other.example/')")).toBe(null);
+  expect(await liveNote.evaluate("Notification.requestPermission()")).toBe("denied");
+  const asked = `new Promise((done) =>
+    navigator.geolocation.getCurrentPosition(() => done("told"), ({ code }) => done(code)))`;
+  expect(await liveNote.evaluate(asked)).toBe(1); // PERMISSION_DENIED
+  expect(liveNote.address).toBe(address);
+  expect(application.shell.windows()).toEqual([liveNote]);
+});
+
+test("without a display the program says in one sentence what to do", async () => {
+  const [code, output] = await new Promise<[unknown, string]>((done) => {
+    const environment = { PATH: process.env.PATH, HOME: folder.path };
+    execFile(
+      process.execPath,
+      [join(folder.path, "desktop/main.js")],
+      { env: environment },
+      (error, stdout, stderr) => done([error?.code, stdout + stderr]),
+    );
+  });
+  expect([code, output]).toEqual([
+    1,
+    "Vantorel needs a display: start it in a graphical session, or set DISPLAY.\n",
+  ]);
+});

@@ -1,0 +1,61 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { type ChromiumShellOptions, createChromiumShell, type DesktopShell } from "@vantorel/shell";
+import { build } from "vite";
+import { runApplication } from "../../application.js";
+
+const root = join(import.meta.dirname, "../../..");
+
+/** Builds the whole application, as `npm start` does, into `desktop` and `renderer` below the folder. */
+export async function buildApplication(folder: string): Promise<void> {
+  for (const config of ["desktop/vite.config.ts", "desktop/vite.bridge.config.ts", "renderer/vite.config.ts"])
+    await build({
+      configFile: join(root, config),
+      logLevel: "error",
+      build: { outDir: join(folder, config.split("/")[0]!), emptyOutDir: false },
+    });
+}
+
+export interface RunningApplication {
+  readonly shell: DesktopShell;
+  readonly logged: string[];
+  /** Resolves to the exit code. */
+  readonly ended: Promise<number>;
+  quit(): Promise<number>;
+}
+
+/** Runs the built application in this process, with data of its own below the folder. */
+export async function startApplication(
+  program: string,
+  folder: string,
+  options: Partial<ChromiumShellOptions>,
+): Promise<RunningApplication> {
+  const logged: string[] = [];
+  let end!: (code: number) => void;
+  const ended = new Promise<number>((done) => {
+    end = done;
+  });
+  const bridgeScript = await readFile(join(program, "desktop/bridge.js"), "utf8");
+  const shell = createChromiumShell({
+    bridgeScript,
+    version: "1.0.0",
+    packaged: true,
+    resources: join(program, "desktop"),
+    userData: join(folder, "data"),
+    configuration: join(folder, "configuration"),
+    keyRing: { lookup: async () => null, store: async () => {} },
+    log: (text) => logged.push(text),
+    exit: end,
+    ...options,
+  });
+  void runApplication({ shell, rendererRoot: join(program, "renderer") });
+  return {
+    shell,
+    logged,
+    ended,
+    quit() {
+      shell.quit();
+      return ended;
+    },
+  };
+}

@@ -1,0 +1,67 @@
+import { beforeEach, expect, test } from "vitest";
+import { BASE_WINDOW_ASPECT } from "../../windowDefaults.js";
+import {
+  createPanelState,
+  followPanelBounds,
+  setPanelExtension,
+  type WindowPanelState,
+} from "../../windows/panelExtension.js";
+import { FakeWindow } from "../support/fakeShell.js";
+
+let window: FakeWindow;
+let panel: WindowPanelState;
+beforeEach(async () => {
+  window = new FakeWindow({ bounds: { x: 50, y: 60, width: 484, height: 638 } });
+  panel = createPanelState(638);
+  await window.setAspectRatio(BASE_WINDOW_ASPECT);
+  followPanelBounds(window, panel);
+});
+
+const extend = (height: unknown) => setPanelExtension(window, panel, height);
+const nextTurn = () => new Promise((done) => setTimeout(done, 5));
+
+test("only the height follows a request, and giving it back restores window and ratio", async () => {
+  expect(await extend(50)).toBe(50);
+  expect(window.bounds).toEqual({ x: 50, y: 60, width: 484, height: 688 });
+  expect(window.ratios.at(-1)).toBe(484 / 688);
+  expect(await extend(0)).toBe(0);
+  expect(window.bounds).toEqual({ x: 50, y: 60, width: 484, height: 638 });
+  expect(window.ratios.at(-1)).toBe(BASE_WINDOW_ASPECT);
+});
+
+test.each([
+  [500, 420],
+  [-5, 0],
+  [12.5, 13],
+  ["60", 0],
+  [Number.NaN, 0],
+])("a request of %s gives %s", async (requested, applied) => {
+  expect(await extend(requested)).toBe(applied);
+  expect(window.bounds.height).toBe(638 + applied);
+});
+
+test("of requests in quick succession the last one decides", async () => {
+  await Promise.all([extend(50), extend(100), extend(0)]);
+  expect(window.bounds.height).toBe(638);
+  expect(panel.baseHeight).toBe(638);
+  expect(window.ratios.filter((ratio) => ratio !== null)).toEqual([BASE_WINDOW_ASPECT, BASE_WINDOW_ASPECT]);
+});
+
+test("the base follows the user's own resizing, without the extension", async () => {
+  await extend(100);
+  await window.setAspectRatio(null);
+  await window.setBounds({ ...window.bounds, height: 900 });
+  expect(panel.baseHeight).toBe(800);
+  await window.setBounds({ ...window.bounds, height: 700 });
+  expect(panel.baseHeight).toBe(638);
+});
+
+test("a maximised window keeps its bounds and gets the extension when it returns", async () => {
+  await window.setMaximized(true);
+  expect(await extend(50)).toBe(50);
+  expect(window.bounds.height).toBe(1000);
+  await window.setMaximized(false);
+  await nextTurn();
+  expect(window.bounds).toEqual({ x: 50, y: 60, width: 484, height: 688 });
+  expect(panel.managedLayout).toBe(false);
+});

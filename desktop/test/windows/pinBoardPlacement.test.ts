@@ -1,0 +1,57 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { temporaryFolder } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { normalizePinBoardWindowState, PinBoardPlacement } from "../../windows/pinBoardPlacement.js";
+import { FakeWindow } from "../support/fakeShell.js";
+
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+beforeEach(async () => {
+  folder = await temporaryFolder();
+});
+afterEach(() => folder.remove());
+
+const stored = { version: 1, bounds: { x: -10.5, y: 0, width: 500.4, height: 900 }, maximized: "true" };
+
+test("a stored placement is rounded to a usable size; a broken one is none", () => {
+  expect(normalizePinBoardWindowState(stored)).toEqual({
+    version: 1,
+    bounds: { x: -10, y: 0, width: 720, height: 900 },
+    maximized: false,
+    fullscreen: false,
+  });
+  const { bounds } = stored;
+  const broken = [null, [], { bounds }, { version: 2, bounds }, { version: 1 }];
+  for (const value of [...broken, { version: 1, bounds: { ...bounds, x: "0" } }])
+    expect(normalizePinBoardWindowState(value)).toBeNull();
+});
+
+test("the last placement is written once the window rests, at once when it must be, and read by the next start", async () => {
+  const path = join(folder.path, "pin-board-window-state.json");
+  const placement = new PinBoardPlacement(folder.path);
+  expect(placement.state).toBeNull();
+  const window = new FakeWindow({ bounds: { x: 10, y: 20, width: 800, height: 600 } });
+  placement.remember(window);
+  await expect(readFile(path)).rejects.toThrow();
+  window.state.maximized = true;
+  placement.remember(window, true);
+  const text = await readFile(path, "utf8");
+  expect(text).toBe(
+    '{"version":1,"bounds":{"x":10,"y":20,"width":800,"height":600},"maximized":true,"fullscreen":false}',
+  );
+  expect(new PinBoardPlacement(folder.path).state).toEqual(placement.state);
+
+  await writeFile(path, "another instance's");
+  placement.flush(); // nothing waits to be written
+  expect(await readFile(path, "utf8")).toBe("another instance's");
+  window.state.maximized = false;
+  placement.remember(window);
+  await expect.poll(() => readFile(path, "utf8")).toContain('"maximized":false');
+});
+
+test("a profile that can't be written keeps nothing from working", () => {
+  const placement = new PinBoardPlacement(join(folder.path, "missing"));
+  const window = new FakeWindow({ bounds: { width: 800, height: 600 } });
+  placement.remember(window, true);
+  expect(placement.state?.bounds.width).toBe(800);
+});

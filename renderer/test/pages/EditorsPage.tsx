@@ -11,7 +11,7 @@ import {
 } from "@vantorel/protocol";
 import { type CSSProperties, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { AttachmentIcon, ClearIcon, PinIcon } from "../../src/editors/icons/icons.js";
+import { AttachmentIcon, ClearIcon, PencilIcon, PinIcon } from "../../src/editors/icons/icons.js";
 import type { MediaStates } from "../../src/editors/text/media.js";
 import { DEFAULT_FORMATTING_STATE } from "../../src/editors/text/model/formattingState.js";
 import { RichTextEditor, type RichTextEditorHandle } from "../../src/editors/text/RichTextEditor.js";
@@ -23,6 +23,7 @@ import { IconButton } from "../../src/screens/controls/IconButton.js";
 import { PinColorPicker } from "../../src/screens/controls/PinColorPicker.js";
 import styles from "./EditorsPage.module.css";
 import { loadFile, samplePicture } from "./localMedia.js";
+import { useDrawingLayer } from "./useDrawingLayer.js";
 
 interface Extras {
   mediaStates: MediaStates;
@@ -97,6 +98,11 @@ export function EditorsPage() {
     }
   };
 
+  const drawing = useDrawingLayer({
+    drawings: note.drawings,
+    layout: note.layout!,
+    onChange: (change) => setNote((current) => ({ ...current, drawings: change(current.drawings) })),
+  });
   const typography = noteTypography(CARD_WIDTH);
   const isDefault = (note.color ?? "default") === "default";
   const paper = {
@@ -112,7 +118,7 @@ export function EditorsPage() {
           richText={note.richText}
           attachments={note.attachments}
           {...extras}
-          editable
+          editable={!drawing.toolbar}
           className={styles.text}
           style={typography}
           onChange={(text, richText, attachments, selection, previousSelection) => {
@@ -122,6 +128,7 @@ export function EditorsPage() {
           onToolbarStateChange={setFormatting}
           onFilesInsert={(files, selection) => void insertFiles(files, selection)}
         />
+        {drawing.canvas}
         <NoteTools note={note} onChange={(change) => setNote((current) => ({ ...current, ...change }))} />
       </section>
       <section className={styles.card} style={paper}>
@@ -160,7 +167,11 @@ export function EditorsPage() {
         >
           <AttachmentIcon />
         </IconButton>
+        <IconButton label="Draw on pin" onClick={drawing.startDrawing}>
+          <PencilIcon />
+        </IconButton>
       </footer>
+      <footer className={styles.tray}>{drawing.toolbar}</footer>
     </main>
   );
 }

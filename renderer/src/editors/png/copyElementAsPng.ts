@@ -1,12 +1,11 @@
 import { removeExcludedElements } from "./pngExclusion.js";
 import { blobToDataUrl, rasterizeSvgToClipboard } from "./rasterize.js";
-import { getPngBridge } from "./writePngToClipboard.js";
 
 type Styled = Element & ElementCSSInlineStyle;
 
 /** Copies an element as it is shown, by its pixels where the shell can, else by drawing it again. */
 export async function copyElementAsPng(element: HTMLElement): Promise<boolean> {
-  const bridge = getPngBridge();
+  const bridge = globalThis.nuvrelClipboard;
   if (bridge?.captureRect) {
     const { left, top, width, height } = element.getBoundingClientRect();
     return bridge.captureRect({ x: left, y: top, width, height });

@@ -23,44 +23,41 @@ export const blobToDataUrl = (blob: Blob): Promise<string> =>
     reader.readAsDataURL(blob);
   });
 
-/** Draws the picture and puts it on the clipboard; false when the platform can't draw. */
-async function copyPicture(
-  blob: Blob,
-  measure: (image: HTMLImageElement) => { width: number; height: number; scale: number },
+/** Draws the image and puts it on the clipboard; false when the platform can't draw. */
+async function copyImage(
+  image: HTMLImageElement,
+  width: number,
+  height: number,
+  scale: number,
 ): Promise<boolean> {
-  const url = URL.createObjectURL(blob);
-  try {
-    const image = await loadImageElement(url);
-    const { width, height, scale } = measure(image);
-    const canvas = document.createElement("canvas");
-    canvas.width = Math.max(1, Math.ceil(width * scale));
-    canvas.height = Math.max(1, Math.ceil(height * scale));
-    const context = canvas.getContext("2d", { alpha: true });
-    if (!context) return false;
-    context.scale(scale, scale);
-    context.drawImage(image, 0, 0, width, height);
-    return await writePngDataUrlToClipboard(canvas.toDataURL("image/png"));
-  } finally {
-    URL.revokeObjectURL(url);
-  }
+  const canvas = document.createElement("canvas");
+  canvas.width = Math.max(1, Math.ceil(width * scale));
+  canvas.height = Math.max(1, Math.ceil(height * scale));
+  const context = canvas.getContext("2d", { alpha: true });
+  if (!context) return false;
+  context.scale(scale, scale);
+  context.drawImage(image, 0, 0, width, height);
+  return writePngDataUrlToClipboard(canvas.toDataURL("image/png"));
 }
 
 /** Copies an image of any format that the window can show, at its natural size. */
 export const copyImageBlobAsPng = (blob: Blob): Promise<boolean> =>
-  attemptCopy(() =>
-    copyPicture(blob, (image) => ({
-      width: Math.max(1, image.naturalWidth || image.width),
-      height: Math.max(1, image.naturalHeight || image.height),
-      scale: 1,
-    })),
-  );
+  attemptCopy(async () => {
+    const url = URL.createObjectURL(blob);
+    try {
+      const image = await loadImageElement(url);
+      const width = Math.max(1, image.naturalWidth || image.width);
+      const height = Math.max(1, image.naturalHeight || image.height);
+      return await copyImage(image, width, height, 1);
+    } finally {
+      URL.revokeObjectURL(url);
+    }
+  });
 
 /** Copies vector graphics of the given size in pixels, two to three times as large, on a clear ground. */
 export const rasterizeSvgToClipboard = (svg: string, width: number, height: number): Promise<boolean> =>
-  attemptCopy(() =>
-    copyPicture(new Blob([svg], { type: "image/svg+xml;charset=utf-8" }), () => ({
-      width,
-      height,
-      scale: getRasterScale(),
-    })),
-  );
+  attemptCopy(async () => {
+    // Read from an object URL, graphics that hold a page would lock the canvas against reading it back.
+    const url = await blobToDataUrl(new Blob([svg], { type: "image/svg+xml;charset=utf-8" }));
+    return copyImage(await loadImageElement(url), width, height, getRasterScale());
+  });

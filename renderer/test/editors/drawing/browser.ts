@@ -7,8 +7,7 @@ const PAGE = "test/editors/drawing/page/index.html";
 /** A place on the note in pixels from its top left corner, and the pressure of a pen there. */
 export type Place = [x: number, y: number, pressure?: number];
 
-export const serveDrawingPages = (): Promise<PageServer> =>
-  servePages(join(import.meta.dirname, "../../.."));
+export const serveDrawingPages = (): Promise<PageServer> => servePages(join(import.meta.dirname, "../../.."));
 
 /** Opens the page of the drawing layer, ready to be drawn on. */
 export async function openDrawingPage(server: PageServer): Promise<{ page: Page; pointer: CDPSession }> {

@@ -1,4 +1,4 @@
-import type { Attachment, RichText, TextSelection } from "@vantorel/protocol";
+import { type Attachment, MEDIA_PLACEHOLDER, type RichText, type TextSelection } from "@vantorel/protocol";
 import { EditorCommands } from "./EditorCommands.js";
 import { EditorCore, type EditorReports } from "./EditorCore.js";
 import { AttachmentDrag, type DragReports } from "./input/AttachmentDrag.js";
@@ -6,6 +6,7 @@ import { handleRichTextKeyDown } from "./input/keys.js";
 import { isSuppressedMarkerCaret } from "./input/listFormatting.js";
 import { TextInput } from "./input/TextInput.js";
 import type { MediaStates } from "./media.js";
+import { cleanInsertedText } from "./model/cleanInsertedText.js";
 import { caretAt, clampSelection, isSameSelection } from "./model/editDiff.js";
 import { createEditorModel, editorModelSignature } from "./model/editorModel.js";
 import { EditorRegion, type RegionSettings } from "./view/EditorRegion.js";
@@ -103,6 +104,11 @@ export class EditorController {
     return true;
   }
 
+  getSelection(): TextSelection {
+    const { core } = this;
+    return clampSelection(core.heldSelection ?? core.currentSelection(), core.model.text.length);
+  }
+
   setSelection(selection: TextSelection, focus = false, notify = true): void {
     const { core } = this;
     core.releaseSelection();
@@ -148,6 +154,8 @@ export class EditorController {
       if (this.inputs.editable) handleRichTextKeyDown(event, core, input, commands);
     });
     on("paste", (event) => this.#paste(event));
+    on("copy", (event) => this.#copy(event));
+    on("cut", (event) => this.#copy(event));
     on("pointerdown", (event) => this.#press(event));
     on("dragstart", (event) => this.#drag.start(event));
     on("dragenter", (event) => this.#drag.over(event));
@@ -185,6 +193,16 @@ export class EditorController {
     const { selection } = this.core;
     if (files.length > 0 && onFilesInsert) onFilesInsert(files, selection);
     else this.input.insert(clipboardData.getData("text/plain"), selection);
+  }
+
+  /** Where attachments are selected too, only the text is copied, without what stands for them in the page. */
+  #copy(event: ClipboardEvent): void {
+    const { start, end } = this.getSelection();
+    const selected = this.core.model.text.slice(start, end);
+    if (!selected.includes(MEDIA_PLACEHOLDER)) return;
+    event.preventDefault();
+    event.clipboardData?.setData("text/plain", cleanInsertedText(selected));
+    if (event.type === "cut" && this.inputs.editable) this.input.insert("", { start, end });
   }
 
   #press(event: PointerEvent): void {

@@ -153,7 +153,7 @@ function createHandle(
     focus: () => editor().region.focus(editor().core.selection),
     blur: () => editor().blur(),
     isFocused: () => editor().region.isFocused,
-    getSelection: () => ({ ...editor().core.selection }),
+    getSelection: () => editor().getSelection(),
     setSelection: (selection, focus, notify) => editor().setSelection(selection, focus, notify),
     resetFormatting: () => editor().commands.resetFormatting(),
     focusAtEnd: () => editor().focusAtEnd(),

@@ -199,7 +199,7 @@ describe("pasting", () => {
     expect(await text()).toBe(`${long}x`);
     await paste(long);
     expect(await text()).toBe(`${long}x`);
-    await expect.poll(() => page.getByRole("status").textContent()).toBe("100,000 character limit reached.");
+    await page.getByText("100,000 character limit reached.").waitFor();
     await type("y");
     expect(await text()).toBe(`${long}xy`);
   });
@@ -232,6 +232,58 @@ describe("attachments", () => {
     await press("Delete");
     const { text: rest, attachments } = await note();
     expect([rest, attachments]).toEqual(["aedcb", []]);
+  });
+
+  it("take one key press each, for moving, selecting and deleting", async () => {
+    const written = "ab\uFFFCcd\n\uFFFCe\uFFFC\uFFFC\n\uFFFC";
+    const offsets = [...written].flatMap((character, offset) => (character === "\uFFFC" ? [offset] : []));
+    const show = (kind: "image" | "file", caret: number) =>
+      page.evaluate(
+        ({ written, offsets, kind, caret }) => {
+          const mimeType = kind === "image" ? "image/png" : "text/plain";
+          const attachments = offsets.map((textOffset) => {
+            const id = `${kind}-${textOffset}`;
+            return { id, assetId: id, name: id, size: 1, kind, mimeType, textOffset };
+          });
+          window.editors.receive({ text: written, attachments });
+          window.editors.editor.setSelection({ start: caret, end: caret }, true);
+        },
+        { written, offsets, kind, caret },
+      );
+    const end = written.length;
+    for (const kind of ["image", "file"] as const) {
+      await show(kind, 0);
+      for (let offset = 1; offset <= end; offset++) {
+        await press("ArrowRight");
+        expect(await selection()).toEqual({ start: offset, end: offset });
+      }
+      for (let offset = end - 1; offset >= 0; offset--) {
+        await press("Shift+ArrowLeft");
+        expect(await selection()).toEqual({ start: offset, end });
+      }
+      for (const [key, caret] of [["Backspace", end] as const, ["Delete", 0] as const]) {
+        await show(kind, caret);
+        for (let count = 1; count <= end; count++) {
+          await press(key);
+          const { text: rest, attachments } = await note();
+          expect(rest).toBe(key === "Delete" ? written.slice(count) : written.slice(0, end - count));
+          expect(attachments).toHaveLength(rest.split("\uFFFC").length - 1);
+        }
+      }
+    }
+  });
+
+  it("outlast a selection across lines that is typed over", async () => {
+    await addMedia();
+    await type("one");
+    await press("Enter");
+    await type("two");
+    await addMedia();
+    await press("Home", "ArrowRight", "Shift+ArrowUp");
+    await type("x");
+    const { text: written, attachments } = await note();
+    expect(written.split("\uFFFC")).toHaveLength(attachments.length + 1);
+    expect(written).toMatch(/xwo\uFFFC$/);
   });
 
   it("move through the text with the pointer and tell the host once", async () => {

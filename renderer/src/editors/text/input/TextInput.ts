@@ -1,4 +1,4 @@
-import type { TextSelection } from "@vantorel/protocol";
+import { type FullRichTextMarks, MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
 import type { EditorCore } from "../EditorCore.js";
 import { clampSelection, isCaret, remapSelectionAcrossEdit } from "../model/editDiff.js";
 import type { EditorModel } from "../model/editorModel.js";
@@ -8,6 +8,12 @@ import { readViewTextWithAttachments } from "../view/readView.js";
 import { readInputTargetRange } from "../view/viewSelection.js";
 import { insertText } from "./insertText.js";
 import { type InputSnapshot, type InterpretedInput, interpretInput } from "./interpretInput.js";
+
+/**
+ * Where an edit joins lines or takes attachments away. The browser rebuilds everything around such a place, and
+ * neighbouring attachments may not survive that.
+ */
+const REACHES_OUT_OF_TEXT = new RegExp(`[\\n${MEDIA_PLACEHOLDER}]`);
 
 /**
  * Typing. The browser applies ordinary input and compositions to the region, where every keyboard and input
@@ -36,14 +42,19 @@ export class TextInput {
     this.core.settleSelection();
     const snapshot = this.#capture(event);
     this.#pending = snapshot;
-    const data = event.data ?? event.dataTransfer?.getData("text/plain");
-    if (!event.cancelable || !event.inputType.startsWith("insert") || !data) return;
+    const data = event.data ?? event.dataTransfer?.getData("text/plain") ?? "";
+    const isDeletion = event.inputType.startsWith("delete");
+    if (!event.cancelable || (!isDeletion && (!event.inputType.startsWith("insert") || data === ""))) return;
     const { text } = snapshot.model;
-    const { start, end } = snapshot.target ?? snapshot.selection;
-    if (isWithinTextLimit(text, text.slice(0, start) + data + text.slice(end))) return;
-    event.preventDefault();
-    this.#pending = null;
-    this.core.showNotice(TEXT_LIMIT_NOTICE);
+    const range = snapshot.target ?? snapshot.selection;
+    if (!isWithinTextLimit(text, text.slice(0, range.start) + data + text.slice(range.end))) {
+      event.preventDefault();
+      this.#pending = null;
+      this.core.showNotice(TEXT_LIMIT_NOTICE);
+    } else if (REACHES_OUT_OF_TEXT.test(text.slice(range.start, range.end))) {
+      event.preventDefault();
+      this.insert(data, range, snapshot.marks);
+    }
   }
 
   input(event: InputEvent): void {
@@ -56,6 +67,16 @@ export class TextInput {
     this.#apply(
       this.#pending ?? { ...this.#capture(), selection: core.selection, inputType: event.inputType },
     );
+  }
+
+  /**
+   * An input method replaces the selection without asking. A selection that the browser can't replace safely is
+   * deleted before.
+   */
+  prepareComposition(): void {
+    const { core } = this;
+    const { start, end } = core.selection;
+    if (REACHES_OUT_OF_TEXT.test(core.model.text.slice(start, end))) this.insert("", core.selection);
   }
 
   compositionStart(): void {
@@ -99,13 +120,15 @@ export class TextInput {
   }
 
   /** Puts text in the place of the selection, as if it had been typed there. */
-  insert(text: string, selection?: TextSelection): void {
+  insert(text: string, selection?: TextSelection, chosenMarks?: FullRichTextMarks): void {
     const { core } = this;
     const { typing } = core;
+    this.#pending = null;
     if (selection) core.moveSelection(selection);
     else core.settleSelection();
     const isCarried = typing.isCarriedAt(core.selection);
-    const edit = insertText(core.model, core.selection, text, core.marksAtSelection(), core.suppressed);
+    const marks = chosenMarks ?? core.marksAtSelection();
+    const edit = insertText(core.model, core.selection, text, marks, core.suppressed);
     if (edit.model.text === core.model.text && isCaret(core.selection)) return;
     typing.endReset();
     core.suppressed = null;

@@ -1,4 +1,9 @@
-import { type FullRichTextMarks, remapRichTextAfterEdit, type TextSelection } from "@vantorel/protocol";
+import {
+  type FullRichTextMarks,
+  MEDIA_PLACEHOLDER,
+  remapRichTextAfterEdit,
+  type TextSelection,
+} from "@vantorel/protocol";
 import { caretAt, findReplacement, isCaret, type TextReplacement } from "../model/editDiff.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { replaceText } from "../model/replaceText.js";
@@ -9,6 +14,9 @@ import {
   isLineBreakEdit,
   type SuppressedListMarker,
 } from "./listFormatting.js";
+
+/** Deletions of words and lines, which reach further than the selection. */
+const FAR_DELETION = /^delete(?!Content)/;
 
 /** How the editor stood before the browser applied an input. */
 export interface InputSnapshot {
@@ -33,8 +41,8 @@ export interface InterpretedInput extends FormattedEdit {
 }
 
 /**
- * What an input meant: the region's text after it, compared with the editor before it. Null when it changed
- * nothing, as a composition that was given up.
+ * What an input meant: the region's text after it, compared with the editor before it. Null when the note stays
+ * as it was: nothing changed, as after a composition that was given up, or the browser broke more than it should.
  */
 export function interpretInput(
   snapshot: InputSnapshot,
@@ -44,6 +52,7 @@ export function interpretInput(
   const { model: previous, selection, target, marks, inputType, suppressed } = snapshot;
   const attachments = readAttachments(previous, view);
   if (view.text === previous.text && attachments.length === previous.attachments.length) return null;
+  if (lostAttachments(snapshot, view)) return null;
   const replacement = findReplacement(previous.text, view.text, target ?? selection, viewSelection.end);
   const next = { ...replaceInModel(snapshot, replacement, view.text), attachments };
   const edit = { ...replacement, inputType, selection, target, marks, suppressed };
@@ -64,6 +73,19 @@ const readAttachments = (previous: EditorModel, view: ViewText) =>
     const textOffset = view.attachmentOffsets.get(attachment.id);
     return textOffset === undefined ? [] : [{ ...attachment, textOffset }];
   });
+
+/** Whether an attachment went missing that the input had nothing to do with. */
+function lostAttachments({ model, target, selection, inputType }: InputSnapshot, view: ViewText): boolean {
+  if (FAR_DELETION.test(inputType) && !target) return false;
+  const { start, end } = target ?? selection;
+  return model.attachments.some(
+    ({ id, textOffset }) =>
+      textOffset !== undefined &&
+      model.text[textOffset] === MEDIA_PLACEHOLDER &&
+      !view.attachmentOffsets.has(id) &&
+      (textOffset < start - 1 || textOffset > end),
+  );
+}
 
 function replaceInModel(snapshot: InputSnapshot, replacement: TextReplacement, text: string): EditorModel {
   const { model, target, marks, inputType, isCarried } = snapshot;

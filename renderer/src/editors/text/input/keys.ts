@@ -1,12 +1,13 @@
 import { MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
 import type { EditorCommands, ToggledMark } from "../EditorCommands.js";
 import type { EditorCore } from "../EditorCore.js";
-import { caretAt, isCaret } from "../model/editDiff.js";
+import { isCaret } from "../model/editDiff.js";
 import { lineSettingsAt } from "../model/formattingState.js";
 import { lineEndAt, lineStartAt } from "../model/lines.js";
 import { replaceText } from "../model/replaceText.js";
 import { marksAt } from "../model/typingMarks.js";
 import { leaveCaretAnchor } from "../view/besideAnchors.js";
+import { moveFocusOffset, readFocusOffset } from "../view/viewSelection.js";
 import { isSuppressedMarkerCaret, withListKind } from "./listFormatting.js";
 import type { TextInput } from "./TextInput.js";
 
@@ -36,6 +37,10 @@ export function handleRichTextKeyDown(
   const letter = event.key.toLowerCase();
   if (event.isComposing || core.isComposing) return;
   core.settleSelection();
+  if (event.key === "Process" || event.key === "Dead") {
+    input.prepareComposition();
+    return;
+  }
 
   if (event.key === "Backspace" || event.key === "Delete") core.typing.drop(core.model, core.selection);
   if (isCommand && (letter === "z" || letter === "y")) {
@@ -45,14 +50,18 @@ export function handleRichTextKeyDown(
     input.insert("\n");
   } else if (event.key === "Backspace" && isPlain) {
     const caret = core.selection;
-    const isHandled = removeAttachmentAt(core, commands, caret.start - 1) || turnMarkerIntoText(core, caret);
+    const isHandled =
+      removeAttachmentAt(core, commands, caret.start - 1) ||
+      joinLinesAt(core, input, caret.start - 1) ||
+      turnMarkerIntoText(core, caret);
     if (isHandled) event.preventDefault();
     else if (isCaret(caret)) leaveCaretAnchor(core.region().element, "backward");
   } else if (event.key === "Delete" && isPlain) {
-    if (removeAttachmentAt(core, commands, core.selection.start)) event.preventDefault();
+    const { start } = core.selection;
+    if (removeAttachmentAt(core, commands, start) || joinLinesAt(core, input, start)) event.preventDefault();
     else if (isCaret(core.selection)) leaveCaretAnchor(core.region().element, "forward");
   } else if (event.key === "ArrowLeft" || event.key === "ArrowRight") {
-    if (stepBesideAttachment(core, event)) event.preventDefault();
+    if (stepOverAttachment(core, event)) event.preventDefault();
   } else if (isCommand && MARK_KEYS[letter]) {
     event.preventDefault();
     commands.toggleMark(MARK_KEYS[letter]);
@@ -69,24 +78,28 @@ function removeAttachmentAt(core: EditorCore, commands: EditorCommands, offset: 
   return attachment !== undefined;
 }
 
-/** Takes the caret over an attachment in one step. True when the key has done its work. */
-function stepBesideAttachment(
-  core: EditorCore,
-  { key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent,
-): boolean {
+/** The browser would rebuild both lines, and attachments in them may not survive that. */
+function joinLinesAt(core: EditorCore, input: TextInput, offset: number): boolean {
+  const isLineBreak = isCaret(core.selection) && core.model.text[offset] === "\n";
+  if (isLineBreak) input.insert("", { start: offset, end: offset + 1 });
+  return isLineBreak;
+}
+
+/** Takes the caret, or the moving end of a selection, over an attachment in one step. True when that was all. */
+function stepOverAttachment(core: EditorCore, event: KeyboardEvent): boolean {
   const { text } = core.model;
-  const { start, end } = core.selection;
-  if (!text.includes(MEDIA_PLACEHOLDER)) return false;
-  if (RIGHT_TO_LEFT.test(text.slice(lineStartAt(text, start), lineEndAt(text, end)))) return false;
-  const isBackward = key === "ArrowLeft";
-  const passed = isBackward ? start - 1 : start;
-  if (start === end && text[passed] === MEDIA_PLACEHOLDER && !shiftKey && !ctrlKey && !metaKey && !altKey) {
-    core.moveSelection(caretAt(isBackward ? start - 1 : start + 1));
-    core.region().select(core.selection);
-    core.emitFormattingState();
+  const { element } = core.region();
+  const from = readFocusOffset(element);
+  if (from === null || !text.includes(MEDIA_PLACEHOLDER)) return false;
+  if (RIGHT_TO_LEFT.test(text.slice(lineStartAt(text, from), lineEndAt(text, from)))) return false;
+  const isBackward = event.key === "ArrowLeft";
+  const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
+  const isBesideAttachment = text[isBackward ? from - 1 : from] === MEDIA_PLACEHOLDER;
+  if (isPlain && isBesideAttachment && (event.shiftKey || isCaret(core.selection))) {
+    moveFocusOffset(element, isBackward ? from - 1 : from + 1, event.shiftKey);
     return true;
   }
-  leaveCaretAnchor(core.region().element, isBackward ? "backward" : "forward");
+  leaveCaretAnchor(element, isBackward ? "backward" : "forward");
   return false;
 }
 

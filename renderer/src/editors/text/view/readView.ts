@@ -68,7 +68,10 @@ function readNodeText(node: Node, reading: Reading): boolean {
     return isEnd;
   }
   if (!(node instanceof Element)) return false;
-  if (isMediaAtom(node)) return readAtom(node, reading);
+  // Nearly all elements are lines and plain spans; asking them for more would double the time of a key press.
+  if (node.nodeName === "DIV" || !node.hasAttributes()) {
+    if (node.nodeName !== "BR") return readChildren(node, reading);
+  } else if (isMediaAtom(node)) return readAtom(node, reading);
   if (node.nodeName === "BR") {
     const fillsEmptyLine = node.parentNode?.childNodes.length === 1;
     if (!fillsEmptyLine && stop?.node !== node) reading.text += "\n";

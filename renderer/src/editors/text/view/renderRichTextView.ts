@@ -13,8 +13,8 @@ type AtomSource = (attachment: Attachment) => HTMLElement;
 type LineNode =
   { text: string; marks: RichTextMarks } | { attachment: Attachment } | { caretOffset: number } | "empty";
 
-/** The look that a text span was made for. A span that the browser made itself has none and is made anew. */
-const spanLooks = new WeakMap<Node, string>();
+/** The look that a line or a text span was made for. One that the browser made itself has none and is made anew. */
+const looks = new WeakMap<Node, string>();
 
 /**
  * Makes the region show the note: one block per line, and in it spans of text and attachments between places for
@@ -66,21 +66,24 @@ function syncChildren<Item>(parent: Node, items: readonly Item[], rules: ChildRu
     end--;
     nodeEnd--;
   }
-  const following = nodes[nodeEnd] ?? null;
-  const added = document.createDocumentFragment();
-  for (let index = start; index < end; index++) {
-    const node = index < nodeEnd ? nodes[index]! : null;
-    if (node && rules.update(node, items[index]!)) continue;
-    const created = rules.create(items[index]!);
-    if (node) parent.replaceChild(created, node);
-    else added.append(created);
+  const wanted = items.slice(start, end).map((item, index) => {
+    const node = start + index < nodeEnd ? nodes[start + index]! : null;
+    return node && rules.update(node, item) ? node : rules.create(item);
+  });
+  // An atom may have found its new place already, here or in another line.
+  const kept = new Set(wanted);
+  for (const node of nodes.slice(start, nodeEnd))
+    if (!kept.has(node) && node.parentNode === parent) node.remove();
+  let following = parent.childNodes[start] ?? null;
+  for (const node of wanted) {
+    if (node === following) following = following.nextSibling;
+    else parent.insertBefore(node, following);
   }
-  for (const node of nodes.slice(Math.max(start, end), nodeEnd)) node.remove();
-  if (added.hasChildNodes()) parent.insertBefore(added, following);
 }
 
 function nodesOf(line: DescribedLine): LineNode[] {
   if (line.pieces.length === 0) return ["empty"];
+  if (!line.pieces.some((piece) => piece.attachment)) return line.pieces as LineNode[];
   return line.pieces.flatMap((piece): LineNode[] =>
     piece.attachment
       ? [{ caretOffset: piece.offset }, { attachment: piece.attachment }, { caretOffset: piece.offset + 1 }]
@@ -89,8 +92,7 @@ function nodesOf(line: DescribedLine): LineNode[] {
 }
 
 function showsLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): boolean {
-  if (!(block instanceof HTMLElement) || block.dataset.alignment !== line.alignment) return false;
-  if ((block.dataset.list !== undefined) !== line.isListItem) return false;
+  if (looks.get(block) !== lookOfLine(line)) return false;
   let node = block.firstChild;
   for (const item of nodesOf(line)) {
     if (!node || !showsNode(node, item)) return false;
@@ -107,6 +109,7 @@ function updateLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): 
   block.dataset.alignment = line.alignment;
   if (line.isListItem) block.dataset.list = "";
   else delete block.dataset.list;
+  looks.set(block, lookOfLine(line));
   syncChildren(block, nodesOf(line), {
     shows: (node, item) => {
       const isShown = showsNode(node, item);
@@ -119,6 +122,9 @@ function updateLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): 
   return true;
 }
 
+const lookOfLine = ({ alignment, isListItem }: DescribedLine): string =>
+  isListItem ? `${alignment} list` : alignment;
+
 const lookOf = (marks: RichTextMarks): string =>
   `${marks.bold}${marks.italic}${marks.underline}${marks.strike}${marks.scale}${marks.color}`;
 
@@ -128,7 +134,7 @@ function showsNode(node: ChildNode, item: LineNode): boolean {
   if ("text" in item) {
     const content = node.firstChild;
     const isText = content !== null && content === node.lastChild && content.nodeValue === item.text;
-    return isText && spanLooks.get(node) === lookOf(item.marks);
+    return isText && looks.get(node) === lookOf(item.marks);
   }
   if (!(node instanceof Element)) return false;
   if ("caretOffset" in item) return isCaretAnchor(node) && isUntouchedAnchor(node);
@@ -152,6 +158,6 @@ function createNode(item: LineNode, atomOf: AtomSource): Node {
   const span = document.createElement("span");
   Object.assign(span.style, marksToStyle(item.marks));
   span.textContent = item.text;
-  spanLooks.set(span, lookOf(item.marks));
+  looks.set(span, lookOf(item.marks));
   return span;
 }

@@ -45,6 +45,21 @@ export function applyViewSelection(region: HTMLElement, wanted: TextSelection): 
   selection.setBaseAndExtent(start.node, start.offset, end.node, end.offset);
 }
 
+/** The offset of the end of the selection that moves with the keys; null when it isn't in the region. */
+export function readFocusOffset(region: Element): number | null {
+  const selection = region.ownerDocument.getSelection();
+  if (!selection?.focusNode || !region.contains(selection.focusNode)) return null;
+  return viewPointToOffset(region, selection.focusNode, selection.focusOffset);
+}
+
+/** Moves that end, and the rest of the selection with it unless it is being extended. */
+export function moveFocusOffset(region: Element, offset: number, isExtended: boolean): void {
+  const point = offsetToViewPoint(region, offset);
+  const selection = region.ownerDocument.getSelection();
+  if (isExtended) selection?.extend(point.node, point.offset);
+  else selection?.collapse(point.node, point.offset);
+}
+
 /** Typing goes where it belongs only from a text, or from the break of an empty line. */
 const holdsCaret = (node: Node | null): boolean =>
   node?.nodeType === Node.TEXT_NODE || node?.firstChild?.nodeName === "BR";

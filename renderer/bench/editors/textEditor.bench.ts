@@ -1,0 +1,55 @@
+import { median, type PageServer, ratio, servePages } from "@vantorel/testing";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+
+let pages: PageServer;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await servePages("renderer");
+  page = await pages.open("bench/editors/textEditor.html");
+  await page.waitForFunction(() => window.measurements);
+});
+afterAll(() => pages.close());
+
+const sorted = (times: number[]): number[] => times.toSorted((left, right) => left - right);
+
+async function keystroke(characters: number): Promise<number> {
+  await page.evaluate((count) => window.measurements.open(count), characters);
+  for (let i = 0; i < 60; i++) await page.keyboard.press("e");
+  const times = await page.evaluate(() => window.measurements.keystrokes);
+  expect(times).toHaveLength(60);
+  return median(sorted(times.slice(20)));
+}
+
+it("a keystroke in a long note costs little more than in a short one", async () => {
+  await keystroke(500);
+  const short = await keystroke(500);
+  const long = await keystroke(50_000);
+  expect(ratio("keystroke, 50,000 against 500 characters", long, short, 5)).toBeLessThanOrEqual(5);
+});
+
+it("the echo of the editor's own change costs next to nothing", async () => {
+  const { echo, outside } = await page.evaluate(() => {
+    window.measurements.open(50_000);
+    const repeat = (action: () => number) => Array.from({ length: 30 }, action);
+    return { echo: repeat(window.measurements.echo), outside: repeat(window.measurements.changeFromOutside) };
+  });
+  const value = ratio(
+    "echo against a change from outside",
+    median(sorted(echo)),
+    median(sorted(outside)),
+    0.2,
+  );
+  expect(value).toBeLessThanOrEqual(0.2);
+});
+
+it("showing twice as many marked lines takes twice as long", async () => {
+  const { once, twice } = await page.evaluate(() => {
+    const render = (lines: number) => Array.from({ length: 20 }, () => window.measurements.render(lines));
+    render(2000);
+    return { once: render(2000), twice: render(4000) };
+  });
+  const value = ratio("4,000 against 2,000 lines", median(sorted(twice)), median(sorted(once)), 3);
+  expect(value).toBeLessThanOrEqual(3);
+});

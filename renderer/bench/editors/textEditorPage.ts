@@ -1,0 +1,103 @@
+import "../../src/styles/base.css";
+import type { RichText } from "@vantorel/protocol";
+import { EditorController, type EditorInputs } from "../../src/editors/text/EditorController.js";
+import { NO_MEDIA_STATES } from "../../src/editors/text/media.js";
+import viewStyles from "../../src/editors/text/view/RichTextView.module.css";
+import { renderRichTextView } from "../../src/editors/text/view/renderRichTextView.js";
+
+/** Milliseconds that the editor itself takes, layout included. */
+export interface EditorMeasurements {
+  /** Shows a note of that many characters, with the caret in its middle. */
+  open(characters: number): void;
+  /** What each key press since then took, from the key to the laid-out text. */
+  keystrokes: number[];
+  /** The host hands back what the editor reported last. */
+  echo(): number;
+  /** The host hands in a note that was changed elsewhere. */
+  changeFromOutside(): number;
+  /** Shows that many lines, each with a marked word, in an empty region. */
+  render(lines: number): number;
+}
+
+declare global {
+  interface Window {
+    measurements: EditorMeasurements;
+  }
+}
+
+const LINE = "An ordinary line of a note, about as long as people write them, with two halves.\n";
+
+const element = document.getElementById("editor")!;
+element.className = viewStyles.region!;
+let controller: EditorController | null = null;
+let keyDownAt = 0;
+
+let inputs: EditorInputs = {
+  text: "",
+  attachments: [],
+  mediaStates: NO_MEDIA_STATES,
+  surfaceWidth: undefined,
+  contentMinHeight: 0,
+  editable: true,
+  showNotice: () => {},
+  onChange: (text, richText, attachments) => {
+    reported = { text, richText, attachments };
+  },
+};
+let reported: Partial<EditorInputs> = {};
+
+const time = (action: () => void): number => {
+  const start = performance.now();
+  action();
+  void element.offsetHeight;
+  return performance.now() - start;
+};
+
+const update = (change: Partial<EditorInputs>): number => {
+  inputs = { ...inputs, ...change };
+  return time(() => controller!.update(inputs));
+};
+
+window.addEventListener(
+  "keydown",
+  () => {
+    keyDownAt = performance.now();
+  },
+  true,
+);
+window.addEventListener("input", () => {
+  update(reported);
+  window.measurements.keystrokes.push(performance.now() - keyDownAt);
+});
+
+function manyMarkedLines(count: number): { text: string; richText: RichText } {
+  const ranges = Array.from({ length: count }, (_, line) => ({
+    start: line * LINE.length + 3,
+    end: line * LINE.length + 11,
+    marks: { bold: true as const },
+  }));
+  return { text: LINE.repeat(count), richText: { version: 1, ranges, paragraphs: [] } };
+}
+
+window.measurements = {
+  keystrokes: [],
+  open(characters) {
+    controller?.close();
+    const text = LINE.repeat(Math.ceil(characters / LINE.length)).slice(0, characters);
+    inputs = { ...inputs, text, richText: undefined, attachments: [] };
+    controller = new EditorController(element, inputs);
+    const middle = text.indexOf(" ", characters / 2);
+    controller.setSelection({ start: middle, end: middle }, true);
+    window.measurements.keystrokes = [];
+  },
+  echo() {
+    controller!.input.insert("x");
+    return update(reported);
+  },
+  changeFromOutside: () => update({ text: `${inputs.text.slice(0, 40)}x${inputs.text.slice(40)}` }),
+  render(lines) {
+    const region = document.createElement("div");
+    const { text, richText } = manyMarkedLines(lines);
+    return time(() => renderRichTextView(region, text, richText, [], NO_MEDIA_STATES, 424));
+  },
+};

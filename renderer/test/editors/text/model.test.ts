@@ -1,0 +1,112 @@
+import type { Attachment, RichText } from "@vantorel/protocol";
+import { describe, expect, it } from "vitest";
+import { findReplacement, remapSelectionAcrossEdit } from "../../../src/editors/text/model/editDiff.js";
+import { createEditorModel, type EditorModel } from "../../../src/editors/text/model/editorModel.js";
+import { DEFAULT_RICH_TEXT_MARKS } from "../../../src/editors/text/model/formattingState.js";
+import { replaceText } from "../../../src/editors/text/model/replaceText.js";
+import {
+  ATTACHMENT_LIMIT_NOTICE,
+  FORMATTING_LIMIT_NOTICE,
+  findExceededLimit,
+  isWithinTextLimit,
+  TEXT_LIMIT_NOTICE,
+} from "../../../src/editors/text/model/textLimit.js";
+
+const attachmentAt = (textOffset: number): Attachment => ({
+  id: `file-${textOffset}`,
+  assetId: `file-${textOffset}`,
+  kind: "file",
+  name: "notes.txt",
+  mimeType: "text/plain",
+  size: 1,
+  textOffset,
+});
+const bold = (start: number, end: number) => ({ start, end, marks: { bold: true as const } });
+
+describe("a note that comes in", () => {
+  it("loses its carriage returns, and everything behind them keeps its place", () => {
+    const richText: RichText = {
+      version: 1,
+      ranges: [bold(5, 7)],
+      paragraphs: [{ start: 5, end: 8, alignment: "center" }],
+    };
+    const model = createEditorModel("a\r\nb\rcd\uFFFC", richText, [attachmentAt(7)]);
+    expect(model.text).toBe("a\nb\ncd\uFFFC");
+    expect(model.richText.ranges).toEqual([bold(4, 6)]);
+    expect(model.richText.paragraphs).toEqual([{ start: 4, end: 7, alignment: "center" }]);
+    expect(model.attachments[0]?.textOffset).toBe(6);
+  });
+
+  it("has no formatting that ends within an emoji", () => {
+    const richText: RichText = { version: 1, ranges: [bold(0, 1), bold(3, 4)], paragraphs: [] };
+    expect(createEditorModel("😁😀", richText, []).richText.ranges).toEqual([bold(2, 4)]);
+  });
+});
+
+describe("replacing text", () => {
+  const center = { alignment: "center" as const };
+  const replace = (model: EditorModel, start: number, end: number, inserted: string) =>
+    replaceText(model, { start, end }, inserted, DEFAULT_RICH_TEXT_MARKS).richText.paragraphs;
+
+  it("gives a new line the settings of the line that was broken, not of the next", () => {
+    const richText: RichText = { version: 1, ranges: [], paragraphs: [{ start: 0, end: 1, ...center }] };
+    expect(replace(createEditorModel("a\nb", richText, []), 1, 1, "\n")).toEqual([
+      { start: 0, end: 1, ...center },
+      { start: 2, end: 2, ...center },
+    ]);
+  });
+
+  it("ends a list where its marker is gone", () => {
+    const model = createEditorModel("• a\n• b", undefined, []);
+    expect(model.richText.paragraphs).toHaveLength(2);
+    expect(replace(model, 0, 7, "x")).toEqual([]);
+    expect(replace(model, 0, 2, "")).toEqual([{ start: 2, end: 5, alignment: "left", list: "bullet" }]);
+  });
+});
+
+it.each([
+  ["hello", "helllo", { start: 3, end: 3 }, 4, { start: 3, end: 3 }, "l"],
+  ["hello", "helo", { start: 4, end: 4 }, 3, { start: 3, end: 4 }, ""],
+  ["aaaa", "aaa", { start: 1, end: 1 }, 1, { start: 1, end: 2 }, ""],
+  ["one two", "one 2", { start: 0, end: 0 }, 0, { start: 4, end: 7 }, "2"],
+])("finds in %j, then %j, what was replaced", (previous, next, announced, caret, range, inserted) => {
+  expect(findReplacement(previous, next, announced, caret)).toEqual({ range, inserted });
+});
+
+it.each([
+  ["inserted before", "ab", "xxab", 1, 3],
+  ["inserted at the caret", "ab", "axb", 1, 1],
+  ["inserted after", "ab", "abx", 1, 1],
+  ["replaced around", "abcd", "aXYZd", 2, 4],
+])("a caret follows text that others %s", (_, previous, next, caret, expected) => {
+  const moved = remapSelectionAcrossEdit(previous, next, { start: caret, end: caret });
+  expect(moved).toEqual({ start: expected, end: expected });
+});
+
+describe("limits", () => {
+  it.each([
+    ["an emoji counts once", "", "😀".repeat(100_000), true],
+    ["one character too many", "", "x".repeat(100_001), false],
+    ["a text that is too long may become shorter", "x".repeat(100_003), "x".repeat(100_002), true],
+    ["but not stay as long", "x".repeat(100_003), "y".repeat(100_003), false],
+  ])("%s", (_, previous, next, expected) => {
+    expect(isWithinTextLimit(previous, next)).toBe(expected);
+  });
+
+  it("refuses what would make the whole note invalid", () => {
+    const model = (text: string, attachments: number, ranges: number): EditorModel => ({
+      text,
+      richText: {
+        version: 1,
+        ranges: Array.from({ length: ranges }, (_, index) => bold(index * 2, index * 2 + 1)),
+        paragraphs: [],
+      },
+      attachments: Array.from({ length: attachments }, (_, index) => attachmentAt(index)),
+    });
+    const full = model("", 256, 50_000);
+    expect(findExceededLimit(model("", 255, 49_999), full)).toBeNull();
+    expect(findExceededLimit(full, model("", 257, 1))).toBe(ATTACHMENT_LIMIT_NOTICE);
+    expect(findExceededLimit(full, model("", 1, 50_001))).toBe(FORMATTING_LIMIT_NOTICE);
+    expect(findExceededLimit(full, model("x".repeat(100_001), 1, 1))).toBe(TEXT_LIMIT_NOTICE);
+  });
+});

@@ -41,11 +41,14 @@ describe("clipboard", () => {
 });
 
 describe("dialogs", () => {
-  /** Presses the key in the dialog with this title, once it is there. */
+  /** Presses the key once the dialog with this title has come to the front. */
   async function press(title: string, key: string): Promise<void> {
-    const options = { env: { ...process.env, DISPLAY: opened.display!.name } };
-    const run = (...args: string[]) => promisify(execFile)("xdotool", args, options);
-    await run("search", "--sync", "--onlyvisible", "--name", title, "windowfocus", "--sync");
+    const run = async (...args: string[]) => {
+      const options = { env: { ...process.env, DISPLAY: opened.display!.name } };
+      return (await promisify(execFile)("xdotool", args, options)).stdout.trim();
+    };
+    const front = () => run("getactivewindow", "getwindowname").catch(() => "");
+    await expect.poll(front, { timeout: 10_000 }).toBe(title);
     await run("key", key);
   }
 

@@ -21,7 +21,7 @@ export interface ApplicationOptions {
   /** Address of a local development server that serves the pages instead. */
   devServer?: string | undefined;
   /** Runs hidden, beside other instances and without a relay; gets the live-note window once it is open. */
-  selfTest?: ((window: ShellWindow) => void) | undefined;
+  selfTest?(window: ShellWindow): void;
 }
 
 /**

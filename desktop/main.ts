@@ -6,17 +6,22 @@ import { runApplication } from "./application.js";
 import { WEBSITE_HOSTS } from "./buildSettings.js";
 import { protectDiagnosticOutput } from "./diagnosticOutput.js";
 import { version } from "./package.json";
+import { prepareSelfTest } from "./selfTest.js";
 
 protectDiagnosticOutput(process.stdout);
 protectDiagnosticOutput(process.stderr);
 
 const folder = import.meta.dirname;
+const selfTest = process.env.NUVREL_SMOKE_TEST === "1" ? prepareSelfTest() : null;
+const shell = createChromiumShell({
+  bridgeScript: readFileSync(join(folder, "bridge.js"), "utf8"),
+  version,
+  websiteHosts: WEBSITE_HOSTS,
+  ...selfTest?.shellOptions,
+});
 await runApplication({
-  shell: createChromiumShell({
-    bridgeScript: readFileSync(join(folder, "bridge.js"), "utf8"),
-    version,
-    websiteHosts: WEBSITE_HOSTS,
-  }),
+  shell,
   rendererRoot: join(folder, "../renderer"),
   devServer: process.env.VANTOREL_DEV_SERVER,
+  ...(selfTest && { selfTest: (window) => selfTest.run(shell, window) }),
 });

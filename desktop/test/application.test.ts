@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Rect, ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
@@ -164,18 +165,37 @@ test("a page goes nowhere else, opens no window and gets no permission", async (
   expect(application.shell.windows()).toEqual([liveNote]);
 });
 
-test("without a display the program says in one sentence what to do", async () => {
-  const [code, output] = await new Promise<[unknown, string]>((done) => {
-    const environment = { PATH: process.env.PATH, HOME: folder.path };
-    execFile(
-      process.execPath,
-      [join(folder.path, "desktop/main.js")],
-      { env: environment },
-      (error, stdout, stderr) => done([error?.code, stdout + stderr]),
+/** Runs the program itself to its end; gives exit code and output. */
+const runProgram = (environment: NodeJS.ProcessEnv) =>
+  new Promise<[code: unknown, output: string]>((done) => {
+    const env = {
+      PATH: process.env.PATH,
+      HOME: folder.path,
+      TMPDIR: join(folder.path, "temporary"),
+      ...environment,
+    };
+    execFile(process.execPath, [join(folder.path, "desktop/main.js")], { env }, (error, stdout, stderr) =>
+      done([error?.code ?? 0, stdout + stderr]),
     );
   });
-  expect([code, output]).toEqual([
+
+test("without a display the program says in one sentence what to do", async () => {
+  expect(await runProgram({})).toEqual([
     1,
     "Vantorel needs a display: start it in a graphical session, or set DISPLAY.\n",
+  ]);
+});
+
+test("the self-test needs no display, runs beside the application and leaves nothing behind", async () => {
+  await mkdir(join(folder.path, "temporary"));
+  const [code, output] = await runProgram({ NUVREL_SMOKE_TEST: "1" });
+  expect(output).toContain("Vantorel packaged smoke test passed.");
+  expect(code).toBe(0);
+  expect(await readdir(join(folder.path, "temporary"))).toEqual([]);
+
+  await writeFile(join(folder.path, "renderer/index.html"), "no page of ours");
+  expect(await runProgram({ NUVREL_SMOKE_TEST: "1" })).toEqual([
+    1,
+    expect.stringContaining("a window frame"),
   ]);
 });

@@ -79,7 +79,7 @@ export class EditorController {
       inputs.text === previous.text &&
       inputs.richText === previous.richText &&
       inputs.attachments === previous.attachments;
-    const isAdopted = !isSameNote && this.#adoptNote();
+    if (!isSameNote) this.#adoptNote();
     const hasNewMedia =
       inputs.mediaStates !== previous.mediaStates &&
       JSON.stringify(inputs.mediaStates) !== JSON.stringify(previous.mediaStates);
@@ -90,18 +90,16 @@ export class EditorController {
       inputs.contentMinHeight !== previous.contentMinHeight
     )
       this.region.updateScrollMetrics();
-    if (isAdopted || hasNewMedia || inputs.remoteSelection !== previous.remoteSelection)
-      this.#showRemoteCaret();
+    this.#showRemoteCaret();
   }
 
-  #adoptNote(): boolean {
+  #adoptNote(): void {
     const { text, richText, attachments } = this.inputs;
     const { core } = this;
-    if (core.isReported(text, richText, attachments)) return false;
+    if (core.isReported(text, richText, attachments)) return;
     const model = createEditorModel(text, richText, attachments);
-    if (editorModelSignature(model) === editorModelSignature(core.model)) return false;
+    if (editorModelSignature(model) === editorModelSignature(core.model)) return;
     if (this.input.adopt(model)) this.#drag.followHost();
-    return true;
   }
 
   getSelection(): TextSelection {

@@ -42,7 +42,8 @@ export class TextInput {
     this.core.settleSelection();
     const snapshot = this.#capture(event);
     this.#pending = snapshot;
-    const data = event.data ?? event.dataTransfer?.getData("text/plain") ?? "";
+    const isLineBreak = event.inputType === "insertParagraph" || event.inputType === "insertLineBreak";
+    const data = isLineBreak ? "\n" : (event.data ?? event.dataTransfer?.getData("text/plain") ?? "");
     const isDeletion = event.inputType.startsWith("delete");
     if (!event.cancelable || (!isDeletion && (!event.inputType.startsWith("insert") || data === ""))) return;
     const { text } = snapshot.model;
@@ -51,7 +52,7 @@ export class TextInput {
       event.preventDefault();
       this.#pending = null;
       this.core.showNotice(TEXT_LIMIT_NOTICE);
-    } else if (REACHES_OUT_OF_TEXT.test(text.slice(range.start, range.end))) {
+    } else if (isLineBreak || REACHES_OUT_OF_TEXT.test(text.slice(range.start, range.end))) {
       event.preventDefault();
       this.insert(data, range, snapshot.marks);
     }

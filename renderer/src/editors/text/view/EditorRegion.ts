@@ -29,6 +29,7 @@ const WIDTH_TOLERANCE = 0.25;
 export class EditorRegion {
   #reportedScrollTop = 0;
   #maximum = 0;
+  #scrollPadding = "";
   #frame = 0;
   readonly #observer: ResizeObserver;
   readonly #end = new AbortController();
@@ -129,8 +130,18 @@ export class EditorRegion {
     this.#maximum = isScrollable ? maximum : 0;
     element.dataset.scrollable = String(isScrollable);
     element.dataset.scrollMaximum = String(maximum);
+    this.#keepCaretOffPadding();
     onScrollMetricsChange?.({ maximum, viewport: element.clientHeight, content });
     this.#keepScrollInRange();
+  }
+
+  /** The browser scrolls to the caret as one types; tools stand on the padding, and the caret not behind them. */
+  #keepCaretOffPadding(): void {
+    const { paddingTop, paddingBottom } = getComputedStyle(this.element);
+    const padding = `${paddingTop} 0px ${paddingBottom}`;
+    if (this.#scrollPadding === padding) return;
+    this.#scrollPadding = padding;
+    this.element.style.scrollPadding = padding;
   }
 
   #keepScrollInRange(): void {

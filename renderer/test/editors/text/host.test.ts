@@ -1,0 +1,148 @@
+import { type PageServer, servePages } from "@vantorel/testing";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+
+let pages: PageServer;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await servePages("renderer");
+});
+afterAll(() => pages.close());
+beforeEach(async () => {
+  page = await pages.open("test/pages/editors.html");
+  await page.waitForFunction(() => window.editors?.editor.isFocused());
+  return () => page.close();
+});
+
+const region = () => page.getByRole("textbox");
+const note = () => page.evaluate(() => window.editors.note());
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const isPressed = (name: string) => button(name).getAttribute("aria-pressed");
+
+describe("what a host does with the editor", () => {
+  it("shows images at a width on trial, and keeps it within its limits", async () => {
+    await page.getByLabel("Add media").click();
+    await page.waitForFunction(() => window.editors.note().attachments.length === 1);
+    const result = await page.evaluate(() => {
+      const { editor, changes, note } = window.editors;
+      const { id } = note().attachments[0]!;
+      const count = changes.length;
+      const wide = editor.previewAttachmentDisplayWidth(id, 5)!.width;
+      editor.commitAttachmentDisplayWidth(id, 0.05);
+      const narrow = editor.getAttachmentRect(id)!.width;
+      return { wide, narrow, told: changes.length - count, missing: editor.getAttachmentRect("none") };
+    });
+    expect(result).toEqual({
+      wide: expect.closeTo(373.5, 0),
+      narrow: expect.closeTo(42.4, 0),
+      told: 0,
+      missing: null,
+    });
+  });
+
+  it("refuses an attachment that would make the note invalid, and says so", async () => {
+    await page.evaluate(() => {
+      const file = { kind: "file" as const, name: "a", mimeType: "text/plain", size: 1 };
+      for (let index = 0; index < 257; index++)
+        window.editors.editor.insertAttachment({ ...file, id: `file-${index}`, assetId: `file-${index}` });
+    });
+    expect((await note()).attachments).toHaveLength(256);
+    await page.getByText("256 attachment limit reached.").waitFor();
+    await page.evaluate(() => {
+      const { editor, note } = window.editors;
+      editor.removeAttachment("file-0");
+      editor.insertAttachment(note().attachments[1]!);
+    });
+    expect((await note()).attachments).toHaveLength(255);
+    await page.getByText("This attachment can’t be added.").waitFor();
+  });
+
+  it("updates an attachment's transfer without touching the text or its picture", async () => {
+    await page.getByLabel("Add media").click();
+    await page.waitForSelector("[role=textbox] [data-loaded]");
+    const kept = await page.evaluate(() => {
+      const picture = document.querySelector("[role=textbox] img");
+      const { id } = window.editors.note().attachments[0]!;
+      const url = (picture as HTMLImageElement).src;
+      window.editors.show({ mediaStates: { [id]: { status: "pending", url, progress: 40 } } });
+      return picture === document.querySelector("[role=textbox] img");
+    });
+    expect(kept).toBe(true);
+    expect(await region().getByRole("progressbar").textContent()).toBe("40%");
+  });
+
+  it("learns once of a picture that can't be shown", async () => {
+    const errors = await page.evaluate(async () => {
+      const seen: unknown[] = [];
+      window.addEventListener("nuvrel-media-render-error", (event) =>
+        seen.push((event as CustomEvent).detail),
+      );
+      const file = { kind: "image" as const, name: "a", mimeType: "image/png", size: 1 };
+      window.editors.editor.insertAttachment({ ...file, id: "image-1", assetId: "asset-1" });
+      window.editors.show({
+        mediaStates: { "image-1": { status: "ready", url: "data:image/png;base64,AA==" } },
+      });
+      await new Promise((done) => setTimeout(done, 300));
+      return seen;
+    });
+    // Editor and preview show the picture, and each tells for itself.
+    expect(errors).toEqual(Array(2).fill({ attachmentId: "image-1", assetId: "asset-1" }));
+    expect(await region().getByText("Image preview unavailable").count()).toBe(1);
+  });
+
+  it("scrolls so that the caret stays clear of the tools at the bottom", async () => {
+    await page.evaluate(() => window.editors.editor.insertText("line\n".repeat(30)));
+    await page.keyboard.type("words that fill one line and then ");
+    await page.keyboard.type("a second one, ");
+    const room = await page.evaluate(() => {
+      const editor = document.querySelector("[role=textbox]")!.getBoundingClientRect();
+      return editor.bottom - document.getSelection()!.getRangeAt(0).getBoundingClientRect().bottom;
+    });
+    expect(room).toBeGreaterThanOrEqual(88);
+  });
+});
+
+describe("the formatting toolbar", () => {
+  it("changes the marks of a selection and shows them", async () => {
+    await page.keyboard.type("one two");
+    await page.keyboard.press("Control+Shift+ArrowLeft");
+    await button("Bold").click();
+    await button("Text colour").click();
+    await page.getByRole("option", { name: "Yellow", exact: true }).click();
+    expect((await note()).richText?.ranges).toEqual([
+      { start: 4, end: 7, marks: { bold: true, color: "#FFE566" } },
+    ]);
+    expect([await isPressed("Bold"), await isPressed("Text colour")]).toEqual(["true", "true"]);
+    await page.keyboard.press("Home");
+    await expect.poll(() => isPressed("Bold")).toBe("false");
+  });
+
+  it("shows one popup at a time and closes it with any other press", async () => {
+    const open = () => page.getByRole("dialog").evaluateAll((all) => all.map((one) => one.ariaLabel));
+    await button("Text size").click();
+    expect(await open()).toEqual(["Text size"]);
+    await button("Text colour").click();
+    expect(await open()).toEqual(["Text colour"]);
+    await button("Text colour").click();
+    expect(await open()).toEqual([]);
+    await button("Text size").click();
+    await region().click();
+    expect(await open()).toEqual([]);
+  });
+
+  it("changes the size with the slider and gives the text its focus back", async () => {
+    await page.keyboard.type("big");
+    await page.keyboard.press("Control+a");
+    await button("Text size").click();
+    const slider = page.getByLabel("Text size slider");
+    const { x, y, width, height } = (await slider.boundingBox())!;
+    await page.mouse.move(x + width / 2, y + height / 2);
+    await page.mouse.down();
+    await page.mouse.move(x + width, y + height / 2);
+    expect((await note()).richText?.ranges[0]?.marks.scale).toBe(2);
+    await page.mouse.up();
+    await page.keyboard.type("x");
+    expect((await note()).text).toBe("x");
+  });
+});

@@ -148,8 +148,6 @@ async function restore(
     endDeferral();
     release();
   }
-  // Changes are noted beside the state file that the queue wrote last, and this one it didn't write.
-  void context.persistNow();
 
   for (const { socket, assetToken } of moved)
     sendFromRoom(socket, phoneRoom, {

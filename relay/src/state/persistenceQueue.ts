@@ -5,8 +5,6 @@ import { encodeRelayState, readOptionalRelayStateBytes } from "./stateFile.js";
 
 /** A burst of changes makes one write, this long after the last of them. */
 export const PERSISTENCE_DEBOUNCE_MS = 200;
-/** Notes of an endless burst are folded into the state file before they fill the disk. */
-const MAX_NOTED_BYTES = 64 * 1024 * 1024;
 
 const withoutStateFile: PersistenceOperations = {
   schedulePersistence() {},
@@ -39,27 +37,37 @@ export async function createPersistence(
     const settle = changes.follow(text);
     try {
       await replaceFile(stateFile!, text, ".tmp", files);
-      settle(true);
     } catch (error) {
-      settle(false);
+      // The new text may be in place already.
+      await attachChanges();
       throw error;
     }
+    settle();
+  }
+
+  /** Goes on beside what the state file holds now, whoever wrote it. */
+  async function attachChanges(): Promise<void> {
+    // Where the file can't be read, the notes go on beside each text that it may hold.
+    const text = await readOptionalRelayStateBytes(stateFile!).catch(() => undefined);
+    if (text === undefined) return;
+    changes.attach(text ?? "");
+    changes.note(rooms);
+  }
+
+  function enqueue(operation: () => Promise<void>): Promise<void> {
+    const run = queue.then(operation);
+    queue = run.catch((error) => console.warn("Vantorel could not persist relay state:", error));
+    return run;
   }
 
   const operations: PersistenceOperations = {
-    enqueuePersistenceOperation(operation) {
-      const run = queue.then(operation);
-      queue = run.catch((error) => console.warn("Vantorel could not persist relay state:", error));
-      return run;
-    },
+    enqueuePersistenceOperation: (operation) => enqueue(() => operation().finally(attachChanges)),
     persistNow() {
       // One that has not begun yet will take in everything up to now.
-      waitingWrite ??= operations
-        .enqueuePersistenceOperation(() => {
-          waitingWrite = undefined;
-          return writeRooms();
-        })
-        .catch(() => {});
+      waitingWrite ??= enqueue(async () => {
+        waitingWrite = undefined;
+        await writeRooms();
+      }).catch(() => {});
       return waitingWrite;
     },
     schedulePersistence() {
@@ -69,7 +77,6 @@ export async function createPersistence(
         isDeferred = true;
         return;
       }
-      if (changes.size > MAX_NOTED_BYTES) void operations.persistNow();
       clearTimeout(timer);
       timer = setTimeout(() => {
         timer = undefined;

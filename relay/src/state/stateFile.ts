@@ -76,10 +76,9 @@ export async function loadRooms(
     await archiveInvalidRelayState(stateFile, now);
     return new Map();
   }
-  const changed = applyChanges(state.rooms, changes);
   const rooms = new Map<string, RelayRoom>();
-  let requiresRewrite = state.version !== RELAY_STATE_SCHEMA_VERSION || changed !== null;
-  for (const stored of changed ?? state.rooms) {
+  let requiresRewrite = state.version !== RELAY_STATE_SCHEMA_VERSION || changes.length > 0;
+  for (const stored of changes.length > 0 ? applyChanges(state.rooms, changes) : state.rooms) {
     const loaded = readStoredRoom(stored, now);
     rooms.set(stored.code, loaded.room);
     requiresRewrite ||= loaded.requiresRewrite;
@@ -113,15 +112,17 @@ function parseRelayState(text: string): RelayState {
   return { version, rooms };
 }
 
-/** The rooms with the changes noted after them; null when there are none, or when a room would not survive them. */
+/** The rooms with the changes noted after them. A document that can't be read stays as it was stored. */
 function applyChanges(
   rooms: readonly StoredRoom[],
   changes: readonly Record<string, unknown>[],
-): StoredRoom[] | null {
-  const changed = new Map<unknown, Record<string, unknown>>(rooms.map((room) => [room.code, room]));
+): StoredRoom[] {
+  const stored = new Map<unknown, StoredRoom>(rooms.map((room) => [room.code, room]));
+  const changed = new Map<unknown, Record<string, unknown>>(stored);
   for (const change of changes) changed.set(change.code, { ...changed.get(change.code), ...change });
-  const result = [...changed.values()];
-  return changes.length > 0 && result.every(isStoredRoom) ? result : null;
+  return [...changed].flatMap(
+    ([code, room]) => [room, { ...room, document: stored.get(code)?.document }].find(isStoredRoom) ?? [],
+  );
 }
 
 /** Keeps the text of a file in an older form. The first backup ever made stays. */

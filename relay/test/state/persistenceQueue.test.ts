@@ -1,11 +1,11 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PersistenceOperations } from "../../src/context.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { createPersistence, PERSISTENCE_DEBOUNCE_MS } from "../../src/state/persistenceQueue.js";
-import { loadRooms } from "../../src/state/stateFile.js";
+import { loadRooms, persistRooms } from "../../src/state/stateFile.js";
 import { countWrites } from "../support/countWrites.js";
 
 const room = createRoom("123456", [], 1);
@@ -83,19 +83,71 @@ test("while rooms are being merged no write is scheduled, and one follows where 
   expect(watched.writes).toBe(1);
 });
 
-test("what was changed since the last write survives a kill, whatever the disk held by then", async () => {
-  // Nothing was written yet.
-  change();
-  expect((await loadRooms(stateFile)).get(room.code)?.lastActiveAt).toBe(room.lastActiveAt);
-
-  persistence = await createPersistence(context, watched.files);
-  await persistence.persistNow();
+const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] = [
+  ["before the first write", () => undefined],
+  ["after a write", () => persistence.persistNow()],
+  [
+    "after a write that failed when its file was in place",
+    async () => {
+      const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+      watched.files.chmod = () => Promise.reject(new Error("EIO"));
+      await persistence.persistNow();
+      expect(warn).toHaveBeenCalledOnce();
+      warn.mockRestore();
+    },
+  ],
+  [
+    "after someone else's write",
+    () =>
+      persistence.enqueuePersistenceOperation(() =>
+        persistRooms(stateFile, new Map([[room.code, { ...room, lastActiveAt: 0 }]])),
+      ),
+  ],
+  [
+    "in a room that had been given up",
+    async () => {
+      change();
+      context.rooms.delete(room.code);
+      await persistence.persistNow();
+      context.rooms.set(room.code, room);
+    },
+  ],
+];
+test.each(SITUATIONS)("a change %s survives a kill", async (_, arrange) => {
+  await arrange();
   change();
   room.revokedDeviceIds.add("lost");
   change();
   const loaded = (await loadRooms(stateFile)).get(room.code)!;
   expect([loaded.lastActiveAt, [...loaded.revokedDeviceIds]]).toEqual([room.lastActiveAt, ["lost"]]);
-  expect(loaded.document).toEqual(room.document);
+  expect([loaded.document, loaded.group]).toEqual([room.document, room.group]);
+});
+
+test("a damaged document takes no other change with it", async () => {
+  await persistence.persistNow();
+  const { document } = room;
+  room.document = { ...document, version: -1 };
+  room.revokedDeviceIds.add("stolen");
+  change();
+  room.document = document;
+  const loaded = (await loadRooms(stateFile)).get(room.code)!;
+  expect([loaded.document, loaded.revokedDeviceIds.has("stolen")]).toEqual([document, true]);
+});
+
+test("a burst without an end never fills the disk", async () => {
+  const text = "x".repeat(1_000_000);
+  const pins = Array.from({ length: 10 }, (_, index) => ({
+    ...room.document.live,
+    id: `pin-${index}`,
+    text,
+  }));
+  for (let version = 1; version <= 9; version++) {
+    room.document = { ...room.document, pins, version };
+    change();
+  }
+  const [log] = await readdir(folder.path);
+  expect((await stat(join(folder.path, log!))).size).toBeLessThan(64 * 1024 * 1024);
+  expect((await loadRooms(stateFile)).get(room.code)!.document.version).toBe(9);
 });
 
 test("changes noted for another content of the state file mean nothing, and go", async () => {
@@ -107,7 +159,6 @@ test("changes noted for another content of the state file mean nothing, and go",
   await persistence.persistNow();
   expect(await readdir(folder.path)).toEqual(["relay-state.json"]);
 
-  const { writeFile } = await import("node:fs/promises");
   await writeFile(join(folder.path, log!), noted);
   const isStored = room.lastActiveAt;
   expect((await loadRooms(stateFile)).get(room.code)?.lastActiveAt).toBe(isStored);

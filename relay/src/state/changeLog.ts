@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { appendFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
+import { basename } from "node:path";
 import { isRecord } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
 import { PRIVATE_FILE_MODE } from "./atomicFile.js";
@@ -13,8 +14,6 @@ const MAX_NOTED_BYTES = 64 * 1024 * 1024;
 /** A log belongs to exactly one content of the state file: beside any other it means nothing. */
 const findLogFile = (stateFile: string, stateText: string | Buffer): string =>
   `${stateFile}.${createHash("sha256").update(stateText).digest("hex").slice(0, 32)}${ENDING}`;
-
-export const isChangeLog = (name: string): boolean => name.endsWith(ENDING) || name.endsWith(`${ENDING}.tmp`);
 
 /**
  * What has changed since the state file was written. That file follows a burst of changes only when the burst has
@@ -74,6 +73,14 @@ export class ChangeLog {
       this.#appendedBytes = 0;
       removeLogs(earlier);
     };
+  }
+
+  /** Whether a file beside the state file is a log, or a part of one, that means nothing any more. */
+  isOutdated(name: string): boolean {
+    return (
+      (name.endsWith(ENDING) || name.endsWith(`${ENDING}.tmp`)) &&
+      !this.#files.some((file) => basename(file) === name)
+    );
   }
 
   /** Begins anew beside this text, which the state file was found to hold. */

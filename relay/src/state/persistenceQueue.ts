@@ -1,6 +1,6 @@
 import type { PersistenceOperations, RelayState } from "../context.js";
 import { removeLeftovers, replaceFile, type StateFiles } from "./atomicFile.js";
-import { ChangeLog, isChangeLog } from "./changeLog.js";
+import { ChangeLog } from "./changeLog.js";
 import { encodeRelayState, readOptionalRelayStateBytes } from "./stateFile.js";
 
 /** A burst of changes makes one write, this long after the last of them. */
@@ -22,8 +22,8 @@ export async function createPersistence(
   const { rooms, options } = context;
   const { stateFile } = options;
   if (!stateFile) return withoutStateFile;
-  await removeLeftovers(stateFile, isChangeLog);
   const changes = new ChangeLog(stateFile, (await readOptionalRelayStateBytes(stateFile)) ?? "");
+  await removeLeftovers(stateFile, (name) => changes.isOutdated(name));
 
   let queue: Promise<void> = Promise.resolve();
   let waitingWrite: Promise<void> | undefined;

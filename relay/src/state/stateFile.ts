@@ -62,6 +62,7 @@ export async function loadRooms(
   stateFile: string | undefined,
   recoverInvalidStateFile = false,
   now: number = Date.now(),
+  files?: StateFiles,
 ): Promise<Map<string, RelayRoom>> {
   if (!stateFile) return new Map();
   const text = await readOptionalRelayStateBytes(stateFile).catch(refuseToStart);
@@ -77,7 +78,7 @@ export async function loadRooms(
     return new Map();
   }
   const rooms = new Map<string, RelayRoom>();
-  let requiresRewrite = state.version !== RELAY_STATE_SCHEMA_VERSION || changes.length > 0;
+  let requiresRewrite = state.version !== RELAY_STATE_SCHEMA_VERSION;
   for (const stored of changes.length > 0 ? applyChanges(state.rooms, changes) : state.rooms) {
     const loaded = readStoredRoom(stored, now);
     rooms.set(stored.code, loaded.room);
@@ -85,7 +86,12 @@ export async function loadRooms(
   }
   if (text !== null && state.version !== RELAY_STATE_SCHEMA_VERSION)
     await writeMigrationBackup(stateFile, text, state.version);
-  if (requiresRewrite) await persistRooms(stateFile, rooms);
+  if (requiresRewrite) await persistRooms(stateFile, rooms, files);
+  else if (changes.length > 0)
+    // On a full disk they just stay where they are.
+    await persistRooms(stateFile, rooms, files).catch((error) =>
+      console.warn("Vantorel could not persist relay state:", error),
+    );
   return rooms;
 }
 

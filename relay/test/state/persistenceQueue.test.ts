@@ -123,6 +123,20 @@ test.each(SITUATIONS)("a change %s survives a kill", async (_, arrange) => {
   expect([loaded.document, loaded.group]).toEqual([room.document, room.group]);
 });
 
+test("a full disk neither keeps the relay from starting again nor costs a change", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  await persistence.persistNow();
+  change();
+  watched.files.open = () => Promise.reject(new Error("ENOSPC"));
+  for (let start = 0; start < 2; start++) {
+    const loaded = await loadRooms(stateFile, false, 0, watched.files);
+    expect(loaded.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
+    await createPersistence(context);
+  }
+  expect(warn).toHaveBeenCalledTimes(2);
+  warn.mockRestore();
+});
+
 test("a damaged document takes no other change with it", async () => {
   await persistence.persistNow();
   const { document } = room;

@@ -230,9 +230,14 @@ class ChromiumShell implements DesktopShell {
   }
 
   async clearPageData(): Promise<void> {
-    const browser = await this.#browser;
-    if (!browser) return rm(this.#profile, { recursive: true, force: true });
-    await browser.devTools.send("Storage.clearDataForOrigin", { origin: PAGE_ORIGIN, storageTypes: "all" });
+    const page = this.windows().find(({ options }) => options.kind === "application")?.page;
+    if (!page) {
+      await (await this.#browser)?.close();
+      return rm(this.#profile, { recursive: true, force: true });
+    }
+    const send = (method: string, params?: object) => page.devTools.send(method, params, page.sessionId);
+    await send("Storage.clearDataForOrigin", { origin: PAGE_ORIGIN, storageTypes: "all" });
+    await send("Network.clearBrowserCache");
   }
 
   async openExternal(address: string): Promise<void> {

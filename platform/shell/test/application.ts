@@ -1,4 +1,5 @@
 // A small application, run as a process of its own by the tests of its life. It prints what happens to it.
+import { existsSync, writeFileSync } from "node:fs";
 import { createChromiumShell } from "../src/index.js";
 import { htmlPage, PAGE, windowOptions } from "./pages.js";
 
@@ -32,7 +33,20 @@ shell.on("ready", () => {
   const window = shell.openWindow(windowOptions());
   window.on("closing", () => say("closing"));
   window.load(PAGE).then(
-    () => say("loaded"),
+    () => {
+      say("loaded");
+      if (mode === "relaunch") relaunchOnce();
+    },
     (error) => say(error.message),
   );
 });
+
+function relaunchOnce(): void {
+  const mark = `${folder}/relaunched`;
+  if (existsSync(mark)) say(`process ${process.pid}`);
+  else {
+    writeFileSync(mark, "");
+    shell.relaunch();
+    shell.quit();
+  }
+}

@@ -91,6 +91,16 @@ test("the windows go with a killed main process, and the next start finds everyt
   expect(await next.ended).toBe(0);
 });
 
+test("a relaunch starts the same command again once everything has closed", async () => {
+  const { lines, ended } = start("relaunch");
+  const successor = () => Number(/process (\d+)/.exec(lines.join("\n"))?.[1] ?? 0);
+  await expect.poll(successor, { timeout: 10_000 }).toBeGreaterThan(0);
+  process.kill(successor(), "SIGTERM");
+  await ended; // when the output has closed, that is after the successor
+  const once = ["loaded", "before-quit", "closing", "quit"];
+  expect(lines).toEqual([...once, "loaded", `process ${successor()}`, ...once.slice(1)]);
+});
+
 test("without a display it ends at once", async () => {
   expect(await start("", { DISPLAY: "" }).ended).toBe(1);
 });

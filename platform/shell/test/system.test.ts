@@ -76,6 +76,7 @@ describe("dialogs", () => {
   test("saving gives the path that was chosen, or null", async () => {
     const { shell } = opened;
     const window = shell.openWindow(windowOptions());
+    await window.reveal();
     const save = async (title: string, key: string) =>
       (await Promise.all([shell.dialogs.save(window, title, "a b.png"), press(title, key)]))[0];
     expect(await save("Save here", "Return")).toMatch(/a b\.png$/);

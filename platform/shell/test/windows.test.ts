@@ -92,13 +92,15 @@ test("closing tells the last values, then that the window has gone; its children
   await window.reveal(); // nothing is left to change, and nothing fails
 });
 
-test("two windows share one storage", async () => {
+test("two windows share one storage, until it is cleared", async () => {
   const [{ window: one }, { window: two }] = [await openWindow(), await openWindow()];
   await two.evaluate(
     "heard = new Promise((done) => addEventListener('storage', ({ newValue }) => done(newValue))); 0",
   );
   await one.evaluate("localStorage.setItem('journal', 'text')");
   expect(await two.evaluate("heard")).toBe("text");
+  await opened.shell.clearPageData();
+  expect(await two.evaluate("localStorage.length")).toBe(0);
   one.close();
   two.close();
   await until(() => opened.shell.windows().length).toBe(0);

@@ -10,7 +10,7 @@ import {
 import type { PageServer } from "@vantorel/testing";
 import type { CDPSession, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
-import { draw, openDrawingPage, type Place, serveDrawingPages } from "./browser.js";
+import { aimPointer, draw, openDrawingPage, type Place, serveDrawingPages } from "./browser.js";
 import { drawing } from "./exampleDrawings.js";
 
 const SHIFT = 8;
@@ -67,17 +67,7 @@ it("a pen stroke keeps every place and pressure, also those between two frames",
     });
   });
   const places = Array.from({ length: 100 }, (_, index): Place => [50 + 3 * index, 100, (index + 1) / 100]);
-  const { x, y } = (await page.locator("#note").boundingBox())!;
-  const send = (type: "mousePressed" | "mouseMoved" | "mouseReleased", [left, top, force]: Place) =>
-    pointer.send("Input.dispatchMouseEvent", {
-      type,
-      x: x + left,
-      y: y + top,
-      button: "left",
-      buttons: 1,
-      pointerType: "pen",
-      force,
-    });
+  const send = await aimPointer(page, pointer);
   await send("mousePressed", places[0]!);
   await Promise.all(places.slice(1).map((place) => send("mouseMoved", place)));
   await send("mouseReleased", places.at(-1)!);

@@ -17,10 +17,13 @@ export async function openDrawingPage(server: PageServer): Promise<{ page: Page;
   return { page, pointer: await page.context().newCDPSession(page) };
 }
 
-/** Draws along the places with real pointer events: of the mouse, or of a pen where they have a pressure. */
-export async function draw(page: Page, pointer: CDPSession, places: Place[], modifiers = 0): Promise<void> {
+type PointerEventType = "mousePressed" | "mouseMoved" | "mouseReleased";
+export type SendPointer = (type: PointerEventType, place: Place) => Promise<unknown>;
+
+/** Sends real pointer events to places on the note: of the mouse, or of a pen where they have a pressure. */
+export async function aimPointer(page: Page, pointer: CDPSession, modifiers = 0): Promise<SendPointer> {
   const { x: left, y: top } = (await page.locator("#note").boundingBox())!;
-  const send = (type: "mousePressed" | "mouseMoved" | "mouseReleased", [x, y, pressure]: Place) =>
+  return (type, [x, y, pressure]) =>
     pointer.send("Input.dispatchMouseEvent", {
       type,
       x: left + x,
@@ -32,6 +35,11 @@ export async function draw(page: Page, pointer: CDPSession, places: Place[], mod
       pointerType: pressure === undefined ? "mouse" : "pen",
       force: pressure,
     });
+}
+
+/** Presses at the first place, moves along the others and lets go at the last one. */
+export async function draw(page: Page, pointer: CDPSession, places: Place[], modifiers = 0): Promise<void> {
+  const send = await aimPointer(page, pointer, modifiers);
   await send("mousePressed", places[0]!);
   for (const place of places.slice(1)) await send("mouseMoved", place);
   await send("mouseReleased", places.at(-1)!);

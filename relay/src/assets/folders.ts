@@ -18,7 +18,10 @@ export async function listRoomFolders(assetDirectory: string): Promise<{ code: s
     .map(({ name }) => ({ code: name, path: join(assetDirectory, name) }));
 }
 
-/** Every asset of which a file lies in the folder; without metadata when the pair is not complete. */
+/**
+ * Every asset of which a file lies in the folder; without metadata when the pair is not complete. One that the disk
+ * didn't let be read may be complete: it is left out, so that nobody deletes it or fails over it.
+ */
 export async function listStoredAssets(
   directory: string,
 ): Promise<{ assetId: string; metadata: StoredAssetMetadata | null }[]> {
@@ -26,11 +29,13 @@ export async function listStoredAssets(
   const ids = [...new Set(names.map((name) => ASSET_FILE.exec(name)?.[1]).filter(isValidMediaAssetId))];
   const assets = [];
   for (let start = 0; start < ids.length; start += BATCH_SIZE) {
-    const batch = ids.slice(start, start + BATCH_SIZE).map(async (assetId) => ({
-      assetId,
-      metadata: await readCompleteAsset(directory, assetId),
-    }));
-    assets.push(...(await Promise.all(batch)));
+    const batch = ids.slice(start, start + BATCH_SIZE).map((assetId) =>
+      readCompleteAsset(directory, assetId).then(
+        (metadata) => [{ assetId, metadata }],
+        () => [],
+      ),
+    );
+    assets.push(...(await Promise.all(batch)).flat());
   }
   return assets;
 }

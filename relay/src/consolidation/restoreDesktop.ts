@@ -166,10 +166,10 @@ async function restore(
   }
 }
 
-/** Makes the desktop a member of the merged room again. */
+/** Makes the desktop a member of the merged room again; its windows were revoked with it and come back too. */
 export function prepareRestoredDesktopRoom(
   merged: RelayRoom,
-  { member, credentialHash }: InvitedDesktop,
+  { room, member, credentialHash }: InvitedDesktop,
   restoredAt: number,
 ): RelayRoom {
   const { deviceId } = member;
@@ -184,7 +184,7 @@ export function prepareRestoredDesktopRoom(
       members: [...group.members, { ...member, pairedAt: restoredAt }],
     },
     deviceCredentials: new Map(deviceCredentials).set(deviceId, credentialHash),
-    revokedDeviceIds: new Set([...revokedDeviceIds].filter((id) => id !== deviceId)),
+    revokedDeviceIds: new Set([...revokedDeviceIds].filter((id) => id !== deviceId && !room.clients.has(id))),
     lastActiveAt: restoredAt,
   };
 }
@@ -210,10 +210,18 @@ function moveDesktop(
   context.scheduleAutoDelete(phoneRoom);
 }
 
-/** Takes over what was stored; connections and timers go on referring to the live room. */
+/** Takes over what was stored. Connections, timers and the bridge are the live room's: they went on meanwhile. */
 export function applyCommittedRoomState(live: RelayRoom, committed: RelayRoom): void {
-  const { code: _, clients: __, autoClearTimer: ___, ...state } = committed;
-  Object.assign(live, state);
+  live.group = committed.group;
+  live.deviceCredentials = committed.deviceCredentials;
+  live.document = committed.document;
+  live.documentHistory = committed.documentHistory;
+  live.autoDeletedNotes = committed.autoDeletedNotes;
+  live.consumedHistoryIds = committed.consumedHistoryIds;
+  live.deletedPinIds = committed.deletedPinIds;
+  live.protectedRestoredPins = committed.protectedRestoredPins;
+  live.revokedDeviceIds = committed.revokedDeviceIds;
+  live.lastActiveAt = committed.lastActiveAt;
 }
 
 /** A refused phone has used its invite up, and the desktop stops showing it. */

@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, symlink, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -46,6 +46,16 @@ test("interrupted writes go, complete assets stay and are counted", async () => 
     totalAssets: 1,
   });
   await cleanupInterruptedAssetWrites(join(folder.path, "missing"));
+});
+
+test("an asset that the disk doesn't let be read is neither deleted nor in the way", async () => {
+  await storeAsset(folder.path, ROOM, "whole", "content");
+  await storeAsset(folder.path, ROOM, "unread", "content");
+  // More than can be read at once: the plainest error that any account and any disk gives.
+  await truncate(pathOf("unread.json"), 2 ** 31);
+  await cleanupInterruptedAssetWrites(folder.path);
+  expect((await readdir(join(folder.path, ROOM))).length).toBe(4);
+  expect((await loadAssetUsage(folder.path)).totalAssets).toBe(1);
 });
 
 test("an asset is read again only when its file has changed", async () => {

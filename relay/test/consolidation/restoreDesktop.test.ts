@@ -46,7 +46,7 @@ beforeEach(async () => {
     code: PHONE_ROOM,
     group: { ...createPairingGroupState("theirs"), members: [PHONE] },
     deviceCredentials: new Map([["phone", hashDeviceCredential(CREDENTIAL)]]),
-    revokedDeviceIds: new Set(["pc"]),
+    revokedDeviceIds: new Set(["pc", "board"]),
     deletedPinIds: new Set(["kept"]),
     document: liveDocument({ pins: [note({ id: "theirs", text: "Phone" })], version: 5 }),
   });
@@ -124,6 +124,14 @@ test("a phone brings the desktop back into its group, with everything that both 
   const stored = await loadRooms(context.options.stateFile);
   expect([...stored.keys()]).toEqual([PHONE_ROOM]);
   expect(stored.get(PHONE_ROOM)!.document).toEqual(phoneRoom.document);
+});
+
+test("what ends in the phone's room while the rooms are being merged stays ended", async () => {
+  phoneRoom.meshInviteCode = "555555";
+  const restoration = sayHello();
+  phoneRoom.meshInviteCode = undefined;
+  expect((await restoration).outcome).toBe("restored");
+  expect(phoneRoom.meshInviteCode).toBeUndefined();
 });
 
 const ELSEWHERE = "This phone is already paired with another Vantorel group. Pairing was left unchanged.";

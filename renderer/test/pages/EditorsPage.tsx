@@ -98,14 +98,18 @@ export function EditorsPage() {
     }
   };
 
+  const [scrollTop, setScrollTop] = useState(0);
+  const [drawingHeight, setDrawingHeight] = useState(0);
   const drawing = useDrawingLayer({
     drawings: note.drawings,
     layout: note.layout!,
     onChange: (change) => setNote((current) => ({ ...current, drawings: change(current.drawings) })),
+    overrides: { getContentOffsetY: () => scrollTop, onContentHeightChange: setDrawingHeight },
   });
   const typography = noteTypography(CARD_WIDTH);
   const isDefault = (note.color ?? "default") === "default";
-  const paper = {
+  const paper: CSSProperties & Record<`--${string}`, string> = {
+    "--content-offset": `${scrollTop}px`,
     background: NOTE_COLORS[note.color ?? "default"],
     color: isDefault ? "#FFFFFF" : "#09090B",
   };
@@ -119,6 +123,8 @@ export function EditorsPage() {
           attachments={note.attachments}
           {...extras}
           editable={!drawing.toolbar}
+          contentMinHeight={drawingHeight}
+          onScroll={setScrollTop}
           className={styles.text}
           style={typography}
           onChange={(text, richText, attachments, selection, previousSelection) => {

@@ -213,7 +213,7 @@ export class CanvasSession implements GestureCanvas {
     const place: CanvasPlace = {
       rectangle: element?.getBoundingClientRect() ?? { left: 0, top: 0, width: 0 },
       size,
-      contentOffset: this.#props.getContentOffsetY?.() ?? this.#scroll.offset,
+      contentOffset: this.#props.getContentOffsetY?.() ?? 0,
     };
     return readPointerPoints(event, place);
   }

@@ -68,11 +68,20 @@ export async function createCloudRelay(options: CloudRelayOptions): Promise<Clou
     ? createHttpsServer({ ...TIMEOUTS, ...tls, handshakeTimeout: 10_000 })
     : createHttpServer(TIMEOUTS);
   server.timeout = IDLE_REQUEST_MS;
-  const connections = new Holdings(limits.connectionsPerAddress);
+  const held = new Holdings(limits.connectionsPerAddress);
+  /** Whatever became of them: the server itself forgets those that turned into sockets or never spoke. */
+  const connections = new Set<Socket>();
   server.on("connection", (socket: Socket) => {
     const network = networkOf(socket.remoteAddress);
-    if (!connections.take(network)) socket.destroy();
-    else socket.once("close", () => connections.give(network));
+    if (!held.take(network)) {
+      socket.destroy();
+      return;
+    }
+    connections.add(socket);
+    socket.once("close", () => {
+      connections.delete(socket);
+      held.give(network);
+    });
   });
   server.on("request", (request, response) => void handleRequest(services, request, response));
 
@@ -102,8 +111,7 @@ export async function createCloudRelay(options: CloudRelayOptions): Promise<Clou
       closed ??= new Promise((done) => {
         clearInterval(pings);
         server.close(() => done());
-        server.closeAllConnections();
-        for (const link of links) link.socket.terminate();
+        for (const connection of connections) connection.destroy();
       });
       return closed;
     },
@@ -146,7 +154,9 @@ function acceptSockets({ limits, rendezvous, watches, removals }: Services, link
     const admission = admissionOfProtocols(request.headers);
     const refusal = refusalOf(path, admission, removals);
     if (refusal || !admission) {
-      connection.end(`HTTP/1.1 ${refusal}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
+      const answer = `HTTP/1.1 ${refusal}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`;
+      // Nobody else watches this connection any more, and its other end may never close it.
+      connection.end(answer, () => connection.destroy());
       return;
     }
     const network = networkOf(request.socket.remoteAddress);

@@ -11,10 +11,12 @@ const HEARTBEAT_RESPONSE = "vantorel.relay.heartbeat-ack.v1";
 const HANDED_OVER_BYTES = 65_536;
 /** What a waiting frame costs beside its bytes; a million empty frames are not free. */
 const FRAME_COST_BYTES = 256;
+/** Half the time in which a caller expects the answer to its heartbeat. */
+const VOUCH_INTERVAL_MS = 1_000;
 
 /** One accepted socket: its outgoing frames in order, its heartbeat and its signs of life. */
 export class Link {
-  /** Called when a congested link has room again. */
+  /** Called once, when half of what a congested link may hold has gone out. */
   onRoom: (() => void) | null = null;
   readonly #queue: Buffer[] = [];
   #next = 0;
@@ -22,6 +24,8 @@ export class Link {
   #end: { code: number; reason: string } | null = null;
   #heard = true;
   #moved = false;
+  #asksForHeartbeats = false;
+  #vouching: NodeJS.Timeout | undefined;
 
   constructor(
     readonly socket: WebSocket,
@@ -36,8 +40,12 @@ export class Link {
     socket.on("message", (data: Buffer, isBinary: boolean) => {
       this.#heard = true;
       if (isBinary) onFrame(data);
-      else if (data.toString() === HEARTBEAT_REQUEST) this.notify(HEARTBEAT_RESPONSE);
+      else if (data.toString() === HEARTBEAT_REQUEST) {
+        this.#asksForHeartbeats = true;
+        this.notify(HEARTBEAT_RESPONSE);
+      }
     });
+    socket.on("close", () => clearInterval(this.#vouching));
   }
 
   get isCongested(): boolean {
@@ -68,11 +76,20 @@ export class Link {
     this.#pump();
   }
 
+  /**
+   * Reads no more until `resume`. The device's heartbeats then wait unread behind its frames, and it would
+   * give up a connection that works; so one that has asked before is answered unasked.
+   */
   pause(): void {
-    if (!this.socket.isPaused) this.socket.pause();
+    if (this.socket.isPaused) return;
+    this.socket.pause();
+    if (!this.#asksForHeartbeats) return;
+    this.notify(HEARTBEAT_RESPONSE);
+    this.#vouching = setInterval(() => this.notify(HEARTBEAT_RESPONSE), VOUCH_INTERVAL_MS);
   }
 
   resume(): void {
+    clearInterval(this.#vouching);
     if (this.socket.isPaused) this.socket.resume();
   }
 
@@ -95,7 +112,6 @@ export class Link {
 
   #pump(): void {
     const { socket } = this;
-    const wasCongested = this.isCongested;
     while (
       this.#next < this.#queue.length &&
       socket.readyState === WebSocket.OPEN &&
@@ -112,6 +128,10 @@ export class Link {
       this.#queue.splice(0, this.#next);
       this.#next = 0;
     }
-    if (wasCongested && !this.isCongested) this.onRoom?.();
+    if (this.onRoom && this.#queuedBytes <= this.limits.bufferedBytes / 2) {
+      const { onRoom } = this;
+      this.onRoom = null;
+      onRoom();
+    }
   }
 }

@@ -29,7 +29,8 @@ async function start(): Promise<void> {
   const relay = await createCloudRelay({ port, host, tls, dataFolder });
   console.log(`The cloud relay listens on ${relay.url}`);
   if (!cert) console.log(`Callers trust it with NODE_EXTRA_CA_CERTS=${tls.certFile}`);
-  for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, () => void relay.close());
+  // A terminal and the command that started this process may both pass the same signal on.
+  for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => void relay.close());
 }
 
 start().catch((error: Error) => {

@@ -65,6 +65,23 @@ test("a heartbeat is answered ahead of the frames that wait for a slow end", asy
   expect(answer).toBeLessThan(1025 - 4_194_304 / 65_536 / 2);
 }, 60_000);
 
+test("an end whose partner reads slowly still gets its heartbeats answered", async () => {
+  await start();
+  const listener = await Device.open(relay.url, desktop);
+  const joiner = await Device.open(relay.url, phone);
+  listener.socket.send("vantorel.relay.heartbeat.v1");
+  await listener.received(1);
+  joiner.socket.pause();
+  for (let index = 0; index < 1024; index++) listener.send(Buffer.alloc(65_536, "x"));
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  // This one waits behind everything that the service doesn't read yet.
+  listener.socket.send("vantorel.relay.heartbeat.v1");
+  const answers = listener.frames.length;
+  expect((await listener.received(answers + 1)).at(-1)).toBe("text: vantorel.relay.heartbeat-ack.v1");
+  joiner.socket.resume();
+  await joiner.received(1024);
+}, 20_000);
+
 test("one address holds so many sockets, and gets them back when they close", async () => {
   await start({ socketsPerAddress: 4 });
   const rooms = ["1", "2", "3", "4"].map((letter) => ({ ...phone, session: token(letter) }));
@@ -90,6 +107,19 @@ test("connections that never ask for anything are bounded", async () => {
   for (const socket of idle) socket.destroy();
   await Promise.all(idle.map((socket) => once(socket, "close")));
   await expectOthersToTalk();
+});
+
+test("a refused connection ends, though its other end stays, and so does the service", async () => {
+  await start({ connectionsPerAddress: 1 });
+  const port = Number(new URL(relay.url).port);
+  const refused = connect({ port, host: "127.0.0.1", allowHalfOpen: true });
+  refused.write("GET /v2/connect HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n");
+  const [answer] = await once(refused, "data");
+  expect(String(answer)).toMatch(/^HTTP\/1.1 401 /);
+  const welcome = await Device.open(relay.url, phone);
+  await relay.close();
+  await welcome.closed;
+  refused.destroy();
 });
 
 test("a flood of requests is told when to come back", async () => {

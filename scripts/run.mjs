@@ -16,7 +16,14 @@ function run(file, args, options = {}) {
   return new Promise((done) => {
     const child = spawn(process.execPath, [file, ...args], { cwd: root, stdio: "inherit", ...options });
     for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => child.kill(signal));
-    child.on("exit", (code, signal) => done(code ?? (signal ? 1 : 0)));
+    // When npm itself is told to end, it tells only the shell between us, which ends and leaves us behind.
+    const { ppid } = process;
+    const isLeftBehind = () => process.env.npm_lifecycle_event !== undefined && process.ppid !== ppid;
+    const watch = setInterval(() => isLeftBehind() && child.kill("SIGTERM"), 500);
+    child.on("exit", (code, signal) => {
+      clearInterval(watch);
+      done(code ?? (signal ? 1 : 0));
+    });
   });
 }
 

@@ -44,7 +44,12 @@ test("a file of the first version opens, is kept as a backup and rewritten witho
 
   const text = await readFile(stateFile, "utf8");
   expect(text).not.toContain(credential);
-  expect(JSON.parse(text)).toMatchObject({ version: 2, pinSchemaVersion: 1 });
+  const state = JSON.parse(text);
+  expect(text).toBe(JSON.stringify({ version: 2, pinSchemaVersion: 1, rooms: state.rooms }));
+  expect(Object.keys(state.rooms[0]).join()).toBe(
+    "code,group,deviceCredentials,document,autoDeletedNotes,consumedHistoryIds,deletedPinIds," +
+      "protectedRestoredPins,revokedDeviceIds,lastActiveAt",
+  );
   const backup = `${stateFile}.schema-v1.backup`;
   expect(await readFile(backup, "utf8")).toBe(await readFile(V1_FILE, "utf8"));
   expect((await loadRooms(stateFile)).get("482913")).toEqual(room);

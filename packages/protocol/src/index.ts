@@ -12,6 +12,7 @@ export * from "./editing/drawing/hitTest.js";
 export * from "./editing/drawing/inkStrokeSvgPath.js";
 export * from "./editing/drawing/keepDrawingSelectionInArea.js";
 export * from "./editing/drawing/transformDrawings.js";
+export * from "./editing/drawing/trimErasure.js";
 export * from "./editing/editHistory.js";
 export * from "./editing/inlineAttachments.js";
 export * from "./editing/listMarkers.js";

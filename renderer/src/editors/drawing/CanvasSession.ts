@@ -2,16 +2,16 @@ import {
   type DrawingPath,
   type DrawingPoint,
   type DrawingSurfaceSize,
-  duplicateDrawings,
   hitTestDrawing,
   isPointErased,
   isWithinDrawingLimits,
-  moveDrawings,
 } from "@vantorel/protocol";
 import { DRAWING_ID_ATTRIBUTE } from "../png/copySvgRegionAsPng.js";
 import { ChangeDelivery } from "./changeDelivery.js";
 import { type ContentScroll, createContentScroll } from "./contentScroll.js";
 import type { Gesture, GestureCanvas } from "./gesture.js";
+import { PointersDown } from "./pointersDown.js";
+import { duplicateInArea } from "./select/duplicateInArea.js";
 import { groupOfDrawing, toggleGroup } from "./select/groups.js";
 import { hitTestSelectionHandle, rotateHandlePlacement } from "./select/handles.js";
 import {
@@ -55,11 +55,6 @@ export interface CanvasMeasure {
 
 const NO_GESTURE = { draft: null, lasso: [], eraser: null };
 const DEFAULT_EDGE_PADDING = 7;
-/** Fractions of the surface between a drawing and its copy. */
-const DUPLICATE_OFFSET = 0.035;
-
-const mean = (values: readonly number[]): number =>
-  values.reduce((total, value) => total + value, 0) / values.length;
 
 /** One canvas's pointers, gesture and selection, from the pointer events to the host's callbacks. */
 export class CanvasSession implements GestureCanvas {
@@ -74,10 +69,7 @@ export class CanvasSession implements GestureCanvas {
   #known: DrawingCanvasProps | null = null;
   #measure: CanvasMeasure = { element: null, elementHeight: 1, size: { width: 1, height: 1 } };
   #gesture: Gesture | null = null;
-  /** The screen's y of every pointer that is down. */
-  readonly #pointers = new Map<number, number>();
-  /** While two fingers scroll: where they were, and the content. */
-  #scrolling: { y: number; offset: number } | null = null;
+  readonly #pointers = new PointersDown();
   readonly #ink: InkMemory = { lastInkGroup: null };
   readonly #delivery = new ChangeDelivery({
     onBeginChange: () => this.#props.onBeginChange?.(),
@@ -157,10 +149,10 @@ export class CanvasSession implements GestureCanvas {
       this.selectGroup(pressed, true);
       return;
     }
-    this.#pointers.set(event.pointerId, event.clientY);
+    this.#pointers.put(event);
     this.#capture(event.pointerId, "setPointerCapture");
     this.#props.onCanvasTouch?.();
-    if (this.#pointers.size > 1) {
+    if (this.#pointers.areScrolling) {
       this.#startScrolling();
       return;
     }
@@ -173,21 +165,17 @@ export class CanvasSession implements GestureCanvas {
   handleCanvasPointerMove(event: PointerEvent): void {
     if (!this.#props.active || !this.#pointers.has(event.pointerId)) return;
     event.preventDefault();
-    this.#pointers.set(event.pointerId, event.clientY);
-    if (this.#pointers.size > 1) this.#scrollWithFingers();
+    this.#pointers.put(event);
+    if (this.#pointers.areScrolling) this.#pointers.scroll(this.#scroll);
     else this.#gesture?.move(this.#readPoints(event));
   }
 
   /** Ends the gesture, for a pointer that the system took away as for one that came up. */
   handleCanvasPointerUp(event: PointerEvent): void {
-    if (!this.#props.active || !this.#pointers.delete(event.pointerId)) return;
+    if (!this.#props.active || !this.#pointers.remove(event.pointerId)) return;
     this.#capture(event.pointerId, "releasePointerCapture");
-    if (this.#pointers.size > 0) {
-      this.#anchorScrolling();
-      return;
-    }
-    this.#scrolling = null;
-    this.#finishGesture();
+    this.#pointers.anchor(this.#scroll);
+    if (this.#pointers.isEmpty) this.#finishGesture();
   }
 
   handleWheel(event: WheelEvent): void {
@@ -290,7 +278,6 @@ export class CanvasSession implements GestureCanvas {
   #reset(): void {
     this.#gesture = null;
     this.#pointers.clear();
-    this.#scrolling = null;
     this.view.change(NO_GESTURE);
     this.#delivery.dropPreview();
     this.#showDelivered();
@@ -335,8 +322,6 @@ export class CanvasSession implements GestureCanvas {
     this.view.change({ eraser });
   }
 
-  // Scrolling with two fingers
-
   /** The finger that came first meant to scroll as well: what it drew is taken back. */
   #startScrolling(): void {
     const gesture = this.#gesture;
@@ -344,19 +329,7 @@ export class CanvasSession implements GestureCanvas {
     this.view.change(NO_GESTURE);
     if (gesture) this.#delivery.withdraw();
     this.#showDelivered();
-    this.#anchorScrolling();
-  }
-
-  /** Starts from where the fingers are, so that one more or less doesn't move the content. */
-  #anchorScrolling(): void {
-    this.#scrolling = { y: mean([...this.#pointers.values()]), offset: this.#scroll.offset };
-  }
-
-  #scrollWithFingers(): void {
-    if (!this.#scrolling) return;
-    const { y, offset } = this.#scrolling;
-    const moved = mean([...this.#pointers.values()]);
-    this.#scrolling = { y: moved, offset: this.#scroll.scrollTo(offset + y - moved) };
+    this.#pointers.anchor(this.#scroll);
   }
 
   // Selection
@@ -377,18 +350,19 @@ export class CanvasSession implements GestureCanvas {
 
   duplicateSelection(): void {
     if (this.selection.length === 0) return;
-    const { drawings, ids } = duplicateDrawings(this.drawings, this.selection, 0);
+    this.#finishGesture();
+    const { drawings, ids } = duplicateInArea(this.surface, this.drawings, this.selection);
     if (!isWithinDrawingLimits(drawings)) {
       this.stopAtLimit();
       return;
     }
-    const moved = moveDrawings(drawings, ids, DUPLICATE_OFFSET, DUPLICATE_OFFSET, { unbounded: true });
-    this.#act(keepInDrawableArea(this.surface, moved, ids));
+    this.#act(drawings);
     this.select(ids);
   }
 
   deleteSelection(): void {
     if (this.selection.length === 0) return;
+    this.#finishGesture();
     const deleted = new Set(this.selection);
     this.#act(this.drawings.filter(({ id }) => !deleted.has(id)));
     this.select([]);

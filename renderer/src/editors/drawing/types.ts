@@ -24,6 +24,7 @@ export interface ContentScrolling {
   onScrollTo?: (offset: number) => void;
 }
 
+/** One canvas serves one note: a host that shows several keys it by the note's id. */
 export interface DrawingCanvasProps extends DrawingToolSettings, ContentScrolling {
   /** Takes pointer input; otherwise it passes through to what lies below. */
   active: boolean;

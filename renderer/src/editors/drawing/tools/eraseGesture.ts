@@ -4,6 +4,7 @@ import {
   type DrawingErasure,
   type DrawingPoint,
   isWithinDrawingLimits,
+  trimErasure,
 } from "@vantorel/protocol";
 import type { Gesture, GestureCanvas } from "../gesture.js";
 import { appendThinnedPoints, clampPointToDrawingBounds, ERASURE_SPACING } from "../surface.js";
@@ -21,7 +22,10 @@ export function startErasing(canvas: GestureCanvas, start: DrawingPoint): Gestur
     points: first,
     radius: canvas.settings.eraserSize,
   };
-  const erase = () => applyEraserStroke(base, erasure, canvas.surface.size);
+  const erase = () => {
+    const { size } = canvas.surface;
+    return trimErasure(applyEraserStroke(base, erasure, size), erasure.id, size);
+  };
   const erased = erase();
   if (!isWithinDrawingLimits(erased)) return null;
   canvas.showEraser(first[0]!);

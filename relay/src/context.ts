@@ -93,7 +93,7 @@ export interface AutoDeleteOperations {
     requester: string,
     restoredNoteId?: string,
   ): HistoryOutcome;
-  archiveAutoDeletedNote(room: RelayRoom, entry: AutoDeletedNote, requester: string): HistoryOutcome;
+  archiveAutoDeletedNote(room: RelayRoom, entry: AutoDeletedNote, requester: string): void;
   deleteAutoDeletedNote(room: RelayRoom, historyId: string, requester: string): HistoryOutcome;
 }
 

@@ -62,12 +62,11 @@ export function archiveAutoDeletedNote(
   room: RelayRoom,
   entry: AutoDeletedNote,
   requester: string,
-): HistoryOutcome {
+): void {
   if (!room.consumedHistoryIds.has(entry.id))
     archiveEntry(room, applyArchivedNoteCreatorOwnership(room, entry, requester));
   // A client that repeats itself is answered again, or it would go on.
   announceHistory(context, room, "history:archived", entry.id, requester);
-  return "applied";
 }
 
 /** Deletes an entry for good. */

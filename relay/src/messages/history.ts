@@ -26,9 +26,7 @@ export function restoreHistoryEntry(
 }
 
 export function archiveHistoryEntry(request: ClientRequest, { entry }: MessageOf<"history:archive">): void {
-  const { context, room, clientId } = request;
-  if (context.archiveAutoDeletedNote(room, entry, clientId) === "refused")
-    answerError(request, "Auto-delete history entry is invalid.");
+  request.context.archiveAutoDeletedNote(request.room, entry, request.clientId);
 }
 
 export function deleteHistoryEntry(request: ClientRequest, { historyId }: MessageOf<"history:delete">): void {

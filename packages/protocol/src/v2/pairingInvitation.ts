@@ -1,6 +1,8 @@
 import { isSixDigits } from "../values/primitives.js";
 import { isPrivateSecureSocketUrl } from "./addresses.js";
+import { decodeBase64Url, encodeBase64Url } from "./base64.js";
 import { isFingerprintText, isRouteId, isSecretToken } from "./identifiers.js";
+import { decodeUtf8, encodeUtf8 } from "./strictText.js";
 
 /** What a QR code carries: where the inviting device is, and the one-time secret that proves it was seen. */
 export interface SecurePairingInvitation {
@@ -107,12 +109,9 @@ export function parseSecurePairingInvitationUrl(
 
 /** The "l" parameter of a link. Throws when the list is too long to be carried. */
 export function encodeLanUrls(urls: readonly string[]): string {
-  const bytes = new TextEncoder().encode(JSON.stringify(urls));
+  const bytes = encodeUtf8(JSON.stringify(urls));
   if (bytes.length > MAX_LAN_LIST_BYTES) throw new TypeError("Pairing endpoints are too large.");
-  return btoa(String.fromCharCode(...bytes))
-    .replaceAll("+", "-")
-    .replaceAll("/", "_")
-    .replace(/=+$/, "");
+  return encodeBase64Url(bytes);
 }
 
 /** No address: it makes the invitation that lists it invalid. */
@@ -122,10 +121,9 @@ const UNREADABLE: readonly string[] = Object.freeze(["invalid"]);
 export function decodeLanUrls(parameter?: string | null): readonly string[] {
   if (parameter === undefined || parameter === null) return Object.freeze([]);
   if (!/^[A-Za-z0-9_-]{2,2731}$/.test(parameter)) return UNREADABLE;
+  const bytes = decodeBase64Url(parameter);
   try {
-    const binary = atob(parameter.replaceAll("-", "+").replaceAll("_", "/"));
-    const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0));
-    const list: unknown = JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
+    const list: unknown = bytes && JSON.parse(decodeUtf8(bytes));
     return Array.isArray(list) ? Object.freeze([...list]) : UNREADABLE;
   } catch {
     return UNREADABLE;

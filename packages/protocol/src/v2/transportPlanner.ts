@@ -1,3 +1,4 @@
+import { isWholeNumber } from "../values/primitives.js";
 import { isSecureTransportUrl } from "./addresses.js";
 import { isSecureId } from "./identifiers.js";
 
@@ -31,9 +32,6 @@ const MAX_CLOUD_RELAY_FALLBACK_DELAY_MS = 10_000;
 /** Between two routes of one kind, so that the preferred one has a start. */
 const STAGGER_MS = 75;
 
-export const isDelay = (value: number, maximum: number): boolean =>
-  Number.isInteger(value) && value >= 0 && value <= maximum;
-
 /** Frozen copies of the usable candidates, each id and each address once. */
 export function deduplicateCandidates(
   candidates: readonly SecureTransportCandidate[],
@@ -56,7 +54,7 @@ export function planSecureTransportAttempts({
   cloudFallbackDelayMs = DEFAULT_CLOUD_RELAY_FALLBACK_DELAY_MS,
 }: SecureTransportPlanInput): SecureTransportAttempt[] {
   if (!secureV2Available) return [];
-  if (!isDelay(cloudFallbackDelayMs, MAX_CLOUD_RELAY_FALLBACK_DELAY_MS))
+  if (!isWholeNumber(cloudFallbackDelayMs, MAX_CLOUD_RELAY_FALLBACK_DELAY_MS))
     throw new TypeError("Invalid secure transport fallback delay.");
   const usable = deduplicateCandidates(candidates);
   const attemptsOf = (kind: SecureTransportCandidate["kind"], start: number) => {

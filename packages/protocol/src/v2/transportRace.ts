@@ -1,5 +1,5 @@
+import { isWholeNumber } from "../values/primitives.js";
 import {
-  isDelay,
   planSecureTransportAttempts,
   type SecureTransportAttempt,
   type SecureTransportCandidate,
@@ -44,7 +44,7 @@ export async function raceSecureTransportCandidates<Connection extends RacedSecu
   const attempts = planSecureTransportAttempts(input);
   if (attempts.length === 0) throw new Error("secure_transport_unavailable");
   const indicatorDelayMs = input.connectingIndicatorDelayMs ?? DEFAULT_CONNECTING_INDICATOR_DELAY_MS;
-  if (!isDelay(indicatorDelayMs, MAX_CONNECTING_INDICATOR_DELAY_MS))
+  if (!isWholeNumber(indicatorDelayMs, MAX_CONNECTING_INDICATOR_DELAY_MS))
     throw new TypeError("Invalid connecting indicator delay.");
 
   return new Promise((resolve, reject) => {

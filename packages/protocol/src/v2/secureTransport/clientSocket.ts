@@ -201,7 +201,11 @@ export class SecureClientSocket extends SecureSocketEventTarget {
       this.open();
       return;
     }
-    if (this.options.target.mode === "peer" && !this.hasOpened) throw new Error("secure_peer_not_ready");
+    if (this.options.target.mode === "peer" && !this.hasOpened) {
+      // The line broke while the peer's first records were being opened: there is nobody to tell.
+      if (this.state === SECURE_SOCKET_CLOSING) return;
+      throw new Error("secure_peer_not_ready");
+    }
     const text = JSON.stringify(value);
     recordSyncWireDiagnostic("wire.received", () => ({
       packet: syncWirePacketKind(value),

@@ -1,4 +1,4 @@
-import { isSixDigits } from "../../values/primitives.js";
+import { isSixDigits, isWholeNumber } from "../../values/primitives.js";
 import { isPrivateV2Endpoint, isSecureSocketEndpoint } from "../addresses.js";
 import { isFingerprintText, isSecretToken, isSecureId } from "../identifiers.js";
 import { isSecureRelayAdmission, type SecureRelayAdmission } from "../relayAdmission.js";
@@ -34,8 +34,7 @@ export function assertSecureReconnectProfile(value: unknown): asserts value is S
     isSecureId(profile.remoteDeviceId) &&
     isFingerprintText(profile.remoteFingerprintBase64) &&
     isSecureId(profile.sessionId) &&
-    Number.isSafeInteger(profile.groupEpoch) &&
-    (profile.groupEpoch as number) >= 0 &&
+    isWholeNumber(profile.groupEpoch) &&
     isSecureSocketEndpoint(profile.relayUrl) &&
     isSecureRelayAdmission(profile.relayAdmission) &&
     (profile.listenerRemovalSecret === undefined || isSecretToken(profile.listenerRemovalSecret)) &&

@@ -182,6 +182,11 @@ describe("a six-digit code", () => {
     ["no", () => approval.decide("attempt", false), "The connection request was declined."],
     ["nothing", () => approval.finish("attempt", "expired"), "The connection request expired."],
     ["something else", () => approval.cancel(), "The connection request was cancelled."],
+    [
+      "what no version says",
+      () => approval.finish("attempt", "constructor" as never),
+      "The connection request was cancelled.",
+    ],
   ])("fails with a sentence for the user when the other says %s", async (_, answer, sentence) => {
     shown = (request) => request && setTimeout(answer);
     const { caller, waits } = await enterCode();
@@ -302,6 +307,33 @@ describe("two members of a group", () => {
     const answering = new Caller(phone, { mode: "peer", profile: second() }, options);
     new Caller(desktop, { mode: "peer", profile: first() });
     expect(await answering.happened(1)).toEqual(["close 4001 Room reset"]);
+  });
+
+  test("hear of the close alone when the other leaves before the answering end is open", async () => {
+    let leave: () => void;
+    const left = new Promise<void>((resolve) => (leave = resolve));
+    const native = {
+      ...phone.native,
+      channelOpen: async (handle: string, record: Uint8Array) => {
+        await left;
+        return phone.native.channelOpen(handle, record);
+      },
+    };
+    const options = {
+      native,
+      createRawSocket: (url: string, protocols?: string[]) => {
+        const line = createRawSocket(url, protocols);
+        line.addEventListener("close", leave);
+        return line;
+      },
+    };
+    const answering = new Caller(phone, { mode: "peer", profile: second() }, options);
+    const calling = new Caller(desktop, { mode: "peer", profile: first() });
+    await calling.happened(1);
+    calling.socket.send('"hello"');
+    await calling.socket.flush();
+    calling.socket.close(4000, "Goodbye");
+    expect(await answering.happened(1)).toEqual(["close 4000 Goodbye"]);
   });
 
   test("refuse a profile that isn't theirs, and an address that isn't literal", async () => {

@@ -1,4 +1,4 @@
-import { isSixDigits } from "../../../values/primitives.js";
+import { isSixDigits, isWholeNumber } from "../../../values/primitives.js";
 import { isSecureId, requireId } from "../../identifiers.js";
 import { MANUAL_PAIRING_APPROVAL_MS } from "../../manualPairingApproval/approval.js";
 import { type ManualControlInbox, manualControlInbox } from "../../manualPairingApproval/controlInbox.js";
@@ -24,8 +24,12 @@ import { waitForEnvelope } from "../waits.js";
 import { proveSecret, requireProfileOf } from "./pairing.js";
 
 const EXPIRED = "The connection request expired. Enter the new code to try again.";
-const DECLINED = "The connection request was declined. Enter the new code to try again.";
 const CANCELLED = "The connection request was cancelled. Enter the new code to try again.";
+/** What the user reads after each decision that has a sentence of its own. */
+const REFUSALS = new Map<unknown, string>([
+  ["expired", EXPIRED],
+  ["declined", "The connection request was declined. Enter the new code to try again."],
+]);
 
 /** First contact by a six-digit code, over the cloud relay, with the approval of the other device's user. */
 export async function connectManualPairing(
@@ -104,24 +108,21 @@ async function awaitApproval(
 ): Promise<SecureReconnectProfile> {
   const read = (withinMs: number) => readManualControl(next, routeId, session, withinMs);
   const { type, attemptId, remainingMs } = await read(timeoutMs);
-  const isPending =
-    type === "manual.approval.pending" &&
-    isSecureId(attemptId) &&
-    Number.isSafeInteger(remainingMs) &&
-    (remainingMs as number) > 0 &&
-    (remainingMs as number) <= MANUAL_PAIRING_APPROVAL_MS;
-  if (!isPending) throw new Error(MANUAL_PAIRING_UPDATE_REQUIRED);
-  const waitMs = remainingMs as number;
-  onManualPairingPending?.({ attemptId, deviceName: "", expiresAt: Date.now() + waitMs });
+  if (
+    type !== "manual.approval.pending" ||
+    !isSecureId(attemptId) ||
+    !isWholeNumber(remainingMs, MANUAL_PAIRING_APPROVAL_MS) ||
+    remainingMs === 0
+  )
+    throw new Error(MANUAL_PAIRING_UPDATE_REQUIRED);
+  onManualPairingPending?.({ attemptId, deviceName: "", expiresAt: Date.now() + remainingMs });
 
-  const decision = await read(waitMs).catch((error: Error) => {
+  const decision = await read(remainingMs).catch((error: Error) => {
     throw error.message === "manual_pairing_timeout" ? new Error(EXPIRED) : error;
   });
   const isForThis = decision.type === "manual.approval.result" && decision.attemptId === attemptId;
-  if (!isForThis || decision.result !== "approved") {
-    const sentences: Record<string, string> = { expired: EXPIRED, declined: DECLINED };
-    throw new Error(sentences[String(decision.result)] ?? CANCELLED);
-  }
+  if (!isForThis || decision.result !== "approved")
+    throw new Error(REFUSALS.get(decision.result) ?? CANCELLED);
   onManualPairingPending?.(null);
 
   const control = await read(timeoutMs);

@@ -1,4 +1,9 @@
-import { drawingsBottomExtent, selectedDrawingsBounds } from "@vantorel/protocol";
+import {
+  type DrawingPoint,
+  type DrawingSurfaceSize,
+  drawingsBottomExtent,
+  selectedDrawingsBounds,
+} from "@vantorel/protocol";
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { CanvasSession } from "./CanvasSession.js";
 import styles from "./DrawingCanvas.module.css";
@@ -85,17 +90,7 @@ export function DrawingCanvas(props: DrawingCanvasProps) {
             selectable={isSelecting || (!active && passiveSelectable)}
           />
           {draft && <InkLayer drawings={[draft]} size={size} height={surfaceHeight} />}
-          {lasso.length > 1 && (
-            <svg className={styles.ink} width={width} height={surfaceHeight} aria-hidden="true">
-              <path
-                className={styles.lasso}
-                d={smoothDrawingPath(
-                  lasso.map((point) => toSurfacePoint(point, size)),
-                  false,
-                )}
-              />
-            </svg>
-          )}
+          {lasso.length > 1 && <Lasso points={lasso} size={size} height={surfaceHeight} />}
           {active && tool === "eraser" && eraser && (
             <div
               className={styles.eraser}
@@ -123,5 +118,24 @@ export function DrawingCanvas(props: DrawingCanvasProps) {
       )}
       <DrawingLimitNotice refusals={view.refusals} />
     </div>
+  );
+}
+
+interface LassoProps {
+  points: readonly DrawingPoint[];
+  size: DrawingSurfaceSize;
+  height: number;
+}
+
+function Lasso({ points, size, height }: LassoProps) {
+  const line = smoothDrawingPath(
+    points.map((point) => toSurfacePoint(point, size)),
+    false,
+  );
+  return (
+    <svg className={styles.ink} width={size.width} height={height} aria-hidden="true">
+      <path className={styles.lassoGround} d={line} />
+      <path className={styles.lasso} d={line} />
+    </svg>
   );
 }

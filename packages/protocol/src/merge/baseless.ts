@@ -1,7 +1,8 @@
-import type { LiveDocument } from "../document/types.js";
+import type { AutoDeletedNote, LiveDocument } from "../document/types.js";
 import { hasNuvrelNoteContent } from "../note/note.js";
 import type { NoteColor, NuvrelNote } from "../note/types.js";
-import { allocateConflictPin, allocateUnknownConflictPin } from "./conflictPins.js";
+import { allocateConflictPin } from "./conflictPins.js";
+import { addsContent } from "./droppedContent.js";
 import { isSafeNoteExtension, sameNoteContent, sameNoteVisuals } from "./noteComparison.js";
 import { chooseActiveNote, exchangeLiveNote } from "./noteRoles.js";
 import { normalizeTimerOff } from "./timerOff.js";
@@ -58,7 +59,7 @@ export function reconcileUnknownStalePins(
     remaining.delete(pin.id);
     const resolution = theirs && resolveUnknownNote(pin, theirs);
     merged.set(pin.id, resolution?.note ?? pin);
-    if (!theirs || !resolution?.preserveIncomingConflict) continue;
+    if (!theirs || !resolution?.preserveIncomingConflict || deletedPinIds.has(pin.id)) continue;
     const conflictPin = allocateConflictPin(theirs, incomingDefaultColor, findOccupied, deletedPinIds);
     if (conflictPin && !known.has(conflictPin.id)) merged.set(conflictPin.id, conflictPin);
   }
@@ -68,19 +69,26 @@ export function reconcileUnknownStalePins(
 
 /**
  * Merges a submission whose starting point is unknown. It can delete nothing, and what it holds differently
- * becomes a conflict pin. The version is the current document's; deleted pins are the caller's to remove.
+ * becomes a conflict pin. The version is the current document's; deleted pins are the caller's to remove. With the
+ * room's `history`, text is kept that someone wrote in a live note whose id counts as deleted.
  */
 export function reconcileUnknownStaleDocument(
   current: LiveDocument,
   incoming: LiveDocument,
   deletedPinIds: ReadonlySet<string>,
+  history?: readonly AutoDeletedNote[],
 ): LiveDocument {
   const currentIsSaved = incoming.pins.some((pin) => pin.id === current.live.id);
   const incomingIsSaved = current.pins.some((pin) => pin.id === incoming.live.id);
-  const incomingIsDeleted = isDeletedLiveNote(current.live, incoming.live, deletedPinIds);
+  const isOldCopy =
+    deletedPinIds.has(incoming.live.id) && isCopyOfDeleted(current.live, incoming.live, history);
+  const wasEmptied = !hasNuvrelNoteContent(current.live) && hasNuvrelNoteContent(incoming.live);
+  const incomingIsDeleted = isOldCopy && (incoming.live.id !== current.live.id || wasEmptied);
   // The current live note can neither give way to such a note nor lie on the board besides: it stays live.
-  if (currentIsSaved && (incomingIsSaved || incomingIsDeleted))
-    return reconcileUnknownStaleDocument(current, exchangeLiveNote(incoming, current.live.id), deletedPinIds);
+  if (currentIsSaved && (incomingIsSaved || incomingIsDeleted)) {
+    const exchanged = exchangeLiveNote(incoming, current.live.id);
+    return reconcileUnknownStaleDocument(current, exchanged, deletedPinIds, history);
+  }
 
   const resolution = ((): UnknownNoteResolution => {
     if (incomingIsDeleted || incomingIsSaved)
@@ -97,15 +105,16 @@ export function reconcileUnknownStaleDocument(
     deletedPinIds,
     [current.live, live],
   );
-  if (resolution.preserveIncomingConflict) {
-    const occupied = [current.live, live, ...pins];
-    const conflictPin = allocateUnknownConflictPin(
+  if (resolution.preserveIncomingConflict && !isOldCopy) {
+    const occupied = new Map([current.live, live, ...pins].map((note) => [note.id, note]));
+    const findOccupied = (id: string) => occupied.get(id);
+    const conflictPin = allocateConflictPin(
       incoming.live,
       incoming.defaultColor,
-      occupied,
+      findOccupied,
       deletedPinIds,
     );
-    if (conflictPin && !occupied.includes(conflictPin)) pins.push(conflictPin);
+    if (conflictPin && !occupied.has(conflictPin.id)) pins.push(conflictPin);
   }
 
   const candidate = reconcileUnknownStaleNote(current.active, incoming.active);
@@ -120,14 +129,26 @@ export function reconcileUnknownStaleDocument(
   });
 }
 
-/** Whether the incoming live note went to the history: it may not come back under its old id. */
-function isDeletedLiveNote(
+/**
+ * Whether a live note whose id counts as deleted holds only what was deleted. The timer deletes a live note by
+ * emptying it, and people go on writing in it under the same id.
+ */
+function isCopyOfDeleted(
   current: NuvrelNote,
   incoming: NuvrelNote,
-  deletedPinIds: ReadonlySet<string>,
+  history: readonly AutoDeletedNote[] | undefined,
 ): boolean {
-  if (!deletedPinIds.has(incoming.id)) return false;
-  return incoming.id !== current.id || (!hasNuvrelNoteContent(current) && hasNuvrelNoteContent(incoming));
+  if (!history) return true;
+  const archived = history.filter(({ note }) => note.id === incoming.id);
+  if (archived.length > 0)
+    return archived.some(
+      ({ note, deletedAt }) =>
+        sameNoteContent(note, incoming) ||
+        (incoming.updatedAt <= deletedAt && !addsContent(incoming, [note])),
+    );
+  // The history has forgotten it. Only an emptied note tells when that was.
+  if (incoming.id !== current.id) return true;
+  return !hasNuvrelNoteContent(current) && incoming.updatedAt <= current.updatedAt;
 }
 
 /** A client that is ahead and changed only the look of the live note has its look taken over. */

@@ -23,19 +23,22 @@ export function allocateUnknownConflictPin(
   occupied: Iterable<NuvrelNote>,
   deletedPinIds: ReadonlySet<string> = NOTHING_DELETED,
 ): NuvrelNote | null {
+  if (deletedPinIds.has(note.id)) return null;
   const byId = new Map<string, NuvrelNote>();
   for (const other of occupied) byId.set(other.id, other);
   return allocateConflictPin(note, defaultColor, (id) => byId.get(id), deletedPinIds);
 }
 
-/** As `allocateUnknownConflictPin`, for callers that keep an index of the occupied notes themselves. */
+/**
+ * As `allocateUnknownConflictPin`, for callers that keep an index of the occupied notes themselves and know that
+ * the note still counts. Null only when this copy of it was deleted.
+ */
 export function allocateConflictPin(
   note: NuvrelNote,
   defaultColor: NoteColor,
   findOccupied: (id: string) => NuvrelNote | undefined,
   deletedPinIds: ReadonlySet<string> = NOTHING_DELETED,
 ): NuvrelNote | null {
-  if (deletedPinIds.has(note.id)) return null;
   const template = { ...note, color: note.color ?? defaultColor };
   for (const id of conflictPinIds(note)) {
     if (deletedPinIds.has(id)) return null;

@@ -140,7 +140,7 @@ export function reconcileStaleDocument(
   let pins = reconcileStalePins(base.pins, current.pins, incomingPins);
   if (savedByIncoming) {
     // What the current side wrote in the live note meanwhile goes into the pin that it has become.
-    const origin = base.live.id === current.live.id ? base.live : current.live;
+    const origin = [base.live, ...base.pins].find((note) => note.id === current.live.id) ?? current.live;
     const saved = reconcileStaleNote(origin, current.live, savedByIncoming);
     const isListed = pins.some((pin) => pin.id === saved.id);
     pins = isListed ? pins.map((pin) => (pin.id === saved.id ? saved : pin)) : [...pins, saved];

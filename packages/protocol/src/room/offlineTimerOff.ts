@@ -65,9 +65,13 @@ export function applyOfflineTimerOffRecovery(
     color: draft.color ?? incoming.defaultColor,
     updatedAt: now,
   };
-  const isSaved = merged.pins.some((saved) => saved.id === pin.id);
-  const pins = isSaved
-    ? merged.pins.map((saved) => (saved.id === pin.id ? pin : saved))
-    : [...merged.pins, pin];
-  return { ...timerOff, pins };
+  // Merging chose between draft and new live note and kept the other aside. Now each has a place of its own.
+  const live = merged.live.id === current.live.id ? current.live : merged.live;
+  const saved = new Set([...current.pins, ...incoming.pins].map(({ id }) => id));
+  const pins = merged.pins.filter(
+    (kept) => saved.has(kept.id) || !(sameNoteContent(kept, draft) || sameNoteContent(kept, live)),
+  );
+  const place = pins.findIndex((kept) => kept.id === pin.id);
+  pins.splice(place === -1 ? pins.length : place, 1, pin);
+  return { ...timerOff, live, active: merged.active.id === live.id ? live : merged.active, pins };
 }

@@ -19,13 +19,14 @@ export function reconcileProtectedRestoredPins(
 ): ProtectedPinsResult {
   if (room.protectedRestoredPins.size === 0) return { pins: next.pins, protectedRestoredPins: new Map() };
 
-  const savedNext = new Set(next.pins.map((pin) => pin.id));
+  // A restored pin may also have become the live note.
+  const shownNext = new Set([next.live, ...next.pins].map((note) => note.id));
   const savedNow = new Set(room.document.pins.map((pin) => pin.id));
   const protectedRestoredPins = new Map(
     [...room.protectedRestoredPins].filter(([id]) => savedNow.has(id) && !explicitlyDeleted.has(id)),
   );
   const retained = room.document.pins.filter(
-    (pin) => protectedRestoredPins.has(pin.id) && !savedNext.has(pin.id),
+    (pin) => protectedRestoredPins.has(pin.id) && !shownNext.has(pin.id),
   );
   return { pins: retained.length === 0 ? next.pins : [...retained, ...next.pins], protectedRestoredPins };
 }

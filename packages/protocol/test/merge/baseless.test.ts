@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { describe, expect, test } from "vitest";
 import {
+  type AutoDeletedNote,
   allocateUnknownConflictPin,
   isValidLiveDocument,
   type LiveDocument,
@@ -8,7 +9,7 @@ import {
   reconcileUnknownStaleDocument,
   resolveUnknownNote,
 } from "../../src/index.js";
-import { liveDocument } from "../document/samples.js";
+import { historyEntry, liveDocument } from "../document/samples.js";
 import { asset, note, path } from "../note/samples.js";
 
 const written = note({ text: "note", drawings: [path()] });
@@ -102,8 +103,14 @@ describe("documents without a base", () => {
   const live = note({ id: "live", text: "note" });
   const pin = note({ id: "p", text: "pin" });
   const current = liveDocument({ live, pins: [pin], version: 5 });
-  const merge = (incoming: Partial<LiveDocument>, deleted: string[] = [], ours = current) => {
-    const merged = reconcileUnknownStaleDocument(ours, liveDocument({ live, ...incoming }), new Set(deleted));
+  const merge = (
+    incoming: Partial<LiveDocument>,
+    deleted: string[] = [],
+    ours = current,
+    history?: AutoDeletedNote[],
+  ) => {
+    const theirs = liveDocument({ live, ...incoming });
+    const merged = reconcileUnknownStaleDocument(ours, theirs, new Set(deleted), history);
     expect(isValidLiveDocument(merged)).toBe(true);
     expect(merged.version).toBe(ours.version);
     return merged;
@@ -142,6 +149,22 @@ describe("documents without a base", () => {
     // Saved on the other side before: it can't be live and a pin at once.
     const merged = merge({ live: gone, pins: [{ ...live, text: "note typed" }] }, ["gone"]);
     expect(merged.live.text).toBe("note typed");
+  });
+
+  const milk = [historyEntry("h", 20, { ...live, text: "Milk, bread" })];
+  test.each<[string, string, string, number, AutoDeletedNote[], string[]]>([
+    ["new text beside other new text", "Ours", "Theirs", 30, milk, ["Ours", "Theirs"]],
+    ["the same after the history forgot the cleared text", "Ours", "Theirs", 10, [], ["Ours", "Theirs"]],
+    ["an old copy beside new text", "Ours", "Milk", 10, milk, ["Ours"]],
+    ["text added before the clearing arrived", "", "Milk, bread, eggs", 10, milk, ["Milk, bread, eggs"]],
+    ["an old copy", "", "Milk", 10, milk, [""]],
+    ["new text that the old one began with", "", "Milk", 30, milk, ["Milk"]],
+    ["new text after the history forgot the cleared one", "", "Eggs", 30, [], ["Eggs"]],
+    ["an old copy of text that the history forgot", "", "Eggs", 10, [], [""]],
+  ])("in a live note that the timer had cleared: %s", (_, ours, theirs, updatedAt, history, kept) => {
+    const cleared = liveDocument({ live: { ...live, text: ours, updatedAt: 25 } });
+    const merged = merge({ live: { ...live, text: theirs, updatedAt } }, ["live"], cleared, history);
+    expect(texts(merged)).toEqual(kept);
   });
 
   test.each([

@@ -128,6 +128,10 @@ describe("documents", () => {
     const exchanged = { ...base, live: pin, pins: [live] };
     const merged = reconcileStaleDocument({ ...base, pins: [edited] }, exchanged, base);
     expect(texts(merged)).toEqual(["pin edited", "note"]);
+
+    const editing = liveDocument({ live: edited, pins: [live] });
+    const next = liveDocument({ live: note({ id: "next", text: "next" }), pins: [live, pin] });
+    expect(texts(reconcileStaleDocument(editing, next, base))).toEqual(["next", "note", "pin edited"]);
   });
 
   type Timer = [LiveDocument["autoClearSeconds"], number | null];

@@ -5,6 +5,7 @@ import {
   findOfflineTimerOffRecovery,
   isValidLiveDocument,
   type LiveDocument,
+  reconcileStaleDocument,
 } from "../../src/index.js";
 import { liveDocument } from "../document/samples.js";
 import { note } from "../note/samples.js";
@@ -94,6 +95,23 @@ describe("the draft", () => {
     }));
     expect(again.recovered.pins).toEqual([note(), pin]);
   });
+
+  test.each([DEADLINE + 1, DEADLINE + 99])(
+    "isn't there twice, nor replaces the new note, when written at %i",
+    (updatedAt) => {
+      const { base, incoming, current, entry } = story();
+      const live = { ...current.live, text: "new", updatedAt: DEADLINE + 50 };
+      const room = { ...current, live, active: live };
+      const sent = liveDocument({ live: { ...incoming.live, updatedAt } });
+      const merged = reconcileStaleDocument(room, sent, base);
+      const recovered = applyOfflineTimerOffRecovery(room, merged, sent, base, entry);
+      expect([recovered.active, recovered.live, ...recovered.pins].map(({ text }) => text)).toEqual([
+        "new",
+        "new",
+        "ab",
+      ]);
+    },
+  );
 
   test("is kept also under the longest id", () => {
     expect(recover(rewritten("new"), "n".repeat(128)).recovered.pins).toHaveLength(1);

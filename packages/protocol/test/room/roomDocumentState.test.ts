@@ -67,4 +67,6 @@ test("a restored pin stays until a message names it as deleted", () => {
     pins: [other],
     protectedRestoredPins: new Map(),
   });
+  const opened = liveDocument({ live: restored, pins: [other] });
+  expect(reconcileProtectedRestoredPins(state, opened, new Set()).pins).toEqual([other]);
 });

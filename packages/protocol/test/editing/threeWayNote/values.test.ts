@@ -2,21 +2,19 @@ import fc from "fast-check";
 import { expect, test } from "vitest";
 import { mergeListByIdThreeWay, mergeTextThreeWay, mergeValueThreeWay } from "../../../src/index.js";
 
-test.each(
-  [
-    // base, target, current, merged
-    ["abc", "aXc", "abcd", "aXcd"],
-    ["abc", "abX", "Yabc", "YabX"],
-    ["ab", "aXb", "aYb", "aYXb"],
-    ["abcd", "aXd", "abZcd", "aXZd"],
-    ["abcd", "aXd", "abYd", "abYd"],
-    ["ab", "ab", "any", "any"],
-    ["ab", "any", "ab", "any"],
-    ["😀", "", "😁😀", "😁"],
-    ["😀", "😁", "x😀", "x😁"],
-    ["own a", "a", "other own a", "other a"],
-  ].slice(0, 9),
-)("from %j to %j on %j gives %j", (base, target, current, merged) => {
+test.each([
+  // base, target, current, merged
+  ["abc", "aXc", "abcd", "aXcd"],
+  ["abc", "abX", "Yabc", "YabX"],
+  ["ab", "aXb", "aYb", "aYXb"],
+  ["abcd", "aXd", "abZcd", "aXZd"],
+  ["abcd", "aXd", "abYd", "abYd"],
+  ["ab", "ab", "any", "any"],
+  ["ab", "any", "ab", "any"],
+  ["😀", "", "😁😀", "😁"],
+  ["😀", "😁", "x😀", "x😁"],
+  ["own a", "a", "other own a", "other a"],
+])("from %j to %j on %j gives %j", (base, target, current, merged) => {
   expect(mergeTextThreeWay(target!, base!, current!)).toBe(merged);
 });
 

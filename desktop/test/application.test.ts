@@ -119,6 +119,15 @@ test("a second start brings the window of the first to the front and ends", asyn
   expect(application.shell.windows()).toHaveLength(1);
 });
 
+test("two starts at once open one window", async () => {
+  await application.quit();
+  application = await start();
+  const second = await start();
+  expect(await second.ended).toBe(0);
+  liveNote = await windowOf("");
+  expect(application.shell.windows()).toEqual([liveNote]);
+});
+
 test("a page that has left the entry page is refused on every channel", async () => {
   await liveNote.evaluate("history.replaceState(null, '', '?view=other')");
   await until(() => liveNote.address).toContain("other"); // the browser tells a moment later
@@ -198,4 +207,15 @@ test("the self-test needs no display, runs beside the application and leaves not
     1,
     expect.stringContaining("a window frame"),
   ]);
+});
+
+test("a reset that can't be completed is told, and nothing opens", async () => {
+  await application.quit();
+  await writeFile(join(folder.path, "data/app-reset-pending.v1.json"), "{}");
+  application = await start();
+  const told: string[][] = [];
+  application.shell.dialogs.error = async (...texts) => void told.push(texts);
+  expect(await application.ended).toBe(0);
+  expect(told).toEqual([["Reset incomplete", "Restart Vantorel to finish resetting."]]);
+  expect(application.shell.windows()).toEqual([]);
 });

@@ -9,6 +9,7 @@ import {
 import { liveDocument } from "../document/samples.js";
 import { asset, note, path } from "../note/samples.js";
 
+const drawnAt = (x: number) => note({ drawings: [path({ points: [{ x, y: 1 }] })] });
 const image = (fields: object = {}) => note({ text: "\uFFFC", attachments: [asset(fields)] });
 
 test.each<[string, NuvrelNote, NuvrelNote, boolean]>([
@@ -27,6 +28,8 @@ test.each<[string, NuvrelNote, NuvrelNote, boolean]>([
     note({ drawings: [{ filled: true, ...path() }] }),
     true,
   ],
+  ["the sign of a zero", drawnAt(0), drawnAt(-0), true],
+  ["one point", drawnAt(0), drawnAt(0.5), false],
   [
     "formatting that says nothing",
     note(),
@@ -35,6 +38,7 @@ test.each<[string, NuvrelNote, NuvrelNote, boolean]>([
   ],
 ])("content that differs in %s", (_, left, right, isSame) => {
   expect(noteEditFingerprint(left) === noteEditFingerprint(right)).toBe(isSame);
+  expect(appendEditHistoryEntry([], { before: left, localAfter: right })).toHaveLength(isSame ? 0 : 1);
 });
 
 /** The journal of a note that went through these states. */

@@ -8,7 +8,7 @@ export function mergeTextThreeWay(target: string, base: string, current: string)
   if (target === base) return current;
   if (current === base) return target;
   const wanted = wholeCharacterSpan(base, target);
-  const made = readInsertionAt(wanted.prefix, current, wholeCharacterSpan(base, current));
+  const made = moveInsertionBefore(wanted, current, wholeCharacterSpan(base, current));
   const inserted = target.slice(wanted.prefix, wanted.nextEnd);
 
   if (made.previousEnd <= wanted.prefix) {
@@ -33,12 +33,13 @@ export function mergeTextThreeWay(target: string, base: string, current: string)
 }
 
 /**
- * "on" before "one" may also be "no" after its first letter. Where an insertion can be read as made at the
- * offset, it is, or taking back "one" would leave "no" of it.
+ * "on" before "one" may also be "no" after its first letter. An insertion inside the changed stretch that can be
+ * read as made before it is, or taking back "one" would leave "no" of it.
  */
-function readInsertionAt(offset: number, next: string, span: TextEditSpan): TextEditSpan {
+function moveInsertionBefore(changed: TextEditSpan, next: string, span: TextEditSpan): TextEditSpan {
+  const offset = changed.prefix;
   const steps = span.prefix - offset;
-  if (steps <= 0 || span.previousEnd !== span.prefix) return span;
+  if (steps <= 0 || span.previousEnd !== span.prefix || span.prefix >= changed.previousEnd) return span;
   if (next.slice(offset, span.prefix) !== next.slice(span.nextEnd - steps, span.nextEnd)) return span;
   return { prefix: offset, previousEnd: offset, nextEnd: span.nextEnd - steps };
 }

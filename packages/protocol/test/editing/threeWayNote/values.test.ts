@@ -14,6 +14,7 @@ test.each([
   ["😀", "", "😁😀", "😁"],
   ["😀", "😁", "x😀", "x😁"],
   ["own a", "a", "other own a", "other a"],
+  ["a", "", "aba", "ba"],
 ])("from %j to %j on %j gives %j", (base, target, current, merged) => {
   expect(mergeTextThreeWay(target!, base!, current!)).toBe(merged);
 });

@@ -4,6 +4,7 @@ import type { EditorModel } from "../model/editorModel.js";
 import { measureContentHeight, scrollMaximumFor } from "./measureView.js";
 import { atomId, findMediaAtoms, RESIZE_PREVIEW_ATTRIBUTE, syncInlineMediaAtom } from "./mediaAtom.js";
 import { renderRichTextView } from "./renderRichTextView.js";
+import { rememberOffsets } from "./viewOffsets.js";
 import { applyViewSelection, readViewSelection } from "./viewSelection.js";
 
 /** Sizes of a scrolling region in pixels. */
@@ -33,6 +34,7 @@ export class EditorRegion {
   #frame = 0;
   readonly #observer: ResizeObserver;
   readonly #end = new AbortController();
+  readonly #forgetOffsets: () => void;
 
   constructor(
     readonly element: HTMLElement,
@@ -42,6 +44,7 @@ export class EditorRegion {
     const { signal } = this.#end;
     this.#observer = new ResizeObserver(() => this.#scheduleResize());
     this.#observer.observe(element);
+    this.#forgetOffsets = rememberOffsets(element);
     element.addEventListener("scroll", () => this.#keepScrollInRange(), { signal });
     window.addEventListener(MEDIA_LAYOUT_EVENT, () => this.updateScrollMetrics(), { signal });
   }
@@ -49,6 +52,7 @@ export class EditorRegion {
   close(): void {
     this.#end.abort();
     this.#observer.disconnect();
+    this.#forgetOffsets();
     cancelAnimationFrame(this.#frame);
   }
 

@@ -39,6 +39,9 @@ export async function dispatchClientMessage(
     (message.type === "pairing:invite" && message.code === connection.acceptedPairingInviteCodeAlias);
   if (!room || clientId === undefined || !isOwnCode || message.clientId !== clientId)
     return sendError(socket, "invalid_message", "Send hello before synchronizing.");
+  // What a replaced connection still had on its way, its client sends again on the new one. There it would be
+  // taken for an answer to what came later.
+  if ((room.clients.get(clientId)?.socket ?? socket) !== socket) return;
   room.lastActiveAt = context.options.now();
 
   const bridge = room.meshBridge;

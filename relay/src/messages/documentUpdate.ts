@@ -11,7 +11,8 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
   if (!sender) throw new Error("The sender has left the room.");
   const update = reduceDocumentUpdate(room, message, sender.lastSubmittedDocument, context.options.now());
   if ("refusal" in update) return answerError(request, update.refusal);
-  const { document, recovered } = update;
+  const { document, autoDeletedNotes } = update;
+  const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
   // What can't be written can't be sent or stored either: it fails here, while nothing has changed.
   encodeDocument(room, document);
 
@@ -20,10 +21,7 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
   room.protectedRestoredPins = update.protectedRestoredPins;
   sender.lastSubmittedDocument = update.submitted;
   rememberDocumentVersion(room);
-  if (recovered) {
-    const history = room.autoDeletedNotes.filter((entry) => entry !== recovered);
-    replaceRoomHistory(room, history, [recovered.id]);
-  }
+  if (hasNewHistory) replaceRoomHistory(room, autoDeletedNotes);
   context.scheduleAutoDelete(room);
   // Before anybody hears of it: what is reported must outlive the process.
   context.schedulePersistence();
@@ -42,5 +40,5 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
     updatedBy: clientId,
     transient: message.transient,
   });
-  if (recovered) broadcast(room, { type: "history:updated", autoDeletedNotes: room.autoDeletedNotes });
+  if (hasNewHistory) broadcast(room, { type: "history:updated", autoDeletedNotes });
 }

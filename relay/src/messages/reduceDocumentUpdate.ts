@@ -20,6 +20,7 @@ import {
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
 } from "@vantorel/protocol";
+import { archiveUnseenContent } from "./deletedPins.js";
 import { findNoteRenames, renameNotes } from "./reusedNoteIds.js";
 
 /** What the room becomes when it takes a submission. */
@@ -31,8 +32,8 @@ export interface DocumentUpdate {
   submitted: LiveDocument;
   /** The sender wrote in the note that it has open. */
   isTextEdit: boolean;
-  /** A history entry that the update took back. */
-  recovered: AutoDeletedNote | null;
+  /** The room's list itself, unless an entry was taken back or added. */
+  autoDeletedNotes: AutoDeletedNote[];
 }
 
 /**
@@ -75,7 +76,9 @@ export function reduceDocumentUpdate(
     if (dropped.length > 0) deletedPinIds = mergePinTombstonesStrict(deletedPinIds, dropped);
   }
 
-  let next = merge(current, submitted, base, deletedPinIds, unknownBase);
+  // Deleted pins may still be there: text that the merge put into one of them would go with it.
+  const remaining = applyPinTombstones(current, deletedPinIds);
+  let next = merge(remaining, submitted, base, deletedPinIds, unknownBase);
   if (recovered && sentBase)
     next = applyOfflineTimerOffRecovery(current, next, submitted, sentBase, recovered, now);
   next = applyCreatorOwnership(current, next, message.clientId);
@@ -90,6 +93,11 @@ export function reduceDocumentUpdate(
     deletedPinIds = mergePinTombstonesStrict(deletedPinIds, healed.removedPinIds);
   next = healed.document;
 
+  const history = archiveUnseenContent(
+    room,
+    { current, sent: renameNotes(sent, renames), base, next, deletedPinIds },
+    now,
+  );
   if (!isValidLiveDocument(next))
     throw new Error("Lossless document reconciliation exceeds safe synchronization bounds.");
   return {
@@ -98,19 +106,24 @@ export function reduceDocumentUpdate(
     protectedRestoredPins,
     submitted,
     isTextEdit: isTextEdit(current, submitted.active),
-    recovered,
+    autoDeletedNotes: recovered ? history.filter((entry) => entry !== recovered) : history,
   };
 }
 
 /**
- * The deletions that the message names. Clients repeat all deletions they know, so one that is older than the
- * restoration of the pin from the history is no decision against it.
+ * The deletions that the message decides. Clients repeat all deletions they know, so one that is older than the
+ * restoration of the pin from the history is no decision against it. One that the room has noted since is.
  */
 function findDecidedDeletions(
-  { protectedRestoredPins }: RoomDocumentState,
+  room: Readonly<RoomDocumentState>,
   { document, deletedPinIds = [] }: DocumentUpdateMessage,
 ): Set<string> {
-  return new Set(deletedPinIds.filter((id) => (protectedRestoredPins.get(id) ?? 0) <= document.version));
+  const restored = room.protectedRestoredPins;
+  const deletedAgain = [...restored.keys()].filter((id) => room.deletedPinIds.has(id));
+  return new Set([
+    ...deletedPinIds.filter((id) => (restored.get(id) ?? 0) <= document.version),
+    ...deletedAgain,
+  ]);
 }
 
 function merge(

@@ -94,8 +94,30 @@ test("only a decision made after its restoration deletes a restored pin", () => 
   const older = accept(room, { document: without(4), baseDocument: without(4), deletedPinIds: ["back"] });
   expect(textsOf(older.document)).toEqual(["Restored"]);
   expect(textsOf(accept(room, { document: without(5) }).document)).toEqual(["Restored"]);
-  const decided = accept(room, { document: without(5), deletedPinIds: ["back"] });
-  expect([textsOf(decided.document), decided.protectedRestoredPins.size]).toEqual([[], 0]);
+  const archivedSince = { ...room, deletedPinIds: new Set(["back"]) };
+  for (const decided of [
+    accept(room, { document: without(5), deletedPinIds: ["back"] }),
+    accept(archivedSince, { document: without(4), baseDocument: without(4) }),
+  ])
+    expect([textsOf(decided.document), decided.protectedRestoredPins.size]).toEqual([[], 0]);
+});
+
+test("what others write in a pin while somebody deletes it is in the history", () => {
+  const before = documentOf(note("live"), [note("a", "Milk")]);
+  const written = (text: string) => ({
+    document: documentOf(note("live"), [note("a", text)]),
+    baseDocument: before,
+  });
+  const deleted = { document: documentOf(note("live")), baseDocument: before, deletedPinIds: ["a"] };
+  const historyAfter = (...submissions: Submission[]) => {
+    let room = roomOf(before);
+    for (const submission of submissions) room = commit(room, accept(room, submission));
+    expect(textsOf(room.document)).toEqual([]);
+    return room.autoDeletedNotes.map((entry) => entry.note.text);
+  };
+  expect(historyAfter(written("Milk, eggs"), deleted)).toEqual(["Milk, eggs"]);
+  expect(historyAfter(deleted, written("Milk, e"), written("Milk, eggs"))).toEqual(["Milk, eggs"]);
+  expect(historyAfter(deleted, written("Milk"))).toEqual([]);
 });
 
 test.each([
@@ -122,11 +144,11 @@ test("text written offline after the timer was switched off comes back from the 
     autoDeletedNotes: [entry],
     deletedPinIds: new Set(["live"]),
   });
-  const { document, recovered } = accept(room, {
+  const { document, autoDeletedNotes } = accept(room, {
     document: documentOf(note("live", "Milk and bread", { color: "blue" })),
     baseDocument: documentOf(written, [], timed),
   });
-  expect([document.live.text, recovered]).toEqual(["Milk and bread", entry]);
+  expect([document.live.text, autoDeletedNotes]).toEqual(["Milk and bread", []]);
 });
 
 /** The timer has cleared the live note "live"; somebody has written in it again. */

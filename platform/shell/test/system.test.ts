@@ -53,13 +53,7 @@ describe("dialogs", () => {
   }
 
   test("a question is answered with the index of its button", async () => {
-    const question = {
-      title: "Update",
-      message: "Ready.",
-      detail: "",
-      buttons: ["Later", "Restart"],
-      cancel: 0,
-    };
+    const question = { message: "Ready.", detail: "", buttons: ["Later", "Restart"], cancel: 0 };
     for (const [key, answer] of [
       ["Return", 1],
       ["Escape", 0],

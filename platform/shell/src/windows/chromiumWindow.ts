@@ -136,8 +136,7 @@ export class ChromiumWindow implements ShellWindow {
 
   /** A window may close at any moment; then there is nothing left to change, and that is no failure. */
   async #command(run: (frame: Frame) => Promise<void>): Promise<void> {
-    const opened = await this.#opened.promise.catch(() => null);
-    if (opened && !this.destroyed) await run(opened.frame);
+    await this.#opened.promise.then(({ frame }) => run(frame)).catch(() => {});
   }
 
   close(): void {

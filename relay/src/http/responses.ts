@@ -38,7 +38,7 @@ export function writeContentFreeHttpResponse(response: ServerResponse, status: n
   response.end();
 }
 
-/** Refuses an upgrade on its raw socket and ends it once the answer has left. */
+/** Refuses an upgrade on its raw socket and closes it once the answer has left, whatever the other side does. */
 export function writeUpgradeRejection(
   socket: Duplex,
   status: number,
@@ -47,7 +47,7 @@ export function writeUpgradeRejection(
 ): void {
   const lines = [`HTTP/1.1 ${status} ${reason}`, "Connection: close", "Content-Length: 0"];
   if (retryAfterSeconds !== undefined) lines.push(`Retry-After: ${retryAfterSeconds}`);
-  socket.end(`${lines.join("\r\n")}\r\n\r\n`);
+  socket.end(`${lines.join("\r\n")}\r\n\r\n`, () => socket.destroy());
 }
 
 export const writeContentFreeUpgradeResponse = (socket: Duplex, status: number, reason: string): void =>

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { request } from "node:http";
 import { connect } from "node:net";
 import { afterEach, expect, test } from "vitest";
@@ -121,6 +122,20 @@ test("secure sockets that say nothing can't be piled up", async () => {
   first.send("first frame");
   await expect.poll(async () => (await upgrade("/sync/v2")).status).toBe(101);
   await expect.poll(async () => upgrade("/sync/v2")).toEqual({ status: 429, retryAfter: "60" });
+});
+
+test("who is refused can't keep the connection by never closing it", async () => {
+  relay = await startRelay(RELEASE);
+  const stubborn = connect({ port: relay.port, host: "127.0.0.1", allowHalfOpen: true });
+  stubborn.on("error", () => {}).resume();
+  stubborn.write("GET /sync HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n");
+  await once(stubborn, "end");
+  // Writing to a connection that the other side has given up ends it.
+  const isEnded = () => {
+    stubborn.write("x");
+    return stubborn.destroyed;
+  };
+  await expect.poll(isEnded).toBe(true);
 });
 
 test("a relay without a gateway takes no secure client, and links of the group need a group", async () => {

@@ -53,17 +53,12 @@ const texts = (journal: EditHistoryEntry[]) => journal.map((entry) => entry.loca
 
 describe("the journal", () => {
   test.each([
-    ["", "a", "b", "c"],
-    ["", "a", "b", "c", "a"],
-    ["", "a", "b", "c", ""],
-    ["", "a", "a", "b"],
-  ])("of a note that read %j, %j, %j, ...", (...states) => {
-    const expected = { abc: "abc", abca: "a", abc_: "", aab: "ab" };
-    const key = states
-      .slice(1)
-      .map((state) => state || "_")
-      .join("") as keyof typeof expected;
-    expect(texts(journalOf(states.map((text) => note({ text }))))).toEqual([...expected[key]]);
+    ["every change", ["", "a", "b", "c"], ["a", "b", "c"]],
+    ["only what led to a state that came back", ["", "a", "b", "c", "a"], ["a"]],
+    ["nothing once all is taken back", ["", "a", "b", "c", ""], []],
+    ["no change that changed nothing", ["", "a", "a", "b"], ["a", "b"]],
+  ])("holds %s", (_, states, changes) => {
+    expect(texts(journalOf(states.map((text) => note({ text }))))).toEqual(changes);
   });
 
   test("keeps the newest 80 changes", () => {

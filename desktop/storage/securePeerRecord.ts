@@ -1,5 +1,3 @@
-import { isIP } from "node:net";
-
 /** A device paired over the secure transport. Session, access, peer and removal values are secrets. */
 export interface SecurePeerRecord {
   readonly deviceId: string;
@@ -66,12 +64,14 @@ function isPrivateSecureSocketUrl(value: unknown): boolean {
     !url.search &&
     !url.hash &&
     url.pathname === "/sync/v2" &&
-    isIP(host) !== 0 && // a name such as "10.example.com" only looks private
     isPrivateAddress(host)
   );
 }
 
-/** True for the text of a private network address (no loopback, no link-local), without brackets. */
+/**
+ * True for a host that reads like a private network address (no loopback, no link-local), without brackets. No name is
+ * resolved: these are this desktop's own addresses, and one that is refused takes every paired device with it.
+ */
 export function isPrivateAddress(host: string): boolean {
   const second = Number(/^172\.(\d{1,3})\./.exec(host)?.[1]);
   return /^(10(\.|$)|192\.168\.|f[cd])/i.test(host) || (second >= 16 && second <= 31);

@@ -63,13 +63,12 @@ describe("a record is refused", () => {
     ["with a query", lan("ws://192.168.1.5/sync/v2?a")],
     ["with a loopback address", lan("ws://127.0.0.1/sync/v2")],
     ["with a public address", lan("ws://172.32.0.1/sync/v2")],
-    ["with a name that looks like a private address", lan("ws://10.example.com/sync/v2")],
   ])("%s", (_name, change) => {
     const document = (record: object) => ({ schemaVersion: 2, peers: [record] });
     expect(() => validateDocument(document({ ...peerRecord(), ...change }))).toThrow(
       "The secure peer store is malformed.",
     );
-    const addresses = lan("ws://[fd00::1]:8787/sync/v2", "ws://172.31.0.1/sync/v2");
+    const addresses = lan("ws://[fd00::1]:8787/sync/v2", "ws://172.31.0.1/sync/v2", "ws://10.lan/sync/v2");
     expect(validateDocument(document({ ...peerRecord(), ...addresses })).peers).toHaveLength(1);
   });
 });

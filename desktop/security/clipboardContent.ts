@@ -48,8 +48,7 @@ export function parseClipboardFilePaths({
   uriList?: unknown;
 }): string[] {
   const paths = new Set<string>();
-  const add = (value: string) => {
-    const path = value.trim();
+  const add = (path: string) => {
     if (paths.size < MAX_CLIPBOARD_FILE_COUNT && isSafeClipboardPath(path)) paths.add(path);
   };
   if (
@@ -57,7 +56,7 @@ export function parseClipboardFilePaths({
     fileNameBuffer.length <= MAX_CLIPBOARD_FILE_LIST_BYTES &&
     fileNameBuffer.length % 2 === 0
   )
-    for (const name of Buffer.from(fileNameBuffer).toString("utf16le").split("\0")) add(name);
+    for (const name of Buffer.from(fileNameBuffer).toString("utf16le").split("\0")) add(name.trim());
 
   if (typeof uriList === "string" && uriList.length <= MAX_CLIPBOARD_FILE_LIST_BYTES)
     for (const line of uriList.split(/\r?\n/)) {

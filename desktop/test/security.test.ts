@@ -126,7 +126,7 @@ test("only our website and our support address may be opened outside", () => {
 
 describe("the clipboard's content", () => {
   test("copied files come once each, in order, and never more than 256", () => {
-    const [one, two] = [join(sep, "a", "one.txt"), join(sep, "a", "two ü.txt")];
+    const [one, two] = [join(sep, "a", "one.txt"), join(sep, "a", "two ü ")];
     const names = (...paths: string[]) => Buffer.from(`${paths.join("\0")}\0\0`, "utf16le");
     const uriList = [
       `# list`,

@@ -1,5 +1,5 @@
 import { mkdir, readdir, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { completeAppReset, RESET_FILE, requestAppReset } from "../appReset.js";
@@ -68,6 +68,24 @@ test("a reset that fails half way is completed by the next start", async () => {
   await expect(completeAppReset(folder.path, pages, failing)).rejects.toThrow("EBUSY");
   expect(await completeAppReset(folder.path, pages)).toBe(true);
   expect((await readdir(folder.path)).sort()).toEqual([...kept].sort());
+});
+
+test("the request outlives what it wipes, also in a power cut", async () => {
+  await writeFile(join(folder.path, "relay-state.json"), "{}");
+  await requestAppReset(folder.path);
+  const steps: string[] = [];
+  await completeAppReset(folder.path, pages, {
+    ...realFileSystem,
+    async rm(path, options) {
+      steps.push(basename(path));
+      return realFileSystem.rm(path, options);
+    },
+    async open(path, flags) {
+      steps.push("sync");
+      return realFileSystem.open(path, flags);
+    },
+  });
+  expect(steps).toEqual(["relay-state.json", "sync", RESET_FILE, "sync"]);
 });
 
 test.each([

@@ -1,8 +1,9 @@
 import { EventEmitter } from "node:events";
-import { readdir, writeFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { temporaryFolder } from "@vantorel/testing";
+import { bundle } from "@vantorel/testing/bundle";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import {
   type CryptoWorkerRequest,
@@ -10,7 +11,6 @@ import {
   resolveWorkerPath,
   validateArgument,
 } from "../cryptoService.js";
-import { bundle } from "./support/bundle.js";
 import { accountStore, plainStore } from "./support/secretStore.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -29,10 +29,11 @@ const identity = () => ({
 /** A worker thread whose answers the test writes. */
 class ScriptedWorker extends EventEmitter {
   readonly requests: CryptoWorkerRequest[] = [];
+  readonly identity = identity();
   terminated = 0;
   postMessage(request: CryptoWorkerRequest): void {
     this.requests.push(structuredClone(request));
-    if (request.operation === "initializeIdentity") this.answer({ ok: true, value: identity() });
+    if (request.operation === "initializeIdentity") this.answer({ ok: true, value: this.identity });
   }
   answer(response: object, id = this.requests.at(-1)!.id): void {
     queueMicrotask(() => this.emit("message", { id, ...response }));
@@ -42,11 +43,11 @@ class ScriptedWorker extends EventEmitter {
   }
 }
 
-function open() {
+function open(secretStore = plainStore) {
   let worker!: ScriptedWorker;
   const service = createDesktopCryptoService({
     app: app(),
-    secretStore: plainStore,
+    secretStore,
     Worker: class extends ScriptedWorker {
       constructor() {
         super();
@@ -73,13 +74,12 @@ test("a new key is stored once and handed to the service at every later start", 
   expect(second.worker.requests[0]!.args).toEqual([identity().privateKeyForPlatformStorage]);
 });
 
-test("a service whose new key can't be stored has no identity", async () => {
-  const { service } = open();
-  await writeFile(join(folder.path, "relay-state.json"), "{}");
-  await expect(service.initialize()).rejects.toMatchObject({
-    code: "CRYPTO_IDENTITY_MISSING_WITH_SAVED_STATE",
-  });
+test("a service whose new key can't be stored has no identity and leaves no key behind", async () => {
+  const { service, worker } = open({ ...plainStore, encryptString: () => new Uint8Array() });
+  await expect(service.initialize()).rejects.toMatchObject({ code: "CRYPTO_IDENTITY_WRITE_FAILED" });
+  expect(service.getIdentityMetadata()).toBeUndefined();
   await expect(service.invokeTrusted("generatePairingCode")).rejects.toThrow("native_crypto_unavailable");
+  expect(worker.identity.privateKeyForPlatformStorage).toEqual(new Uint8Array(32));
 });
 
 describe("a started service", () => {
@@ -138,6 +138,15 @@ describe("a started service", () => {
       await expect(service.invokeTrusted("clientStart")).rejects.toThrow("native_crypto_unavailable");
     },
   );
+
+  test("fails what is pending when the worker reports an error, and goes on", async () => {
+    const lost = service.invokeTrusted("clientStart");
+    worker.emit("error", new Error("out of memory"));
+    await expect(lost).rejects.toThrow("out of memory");
+    const next = service.invokeTrusted("clientStart");
+    worker.answer({ ok: true, value: "started" });
+    expect(await next).toBe("started");
+  });
 
   test("fails pending requests when it closes, and closes once", async () => {
     const call = service.invokeTrusted("clientStart");

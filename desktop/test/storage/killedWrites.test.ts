@@ -3,12 +3,12 @@ import { once } from "node:events";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
+import { bundle } from "@vantorel/testing/bundle";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createCryptoIdentityStore } from "../../cryptoIdentityStore.js";
 import { createDesktopIdentityStore } from "../../identityStore.js";
 import { createSecurePeerStore } from "../../securePeerStore.js";
 import { removeInterruptedWrites } from "../../storage/writeFile.js";
-import { bundle } from "../support/bundle.js";
 import { accountStore } from "../support/secretStore.js";
 
 const KILLS = 100;

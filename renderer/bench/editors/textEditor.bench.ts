@@ -53,3 +53,17 @@ it("showing twice as many marked lines takes twice as long", async () => {
   const value = ratio("4,000 against 2,000 lines", median(sorted(twice)), median(sorted(once)), 3);
   expect(value).toBeLessThanOrEqual(3);
 });
+
+it("a board with twice as many pins takes about twice as long to open", async () => {
+  const { few, many } = await page.evaluate(async () => {
+    const few: number[] = [];
+    const many: number[] = [];
+    for (let run = 0; run < 5; run++) {
+      few.push(await window.measurements.openBoard(200));
+      many.push(await window.measurements.openBoard(400));
+    }
+    return { few, many };
+  });
+  const value = ratio("400 against 200 read-only editors", median(sorted(many)), median(sorted(few)), 3);
+  expect(value).toBeLessThanOrEqual(3);
+});

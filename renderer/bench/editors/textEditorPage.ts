@@ -15,6 +15,8 @@ export interface EditorMeasurements {
   echo(): number;
   /** The host hands in a note that was changed elsewhere. */
   changeFromOutside(): number;
+  /** Opens that many read-only editors, as a board does, until none of them measures any more. */
+  openBoard(pins: number): Promise<number>;
   /** Shows that many lines, each with a marked word, in an empty region. */
   render(lines: number): number;
 }
@@ -95,6 +97,22 @@ window.measurements = {
     return update(reported);
   },
   changeFromOutside: () => update({ text: `${inputs.text.slice(0, 40)}x${inputs.text.slice(40)}` }),
+  async openBoard(pins) {
+    const board = document.createElement("div");
+    document.body.append(board);
+    const start = performance.now();
+    const editors = Array.from({ length: pins }, () => {
+      const pin = document.createElement("div");
+      pin.style.width = "300px";
+      board.append(pin);
+      return new EditorController(pin, { ...inputs, text: LINE.repeat(4), editable: false });
+    });
+    for (let frame = 0; frame < 4; frame++) await new Promise(requestAnimationFrame);
+    const duration = performance.now() - start;
+    for (const editor of editors) editor.close();
+    board.remove();
+    return duration;
+  },
   render(lines) {
     const region = document.createElement("div");
     const { text, richText } = manyMarkedLines(lines);

@@ -147,7 +147,7 @@ export class EditorController {
     on("beforeinput", (event) => input.beforeInput(event));
     on("input", (event) => input.input(event as InputEvent));
     on("compositionstart", () => input.compositionStart());
-    on("compositionend", () => input.compositionEnd());
+    on("compositionend", (event) => input.compositionEnd(event.data));
     on("keydown", (event) => {
       if (this.inputs.editable) handleRichTextKeyDown(event, core, input, commands);
     });
@@ -172,7 +172,8 @@ export class EditorController {
   #followSelection(): void {
     const { core } = this;
     const previous = core.selection;
-    if (!this.inputs.editable || !this.region.readSelection() || this.input.isBusy) return;
+    if (!this.inputs.editable || !this.region.readSelection()) return;
+    this.input.forgetAnnounced();
     core.followBrowserSelection();
     if (!isSuppressedMarkerCaret(core.model.text, core.selection, core.suppressed)) core.suppressed = null;
     if (!isSameSelection(previous, core.selection)) core.emitFormattingState();

@@ -15,8 +15,15 @@ export const NO_MEDIA_STATES: MediaStates = Object.freeze({});
 /** Inline media or the scroll position of an editor may have moved; whoever places something over them measures again. */
 export const MEDIA_LAYOUT_EVENT = "nuvrel-media-layout";
 
+let layoutFrame = 0;
+
+/** Sends that event with the next frame, once for all that asked: a board holds an editor for every pin. */
 export const dispatchMediaLayout = (): void => {
-  window.dispatchEvent(new Event(MEDIA_LAYOUT_EVENT));
+  if (layoutFrame !== 0) return;
+  layoutFrame = requestAnimationFrame(() => {
+    layoutFrame = 0;
+    window.dispatchEvent(new Event(MEDIA_LAYOUT_EVENT));
+  });
 };
 
 /** The picture of an attachment can't be shown, and another source may have a better one. */

@@ -147,6 +147,23 @@ describe("input methods", () => {
     expect(await text()).toBe("cafés");
   });
 
+  it("replaces a selection across lines, and leaves the pictures beside it", async () => {
+    await addMedia();
+    await type("one");
+    await press("Enter");
+    await type("two");
+    await addMedia();
+    await press("ArrowLeft", "Shift+ArrowUp", "Shift+Home", "Shift+ArrowRight");
+    const { start, end } = await selection();
+    const before = await text();
+    await compose("に");
+    await finish("日");
+    const after = await note();
+    expect(before.slice(start, end)).toContain("\n");
+    expect(after.text).toBe(`${before.slice(0, start)}日${before.slice(end)}`);
+    expect(after.attachments.map(({ textOffset }) => after.text[textOffset!])).toEqual(["\uFFFC", "\uFFFC"]);
+  });
+
   it("keeps a change from elsewhere and what is being composed", async () => {
     await type("one two");
     await compose("さ");

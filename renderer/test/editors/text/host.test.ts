@@ -114,6 +114,11 @@ describe("the formatting toolbar", () => {
       { start: 4, end: 7, marks: { bold: true, color: "#FFE566" } },
     ]);
     expect([await isPressed("Bold"), await isPressed("Text colour")]).toEqual(["true", "true"]);
+    // A key that finds nothing to delete leaves nothing behind.
+    await page.keyboard.press("Home");
+    await page.keyboard.press("Backspace");
+    await page.keyboard.press("End");
+    await expect.poll(() => isPressed("Bold")).toBe("true");
     await page.keyboard.press("Home");
     await expect.poll(() => isPressed("Bold")).toBe("false");
   });

@@ -1,6 +1,11 @@
 import { type FullRichTextMarks, MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
 import type { EditorCore } from "../EditorCore.js";
-import { clampSelection, isCaret, remapSelectionAcrossEdit } from "../model/editDiff.js";
+import {
+  clampSelection,
+  isCaret,
+  remapSelectionAcrossEdit,
+  type TextReplacement,
+} from "../model/editDiff.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { isWithinTextLimit, TEXT_LIMIT_NOTICE } from "../model/textLimit.js";
 import { marksAt } from "../model/typingMarks.js";
@@ -27,9 +32,9 @@ export class TextInput {
 
   constructor(readonly core: EditorCore) {}
 
-  /** Whether an input is under way, so that the selection is not the user's own move. */
-  get isBusy(): boolean {
-    return this.#pending !== null || this.#composition !== null;
+  /** An announced input that never came: there was nothing to delete, say. */
+  forgetAnnounced(): void {
+    this.#pending = null;
   }
 
   beforeInput(event: InputEvent): void {
@@ -70,16 +75,6 @@ export class TextInput {
     );
   }
 
-  /**
-   * An input method replaces the selection without asking. A selection that the browser can't replace safely is
-   * deleted before.
-   */
-  prepareComposition(): void {
-    const { core } = this;
-    const { start, end } = core.selection;
-    if (REACHES_OUT_OF_TEXT.test(core.model.text.slice(start, end))) this.insert("", core.selection);
-  }
-
   compositionStart(): void {
     this.core.releaseSelection();
     this.core.settleSelection();
@@ -88,15 +83,22 @@ export class TextInput {
     this.core.isComposing = true;
   }
 
-  compositionEnd(): void {
-    this.core.isComposing = false;
+  compositionEnd(composed: string): void {
+    const { core } = this;
+    core.isComposing = false;
     const snapshot = this.#composition ?? this.#capture();
     this.#composition = null;
-    const isChanged = this.core.model !== snapshot.model;
-    const waiting = this.#waiting ?? (isChanged ? this.core.model : null);
+    const waiting = this.#waiting;
     this.#waiting = null;
-    if (waiting) this.#applyOnto(waiting, snapshot);
-    else this.#apply(snapshot);
+    const { model, selection } = snapshot;
+    // The browser replaced the selection without asking; what it made of the lines around isn't looked at.
+    const isRebuilt = REACHES_OUT_OF_TEXT.test(model.text.slice(selection.start, selection.end));
+    if (!waiting && !isRebuilt && core.model === model) this.#apply(snapshot);
+    else if (!isRebuilt) this.#applyOnto(waiting ?? core.model, snapshot, this.#read(snapshot)?.replacement);
+    else {
+      const replacement = composed === "" ? undefined : { range: selection, inserted: composed };
+      this.#applyOnto(waiting ?? core.model, snapshot, replacement);
+    }
   }
 
   /**
@@ -182,9 +184,8 @@ export class TextInput {
     if (isAccepted && result.placesCaret) core.holdSelection(result.selection);
   }
 
-  /** Repeats what was composed on a note that changed meanwhile. */
-  #applyOnto(model: EditorModel, snapshot: InputSnapshot): void {
-    const replacement = this.#read(snapshot)?.replacement;
+  /** Repeats what was composed on a note that changed meanwhile, or that the region no longer shows well. */
+  #applyOnto(model: EditorModel, snapshot: InputSnapshot, replacement?: TextReplacement): void {
     this.core.selection = snapshot.selection;
     this.adopt(model);
     if (!replacement) return;

@@ -37,10 +37,6 @@ export function handleRichTextKeyDown(
   const letter = event.key.toLowerCase();
   if (event.isComposing || core.isComposing) return;
   core.settleSelection();
-  if (event.key === "Process" || event.key === "Dead") {
-    input.prepareComposition();
-    return;
-  }
 
   if (event.key === "Backspace" || event.key === "Delete") core.typing.drop(core.model, core.selection);
   if (isCommand && (letter === "z" || letter === "y")) {

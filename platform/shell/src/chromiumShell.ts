@@ -135,7 +135,10 @@ class ChromiumShell implements DesktopShell {
       keyRing: this.#options.keyRing ?? createKeyRing(folder, this.#environment),
       mayUseFile: process.platform === "linux",
       log: this.#log,
-    }).catch(() => null);
+    }).catch((error) => {
+      this.#log(`Vantorel's key could not be made or read: ${error.message}`);
+      return null;
+    });
     this.#registry = new WindowRegistry({
       display: this.#display,
       workAreas: [(await this.#display?.workArea()) ?? DEFAULT_AREA],

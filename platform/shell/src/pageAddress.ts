@@ -4,6 +4,7 @@
  * application sees `vantorel-app://app` instead.
  */
 const HOST = "vantorel-app.localhost";
+/** The origin that servers see when a page of the application connects to them. */
 export const PAGE_ORIGIN = `http://${HOST}:1`;
 
 /** The address as the application knows it; foreign and unreadable addresses stay as they are. */

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -28,6 +28,8 @@ export interface Browser {
 /** A browser that an earlier run left behind ends a moment after that run; until then the profile is its own. */
 const PROFILE_WAIT_MS = 10_000;
 const PROFILE_RETRY_MS = 100;
+/** It closes within 100 ms; one that hangs must not keep the application from ending. */
+const CLOSE_MS = 5_000;
 
 const PROGRAMS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
 const FIXED_PLACES = [
@@ -110,6 +112,8 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
     const child = spawn(program, ["--remote-debugging-pipe", "--no-startup-window", ...common], {
       env: options.environment,
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      // A key that interrupts the application in a terminal must not reach the browser: its windows close last.
+      detached: process.platform !== "win32",
     });
     const ended = new Promise<void>((done, fail) => {
       child.once("exit", () => done());
@@ -135,44 +139,44 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
       () => false,
     );
     if (await Promise.race([prepared, ended.then(() => false)]))
-      return connect(program, common, options, devTools, ended);
+      return {
+        devTools,
+        openWindow: (address, incognito) =>
+          openWindow(program, common, options, devTools, address, incognito),
+        async close() {
+          const timer = setTimeout(() => child.kill("SIGKILL"), CLOSE_MS);
+          await devTools.send("Browser.close").catch(() => {}); // may already be gone
+          await ended;
+          clearTimeout(timer);
+        },
+      };
     if (Date.now() > until) throw new Error("The browser did not start.");
     child.kill();
     await new Promise((done) => setTimeout(done, PROFILE_RETRY_MS));
   }
 }
 
-function connect(
+async function openWindow(
   program: string,
   common: string[],
   { environment, headless }: BrowserOptions,
   devTools: DevTools,
-  ended: Promise<void>,
-): Browser {
-  return {
-    devTools,
-    async openWindow(address, incognito) {
-      if (headless) {
-        const context = incognito
-          ? await devTools.send<{ browserContextId: string }>("Target.createBrowserContext")
-          : {};
-        await devTools.send("Target.createTarget", { url: address, newWindow: true, ...context });
-        return;
-      }
-      // A second start with the same profile hands the address over to the running browser and ends.
-      const flags = incognito ? ["--incognito"] : [];
-      const child: ChildProcess = spawn(program, [...common, ...flags, `--app=${address}`], {
-        env: environment,
-        stdio: "ignore",
-      });
-      await new Promise<void>((done, fail) => {
-        child.once("exit", () => done());
-        child.once("error", fail);
-      });
-    },
-    async close() {
-      await devTools.send("Browser.close").catch(() => {}); // may already be gone
-      await ended;
-    },
-  };
+  address: string,
+  incognito: boolean,
+): Promise<void> {
+  if (headless) {
+    const context = incognito ? await devTools.send<object>("Target.createBrowserContext") : {};
+    await devTools.send("Target.createTarget", { url: address, newWindow: true, ...context });
+    return;
+  }
+  // A second start with the same profile hands the address over to the running browser and ends.
+  const flags = incognito ? ["--incognito"] : [];
+  const child = spawn(program, [...common, ...flags, `--app=${address}`], {
+    env: environment,
+    stdio: "ignore",
+  });
+  await new Promise<void>((done, fail) => {
+    child.once("exit", () => done());
+    child.once("error", fail);
+  });
 }

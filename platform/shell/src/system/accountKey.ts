@@ -42,7 +42,9 @@ export async function loadAccountKey({
   if (kept !== IN_KEY_RING) log(`No desktop key ring: the key of Vantorel's protected files is in ${file}.`);
   const text = kept === IN_KEY_RING ? await keyRing.lookup() : kept;
   const key = Buffer.from(text ?? "", "base64url");
-  return key.length === KEY_BYTES ? key : null;
+  if (key.length === KEY_BYTES) return key;
+  log("The key of Vantorel's protected files can't be read: unlock the desktop's key ring and start again.");
+  return null;
 }
 
 async function readKept(file: string): Promise<string | null> {

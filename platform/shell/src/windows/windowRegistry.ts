@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Browser } from "../browser/launchBrowser.js";
 import type { Rect, ShellWindow, WindowOptions } from "../types.js";
 import { openBrowserFrame } from "./browserFrame.js";
@@ -6,6 +7,8 @@ import type { Frame, FrameOptions } from "./frame.js";
 import type { X11Display } from "./x11Display.js";
 import { findWindow, openX11Frame, X11Frame } from "./x11Frame.js";
 
+/** Pages arrive within 200 ms of their request. */
+const ARRIVAL_MS = 10_000;
 /** A page that takes longer than this to appear shows at least its window. */
 const PAINT_WAIT_MS = 1_000;
 
@@ -55,7 +58,11 @@ export class WindowRegistry {
     this.#windows.add(window);
     browser
       .then((started) => started.openWindow(window.entry, options.kind === "website"))
-      .catch(() => this.#gone(window));
+      .then(() => wait(ARRIVAL_MS, undefined, { ref: false }))
+      .catch(() => {})
+      .finally(() => {
+        if (!window.page) this.#gone(window); // the browser has refused it
+      });
     return window;
   }
 

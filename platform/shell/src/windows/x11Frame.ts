@@ -270,9 +270,10 @@ export class X11Frame implements Frame {
   }
 
   async #read(): Promise<FrameState> {
-    const [states, content, mapped] = await Promise.all([
-      this.#display.atomNames(this.id, "_NET_WM_STATE", STATES),
+    // In this order: bounds that are newer than the states would pass for those to return to.
+    const [content, states, mapped] = await Promise.all([
       this.#display.geometry(this.id),
+      this.#display.atomNames(this.id, "_NET_WM_STATE", STATES),
       this.#display.isMapped(this.id),
     ]);
     const points = (value: number) => Math.round(value / this.#scale);

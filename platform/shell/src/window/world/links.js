@@ -32,3 +32,11 @@ const UNASKED = /^(about|blob|data|filesystem):/;
 navigation.addEventListener("navigate", (event) => {
   if (!event.hashChange && UNASKED.test(event.destination.url)) event.preventDefault();
 });
+
+// The same for files that are dropped where the page doesn't expect any: the browser would open them.
+for (const type of /** @type {const} */ (["dragover", "drop"]))
+  addEventListener(type, (event) => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "none";
+  });

@@ -57,8 +57,8 @@ async function measureEdits(receivers: number): Promise<number> {
   return (user + system) / 1000;
 }
 
-test("ten receivers cost little more than one: a broadcast is encoded once", async () => {
-  const one = await measureEdits(1);
+test("ten clients cost little more than one: a broadcast is encoded once", async () => {
+  const one = await measureEdits(0);
   const ten = await measureEdits(9);
-  expect(ratio("Processor time for 10 clients against 2, ms", ten, one, 3)).toBeLessThanOrEqual(3);
+  expect(ratio("Processor time for 10 clients against 1, ms", ten, one, 3)).toBeLessThanOrEqual(3);
 });

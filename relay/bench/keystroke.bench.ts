@@ -8,6 +8,7 @@ import { hello, startRelay, TestClient, type TestRelay } from "../test/support/r
 
 const RECEIVERS = 4;
 
+/** Keeps its rooms in memory: what it costs to note a change on the disk is measured with the persistence. */
 let relay: TestRelay;
 /** Sends on what it gets, as fast as anything can. */
 let bare: WebSocketServer;
@@ -87,7 +88,7 @@ test("a keystroke reaches four other clients in at most twice the time of its ba
   for (const length of [0, 10_000, 100_000]) {
     const time = (sockets: WebSocket[]) => {
       const type = createTypist(sockets, length);
-      return measure(200, () => type(1), 50);
+      return measure(300, () => type(1), 300);
     };
     const [reference, measured] = [await time(bareSockets), await time(relaySockets)];
     const name = `A keystroke in ${length} characters, ms`;

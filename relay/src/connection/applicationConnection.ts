@@ -25,6 +25,7 @@ export function handleApplicationConnection(
   const { remoteAddress } = request.socket;
   const connection: ApplicationConnection = {
     socket,
+    transport: request.socket,
     remoteAddress,
     pairingAttemptKey: getPairingAttemptKey(remoteAddress),
     helloTimer: setTimeout(() => {

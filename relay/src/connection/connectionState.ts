@@ -1,9 +1,12 @@
 import type { RelayRoom } from "../rooms/room.js";
 import type { ApplicationSocket } from "../services/applicationSocket.js";
+import type { ApplicationRequest } from "../services/secureGateway.js";
 
 /** What the relay knows of one connection, admitted or not; dropped when it ends. */
 export interface ApplicationConnection {
   readonly socket: ApplicationSocket;
+  /** What carries the socket. */
+  readonly transport: ApplicationRequest["socket"];
   /** As the upgrade request reported it; sockets through the cloud have a fixed text. */
   readonly remoteAddress: string | undefined;
   readonly pairingAttemptKey: string;

@@ -104,6 +104,7 @@ function enterRoom(
   const isMainDesktop = isPrimary && deviceKind === "desktop";
   const client: RoomConnection = {
     socket,
+    transport: connection.transport,
     assetToken: createAssetToken(),
     deviceId,
     clientRole: role,

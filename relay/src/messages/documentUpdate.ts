@@ -1,4 +1,4 @@
-import { rememberDocumentVersion, replaceRoomHistory } from "@vantorel/protocol";
+import { type RelayMessage, rememberDocumentVersion, replaceRoomHistory } from "@vantorel/protocol";
 import { broadcast } from "../rooms/broadcast.js";
 import { encodeDocument } from "../rooms/encodedDocument.js";
 import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
@@ -26,19 +26,22 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
   // Before anybody hears of it: what is reported must outlive the process.
   context.schedulePersistence();
 
+  const messages: RelayMessage[] = [
+    {
+      type: "document:updated",
+      autoClearRemainingMs: context.autoClearRemainingMs(room.document, room),
+      document: room.document,
+      deletedPinIds: [...room.deletedPinIds],
+      updatedBy: clientId,
+      transient: message.transient,
+    },
+  ];
   if (update.isTextEdit) {
     const activeNoteId = update.submitted.active.id;
     Object.assign(sender.peer, { isEditing: true, activeNoteId });
     const { selection } = sender.peer;
-    broadcast(room, { type: "presence:updated", clientId, isEditing: true, selection, activeNoteId });
+    messages.unshift({ type: "presence:updated", clientId, isEditing: true, selection, activeNoteId });
   }
-  broadcast(room, {
-    type: "document:updated",
-    autoClearRemainingMs: context.autoClearRemainingMs(room.document, room),
-    document: room.document,
-    deletedPinIds: [...room.deletedPinIds],
-    updatedBy: clientId,
-    transient: message.transient,
-  });
-  if (hasNewHistory) broadcast(room, { type: "history:updated", autoDeletedNotes });
+  if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes });
+  broadcast(room, ...messages);
 }

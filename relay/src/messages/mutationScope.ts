@@ -40,7 +40,7 @@ async function closeScope(
       broadcast(room, { type: "peers:updated", peers: getPeers(room) });
     throw error;
   }
-  for (const message of takeHeld()) broadcast(room, rebase(room, message));
+  broadcast(room, ...takeHeld().map((message) => rebase(room, message)));
 }
 
 /** The group may have merged more into the room meanwhile, and what clients get must be its newest state. */

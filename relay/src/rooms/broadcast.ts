@@ -44,15 +44,22 @@ export const sendError = (socket: ApplicationSocket, code: RelayErrorCode, messa
 export const sendPairingUnavailable = (socket: ApplicationSocket): void =>
   sendError(socket, "room_not_found", "No device found or incorrect code.");
 
-/** Sends a message to every client of the room, or holds it back while a change waits for the group. */
-export function broadcast(room: RelayRoom, message: RelayMessage): void {
+/**
+ * Sends messages to every client of the room, or holds them back while a change waits for the group. What belongs
+ * together should go together: a write to the network takes longer than all else that a keystroke needs here.
+ */
+export function broadcast(room: RelayRoom, ...messages: RelayMessage[]): void {
   if (room.meshBroadcasts) {
-    room.meshBroadcasts.push(message);
+    room.meshBroadcasts.push(...messages);
     return;
   }
   if (room.clients.size === 0) return;
-  const text = encode(room, message);
-  for (const client of room.clients.values()) deliver(client.socket, text);
+  const texts = messages.map((message) => encode(room, message));
+  for (const { socket, transport } of room.clients.values()) {
+    transport?.cork?.();
+    for (const text of texts) deliver(socket, text);
+    transport?.uncork?.();
+  }
 }
 
 /** Copies of everybody that the room's clients should see: its connections, then members that the mesh reports. */

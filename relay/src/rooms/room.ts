@@ -8,6 +8,7 @@ import type {
 } from "@vantorel/protocol";
 import type { ApplicationSocket } from "../services/applicationSocket.js";
 import type { GroupSyncBridge } from "../services/group.js";
+import type { ApplicationRequest } from "../services/secureGateway.js";
 
 /** Everything the relay knows of one room. The fields from `clients` on are never stored, but for the two marked. */
 export interface RelayRoom {
@@ -53,6 +54,7 @@ export interface RelayPairingInvite {
 /** One admitted client of a room. */
 export interface RoomConnection {
   socket: ApplicationSocket;
+  transport?: ApplicationRequest["socket"];
   /** Authorises this connection's attachment requests. */
   assetToken: string;
   deviceId: string;

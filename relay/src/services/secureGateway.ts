@@ -48,7 +48,13 @@ export interface SecureGatewayHost {
 
 /** The part of an upgrade request that the connection handler uses; a cloud socket has a substitute. */
 export interface ApplicationRequest {
-  socket: { remoteAddress?: string; setKeepAlive(on: boolean, initialDelayMs?: number): unknown };
+  socket: {
+    remoteAddress?: string;
+    setKeepAlive(on: boolean, initialDelayMs?: number): unknown;
+    /** Holds back what is written until `uncork`, so that it leaves in one go. */
+    cork?(): void;
+    uncork?(): void;
+  };
 }
 
 export type CreateSecureGateway = (options: SecureTransportOptions & SecureGatewayHost) => SecureGateway;

@@ -3,6 +3,8 @@ import { promisify } from "node:util";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { build } from "vite";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { openShell } from "./openShell.js";
+import { PAGE, windowOptions } from "./pages.js";
 
 let display: Display;
 let program: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -99,6 +101,14 @@ test("a relaunch starts the same command again once everything has closed", asyn
   await ended; // when the output has closed, that is after the successor
   const once = ["loaded", "before-quit", "closing", "quit"];
   expect(lines).toEqual([...once, "loaded", `process ${successor()}`, ...once.slice(1)]);
+});
+
+test("a browser that can't be run closes the window and says so", async () => {
+  const { shell, logged, ended } = await openShell({ headless: true, chromium: `${program.path}/missing` });
+  shell.on("all-closed", () => shell.quit());
+  await expect(shell.openWindow(windowOptions()).load(PAGE)).rejects.toThrow("closed");
+  expect(await ended).toBe(0);
+  expect(logged.at(-1)).toContain("could not be opened");
 });
 
 test("without a display it ends at once", async () => {

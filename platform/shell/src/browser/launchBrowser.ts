@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
 import { PAGE_ORIGIN } from "../pageAddress.js";
 import { findProgram, isProgram } from "../system/findProgram.js";
 import { DevTools } from "./devTools.js";
@@ -28,6 +29,8 @@ export interface Browser {
 /** A browser that an earlier run left behind ends a moment after that run; until then the profile is its own. */
 const PROFILE_WAIT_MS = 10_000;
 const PROFILE_RETRY_MS = 100;
+/** It answers within half a second; on a slow machine that has just been switched on, a few. */
+const START_MS = 20_000;
 /** It closes within 100 ms; one that hangs must not keep the application from ending. */
 const CLOSE_MS = 5_000;
 
@@ -107,54 +110,71 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   if (!program) throw new Error("No Chromium is installed.");
   const common = browserArguments(options);
   const until = Date.now() + PROFILE_WAIT_MS;
-  for (;;) {
+  for (; ; await wait(PROFILE_RETRY_MS)) {
     await preparePreferences(options.profile);
-    const child = spawn(program, ["--remote-debugging-pipe", "--no-startup-window", ...common], {
-      env: options.environment,
-      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-      // A key that interrupts the application in a terminal must not reach the browser: its windows close last.
-      detached: process.platform !== "win32",
-    });
-    const ended = new Promise<void>((done, fail) => {
-      child.once("exit", () => done());
-      child.once("error", fail);
-    });
-    const devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
-    const prepared = Promise.all([
-      devTools.send("Fetch.enable", {
-        patterns: [
-          { urlPattern: "*" },
-          { urlPattern: "*", resourceType: "Document", requestStage: "Response" },
-        ],
-      }),
-      devTools.send("Target.setAutoAttach", {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-      }),
-      // Grants this and denies all others. Without it a page's socket to 127.0.0.1 hangs on an invisible prompt.
-      devTools.send("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions: ["loopbackNetwork"] }),
-    ]).then(
-      () => true,
-      () => false,
-    );
-    if (await Promise.race([prepared, ended.then(() => false)]))
-      return {
-        devTools,
-        openWindow: (address, incognito) =>
-          openWindow(program, common, options, devTools, address, incognito),
-        async close() {
-          const timer = setTimeout(() => child.kill("SIGKILL"), CLOSE_MS);
-          await devTools.send("Browser.close").catch(() => {}); // may already be gone
-          await ended;
-          clearTimeout(timer);
-        },
-      };
+    const started = await startBrowser(program, common, options);
+    if (started) {
+      const open = (address: string, incognito: boolean) =>
+        openWindow(program, common, options, started.devTools, address, incognito);
+      return { ...started, openWindow: open };
+    }
     if (Date.now() > until) throw new Error("The browser did not start.");
-    child.kill();
-    await new Promise((done) => setTimeout(done, PROFILE_RETRY_MS));
   }
 }
+
+/** Null when it ends or hangs before it answers; fails when the program can't be run at all. */
+async function startBrowser(
+  program: string,
+  common: string[],
+  options: BrowserOptions,
+): Promise<Omit<Browser, "openWindow"> | null> {
+  const child = spawn(program, ["--remote-debugging-pipe", "--no-startup-window", ...common], {
+    // What a crash leaves behind can hold parts of notes: it stays with the other data, and goes with them.
+    env: { ...options.environment, BREAKPAD_DUMP_LOCATION: join(options.profile, "crashes") },
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    // A key that interrupts the application in a terminal must not reach the browser: its windows close last.
+    detached: process.platform !== "win32",
+  });
+  const ended = new Promise<void>((done, fail) => {
+    child.once("exit", () => done());
+    child.once("error", fail);
+  });
+  const killAfter = (milliseconds: number) => {
+    const timer = setTimeout(() => child.kill("SIGKILL"), milliseconds);
+    child.once("exit", () => clearTimeout(timer));
+    child.once("error", () => clearTimeout(timer));
+    return timer;
+  };
+  const hanging = killAfter(START_MS);
+  const devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const isPrepared = prepare(devTools).then(
+    () => true,
+    () => ended.then(() => false),
+  );
+  if (!(await Promise.race([isPrepared, ended.then(() => false)]))) return null;
+  clearTimeout(hanging);
+  return {
+    devTools,
+    async close() {
+      killAfter(CLOSE_MS);
+      await devTools.send("Browser.close").catch(() => {}); // may already be gone
+      await ended;
+    },
+  };
+}
+
+const prepare = (devTools: DevTools): Promise<unknown> =>
+  Promise.all([
+    devTools.send("Fetch.enable", {
+      patterns: [
+        { urlPattern: "*" },
+        { urlPattern: "*", resourceType: "Document", requestStage: "Response" },
+      ],
+    }),
+    devTools.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    // Grants this and denies all others. Without it a page's socket to 127.0.0.1 hangs on an invisible prompt.
+    devTools.send("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions: ["loopbackNetwork"] }),
+  ]);
 
 async function openWindow(
   program: string,

@@ -67,12 +67,13 @@ async function admit(
 
   const { client, hasNewGroup, isStored } = enterRoom(context, connection, room, claim);
   if (isLocalDesktop(context, claim)) await ensureGroupBridge(context, room, claim.deviceId);
+  // Before anybody hears of it: what is reported must outlive the process.
+  if (isStored) context.schedulePersistence();
   welcome(context, room, client);
   if (role === "primary" && isInvited) spendInvite(context, room, hello.code, invite);
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
   if (hasNewGroup)
     broadcast(room, { type: "group:updated", group: room.group, updatedBy: client.peer.clientId });
-  if (isStored) context.schedulePersistence();
   return null;
 }
 

@@ -14,9 +14,9 @@ import {
 interface Change {
   current: LiveDocument;
   /** As the client sent it, deleted pins included. */
-  sent: LiveDocument;
-  /** What the client started from, where that is known. */
-  base: LiveDocument | undefined;
+  incoming: LiveDocument;
+  /** What the client started from, as far as that is known. */
+  bases: readonly LiveDocument[];
   next: LiveDocument;
   deletedPinIds: ReadonlySet<string>;
 }
@@ -27,39 +27,40 @@ interface Change {
  */
 export function archiveUnseenContent(
   room: Pick<RoomDocumentState, "autoDeletedNotes" | "consumedHistoryIds">,
-  { current, sent, base, next, deletedPinIds }: Change,
+  { current, incoming, bases, next, deletedPinIds }: Change,
   now: number,
 ): AutoDeletedNote[] {
-  const isDropped = ({ id }: NuvrelNote) => deletedPinIds.has(id) && !findPin(next, id);
+  const isDeleted = ({ id }: NuvrelNote) => deletedPinIds.has(id);
+  const hasBase = bases.length > 0;
   // Who sends a document without a pin of its base has seen what that pin held.
   const ours = current.pins
-    .filter(isDropped)
-    .map((pin) => ({ pin, seen: findPin(sent, pin.id) ? undefined : findPin(base, pin.id) }));
-  // Without a base nobody can tell a text from a copy that is merely old.
-  const theirs = (base ? sent.pins.filter(isDropped) : []).map((pin) => ({
-    pin,
-    seen: findPin(base, pin.id),
-  }));
+    .filter(isDeleted)
+    .map((note) => ({ note, seen: findCopies(note, findCopies(note, [incoming]).length > 0 ? [] : bases) }));
+  // Without a base, a deleted note gets no conflict pin either, and the live one may be deleted too.
+  const theirs = (hasBase ? incoming.pins : [incoming.live, ...incoming.pins])
+    .filter(isDeleted)
+    .map((note) => ({ note, seen: findCopies(note, bases) }));
 
   let history = room.autoDeletedNotes;
-  for (const { pin, seen } of [...ours, ...theirs]) {
-    const entries = history.filter(({ note }) => note.id === pin.id);
-    if (!addsContent(pin, [seen, ...entries.map(({ note }) => note)])) continue;
-    const id = createEntryId(pin);
-    if (room.consumedHistoryIds.has(id)) continue;
-    const entry = { ...createManualDeleteHistoryEntry(pin, next.defaultColor, now), id };
-    // Whoever writes on until the deletion arrives adds to one entry, and of two forms of it the later one holds.
-    const earlier = entries.find(
-      ({ note, deletionReason }) => deletionReason === "manual" && !addsContent(note, [pin]),
-    );
-    if (earlier) Object.assign(entry, { id: earlier.id, deletedAt: Math.max(now, earlier.deletedAt + 1) });
-    history = mergeAutoDeletedNotes([entry], history);
+  for (const { note, seen } of [...ours, ...theirs]) {
+    const entries = history.filter((entry) => entry.note.id === note.id);
+    const id = createEntryId(note);
+    const known = [...seen, ...findCopies(note, [next]), ...entries.map((entry) => entry.note)];
+    if (!addsContent(note, known) || room.consumedHistoryIds.has(id)) continue;
+    // Without a base it may be a copy that is merely old. Then it mustn't push newer entries out.
+    const time = hasBase ? now : Math.min(now, note.updatedAt);
+    const entry = { ...createManualDeleteHistoryEntry(note, next.defaultColor, time), id };
+    // Whoever writes on until the deletion arrives replaces what came of it so far.
+    const outgrown = entries.filter((other) => !addsContent(other.note, [note]));
+    const kept = history.filter((other) => !outgrown.includes(other));
+    const merged = mergeAutoDeletedNotes([entry], kept);
+    if (merged.includes(entry)) history = merged;
   }
   return history;
 }
 
-const findPin = (document: LiveDocument | undefined, id: string): NuvrelNote | undefined =>
-  document?.pins.find((pin) => pin.id === id);
+const findCopies = ({ id }: NuvrelNote, documents: readonly LiveDocument[]): NuvrelNote[] =>
+  documents.flatMap(({ live, pins }) => [live, ...pins].filter((note) => note.id === id));
 
 /** Follows from the content: what has left the history doesn't come back when a client repeats itself. */
 function createEntryId({ id, text, attachments, drawings }: NuvrelNote): string {

@@ -29,10 +29,9 @@ export function renameDevice(request: ClientRequest, message: MessageOf<"device:
   const hasNewGroup = updateGroupMemberName(room, targetDeviceId, deviceName);
   for (const client of room.clients.values())
     if (client.deviceId === targetDeviceId) client.peer.deviceName = deviceName;
+  if (hasNewGroup) context.schedulePersistence();
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
-  if (!hasNewGroup) return;
-  broadcast(room, { type: "group:updated", group: room.group, updatedBy: clientId });
-  context.schedulePersistence();
+  if (hasNewGroup) broadcast(room, { type: "group:updated", group: room.group, updatedBy: clientId });
 }
 
 /** The group renames its member; the room follows when that has been agreed on. */

@@ -66,7 +66,8 @@ export function reduceDocumentUpdate(
     : findNoteRenames(room, sent, knownBase, deletedPinIds);
   const current = renameNotes(room.document, renames);
   const base = knownBase && renameNotes(knownBase, renames);
-  const submitted = applyPinTombstones(renameNotes(sent, renames), deletedPinIds);
+  const incoming = renameNotes(sent, renames);
+  const submitted = applyPinTombstones(incoming, deletedPinIds);
 
   if (base) {
     const kept = new Set([submitted.live.id, ...submitted.pins.map((pin) => pin.id)]);
@@ -93,11 +94,10 @@ export function reduceDocumentUpdate(
     deletedPinIds = mergePinTombstonesStrict(deletedPinIds, healed.removedPinIds);
   next = healed.document;
 
-  const history = archiveUnseenContent(
-    room,
-    { current, sent: renameNotes(sent, renames), base, next, deletedPinIds },
-    now,
+  const bases = [base, sentBase && renameNotes(sentBase, renames)].filter(
+    (document) => document !== undefined,
   );
+  const history = archiveUnseenContent(room, { current, incoming, bases, next, deletedPinIds }, now);
   if (!isValidLiveDocument(next))
     throw new Error("Lossless document reconciliation exceeds safe synchronization bounds.");
   return {

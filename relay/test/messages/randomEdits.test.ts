@@ -37,7 +37,7 @@ class Line {
     readonly clientId: string,
     readonly room: RelayRoom,
   ) {
-    this.window = new ScriptedWindow(clientId, room.document);
+    this.window = new ScriptedWindow(clientId, room.document, clientId !== "c");
     this.connect();
   }
 

@@ -25,13 +25,15 @@ export class ScriptedWindow {
   /** Set while it is connected. */
   send: ((message: object) => void) | undefined;
   #inFlight: LiveDocument[] = [];
-  #pending: { base: LiveDocument; document: LiveDocument } | null = null;
+  #pending: { base: LiveDocument | null; document: LiveDocument } | null = null;
   #deletedPinIds = new Set<string>();
   #archives = new Map<string, AutoDeletedNote>();
 
   constructor(
     readonly clientId: string,
     public document: LiveDocument,
+    /** A window may fail to store what it started from; then it sends its document without that. */
+    readonly keepsBase: boolean,
   ) {}
 
   edit(change: (document: LiveDocument) => LiveDocument): void {
@@ -41,7 +43,7 @@ export class ScriptedWindow {
     const kept = new Set(document.pins.map((pin) => pin.id));
     for (const { id } of previous.pins) if (!kept.has(id)) this.#deletedPinIds.add(id);
     this.document = document;
-    this.#pending = { base: this.#pending?.base ?? previous, document };
+    this.#pending = { base: this.#pending ? this.#pending.base : previous, document };
     this.#submit(previous);
   }
 
@@ -76,11 +78,13 @@ export class ScriptedWindow {
     this.send?.({ code: "123456", clientId: this.clientId, ...message });
   }
 
-  #submit(baseDocument: LiveDocument): void {
-    const { document } = this.#pending!;
+  #submit(baseDocument: LiveDocument | null): void {
+    const { document, base } = this.#pending!;
     if (!this.send) return;
     this.#inFlight.push(document);
-    this.#post({ type: "document:update", document, baseDocument, deletedPinIds: [...this.#deletedPinIds] });
+    const origin = base && baseDocument ? { baseDocument } : ({ unknownBase: true } as const);
+    const deletedPinIds = [...this.#deletedPinIds];
+    this.#post({ type: "document:update", document, deletedPinIds, ...origin });
   }
 
   connect(send: (message: object) => void, snapshot: RoomSnapshot): void {
@@ -90,6 +94,7 @@ export class ScriptedWindow {
     const known = [...snapshot.consumedHistoryIds, ...snapshot.autoDeletedNotes.map(({ id }) => id)];
     for (const id of known) this.#archives.delete(id);
     for (const entry of this.#archives.values()) this.#post({ type: "history:archive", entry });
+    if (this.#pending && !this.keepsBase) this.#pending.base = null;
     if (this.#pending) this.#submit(this.#pending.base);
     else this.document = this.#withoutDeleted(snapshot.document);
   }

@@ -7,7 +7,7 @@ import { hello, startRelay, type TestClient, type TestRelay } from "./support/re
 import { createRandom, Scribbler, ScriptedWindow } from "./support/scriptedWindow.js";
 
 /** A failure names its seed. The network decides what meets what, so a seed doesn't repeat a run exactly. */
-const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 15) }, (_, seed) => seed);
+const SEEDS = Array.from({ length: 30 }, (_, seed) => seed);
 const STEPS = 150;
 const MAX_DELETIONS = 3;
 const MAX_CLEARINGS = 5;

@@ -88,6 +88,11 @@ const commands = {
     for (const product of Object.keys(BUILDS)) await build(product);
     return 0;
   },
+  /** The text editor and the drawing layer on a page of their own. */
+  editors(args) {
+    console.log("The editors' page: http://127.0.0.1:5173/test/pages/editors.html");
+    return run(VITE, args, { cwd: join(root, "renderer") });
+  },
   async "cloud-relay"(args) {
     await build("cloud-relay");
     return run(join(root, "dist/cloud-relay/main.js"), args);

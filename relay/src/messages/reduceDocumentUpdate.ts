@@ -79,7 +79,13 @@ export function reduceDocumentUpdate(
 
   // Deleted pins may still be there: text that the merge put into one of them would go with it.
   const remaining = applyPinTombstones(current, deletedPinIds);
-  let next = merge(remaining, submitted, base, deletedPinIds, unknownBase);
+  let next = merge(
+    remaining,
+    submitted,
+    base,
+    { deletedPinIds, autoDeletedNotes: room.autoDeletedNotes },
+    unknownBase,
+  );
   if (recovered && sentBase)
     next = applyOfflineTimerOffRecovery(current, next, submitted, sentBase, recovered, now);
   next = applyCreatorOwnership(current, next, message.clientId);
@@ -130,13 +136,13 @@ function merge(
   current: LiveDocument,
   submitted: LiveDocument,
   base: LiveDocument | undefined,
-  deletedPinIds: ReadonlySet<string>,
+  { deletedPinIds, autoDeletedNotes }: Pick<RoomDocumentState, "deletedPinIds" | "autoDeletedNotes">,
   unknownBase: true | undefined,
 ): LiveDocument {
   if (base)
     return deepEqualSameKeys(base, current) ? submitted : reconcileStaleDocument(current, submitted, base);
   if (!unknownBase && submitted.version === current.version) return submitted;
-  return reconcileUnknownStaleDocument(current, submitted, deletedPinIds);
+  return reconcileUnknownStaleDocument(current, submitted, deletedPinIds, autoDeletedNotes);
 }
 
 function isTextEdit({ live, pins }: LiveDocument, active: NuvrelNote): boolean {

@@ -102,14 +102,17 @@ test.each<[string, RelayRoom[]]>([
 
 test("text written after the timer had cleared the live pin survives the merge, a cleared one doesn't return", () => {
   const cleared = historyEntry("h", 5, note({ id: "live", text: "Old" }));
-  const merge = (text: string) =>
-    mergeDesktopShadowState(
-      roomOf("222222", ["pc", "phone"], { live: note({ id: "live", text: "Theirs" }), deleted: ["live"] }),
-      [roomOf("111111", ["pc"], { live: note({ id: "live", text }), deleted: ["live"], history: [cleared] })],
-    ).document;
-  const texts = (text: string) => [merge(text).live, ...merge(text).pins].map((other) => other.text);
+  const texts = (text: string, history = [cleared], theirs = "live") => {
+    const { document } = mergeDesktopShadowState(
+      roomOf("222222", ["pc", "phone"], { live: note({ id: theirs, text: "Theirs" }), deleted: ["live"] }),
+      [roomOf("111111", ["pc"], { live: note({ id: "live", text }), deleted: ["live"], history })],
+    );
+    return [document.live, ...document.pins].map((other) => other.text);
+  };
   expect(texts("Mine")).toEqual(["Theirs", "Mine"]);
   expect(texts("Old")).toEqual(["Theirs"]);
+  // The history keeps few notes, so it may have forgotten what was cleared.
+  expect(texts("Mine", [], "another")).toEqual(["Theirs", "Mine"]);
 });
 
 test("full lists of deletions don't keep rooms apart", () => {

@@ -156,6 +156,22 @@ const cleared = () => roomOf(documentOf(note("live", "New text")), { deletedPinI
 const saved = (text: string, more: Partial<LiveDocument> = {}) =>
   documentOf(note("next"), [note("live", text)], more);
 
+test("text written offline in a live note that was cleared meanwhile stays in it, also without a base", () => {
+  const entry = {
+    id: "auto-delete:live:9000",
+    note: note("live", "Milk"),
+    deletedAt: 9000,
+    autoClearSeconds: 15,
+  } as const;
+  const room = roomOf(documentOf(note("live", "", { updatedAt: 9000 }), [], { version: 6 }), {
+    deletedPinIds: new Set(["live"]),
+    autoDeletedNotes: [entry],
+  });
+  const send = (text: string) =>
+    accept(room, { document: documentOf(note("live", text)), unknownBase: true }).document.live.text;
+  expect(["Milk and bread", "Milk"].map(send)).toEqual(["Milk and bread", ""]);
+});
+
 test("a pin saved after the live note was cleared stays, under an id of its own", () => {
   const { document, deletedPinIds } = accept(cleared(), {
     document: { ...saved("New text"), active: note("live", "New text") },

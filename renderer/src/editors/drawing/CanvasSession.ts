@@ -185,10 +185,8 @@ export class CanvasSession implements GestureCanvas {
     scroll.scrollTo(scroll.offset + event.deltaY);
   }
 
-  /** A press anywhere in the window while the canvas lets input through. */
+  /** A press on the note while the canvas lets input through. */
   handlePassivePress(event: PointerEvent): void {
-    // A button that floats over a drawing is pressed, not the drawing.
-    if (event.target instanceof Element && event.target.closest("button, input")) return;
     const rectangle = this.#measure.element?.getBoundingClientRect();
     const { clientX: x, clientY: y } = event;
     if (!rectangle || x < rectangle.left || x > rectangle.right || y < rectangle.top || y > rectangle.bottom)

@@ -1,4 +1,4 @@
-import type { DrawingPath } from "@vantorel/protocol";
+import { type DrawingPath, deepEqual } from "@vantorel/protocol";
 
 /** Milliseconds between two previews: smooth on the other devices without flooding them. */
 const PREVIEW_INTERVAL = 50;
@@ -22,7 +22,7 @@ export const windowClock: DeliveryClock = {
 
 export interface DeliveryHandlers {
   onBeginChange(): void;
-  /** `previous` is what the host had from here before, so it can keep what others drew meanwhile. */
+  /** `previous` is the list that was changed, so that the host can keep what others drew meanwhile. */
   onChange(drawings: DrawingPath[], previous: DrawingPath[]): void;
   /** The drawings to show are others now. */
   onShow(): void;
@@ -35,11 +35,11 @@ export interface DeliveryHandlers {
 export class ChangeDelivery {
   #input: DrawingPath[] = [];
   #workingCopy: DrawingPath[] | null = null;
-  /** What the host had last, from itself or from here. */
-  #delivered: DrawingPath[] = [];
-  /** What the host had before the commit: the base of the gesture and its last preview. */
-  #before: ReadonlySet<DrawingPath> = new Set();
+  /** What the gesture began on, and what the host has of it now. */
   #base: DrawingPath[] = [];
+  #delivered: DrawingPath[] = [];
+  /** By what the host's drawings are known to contain the last commit. */
+  #echo: CommitEcho = { changed: [], removed: new Set() };
   #offer: DrawingPath[] | null = null;
   #lastDelivery = -Infinity;
   #hasBegun = false;
@@ -67,8 +67,20 @@ export class ChangeDelivery {
   /** Takes the host's drawings, which replace a commit as soon as they contain it. */
   receive(drawings: DrawingPath[]): void {
     this.#input = drawings;
-    if (this.#cancelEcho && this.#workingCopy && containsCommit(drawings, this.#workingCopy, this.#before))
-      this.#dropWorkingCopy();
+    if (this.#hasDelivered && drawings !== this.#delivered) this.#followHost(drawings);
+    if (this.#cancelEcho && containsCommit(drawings, this.#echo)) this.#dropWorkingCopy();
+  }
+
+  /**
+   * The host may have taken back what the gesture did so far, by an undo or because another device cleared the note.
+   * The gesture goes on, so its next change counts from what the host has now, or a merge would leave it out.
+   */
+  #followHost(drawings: readonly DrawingPath[]): void {
+    const received = new Map(drawings.map((drawing) => [drawing.id, drawing]));
+    const untouched = new Set(this.#base);
+    this.#delivered = this.#delivered.flatMap((drawing) =>
+      untouched.has(drawing) ? drawing : (received.get(drawing.id) ?? []),
+    );
   }
 
   /** A gesture or an action begins: its first change will be announced. */
@@ -105,7 +117,7 @@ export class ChangeDelivery {
   commit(drawings: DrawingPath[]): void {
     this.cancelOffer();
     this.#stopWaitingForEcho();
-    this.#before = new Set([...this.#base, ...this.#delivered]);
+    this.#echo = describeCommit(drawings, this.#base, this.#delivered);
     this.#workingCopy = drawings;
     this.#cancelEcho = this.#clock.schedule(() => this.#dropWorkingCopy(), ECHO_TIMEOUT);
     this.#deliver(drawings);
@@ -163,22 +175,30 @@ export class ChangeDelivery {
   }
 }
 
-/**
- * Whether the host's drawings contain a commit: all that it added or changed, and nothing that it removed. What
- * others drew meanwhile may stand beside it.
- */
-function containsCommit(
-  input: readonly DrawingPath[],
-  committed: readonly DrawingPath[],
-  before: ReadonlySet<DrawingPath>,
-): boolean {
-  const received = new Map(input.map((drawing) => [drawing.id, drawing]));
-  const kept = new Set(committed.map(({ id }) => id));
-  return (
-    committed.every((drawing) => before.has(drawing) || hasSameText(received.get(drawing.id), drawing)) &&
-    !Array.from(before).some(({ id }) => received.has(id) && !kept.has(id))
-  );
+interface CommitEcho {
+  changed: readonly DrawingPath[];
+  removed: ReadonlySet<string>;
 }
 
-const hasSameText = (left: DrawingPath | undefined, right: DrawingPath): boolean =>
-  left === right || JSON.stringify(left) === JSON.stringify(right);
+/** What a commit does to a host that has the base of the gesture and its last preview. */
+function describeCommit(
+  committed: readonly DrawingPath[],
+  base: readonly DrawingPath[],
+  delivered: readonly DrawingPath[],
+): CommitEcho {
+  const [before, previewed] = [new Set(base), new Set(delivered)];
+  const kept = new Set(committed.map(({ id }) => id));
+  return {
+    changed: committed.filter((drawing) => !before.has(drawing) || !previewed.has(drawing)),
+    removed: new Set([...base, ...delivered].map(({ id }) => id).filter((id) => !kept.has(id))),
+  };
+}
+
+/** What others drew meanwhile may stand beside the commit. */
+function containsCommit(input: readonly DrawingPath[], { changed, removed }: CommitEcho): boolean {
+  const received = new Map(input.map((drawing) => [drawing.id, drawing]));
+  return (
+    changed.every((drawing) => deepEqual(received.get(drawing.id), drawing)) &&
+    !input.some(({ id }) => removed.has(id))
+  );
+}

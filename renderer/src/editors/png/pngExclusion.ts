@@ -4,6 +4,8 @@
  */
 export const PNG_EXCLUDED = { "data-png-excluded": "true" } as const;
 
+export const PNG_EXCLUDED_SELECTOR = '[data-png-excluded="true"]';
+
 export function removeExcludedElements(copy: Element): void {
-  for (const element of copy.querySelectorAll('[data-png-excluded="true"]')) element.remove();
+  for (const element of copy.querySelectorAll(PNG_EXCLUDED_SELECTOR)) element.remove();
 }

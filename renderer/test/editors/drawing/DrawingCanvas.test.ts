@@ -221,7 +221,7 @@ it("what another device draws meanwhile stays", async () => {
   expect(await page.locator("[data-drawing-id]").count()).toBe(2);
 });
 
-it("a press on a drawing reaches through the text, unless the host refuses it", async () => {
+it("a press on a drawing reaches through the text, unless the host refuses it or a panel covers it", async () => {
   await setDrawings([square("a", 100, 100), square("b", 200, 100)]);
   await page.evaluate(() =>
     window.page.setProps({
@@ -236,6 +236,13 @@ it("a press on a drawing reaches through the text, unless the host refuses it", 
   );
   await drawAlong([220, 100], [220, 100]);
   await drawAlong([300, 300], [300, 300]);
+  const panel = await page.evaluateHandle(() => {
+    const element = document.createElement("div");
+    element.style.cssText = "position: fixed; inset: 0; z-index: 99";
+    return document.body.appendChild(element);
+  });
+  await drawAlong([120, 100], [120, 100]);
+  await panel.evaluate((element) => element.remove());
   expect(await getCalls()).toEqual([]);
   await drawAlong([120, 100], [120, 100]);
   expect(await getCalls()).toEqual(["selection true"]);

@@ -78,6 +78,15 @@ it("a gesture that came to nothing gives the host back what it had, unless it ne
   expect(log).toEqual(["0 a1 b1 from a1", "0 a1 from a1 b1"]);
 });
 
+it("a stroke that the host lost on the way is handed over as a new one, and what others deleted stays deleted", () => {
+  const { delivery, log } = deliver();
+  delivery.offer([a, b]);
+  delivery.receive([a, b]);
+  delivery.receive([]);
+  delivery.commit([a, longer]);
+  expect(log.at(-1)).toBe("0 a1 b2 from a1");
+});
+
 it.each([
   ["its copy", [a, { ...longer }], null],
   ["what others drew beside it", [a, remote, longer], null],

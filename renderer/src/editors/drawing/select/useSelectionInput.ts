@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from "react";
+import { PNG_EXCLUDED_SELECTOR } from "../../png/pngExclusion.js";
 import type { CanvasSession } from "../CanvasSession.js";
 
 export interface SelectionInput {
@@ -24,8 +25,10 @@ export function useSelectionInput(
 
   useEffect(() => {
     if (!passive) return;
-    return listen("pointerdown", (event) => session.handlePassivePress(event));
-  }, [session, passive]);
+    return listen("pointerdown", (event) => {
+      if (isOnPaper(event.target as Element, element.current!)) session.handlePassivePress(event);
+    });
+  }, [session, element, passive]);
 
   useEffect(() => {
     if (!onCopy) return;
@@ -41,6 +44,10 @@ export function useSelectionInput(
     });
   }, [session, onCopy]);
 }
+
+/** Whether a press is the note's own: a popup, a button or a handle that floats over a drawing is pressed itself. */
+const isOnPaper = (target: Element, canvas: Element): boolean =>
+  canvas.parentElement!.contains(target) && !target.closest(`button, input, ${PNG_EXCLUDED_SELECTOR}`);
 
 /** Listens before any element does; the result ends it. */
 function listen<Type extends "pointerdown" | "keydown">(

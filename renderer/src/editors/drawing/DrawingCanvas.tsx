@@ -104,8 +104,14 @@ export function DrawingCanvas(props: DrawingCanvasProps) {
         </div>
       </div>
       {box && (
-        <div className={styles.surface}>
-          <SelectionBox {...box} ids={selection} isPadded={props.selectionEdgePadding !== 0} />
+        <div className={styles.frameClip}>
+          <div className={styles.surface}>
+            <SelectionBox {...box} ids={selection} isPadded={props.selectionEdgePadding !== 0} />
+          </div>
+        </div>
+      )}
+      {box && (
+        <div className={`${styles.surface} ${styles.menuLayer}`}>
           <SelectionMenu
             {...box}
             contentOffset={props.getContentOffsetY?.() ?? 0}

@@ -18,8 +18,10 @@ export async function copyElementAsPng(element: HTMLElement): Promise<boolean> {
   removeExcludedElements(copy);
   makeStill(copy);
   Object.assign(copy.style, {
-    left: "0",
-    top: "0",
+    inset: "0",
+    // Written after `inset`, the computed ones would win.
+    insetBlock: "0",
+    insetInline: "0",
     margin: "0",
     position: "relative",
     transform: "none",

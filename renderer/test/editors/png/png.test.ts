@@ -30,7 +30,8 @@ it("an image of another format is copied at its own size", async () => {
 
 it("an element is drawn again with its styles, but without what floats over it", async () => {
   const result = await page.evaluate(async () => {
-    document.head.innerHTML = "<style>.card { width: 30px; height: 20px; background: #00FF00 }</style>";
+    document.head.innerHTML =
+      "<style>.card { position: absolute; inset: 40px; width: 30px; height: 20px; background: #00FF00 }</style>";
     document.body.innerHTML =
       '<div class="card"><b data-png-excluded="true" style="position: absolute; inset: 0; background: red"></b></div>';
     const isCopied = await window.copies.copyElementAsPng(document.querySelector<HTMLElement>(".card")!);

@@ -1,4 +1,4 @@
-import type { KeyboardEvent, PointerEvent } from "react";
+import { type KeyboardEvent, type PointerEvent, useState } from "react";
 import styles from "./ColorSquarePicker.module.css";
 import { hexToHueSaturation, hsvToHex } from "./colorValues.js";
 
@@ -21,9 +21,16 @@ const clampShare = (value: number): number => Math.max(0, Math.min(1, value));
 
 /** All hues from left to right, from white at the top to the full colour at the bottom. */
 export function ColorSquarePicker({ color, onChange, onCommit }: ColorSquarePickerProps) {
+  // White lies along the whole top and red at both sides: the marker stays where it was put.
+  const [picked, setPicked] = useState({ color: "", across: 0, down: 0 });
   const { hue, saturation } = hexToHueSaturation(color);
-  const pick = (across: number, down: number) =>
-    onChange(hsvToHex(clampShare(across) * 360, clampShare(down), 1));
+  const { across, down } = picked.color === color ? picked : { across: hue / 360, down: saturation };
+  const pick = (toAcross: number, toDown: number) => {
+    const place = { across: clampShare(toAcross), down: clampShare(toDown) };
+    const pickedColor = hsvToHex(place.across * 360, place.down, 1);
+    setPicked({ color: pickedColor, ...place });
+    onChange(pickedColor);
+  };
   const pickAt = ({ currentTarget, clientX, clientY }: PointerEvent<HTMLDivElement>) => {
     const { left, top, width, height } = currentTarget.getBoundingClientRect();
     pick((clientX - left) / width, (clientY - top) / height);
@@ -36,7 +43,7 @@ export function ColorSquarePicker({ color, onChange, onCommit }: ColorSquarePick
     const step = KEY_STEPS[event.key];
     if (!step) return;
     event.preventDefault();
-    pick(hue / 360 + step[0], saturation + step[1]);
+    pick(across + step[0], down + step[1]);
   };
   return (
     <div
@@ -45,7 +52,7 @@ export function ColorSquarePicker({ color, onChange, onCommit }: ColorSquarePick
       aria-label="Custom colour"
       aria-valuemin={0}
       aria-valuemax={360}
-      aria-valuenow={Math.round(hue)}
+      aria-valuenow={Math.round(across * 360)}
       aria-valuetext={color}
       className={styles.square}
       onPointerDown={(event) => {
@@ -64,7 +71,7 @@ export function ColorSquarePicker({ color, onChange, onCommit }: ColorSquarePick
     >
       <span
         className={styles.marker}
-        style={{ left: `${(hue / 360) * 100}%`, top: `${saturation * 100}%`, background: color }}
+        style={{ left: `${across * 100}%`, top: `${down * 100}%`, background: color }}
       />
     </div>
   );

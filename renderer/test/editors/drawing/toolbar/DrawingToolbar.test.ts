@@ -53,6 +53,9 @@ it("a colour from the square counts as chosen when the pointer lets go, a recent
   await page.mouse.move(square.x + square.width + 50, square.y + square.height + 50);
   await page.mouse.up();
   expect(await getCalls()).toEqual(["popup opened", "commit #FF0000"]);
+  // Red is at the left edge too, but the marker stays at the pointer.
+  const marker = (await page.getByRole("slider").locator("span").boundingBox())!;
+  expect(Math.round(marker.x + marker.width / 2)).toBe(Math.round(square.x + square.width));
 });
 
 it("the keys change the sliders", async () => {

@@ -48,10 +48,15 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
     ...createWindowRequests(windows),
   });
   closeBeforeQuit(shell, services, windows, downloads);
+  let isEnding = false;
+  shell.on("before-quit", () => {
+    isEnding = true;
+  });
   if (!selfTest && !(await shell.claimSingleInstance())) return shell.quit();
 
   let hasOpened = false;
   shell.on("second-start", () => {
+    if (isEnding) return shell.relaunch(); // a window opened now would go at once
     const [first] = shell.windows();
     if (first)
       first.reveal().catch(() => {}); // it may be closing

@@ -20,6 +20,7 @@ const CHECKS = {
  * no state of a real installation is read or changed. The exit code tells how it ended.
  */
 export function prepareSelfTest() {
+  process.exitCode = 1; // until every check has passed: the application may end before there is a page to check
   const folder = mkdtempSync(join(tmpdir(), "nuvrel-smoke-"));
   const shellOptions = {
     userData: join(folder, "data"),

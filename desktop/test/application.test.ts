@@ -119,6 +119,24 @@ test("a second start brings the window of the first to the front and ends", asyn
   expect(application.shell.windows()).toHaveLength(1);
 });
 
+test("a start that meets the application at its end follows it", async () => {
+  const { shell } = application;
+  let relaunches = 0;
+  shell.relaunch = () => {
+    relaunches++;
+  };
+  let takesTime = true;
+  shell.on("before-quit", (holdBack) => takesTime && holdBack());
+  shell.quit();
+  const second = await start();
+  expect(await second.ended).toBe(0);
+  expect(relaunches).toBe(1);
+  takesTime = false;
+  await application.quit();
+  application = await start();
+  liveNote = await windowOf("");
+});
+
 test("two starts at once open one window", async () => {
   await application.quit();
   application = await start();
@@ -207,6 +225,8 @@ test("the self-test needs no display, runs beside the application and leaves not
     1,
     expect.stringContaining("a window frame"),
   ]);
+  const withoutBrowser = { NUVREL_SMOKE_TEST: "1", VANTOREL_CHROMIUM: "/missing" };
+  expect(await runProgram(withoutBrowser)).toEqual([1, expect.stringContaining("could not be opened")]);
 });
 
 test("a reset that can't be completed is told, and nothing opens", async () => {

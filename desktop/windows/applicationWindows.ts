@@ -92,9 +92,6 @@ export class ApplicationWindows {
       visible: false,
     });
     this.#pinBoard = window;
-    for (const event of ["move", "resize", "state"] as const)
-      window.on(event, () => this.#placement.remember(window));
-    window.on("closing", () => this.#placement.remember(window, true));
     window.on("closed", () => {
       if (this.#pinBoard === window) this.#pinBoard = null;
     });
@@ -102,6 +99,7 @@ export class ApplicationWindows {
     this.#pinBoardShown = hasSomethingToShow(window).then(async () => {
       if (restored?.maximized) await window.setMaximized(true);
       if (restored?.fullscreen) await window.setFullscreen(true);
+      this.#placement.follow(window); // only now it stands as it did
       await this.#reveal(window);
     });
     this.#pinBoardShown.catch(() => {}); // heard by those who asked for the window
@@ -135,8 +133,7 @@ export class ApplicationWindows {
 
   /** Saves the pin board's placement now, since the application is about to end. */
   flushPlacement(): void {
-    if (this.#pinBoard) this.#placement.remember(this.#pinBoard, true);
-    else this.#placement.flush();
+    this.#placement.flush();
   }
 
   async #reveal(window: ShellWindow): Promise<boolean> {

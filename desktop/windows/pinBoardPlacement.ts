@@ -39,6 +39,7 @@ export function normalizePinBoardWindowState(value: unknown): PinBoardWindowStat
 export class PinBoardPlacement {
   readonly #path: string;
   #state: PinBoardWindowState | null | undefined;
+  #window: ShellWindow | null = null;
   #timer: NodeJS.Timeout | null = null;
 
   constructor(userData: string) {
@@ -51,20 +52,19 @@ export class PinBoardPlacement {
     return this.#state;
   }
 
-  /** Notes the window's placement and saves it soon, or at once. */
-  remember(window: ShellWindow, immediately = false): void {
-    if (window.destroyed) return;
-    const { normalBounds: bounds, state } = window;
-    const { maximized, fullscreen } = state;
-    const version = PIN_BOARD_WINDOW_STATE_VERSION;
-    this.#state = normalizePinBoardWindowState({ version, bounds, maximized, fullscreen });
-    if (this.#timer) clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => this.flush(), SAVE_DELAY_MS);
-    if (immediately) this.flush();
+  /** From now on notes where the window stands, and saves that once it rests or closes. */
+  follow(window: ShellWindow): void {
+    this.#window = window;
+    for (const event of ["move", "resize", "state"] as const)
+      window.on(event, () => {
+        this.#remember(window);
+      });
+    window.on("closing", () => this.flush());
   }
 
-  /** Writes what still waits to be saved. */
+  /** Saves now where the window stands, or what still waits to be saved. */
   flush(): void {
+    if (this.#window && !this.#window.destroyed) this.#remember(this.#window);
     if (!this.#timer) return;
     clearTimeout(this.#timer);
     this.#timer = null;
@@ -74,6 +74,13 @@ export class PinBoardPlacement {
     } catch {
       // The board opens at its usual place next time.
     }
+  }
+
+  #remember({ normalBounds: bounds, state: { maximized, fullscreen } }: ShellWindow): void {
+    const version = PIN_BOARD_WINDOW_STATE_VERSION;
+    this.#state = normalizePinBoardWindowState({ version, bounds, maximized, fullscreen });
+    if (this.#timer) clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.flush(), SAVE_DELAY_MS);
   }
 
   #load(): PinBoardWindowState | null {

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -31,27 +31,26 @@ test("the last placement is written once the window rests, at once when it must 
   const placement = new PinBoardPlacement(folder.path);
   expect(placement.state).toBeNull();
   const window = new FakeWindow({ bounds: { x: 10, y: 20, width: 800, height: 600 } });
-  placement.remember(window);
+  placement.follow(window);
+  window.events.emit("move");
   await expect(readFile(path)).rejects.toThrow();
   window.state.maximized = true;
-  placement.remember(window, true);
+  window.events.emit("closing");
   const text = await readFile(path, "utf8");
   expect(text).toBe(
     '{"version":1,"bounds":{"x":10,"y":20,"width":800,"height":600},"maximized":true,"fullscreen":false}',
   );
   expect(new PinBoardPlacement(folder.path).state).toEqual(placement.state);
 
-  await writeFile(path, "another instance's");
-  placement.flush(); // nothing waits to be written
-  expect(await readFile(path, "utf8")).toBe("another instance's");
   window.state.maximized = false;
-  placement.remember(window);
+  window.events.emit("state");
   await expect.poll(() => readFile(path, "utf8")).toContain('"maximized":false');
 });
 
 test("a profile that can't be written keeps nothing from working", () => {
   const placement = new PinBoardPlacement(join(folder.path, "missing"));
   const window = new FakeWindow({ bounds: { width: 800, height: 600 } });
-  placement.remember(window, true);
+  placement.follow(window);
+  placement.flush();
   expect(placement.state?.bounds.width).toBe(800);
 });

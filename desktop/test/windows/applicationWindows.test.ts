@@ -1,0 +1,22 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { temporaryFolder } from "@vantorel/testing";
+import { expect, test } from "vitest";
+import { ApplicationWindows } from "../../windows/applicationWindows.js";
+import { createFakeShell } from "../support/fakeShell.js";
+
+test("a pin board that goes before it has appeared doesn't change where the next one stands", async () => {
+  const folder = await temporaryFolder();
+  const path = join(folder.path, "pin-board-window-state.json");
+  const bounds = { x: 10, y: 20, width: 800, height: 600 };
+  const stored = JSON.stringify({ version: 1, bounds, maximized: true, fullscreen: false });
+  await writeFile(path, stored);
+  const { shell } = createFakeShell();
+  shell.userData = folder.path;
+  const windows = new ApplicationWindows({ shell, pages: { packagedEntryPath: "/pages/index.html" } });
+  const board = windows.createPinBoardWindow();
+  windows.flushPlacement();
+  board.close();
+  expect(await readFile(path, "utf8")).toBe(stored);
+  await folder.remove();
+});

@@ -7,6 +7,7 @@ import { createSessionRequests } from "./bridge/sessionRequests.js";
 import { createClipboardRequests } from "./clipboard/clipboardRequests.js";
 import { createDownloadRequests } from "./downloads/downloadRequests.js";
 import { Downloads } from "./downloads/downloads.js";
+import { removeInterruptedDownloads } from "./downloads/interruptedDownloads.js";
 import { resolveTrustedDevServerUrl } from "./security.js";
 import { DesktopServices } from "./services.js";
 import { removeInterruptedWrites } from "./storage/writeFile.js";
@@ -39,7 +40,7 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
 
   const services = new DesktopServices(shell, devServerUrl !== null || selfTest !== undefined);
   const windows = new ApplicationWindows({ shell, pages, hidden: selfTest !== undefined });
-  const downloads = new Downloads(shell.dialogs);
+  const downloads = new Downloads(shell);
   registerChannels(shell, pages, windows, {
     ...createSessionRequests(shell, services),
     ...createIdentityRequests(services),
@@ -75,6 +76,7 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
     return shell.quit();
   }
   await removeInterruptedWrites(shell.userData);
+  await removeInterruptedDownloads(shell.userData);
   installPackagedRendererProtocol(shell, rendererRoot);
   await services.start();
   const window = windows.createWindow();

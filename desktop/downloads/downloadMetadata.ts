@@ -1,4 +1,4 @@
-import { basename } from "node:path";
+import { basename, extname } from "node:path";
 import { isRecord } from "@vantorel/protocol";
 
 const MAX_NAME_LENGTH = 255; // UTF-16 code units
@@ -29,23 +29,29 @@ export function validDownloadMetadata(value: unknown): value is DownloadMetadata
   );
 }
 
+const MAX_FILE_NAME_BYTES = 255; // the limit of common file systems
+
+/** Both parts as one file name; a start that is too long loses its last characters. */
+function joinFileName(start: string, end: string): string {
+  const characters = Array.from(start);
+  while (characters.length > 1 && Buffer.byteLength(characters.join("") + end) > MAX_FILE_NAME_BYTES)
+    characters.pop();
+  return characters.join("") + end;
+}
+
 /** A name that every platform takes, for the save dialog to propose. */
 export function safeDownloadName(value: unknown): string {
   const name = basename(typeof value === "string" ? value : DEFAULT_NAME)
     .replace(FORBIDDEN_CHARACTERS, "_")
     .trim();
   if (/^\.*$/.test(name)) return DEFAULT_NAME;
-  return DEVICE_NAME.test(name) ? `_${name}` : name;
+  const end = extname(name);
+  return joinFileName((DEVICE_NAME.test(name) ? "_" : "") + basename(name, end), end);
 }
 
-const MAX_FILE_NAME_BYTES = 255; // the limit of common file systems
-const SUFFIX = ".vantorel-download";
+/** What tells the temporary file of this download from every other file. */
+export const temporaryDownloadEnd = (id: string): string => `.${id}.vantorel-download`;
 
-/** The name under which a download is written beside its destination. A long name loses its end. */
-export function temporaryDownloadName(destinationName: string, id: string): string {
-  const end = `.${id}${SUFFIX}`;
-  let start = `.${destinationName}`;
-  while (Buffer.byteLength(start + end) > MAX_FILE_NAME_BYTES)
-    start = Array.from(start).slice(0, -1).join("");
-  return start + end;
-}
+/** The name under which a download is written beside its destination. */
+export const temporaryDownloadName = (destinationName: string, id: string): string =>
+  joinFileName(`.${destinationName}`, temporaryDownloadEnd(id));

@@ -3,6 +3,7 @@ import { type FileHandle, open, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { Dialogs, ShellWindow } from "@vantorel/shell";
 import { safeDownloadName, temporaryDownloadName, validDownloadMetadata } from "./downloadMetadata.js";
+import { noteDownload } from "./interruptedDownloads.js";
 import { markDownloadedFile } from "./markDownloadedFile.js";
 
 const MAX_CHUNK_BYTES = 64 * 1024;
@@ -13,6 +14,8 @@ interface Download {
   readonly sender: ShellWindow;
   readonly destinationPath: string;
   readonly temporaryPath: string;
+  /** Once there is no temporary file any more. */
+  forget(): Promise<void>;
   readonly handle: FileHandle;
   readonly expectedBytes: number;
   readonly expectedSha256: string;
@@ -29,11 +32,16 @@ interface Download {
  */
 export class Downloads {
   readonly #dialogs: Pick<Dialogs, "save">;
+  readonly #userData: string;
   readonly #mark: typeof markDownloadedFile;
   readonly #active = new Map<unknown, Download>();
 
-  constructor(dialogs: Pick<Dialogs, "save">, mark = markDownloadedFile) {
+  constructor(
+    { dialogs, userData }: { dialogs: Pick<Dialogs, "save">; userData: string },
+    mark = markDownloadedFile,
+  ) {
     this.#dialogs = dialogs;
+    this.#userData = userData;
     this.#mark = mark;
   }
 
@@ -56,6 +64,7 @@ export class Downloads {
       sender,
       destinationPath,
       temporaryPath,
+      forget: await noteDownload(this.#userData, id, temporaryPath),
       handle: await open(temporaryPath, "wx", 0o600),
       expectedBytes: metadata.byteLength,
       expectedSha256: metadata.sha256.toLowerCase(),
@@ -108,6 +117,8 @@ export class Downloads {
     } catch (error) {
       await remove(temporaryPath);
       throw error;
+    } finally {
+      await download.forget();
     }
     return { saved: true };
   }
@@ -123,6 +134,7 @@ export class Downloads {
     this.#active.delete(id);
     await download.handle.close().catch(() => {});
     await remove(download.temporaryPath);
+    await download.forget();
     return true;
   }
 

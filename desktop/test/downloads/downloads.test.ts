@@ -5,20 +5,28 @@ import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { safeDownloadName, validDownloadMetadata } from "../../downloads/downloadMetadata.js";
 import { Downloads } from "../../downloads/downloads.js";
+import { removeInterruptedDownloads } from "../../downloads/interruptedDownloads.js";
 import { FakeWindow } from "../support/fakeShell.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let userData: Awaited<ReturnType<typeof temporaryFolder>>;
 let chosen: string | null;
 let downloads: Downloads;
 beforeEach(async () => {
-  folder = await temporaryFolder();
+  [folder, userData] = await Promise.all([temporaryFolder(), temporaryFolder()]);
   chosen = "note.txt";
-  downloads = new Downloads({ save: async () => chosen && join(folder.path, chosen) });
+  downloads = saving();
 });
 afterEach(async () => {
   await downloads.cancelAll();
-  await folder.remove();
+  expect(await readdir(userData.path)).toEqual([]);
+  await Promise.all([folder.remove(), userData.remove()]);
 });
+
+const saving = (mark?: () => Promise<void>) => {
+  const dialogs = { save: async () => chosen && join(folder.path, chosen) };
+  return new Downloads({ dialogs, userData: userData.path }, mark);
+};
 
 const window = new FakeWindow({ bounds: { width: 1, height: 1 } });
 const other = new FakeWindow({ bounds: { width: 1, height: 1 } });
@@ -58,7 +66,8 @@ test("a failed save leaves the older file and nothing else", async () => {
   await mkdir(join(folder.path, "taken", "full"), { recursive: true });
   chosen = "taken"; // a folder can't be replaced
   await expect(downloads.finish(window, await begin(new Uint8Array()))).rejects.toThrow();
-  downloads = new Downloads({ save: async () => join(folder.path, "note.txt") }, async () => {
+  chosen = "note.txt";
+  downloads = saving(async () => {
     throw new Error("no mark");
   });
   await expect(downloads.finish(window, await begin(new Uint8Array()))).rejects.toThrow("no mark");
@@ -97,6 +106,15 @@ test("a cancelled dialog begins nothing; quitting ends what runs", async () => {
   expect([downloads.count, await files()]).toEqual([0, []]);
 });
 
+test("what a killed application was saving is gone after the next start, and nothing else", async () => {
+  await downloads.append(window, await begin(), 0, bytes.subarray(0, 5));
+  await writeFile(join(folder.path, "other.txt"), "");
+  await writeFile(join(userData.path, "unfinished-download-cut"), join(folder.path, "other.txt"));
+  await removeInterruptedDownloads(userData.path);
+  expect(await files()).toEqual(["other.txt"]);
+  expect(await readdir(userData.path)).toEqual([]);
+});
+
 test("metadata that breaks a rule is refused before anybody is asked", async () => {
   const valid = { name: "a".repeat(255), byteLength: 0, sha256: sha256(bytes) };
   expect(validDownloadMetadata(valid)).toBe(true);
@@ -118,6 +136,7 @@ test.each([
   ["console.txt", "console.txt"],
   ["..", "Vantorel file"],
   ["../../etc/passwd", "passwd"],
+  [`${"議".repeat(200)}.pdf`, `${"議".repeat(83)}.pdf`],
   ["a:b?.pdf", "a_b_.pdf"],
   ["\u0001\u0002", "__"],
   [5, "Vantorel file"],

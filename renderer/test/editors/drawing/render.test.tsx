@@ -54,7 +54,11 @@ it.each<[string, DrawingPath, (string | RegExp)[], string[]]>([
   [
     "a highlighter stroke is darker where it lies on itself",
     drawing("h", line, { kind: "highlighter", opacity: 0.4 }),
-    [/<mask id="drawing-overlap-h-/, 'fill="black" fill-rule="evenodd"', 'height="300"'],
+    [
+      /<mask id="drawing-overlap-h-/,
+      'fill="black" fill-rule="evenodd"',
+      'x="18" y="48" width="104" height="4"',
+    ],
     ["drawing-erase"],
   ],
   [

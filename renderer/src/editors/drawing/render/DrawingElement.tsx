@@ -6,7 +6,7 @@ import {
 } from "@vantorel/protocol";
 import { memo, useId, useMemo } from "react";
 import { smoothDrawingPath, toSurfacePoint } from "./drawingPaths.js";
-import { maskName, renderDrawingElement } from "./renderDrawingElement.js";
+import { getMaskArea, maskName, renderDrawingElement } from "./renderDrawingElement.js";
 
 export interface DrawingElementProps {
   drawing: DrawingPath;
@@ -25,7 +25,7 @@ export const DrawingElement = memo(function DrawingElement({
   const graphics = useGraphics(drawing, size, surfaceHeight, instanceId);
   if (!graphics || !drawing.erasures?.length) return graphics;
   const mask = maskName("drawing-erase", drawing, instanceId);
-  const area = { x: 0, y: 0, width: size.width, height: surfaceHeight };
+  const area = getMaskArea(drawing, size, surfaceHeight);
   return (
     <>
       <mask id={mask} maskUnits="userSpaceOnUse" {...area}>

@@ -1,4 +1,9 @@
-import { type DrawingPath, type DrawingSurfaceSize, inkStrokeSvgPath } from "@vantorel/protocol";
+import {
+  type DrawingPath,
+  type DrawingSurfaceSize,
+  drawingPointBounds,
+  inkStrokeSvgPath,
+} from "@vantorel/protocol";
 import type { ReactElement } from "react";
 import { polylineDrawingPath, toSurfacePoint } from "./drawingPaths.js";
 
@@ -10,6 +15,28 @@ const MIN_ARROW_HEAD = 12;
 /** The name of a mask, different for each place where the drawing is shown. */
 export const maskName = (prefix: string, drawing: DrawingPath, instanceId: string): string =>
   `${prefix}-${drawing.id.replace(/[^\w-]/g, "")}-${instanceId}`;
+
+const getStrokeWidth = ({ width }: DrawingPath, size: DrawingSurfaceSize): number =>
+  width * Math.min(size.width, size.height);
+
+const getArrowHead = (strokeWidth: number): number => Math.max(MIN_ARROW_HEAD, 4 * strokeWidth);
+
+/**
+ * The part of the surface that can hold ink of the drawing. The browser paints every mask as a picture of its own: as
+ * large as the surface, a few hundred of them take a fifth of a second for each move of the eraser.
+ */
+export function getMaskArea(drawing: DrawingPath, size: DrawingSurfaceSize, surfaceHeight: number) {
+  const { minX, minY, maxX, maxY } = drawingPointBounds(drawing.points);
+  const strokeWidth = getStrokeWidth(drawing, size);
+  const reach = strokeWidth + (drawing.shape === "arrow" ? getArrowHead(strokeWidth) : 0);
+  const [x, y] = [Math.max(0, minX * size.width - reach), Math.max(0, minY * size.height - reach)];
+  return {
+    x,
+    y,
+    width: Math.max(0, Math.min(size.width, maxX * size.width + reach) - x),
+    height: Math.max(0, Math.min(surfaceHeight, maxY * size.height + reach) - y),
+  };
+}
 
 /** The drawing without what was erased from it, or null where there is nothing to see. */
 export function renderDrawingElement(
@@ -27,7 +54,7 @@ export function renderDrawingElement(
   return (
     <>
       {/* Open where the stroke lies on itself: the winding rules differ exactly there. */}
-      <mask id={mask} maskUnits="userSpaceOnUse" x={0} y={0} width={size.width} height={surfaceHeight}>
+      <mask id={mask} maskUnits="userSpaceOnUse" {...getMaskArea(drawing, size, surfaceHeight)}>
         <path d={outline} fill="white" fillRule="nonzero" />
         <path d={outline} fill="black" fillRule="evenodd" />
       </mask>
@@ -40,11 +67,11 @@ export function renderDrawingElement(
 function renderShape(drawing: DrawingPath, size: DrawingSurfaceSize): ReactElement {
   const { shape, color, opacity, filled } = drawing;
   const points = drawing.points.map((point) => toSurfacePoint(point, size));
-  const strokeWidth = drawing.width * Math.min(size.width, size.height);
+  const strokeWidth = getStrokeWidth(drawing, size);
   const [from, to] = points;
   if (shape === "arrow" && from && to) {
     const angle = Math.atan2(to.y - from.y, to.x - from.x);
-    const head = Math.max(MIN_ARROW_HEAD, 4 * strokeWidth);
+    const head = getArrowHead(strokeWidth);
     const sides = [-ARROW_HEAD_ANGLE, ARROW_HEAD_ANGLE].map((turn) => ({
       x: to.x - Math.cos(angle + turn) * head,
       y: to.y - Math.sin(angle + turn) * head,

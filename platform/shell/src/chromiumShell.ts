@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { rm } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { isAbsolute, join, relative } from "node:path";
 import { type Browser, findChromium, launchBrowser } from "./browser/launchBrowser.js";
 import { fileResponse } from "./fileResponse.js";
 import { interceptRequests } from "./interception.js";
@@ -104,7 +104,7 @@ class ChromiumShell implements DesktopShell {
       bringToFront: (processId, parent) => this.#registry?.bringToFront(processId, parent),
     });
     for (const signal of SIGNALS) process.on(signal, this.#endOnSignal);
-    setImmediate(() => this.#start().catch((error) => this.#giveUp(String(error))));
+    setImmediate(() => this.#start().catch((error) => this.#giveUp(error.message)));
   }
 
   readonly #log = (text: string) => (this.#options.log ?? console.error)(text);
@@ -118,8 +118,6 @@ class ChromiumShell implements DesktopShell {
   /** Everything that must be there before the application opens windows or reads its sealed files. */
   async #start(): Promise<void> {
     if (this.#claim && !(await this.#claim)) return this.#becomeReady(); // only to end: another instance runs
-    if (!this.#options.chromium && !findChromium(this.#environment))
-      return this.#giveUp("Vantorel shows its windows with Chromium: please install it, then start again.");
     const headless = this.#options.headless ?? false;
     if (process.platform === "linux" && !headless) {
       const name = this.#environment.DISPLAY;
@@ -127,9 +125,9 @@ class ChromiumShell implements DesktopShell {
       if (!this.#display)
         return this.#giveUp("Vantorel needs a display: start it in a graphical session, or set DISPLAY.");
     }
-    const folder =
-      this.#options.configuration ??
-      join(this.#environment.XDG_CONFIG_HOME || join(homedir(), ".config"), "vantorel");
+    if (!this.#options.chromium && !findChromium(this.#environment))
+      return this.#giveUp("Please install Chromium, which shows Vantorel's windows, then start again.");
+    const folder = this.#keyFolder();
     this.#key = await loadAccountKey({
       folder,
       keyRing: this.#options.keyRing ?? createKeyRing(folder, this.#environment),
@@ -148,14 +146,30 @@ class ChromiumShell implements DesktopShell {
     this.#becomeReady();
   }
 
+  /** Of the user's own key: never inside the application-data folder, whose copies it locks. */
+  #keyFolder(): string {
+    const folder =
+      this.#options.configuration ??
+      join(this.#environment.XDG_CONFIG_HOME || join(homedir(), ".config"), "vantorel");
+    const way = relative(this.userData, folder);
+    return way.startsWith("..") || isAbsolute(way) ? folder : `${this.userData}-key`;
+  }
+
   #becomeReady(): void {
     this.#ready = true;
     this.#events.emit("ready");
   }
 
   #giveUp(sentence: string): void {
-    this.#log(sentence);
+    this.#complain(sentence);
     this.exit(1);
+  }
+
+  /** Says why nothing opens: in the log and, where there is a display, in a dialog that outlives the application. */
+  #complain(sentence: string): void {
+    const hasDisplay = process.platform !== "linux" || Boolean(this.#environment.DISPLAY);
+    if (hasDisplay && !this.#options.headless) void this.dialogs.error(this.#name, sentence);
+    else this.#log(sentence);
   }
 
   setName(name: string): void {
@@ -259,7 +273,7 @@ class ChromiumShell implements DesktopShell {
   #runningBrowser(): Promise<Browser> {
     this.#browser ??= this.#launch().catch((error) => {
       this.#browser = null;
-      this.#log(`Vantorel's windows could not be opened: ${error.message}`);
+      this.#complain(`The windows could not be opened: ${error.message}`);
       throw error;
     });
     return this.#browser;
@@ -309,7 +323,8 @@ class ChromiumShell implements DesktopShell {
     const token = requests.admit(window);
     this.#tokens.set(window, token);
     const access = JSON.stringify({ port: requests.port, token, platform: process.platform });
-    return `if (top === window && location.protocol !== "about:") ((__shell) => {\n${this.#options.bridgeScript}\n})(${access});`;
+    // Strict, or a page could reach the bridge's inner functions as callers of replaced built-in ones.
+    return `if (top === window && location.protocol !== "about:") ((__shell) => { "use strict";\n${this.#options.bridgeScript}\n})(${access});`;
   }
 
   async #answer(window: ChromiumWindow, channel: string, args: unknown[]): Promise<unknown> {

@@ -27,8 +27,10 @@ export async function openRequestServer<Window extends { readonly pageOrigin: st
     port: 0,
     maxPayload: MAX_MESSAGE_BYTES,
     perMessageDeflate: false,
-    verifyClient: ({ origin, req }: { origin: string; req: IncomingMessage }) =>
-      windows.get(req.headers["sec-websocket-protocol"] ?? "")?.pageOrigin === origin,
+    verifyClient({ origin, req }: { origin: string | undefined; req: IncomingMessage }) {
+      const window = windows.get(req.headers["sec-websocket-protocol"] ?? "");
+      return window !== undefined && window.pageOrigin === origin;
+    },
   });
   server.on("connection", (socket) => {
     const window = windows.get(socket.protocol);

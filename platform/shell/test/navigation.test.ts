@@ -2,6 +2,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { LoadFailure, ShellWindow, WindowOptions } from "../src/index.js";
+import type { ChromiumWindow } from "../src/windows/chromiumWindow.js";
 import { openShell, type TestShell } from "./openShell.js";
 import { htmlPage, PAGE, windowOptions } from "./pages.js";
 
@@ -11,10 +12,12 @@ let siteAddress = "";
 
 beforeAll(async () => {
   opened = await openShell({ headless: true });
-  opened.shell.servePages(async () =>
-    htmlPage(`<a target="_blank" href="https://example.com/a">a</a><a href="mailto:help@example.com">b</a>
-      <form target="_blank" action="https://example.com/form"><button>c</button></form>`),
-  );
+  opened.shell.servePages(async ({ address }) => {
+    if (address.endsWith("/missing")) return new Response(null, { status: 404 });
+    if (address.endsWith("/broken")) throw new Error("The disk is broken.");
+    return htmlPage(`<a target="_blank" href="https://example.com/a">a</a><a href="mailto:help@example.com">b</a>
+      <form target="_blank" action="https://example.com/form"><button>c</button></form>`);
+  });
   site = createServer(({ url }, response) => {
     if (url === "/away") response.writeHead(302, { location: "http://127.0.0.1:1/" });
     else response.writeHead(200, { "content-type": "text/html" });
@@ -70,16 +73,33 @@ test("a refused navigation leaves the page where it is", async () => {
 test("pages open no windows: the application is told instead", async () => {
   const { window, requested } = openWindow();
   await window.load(PAGE);
-  const actions = ["window.open('/b')", "document.links[0].click()", "document.links[1].click()"];
+  const actions = [
+    "window.open('/b')",
+    "document.links[0].click()",
+    "document.links[1].click()",
+    "location.href = 'mailto:other@example.com'",
+  ];
   for (const action of actions) await window.evaluate(`${action}; 0`);
   await window.evaluate("document.querySelector('button').click()");
   await until(() => requested).toEqual([
     "vantorel-app://app/b",
     "https://example.com/a",
     "mailto:help@example.com",
+    "mailto:other@example.com",
     "https://example.com/form?",
   ]);
   expect(opened.shell.windows()).toHaveLength(1);
+  window.close();
+});
+
+test("a page whose process has ended is loaded again", async () => {
+  const { window } = openWindow();
+  await window.load(PAGE);
+  const loaded = new Promise<void>((done) => window.on("loaded", done));
+  const { page } = window as ChromiumWindow;
+  page!.devTools.send("Page.crash", {}, page!.sessionId).catch(() => {}); // nobody is left to answer
+  await loaded;
+  expect(await window.evaluate("[location.pathname, typeof bridge]")).toEqual(["/index.html", "object"]);
   window.close();
 });
 
@@ -120,6 +140,18 @@ test("a website window has no bridge and no storage of the application, and asks
   main.close();
   await until(() => window.destroyed).toBe(true);
 });
+
+test.each(["missing", "broken"])(
+  "a page of the application that is %s fails to load, and says so",
+  async (name) => {
+    const { window, failures } = openWindow();
+    const address = `vantorel-app://app/${name}`;
+    await expect(window.load(address)).rejects.toThrow("ERR_FAILED");
+    expect(failures).toEqual([{ code: -2, text: "ERR_FAILED", address, mainFrame: true }]);
+    await window.load(PAGE);
+    window.close();
+  },
+);
 
 test("a page that can't be loaded fails with the reason and never counts as loaded", async () => {
   const { window, failures } = openWindow({ kind: "website" });

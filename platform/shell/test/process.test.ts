@@ -1,10 +1,11 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
+import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { promisify } from "node:util";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { build } from "vite";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { openShell } from "./openShell.js";
-import { PAGE, windowOptions } from "./pages.js";
+import { htmlPage, PAGE, windowOptions } from "./pages.js";
 
 let display: Display;
 let program: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -103,12 +104,37 @@ test("a relaunch starts the same command again once everything has closed", asyn
   expect(lines).toEqual([...once, "loaded", `process ${successor()}`, ...once.slice(1)]);
 });
 
-test("a browser that can't be run closes the window and says so", async () => {
-  const { shell, logged, ended } = await openShell({ headless: true, chromium: `${program.path}/missing` });
+test("a second start ends with a reason when the first one hangs", async () => {
+  const first = start();
+  await first.said("loaded");
+  first.process.kill("SIGSTOP");
+  expect(await start().ended).toBe(1);
+});
+
+const TOO_OLD = `#!/bin/sh
+printf '{"id":3,"error":{"message":"Unknown permission type"}}\\000' >&4
+exec sleep 60`;
+
+test.each([
+  ["is missing", null, "ENOENT"],
+  ["is too old", TOO_OLD, "too old"],
+])("a browser that %s closes the window and says so", async (name, script, reason) => {
+  const chromium = `${program.path}/${name}`;
+  if (script) await writeFile(chromium, script, { mode: 0o755 });
+  const { shell, logged, ended } = await openShell({ headless: true, chromium });
   shell.on("all-closed", () => shell.quit());
   await expect(shell.openWindow(windowOptions()).load(PAGE)).rejects.toThrow("closed");
   expect(await ended).toBe(0);
-  expect(logged.at(-1)).toContain("could not be opened");
+  expect(logged.at(-1)).toContain(reason);
+});
+
+test("a browser lock that a crash has left under another host name holds nobody up", async () => {
+  const { shell, close } = await openShell({ headless: true });
+  await mkdir(`${shell.userData}/browser`, { recursive: true });
+  await symlink("elsewhere-1", `${shell.userData}/browser/SingletonLock`);
+  shell.servePages(async () => htmlPage("<h1>Page</h1>"));
+  await shell.openWindow(windowOptions()).load(PAGE);
+  await close();
 });
 
 test("without a display it ends at once", async () => {

@@ -58,9 +58,9 @@ test("a synchronous channel knows the window's main frame and no other", async (
 test("a request needs the window's token and the origin of its page", async () => {
   const origin = "http://vantorel-app.localhost:1";
   const token = String(await window.evaluate("bridge.token"));
-  const outcome = (protocol: string, from: string) =>
+  const outcome = (protocol: string, from?: string) =>
     new Promise<string>((done) => {
-      const socket = new WebSocket(`ws://127.0.0.1:${port}`, [protocol], { origin: from });
+      const socket = new WebSocket(`ws://127.0.0.1:${port}`, [protocol], from ? { origin: from } : {});
       socket.on("open", () => {
         socket.close();
         done("open");
@@ -72,6 +72,26 @@ test("a request needs the window's token and the origin of its page", async () =
     [`vantorel-shell.${token}`, "https://example.com"],
     [`vantorel-shell.${token.slice(1)}A`, origin],
     ["other", origin],
+    ["other"], // as programs connect that are no browser
   ] as const)
     expect(await outcome(protocol, from)).toContain("401");
+});
+
+test("a page that replaces built-in functions gets hold of neither the socket nor the bridge's inner functions", async () => {
+  const found = await window.evaluate(`(async () => {
+    const found = [];
+    for (const [type, name] of [[WebSocket, "readyState"], [MessageEvent, "data"]]) {
+      const { get } = Object.getOwnPropertyDescriptor(type.prototype, name);
+      Object.defineProperty(type.prototype, name, { get() { found.push(name); return get.call(this); } });
+    }
+    const { stringify } = JSON;
+    JSON.stringify = function replaced(...args) {
+      if (replaced.caller) found.push(String(replaced.caller));
+      return stringify(...args);
+    };
+    await bridge.request("nothing");
+    JSON.stringify = stringify;
+    return found;
+  })()`);
+  expect(found).toEqual([]);
 });

@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import * as disk from "node:fs/promises";
 import { readFile, stat, writeFile } from "node:fs/promises";
 import { promisify } from "node:util";
 import { deflateSync } from "node:zlib";
@@ -77,6 +78,15 @@ describe("dialogs", () => {
     expect(await save("Save nowhere", "Escape")).toBeNull();
     window.close();
   });
+
+  test("texts beyond ASCII are shown where the user's language isn't installed", async () => {
+    const environment = { ...process.env, DISPLAY: opened.display!.name, LC_ALL: "C" };
+    const { shell, close } = await openShell({ environment });
+    const title = "Grüße";
+    const question = { title, message: "日本", detail: "", buttons: ["Später", "Jetzt"], cancel: 0 };
+    expect((await Promise.all([shell.dialogs.ask(question), press(title, "Return")]))[0]).toBe(1);
+    await close();
+  });
 });
 
 describe("pictures", () => {
@@ -136,6 +146,13 @@ describe("secret store", () => {
   test("the shell keeps the key outside the application data and tells where", async () => {
     expect(opened.shell.secrets.isEncryptionAvailable()).toBe(true);
     expect(opened.logged[0]).toContain(`${opened.folder}/configuration/secret-store`);
+    const home = await temporaryFolder();
+    const environment = { ...process.env, XDG_DATA_HOME: home.path, XDG_CONFIG_HOME: home.path };
+    const places = { headless: true, environment, userData: undefined, configuration: undefined };
+    const { logged, close } = await openShell(places as object);
+    expect(logged[0]).toContain(`${home.path}/vantorel-key/secret-store`);
+    await close();
+    await home.remove();
   });
 });
 
@@ -181,5 +198,32 @@ describe("the user's key", () => {
     await writeFile(`${folder.path}/secret-store`, "damaged");
     expect(await load(folder.path, keyRing)).toBeNull();
     await folder.remove();
+  });
+
+  test("is on the disk, with the folders that were made for it, before anything is sealed with it", async () => {
+    const home = await temporaryFolder();
+    const steps: string[] = [];
+    const recording = {
+      ...disk,
+      async link(from: string, to: string) {
+        steps.push(`link ${to}`);
+        await disk.link(from, to);
+      },
+      async open(path: string) {
+        const folder = await disk.open(path);
+        const sync = folder.sync.bind(folder);
+        folder.sync = async () => {
+          steps.push(`sync ${path}`);
+          await sync();
+        };
+        return folder;
+      },
+    } as typeof disk;
+    const folder = `${home.path}/new/vantorel`;
+    const { keyRing } = memoryKeyRing();
+    await loadAccountKey({ folder, keyRing, mayUseFile: true, log: () => {}, disk: recording });
+    const synced = [folder, `${home.path}/new`, home.path].map((path) => `sync ${path}`);
+    expect(steps).toEqual([`link ${folder}/secret-store`, ...synced]);
+    await home.remove();
   });
 });

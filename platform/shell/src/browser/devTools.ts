@@ -5,6 +5,12 @@ import type { DevToolsEvents } from "./protocol.js";
 type Answer = { id: number; result?: unknown; error?: { message: string } };
 type Event = { method: string; params: never; sessionId?: string };
 
+export class BrowserEnded extends Error {
+  constructor() {
+    super("The browser has ended.");
+  }
+}
+
 /**
  * The control connection to the browser: JSON messages over a pipe, each ended by a zero byte. A session is one
  * page; without one a message is about the browser as a whole.
@@ -27,7 +33,7 @@ export class DevTools {
     this.closed = new Promise((done) =>
       input.once("close", () => {
         this.#closed = true;
-        for (const { fail } of this.#waiting.values()) fail(new Error("The browser has ended."));
+        for (const { fail } of this.#waiting.values()) fail(new BrowserEnded());
         this.#waiting.clear();
         done();
       }),
@@ -36,7 +42,7 @@ export class DevTools {
 
   /** Fails with the browser's own text, also when the page or the browser goes meanwhile. */
   send<Result = unknown>(method: string, params: object = {}, sessionId?: string): Promise<Result> {
-    if (this.#closed) return Promise.reject(new Error("The browser has ended."));
+    if (this.#closed) return Promise.reject(new BrowserEnded());
     const id = ++this.#last;
     return new Promise<Result>((done, fail) => {
       this.#waiting.set(id, { done, fail });

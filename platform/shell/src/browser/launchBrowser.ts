@@ -1,11 +1,12 @@
 import { spawn } from "node:child_process";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, readlink, rm, writeFile } from "node:fs/promises";
+import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { PAGE_ORIGIN } from "../pageAddress.js";
 import { findProgram, isProgram } from "../system/findProgram.js";
-import { DevTools } from "./devTools.js";
+import { BrowserEnded, DevTools } from "./devTools.js";
 
 export interface BrowserOptions {
   /** The program; without it the first one found on the path. */
@@ -47,7 +48,7 @@ export const findChromium = (environment: NodeJS.ProcessEnv): string | null =>
   environment.VANTOREL_CHROMIUM || findProgram(PROGRAMS, environment) || FIXED_PLACES.find(isProgram) || null;
 
 function browserArguments({ profile, headless, websiteHosts }: BrowserOptions): string[] {
-  // Only these rules silence the browser's calls home.
+  // Only these rules silence the browser's calls home, and only without a proxy, which would resolve the names.
   const reachable = ["localhost", "*.localhost", "127.0.0.1", ...websiteHosts];
   const rules = ["MAP * ~NOTFOUND", ...reachable.map((host) => `EXCLUDE ${host}`)].join(" , ");
   return [
@@ -75,6 +76,7 @@ function browserArguments({ profile, headless, websiteHosts }: BrowserOptions): 
     // Counts once: a second list would replace the first.
     "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
     `--host-resolver-rules=${rules}`,
+    "--no-proxy-server",
     ...(headless ? ["--headless=new"] : []),
     ...(process.platform === "linux" && !headless ? ["--ozone-platform=x11"] : []),
     // The browser refuses its sandbox to the administrator, and --test-type hides the bar that complains.
@@ -102,6 +104,16 @@ async function preparePreferences(profile: string): Promise<void> {
 }
 
 /**
+ * The browser's lock names the computer by its host name. After a crash and a change of that name it would ask the
+ * user whether another computer is at work; whether anybody is, the instance lock has already told.
+ */
+async function removeForeignLock(profile: string): Promise<void> {
+  const lock = join(profile, "SingletonLock");
+  const owner = await readlink(lock).catch(() => null); // "<host name>-<process id>"
+  if (owner !== null && owner.replace(/-\d+$/, "") !== hostname()) await rm(lock, { force: true });
+}
+
+/**
  * Starts the browser without a window, with every request of every page intercepted and every new page paused
  * until the shell lets it run. Fails when there is no browser or it does not start.
  */
@@ -109,6 +121,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   const program = options.chromium ?? findChromium(options.environment);
   if (!program) throw new Error("No Chromium is installed.");
   const common = browserArguments(options);
+  await removeForeignLock(options.profile);
   const until = Date.now() + PROFILE_WAIT_MS;
   for (; ; await wait(PROFILE_RETRY_MS)) {
     await preparePreferences(options.profile);
@@ -122,7 +135,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   }
 }
 
-/** Null when it ends or hangs before it answers; fails when the program can't be run at all. */
+/** Null when it ends or hangs before it answers; fails when the program can't be run or is too old. */
 async function startBrowser(
   program: string,
   common: string[],
@@ -147,11 +160,14 @@ async function startBrowser(
   };
   const hanging = killAfter(START_MS);
   const devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  const isPrepared = prepare(devTools).then(
-    () => true,
-    () => ended.then(() => false),
-  );
-  if (!(await Promise.race([isPrepared, ended.then(() => false)]))) return null;
+  try {
+    await Promise.race([prepare(devTools), ended.then(() => Promise.reject(new BrowserEnded()))]);
+  } catch (error) {
+    child.kill("SIGKILL");
+    await ended;
+    if (error instanceof BrowserEnded) return null;
+    throw new Error(`this Chromium is too old, please update it (${(error as Error).message}).`);
+  }
   clearTimeout(hanging);
   return {
     devTools,

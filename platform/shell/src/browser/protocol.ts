@@ -14,6 +14,7 @@ export interface DevToolsEvents {
   "Page.lifecycleEvent": { frameId: string; name: string };
   "Page.loadEventFired": object;
   "Page.windowOpen": { url: string };
+  "Inspector.targetCrashed": object;
   "Runtime.bindingCalled": { name: string; payload: string };
 }
 

@@ -4,7 +4,7 @@ import { isPngPicture } from "./pngPicture.js";
 import { runProgram } from "./runProgram.js";
 
 /** The program that holds the clipboard's content may hang; then there is nothing to paste. */
-const READ_TIMEOUT_MS = 10_000;
+const TIMEOUT_MS = 10_000;
 
 const PNG = "image/png";
 const FILE_LIST = "text/uri-list";
@@ -104,8 +104,12 @@ export function createClipboard(environment: NodeJS.ProcessEnv): Clipboard {
 
   async function run([program = "", ...args]: string[], input?: string | Uint8Array): Promise<Buffer | null> {
     // The writer leaves a child behind that serves the content to other programs.
-    const options = input === undefined ? { timeoutMs: READ_TIMEOUT_MS } : { input, ignoreOutput: true };
-    const { code, output } = await runProgram(program, args, { environment, ...options });
+    const options = input === undefined ? {} : { input, ignoreOutput: true };
+    const { code, output } = await runProgram(program, args, {
+      environment,
+      timeoutMs: TIMEOUT_MS,
+      ...options,
+    });
     return code === 0 ? output : null;
   }
   const read = async (format: string) => (await run(tool.read(format))) ?? Buffer.alloc(0);

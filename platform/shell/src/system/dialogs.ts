@@ -17,8 +17,14 @@ export interface DialogOptions {
  * a question is answered with its cancel button.
  */
 export function createDialogs({ environment, log, applicationName, bringToFront }: DialogOptions): Dialogs {
-  const runFor = (parent: ShellWindow | null, program: string, ...args: string[]) =>
-    runProgram(program, args, { environment, started: (processId) => bringToFront(processId, parent) });
+  async function runFor(parent: ShellWindow | null, program: string, ...args: string[]) {
+    const started = (processId: number) => bringToFront(processId, parent);
+    const result = await runProgram(program, args, { environment, started });
+    // Under a language that isn't installed it can read no text beyond ASCII.
+    return result.code === REFUSED_ARGUMENTS
+      ? runProgram(program, args, { environment: { ...environment, LC_ALL: "C.UTF-8" }, started })
+      : result;
+  }
   const run = (program: string, ...args: string[]) => runFor(null, program, ...args);
   const chosen = (output: Buffer) => output.toString().replace(/\r?\n$/, "");
 
@@ -71,12 +77,16 @@ export function createDialogs({ environment, log, applicationName, bringToFront 
         `--title=${title}`,
         `--filename=${join(chosen(folder) || homedir(), name)}`,
       );
-      if (code === null)
-        throw new Error("Please install zenity: it shows the dialog that asks where to save.");
-      return code === 0 ? chosen(output) : null;
+      if (code === 0) return chosen(output);
+      if (code === CANCELLED) return null;
+      throw new Error("Please install zenity: it shows the dialog that asks where to save.");
     },
   };
 }
+
+/** Exit codes of zenity. With the second one it has shown nothing. */
+const CANCELLED = 1;
+const REFUSED_ARGUMENTS = 255;
 
 /** A text of the macOS script language. */
 const quote = (text: string) => `"${text.replace(/["\\]/g, "\\$&")}"`;

@@ -8,6 +8,8 @@ const KNOCK = "second-start";
 /** The owner may be ending just now: then its place is free a moment later. */
 const ATTEMPTS = 20;
 const RETRY_MS = 50;
+/** A busy owner answers within a second; one that hangs never does. */
+const ANSWER_MS = 3_000;
 
 /** A name that no other user's and no other folder's instance has. */
 function lockAddress(folder: string): string {
@@ -18,13 +20,15 @@ function lockAddress(folder: string): string {
   return join(tmpdir(), `vantorel-${hash}.sock`);
 }
 
+const HANGING = "It is already running but doesn't answer: end it, then start again.";
+
 export interface InstanceLock {
   release(): void;
 }
 
 /**
  * Makes this process the only one for the folder. Null: another one is, and has been told of this start.
- * Fails when the owner neither answers nor ends.
+ * Fails when the owner neither answers nor ends, with a text for the user.
  */
 export async function claimInstance(folder: string, secondStart: () => void): Promise<InstanceLock | null> {
   const address = lockAddress(folder);
@@ -33,7 +37,7 @@ export async function claimInstance(folder: string, secondStart: () => void): Pr
     if (server) return { release: () => server.close() };
     if (await knock(address)) return null;
     if (process.platform === "darwin") await unlink(address).catch(() => {}); // its owner was killed
-    if (attempt === ATTEMPTS) throw new Error("Another instance doesn't answer.");
+    if (attempt === ATTEMPTS) throw new Error(HANGING);
     await new Promise((done) => setTimeout(done, RETRY_MS));
   }
 }
@@ -57,9 +61,14 @@ function listen(address: string, secondStart: () => void): Promise<Server | null
   });
 }
 
+/** False when the owner has just ended; fails when it hangs. */
 function knock(address: string): Promise<boolean> {
-  return new Promise((done) => {
+  return new Promise((done, fail) => {
     const socket = createConnection(address, () => socket.write(KNOCK));
+    socket.setTimeout(ANSWER_MS, () => {
+      socket.destroy();
+      fail(new Error(HANGING));
+    });
     socket.once("data", () => {
       socket.end();
       done(true);

@@ -31,16 +31,24 @@ declare global {
 export function openScope({ port, token }: ShellAccess) {
   const waiting = new Map<number, { done: (value: unknown) => void; fail: (error: Error) => void }>();
   const socket = new WebSocket(`ws://127.0.0.1:${port}`, [`vantorel-shell.${token}`]);
-  const send = socket.send.bind(socket); // originals: page scripts may replace them later
+  // Originals: page scripts may replace them later, and would get hold of the socket and its token.
+  const send = socket.send.bind(socket);
+  const getData = Object.getOwnPropertyDescriptor(MessageEvent.prototype, "data")!.get!;
+  const dataOf = Function.prototype.call.bind(getData) as (event: MessageEvent) => ArrayBuffer;
   const Sync = XMLHttpRequest;
-  const opened = new Promise<void>((done) => {
-    for (const event of ["open", "close"]) socket.addEventListener(event, () => done());
+  let connecting = true;
+  const connected = new Promise<void>((done) => {
+    for (const event of ["open", "close"])
+      socket.addEventListener(event, () => {
+        connecting = false;
+        done();
+      });
   });
   let closed = false;
   let last = 0;
   socket.binaryType = "arraybuffer";
-  socket.onmessage = ({ data }) => {
-    const [id, ok, value] = unpack(new Uint8Array(data)) as [number, boolean, unknown];
+  socket.onmessage = (event) => {
+    const [id, ok, value] = unpack(new Uint8Array(dataOf(event))) as [number, boolean, unknown];
     const call = waiting.get(id);
     waiting.delete(id);
     if (ok) call?.done(value);
@@ -64,7 +72,7 @@ export function openScope({ port, token }: ShellAccess) {
       const id = ++last;
       const message = pack([id, channel, args]);
       if (message.length > MAX_MESSAGE_BYTES) throw new Error("The request is too large.");
-      if (socket.readyState === 0) await opened;
+      if (connecting) await connected;
       return new Promise((done, fail) => {
         if (closed) return fail(new Error("The application has ended."));
         waiting.set(id, { done, fail });

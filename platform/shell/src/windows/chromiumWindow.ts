@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { EventEmitter } from "node:events";
 import type { DevTools } from "../browser/devTools.js";
+import { networkError } from "../browser/networkError.js";
 import { deferred } from "../deferred.js";
 import { PAGE_ORIGIN, toApplication, toBrowser } from "../pageAddress.js";
 import type { LoadFailure, Rect, ShellWindow, WindowOptions } from "../types.js";
@@ -14,7 +15,13 @@ export interface Page {
   readonly targetId: string;
 }
 
-const withoutFragment = (address: string) => address.replace(/#.*$/s, "");
+const ABORTED = networkError("Aborted").text;
+/** A page that crashes again this soon after its last crash would do so forever. */
+const CRASH_PAUSE_MS = 10_000;
+
+/** As the browser asks for it. */
+const withoutFragment = (address: string) =>
+  (URL.canParse(address) ? new URL(address).href : address).replace(/#.*$/s, "");
 
 /**
  * A window of the shell. It exists from the call that opens it; the browser's page and the frame on the desktop
@@ -39,13 +46,16 @@ export class ChromiumWindow implements ShellWindow {
   #loading = false;
   #expected = "";
   #showsError = false;
+  /** Whether the reason of the error page that is about to be shown is known already. */
+  #failureTold = false;
   #closeWanted = false;
+  #lastCrash = Number.NEGATIVE_INFINITY;
 
   constructor(
     readonly options: WindowOptions,
     bounds: Rect,
   ) {
-    const { visible, parent } = options;
+    const { visible } = options;
     this.#state = {
       bounds,
       normalBounds: bounds,
@@ -55,7 +65,6 @@ export class ChromiumWindow implements ShellWindow {
       fullscreen: false,
       onTop: false,
     };
-    parent?.on("closed", () => this.close());
   }
 
   get bounds(): Rect {
@@ -181,6 +190,13 @@ export class ChromiumWindow implements ShellWindow {
     on("Page.frameNavigated", ({ frame: { parentId, url, urlFragment = "", unreachableUrl } }) => {
       if (parentId) return;
       this.#showsError = unreachableUrl !== undefined;
+      if (unreachableUrl !== undefined && !this.#failureTold)
+        this.loadFailed({
+          ...networkError("Failed"),
+          address: toApplication(unreachableUrl),
+          mainFrame: true,
+        });
+      this.#failureTold = false;
       this.address = toApplication(url + urlFragment);
       // A website without a colour of its own is written for white; the window's own colour was for the wait.
       if (this.options.kind === "website")
@@ -199,6 +215,7 @@ export class ChromiumWindow implements ShellWindow {
       this.#events.emit("loaded");
       this.#events.emit("load-ended");
     });
+    on("Inspector.targetCrashed", () => this.#recover());
     if (this.#closeWanted) this.close();
     try {
       this.#frame = await frame;
@@ -207,6 +224,16 @@ export class ChromiumWindow implements ShellWindow {
       this.#opened.reject(error as Error);
       this.close();
     }
+  }
+
+  /** The page's process has ended: loads the page again, unless that has just been tried. */
+  #recover(): void {
+    const now = performance.now();
+    if (now - this.#lastCrash > CRASH_PAUSE_MS) {
+      this.#expected = withoutFragment(toBrowser(this.address));
+      void this.#send("Page.reload").catch(() => {}); // the window may have closed
+    }
+    this.#lastCrash = now;
   }
 
   /** The frame has read its state anew. */
@@ -233,6 +260,7 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   loadFailed(failure: LoadFailure): void {
+    this.#failureTold = failure.text !== ABORTED; // after which the page stays
     this.#events.emit("load-failed", failure);
     if (failure.mainFrame) this.#events.emit("load-ended", failure);
   }

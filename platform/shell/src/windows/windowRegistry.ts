@@ -154,6 +154,7 @@ export class WindowRegistry {
     if (!this.#windows.delete(window)) return;
     if (window.page) this.#byTarget.delete(window.page.targetId);
     window.gone();
+    for (const other of this.#windows) if (other.options.parent === window) other.close();
     this.#options.closed(window);
   }
 

@@ -12,6 +12,7 @@ declare module "x11" {
   export interface Client {
     on(event: "event", run: (event: WindowEvent) => void): void;
     on(event: "error" | "end", run: (error?: Error) => void): void;
+    atoms: Record<string, number>;
     AllocID(): number;
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;
     GetProperty(

@@ -65,6 +65,7 @@ export class X11Display {
         .createClient({ display: name }, (error, display) => (error ? fail(error) : done(display)))
         .on("error", fail);
     });
+    client.atoms = {}; // the library remembers them for all servers together, where they differ
     const atoms = await Promise.all(
       ATOMS.map((atom) => ask<number>((reply) => client.InternAtom(false, atom, reply))),
     );

@@ -1,5 +1,4 @@
-// Pages open no windows. What would open one is reported instead, and so are mail links, which the browser
-// hands to other programs without asking anybody.
+// Pages open no windows. What would open one is reported instead.
 
 const SAME_WINDOW = new Set(["", "_self", "_top", "_parent"]);
 
@@ -10,7 +9,7 @@ function opensWindow(event) {
     .find((node) => node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement);
   if (!link?.href || event.defaultPrevented || event.button === 2) return null;
   const apart = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
-  return apart || !SAME_WINDOW.has(link.target) || link.protocol === "mailto:" ? link.href : null;
+  return apart || !SAME_WINDOW.has(link.target) ? link.href : null;
 }
 
 for (const type of /** @type {const} */ (["click", "auxclick"]))
@@ -27,10 +26,15 @@ addEventListener("vantorel-open", (event) => {
   if (typeof address === "string") report({ type: "open", address });
 });
 
-// The main process decides about every address that is fetched. These never are, so nobody could ask it.
-const UNASKED = /^(about|blob|data|filesystem):/;
+// The main process decides about every address that is fetched. The others never get there: pages that are made
+// here, which nobody may open, and mail and the like, which the browser would hand to other programs unasked.
+const FETCHED = /^https?:/;
+const MADE_HERE = /^(about|blob|data|filesystem):/;
 navigation.addEventListener("navigate", (event) => {
-  if (!event.hashChange && UNASKED.test(event.destination.url)) event.preventDefault();
+  const { url } = event.destination;
+  if (event.hashChange || FETCHED.test(url)) return;
+  event.preventDefault();
+  if (!MADE_HERE.test(url)) report({ type: "open", address: url });
 });
 
 // The same for files that are dropped where the page doesn't expect any: the browser would open them.

@@ -144,6 +144,7 @@ class ChromiumShell implements DesktopShell {
       closed: (window) => this.#windowClosed(window),
     });
     this.#becomeReady();
+    void this.#runningBrowser(); // while the application still reads its files
   }
 
   /** Of the user's own key: never inside the application-data folder, whose copies it locks. */
@@ -235,7 +236,9 @@ class ChromiumShell implements DesktopShell {
 
   openWindow(options: WindowOptions): ChromiumWindow {
     if (!this.#registry) throw new Error("Windows can be opened once the shell is ready.");
-    return this.#registry.open(options, this.#runningBrowser());
+    const browser = this.#runningBrowser();
+    browser.catch(() => this.#forgetBrowser(browser)); // the next window tries again
+    return this.#registry.open(options, browser);
   }
 
   windows(): readonly ChromiumWindow[] {
@@ -249,8 +252,10 @@ class ChromiumShell implements DesktopShell {
   async clearPageData(): Promise<void> {
     const page = this.windows().find(({ options }) => options.kind === "application")?.page;
     if (!page) {
-      await (await this.#browser)?.close();
-      return rm(this.#profile, { recursive: true, force: true });
+      const browser = await this.#browser?.catch(() => null);
+      await browser?.close();
+      this.#browser = null;
+      return rm(this.#profile, { recursive: true, force: true, maxRetries: 5 }); // its last processes still write
     }
     const send = (method: string, params?: object) => page.devTools.send(method, params, page.sessionId);
     await send("Storage.clearDataForOrigin", { origin: PAGE_ORIGIN, storageTypes: "all" });
@@ -269,14 +274,22 @@ class ChromiumShell implements DesktopShell {
     return join(this.userData, "browser");
   }
 
-  /** The browser, started with the first window and again when it has ended meanwhile. */
+  /** The browser, started when the shell is ready and again when it has ended meanwhile. */
   #runningBrowser(): Promise<Browser> {
-    this.#browser ??= this.#launch().catch((error) => {
-      this.#browser = null;
-      this.#complain(`The windows could not be opened: ${error.message}`);
-      throw error;
-    });
-    return this.#browser;
+    if (this.#browser !== null) return this.#browser;
+    const browser = this.#launch();
+    this.#browser = browser;
+    browser
+      .then(({ devTools }) => devTools.closed)
+      .then(
+        () => this.#forgetBrowser(browser),
+        (error) => this.#complain(`The windows could not be opened: ${error.message}`),
+      );
+    return browser;
+  }
+
+  #forgetBrowser(browser: Promise<Browser>): void {
+    if (this.#browser === browser) this.#browser = null;
   }
 
   async #launch(): Promise<Browser> {
@@ -287,9 +300,6 @@ class ChromiumShell implements DesktopShell {
       headless,
       websiteHosts,
       environment: this.#environment,
-    });
-    void browser.devTools.closed.then(() => {
-      this.#browser = null;
     });
     const registry = this.#registry!;
     registry.follow(browser);

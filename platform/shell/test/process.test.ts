@@ -1,11 +1,11 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
-import { mkdir, symlink, writeFile } from "node:fs/promises";
+import { mkdir, rm, symlink, writeFile } from "node:fs/promises";
 import { promisify } from "node:util";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { build } from "vite";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { openShell } from "./openShell.js";
-import { htmlPage, PAGE, windowOptions } from "./pages.js";
+import { PAGE, windowOptions } from "./pages.js";
 
 let display: Display;
 let program: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -129,12 +129,11 @@ test.each([
 });
 
 test("a browser lock that a crash has left under another host name holds nobody up", async () => {
-  const { shell, close } = await openShell({ headless: true });
-  await mkdir(`${shell.userData}/browser`, { recursive: true });
-  await symlink("elsewhere-1", `${shell.userData}/browser/SingletonLock`);
-  shell.servePages(async () => htmlPage("<h1>Page</h1>"));
-  await shell.openWindow(windowOptions()).load(PAGE);
-  await close();
+  const profile = `${data.path}/data/browser`;
+  await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+  await mkdir(profile, { recursive: true });
+  await symlink("elsewhere-1", `${profile}/SingletonLock`);
+  await start().said("loaded");
 });
 
 test("without a display it ends at once", async () => {

@@ -28,16 +28,16 @@ describe("clipboard", () => {
       null,
     ]);
     await clipboard.writeText("Grüße €\n\n");
-    expect(await clipboard.readText()).toBe("Grüße €\n\n");
+    await expect.poll(clipboard.readText).toBe("Grüße €\n\n"); // the writer's child takes over a moment later
     const png = pngPicture({ width: 3, height: 2 });
     expect(await clipboard.writePng(png)).toBe(true);
-    expect(Buffer.from((await clipboard.readPng())!)).toEqual(png);
+    await expect.poll(async () => Buffer.from((await clipboard.readPng()) ?? [])).toEqual(png);
   });
 
   test("what is no picture leaves the clipboard alone", async () => {
     await opened.shell.clipboard.writeText("kept");
     expect(await opened.shell.clipboard.writePng(Buffer.from("no picture"))).toBe(false);
-    expect(await opened.shell.clipboard.readText()).toBe("kept");
+    await expect.poll(opened.shell.clipboard.readText).toBe("kept");
   });
 });
 

@@ -7,6 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { PAGE_ORIGIN } from "../pageAddress.js";
 import { findProgram, isProgram } from "../system/findProgram.js";
 import { BrowserEnded, DevTools } from "./devTools.js";
+import { handOver } from "./handOver.js";
 
 export interface BrowserOptions {
   /** The program; without it the first one found on the path. */
@@ -195,7 +196,7 @@ const prepare = (devTools: DevTools): Promise<unknown> =>
 async function openWindow(
   program: string,
   common: string[],
-  { environment, headless }: BrowserOptions,
+  { profile, environment, headless }: BrowserOptions,
   devTools: DevTools,
   address: string,
   incognito: boolean,
@@ -205,9 +206,10 @@ async function openWindow(
     await devTools.send("Target.createTarget", { url: address, newWindow: true, ...context });
     return;
   }
-  // A second start with the same profile hands the address over to the running browser and ends.
-  const flags = incognito ? ["--incognito"] : [];
-  const child = spawn(program, [...common, ...flags, `--app=${address}`], {
+  const request = [...(incognito ? ["--incognito"] : []), `--app=${address}`];
+  if (await handOver(profile, request)) return;
+  // A second start with the same profile does the same and ends.
+  const child = spawn(program, [...common, ...request], {
     env: environment,
     stdio: "ignore",
   });

@@ -1,4 +1,4 @@
-import { type Attachment, MEDIA_PLACEHOLDER, type RichText, type TextSelection } from "@vantorel/protocol";
+import type { Attachment, RichText, TextSelection } from "@vantorel/protocol";
 import { EditorCommands } from "./EditorCommands.js";
 import { EditorCore, type EditorReports } from "./EditorCore.js";
 import { AttachmentDrag, type DragReports } from "./input/AttachmentDrag.js";
@@ -7,7 +7,7 @@ import { isSuppressedMarkerCaret } from "./input/listFormatting.js";
 import { TextInput } from "./input/TextInput.js";
 import type { MediaStates } from "./media.js";
 import { cleanInsertedText } from "./model/cleanInsertedText.js";
-import { caretAt, clampSelection, isSameSelection } from "./model/editDiff.js";
+import { caretAt, clampSelection, isCaret, isSameSelection } from "./model/editDiff.js";
 import { createEditorModel, editorModelSignature } from "./model/editorModel.js";
 import { EditorRegion, type RegionSettings } from "./view/EditorRegion.js";
 import { atomId, mediaAtomAround } from "./view/mediaAtom.js";
@@ -121,6 +121,7 @@ export class EditorController {
   }
 
   blur(): void {
+    this.core.settleSelection();
     if (this.region.readSelection()) this.element.ownerDocument.getSelection()?.removeAllRanges();
     this.element.blur();
   }
@@ -162,7 +163,7 @@ export class EditorController {
     on("drop", (event) => this.#drag.drop(event));
     on("dragend", () => this.#drag.end());
     on("focus", (event) => {
-      this.region.select(core.selection);
+      this.region.takeFocus(core.selection);
       this.inputs.onFocus?.(event);
     });
     on("blur", (event) => this.inputs.onBlur?.(event));
@@ -194,14 +195,14 @@ export class EditorController {
     else this.input.insert(clipboardData.getData("text/plain"), selection);
   }
 
-  /** Where attachments are selected too, only the text is copied, without what stands for them in the page. */
+  /** Only text is copied: the colours of the paper and what stands for attachments here make no sense elsewhere. */
   #copy(event: ClipboardEvent): void {
-    const { start, end } = this.getSelection();
-    const selected = this.core.model.text.slice(start, end);
-    if (!selected.includes(MEDIA_PLACEHOLDER)) return;
+    const selection = this.region.readSelection();
+    if (!selection || isCaret(selection) || !event.clipboardData) return;
     event.preventDefault();
-    event.clipboardData?.setData("text/plain", cleanInsertedText(selected));
-    if (event.type === "cut" && this.inputs.editable) this.input.insert("", { start, end });
+    const selected = this.core.model.text.slice(selection.start, selection.end);
+    event.clipboardData.setData("text/plain", cleanInsertedText(selected));
+    if (event.type === "cut" && this.inputs.editable) this.input.insert("", selection);
   }
 
   #press(event: PointerEvent): void {

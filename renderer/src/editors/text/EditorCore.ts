@@ -128,6 +128,13 @@ export class EditorCore {
     return this.typing.current;
   }
 
+  /** Ends the marks that the user chose for what is typed at the caret. */
+  dropCarriedMarks(): void {
+    if (!this.typing.isCarriedAt(this.selection)) return;
+    this.typing.drop(this.model, this.selection);
+    this.emitFormattingState();
+  }
+
   /** Moves the selection, on the editor's own account or after the browser did. */
   moveSelection(selection: TextSelection): void {
     this.selection = clampSelection(selection, this.model.text.length);

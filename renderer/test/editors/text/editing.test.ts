@@ -22,6 +22,8 @@ const type = (text: string) => page.keyboard.type(text);
 const note = () => page.evaluate(() => window.editors.note());
 const text = async () => (await note()).text;
 const selection = () => page.evaluate(() => window.editors.editor.getSelection());
+const select = (caret: number) =>
+  page.evaluate((at) => window.editors.editor.setSelection({ start: at, end: at }, true), caret);
 const receive = (received: string) =>
   page.evaluate((newText) => window.editors.receive({ text: newText }), received);
 const paste = (pasted: string) =>
@@ -100,6 +102,52 @@ describe("typing", () => {
     expect(await shownLines()).toEqual(["x"]);
   });
 
+  it.each([
+    ["Control+Backspace", "one two \n|", "one two |"],
+    ["Control+Backspace", "one\n\n|two", "one\n|two"],
+    ["Control+Backspace", "one\n  |two", "one\n|two"],
+    ["Control+Delete", "one|\ntwo", "one|two"],
+  ])("%s deletes no further than the line", async (key, before, after) => {
+    const caret = before.indexOf("|");
+    await receive(before.replace("|", ""));
+    await select(caret);
+    await press(key);
+    const { start } = await selection();
+    expect(`${(await text()).slice(0, start)}|${(await text()).slice(start)}`).toBe(after);
+  });
+
+  it("goes on where the caret went last, whatever happens right after", async () => {
+    await type("one two");
+    await press("Home");
+    await receive("one two three");
+    await type("a");
+    await press("End");
+    await page.evaluate(() => {
+      window.editors.editor.blur();
+      window.editors.editor.focus();
+    });
+    await type("b");
+    expect(await text()).toBe("aone two threeb");
+  });
+
+  it("stays behind a line break in front of the text, also after the focus came back", async () => {
+    await receive("one");
+    await select(0);
+    await page.evaluate(() => {
+      window.editors.editor.blur();
+      window.editors.editor.focus();
+    });
+    await press("Enter");
+    await type("a");
+    expect(await text()).toBe("\naone");
+  });
+
+  it("extends a selection at the same end after its marks were changed", async () => {
+    await type("one");
+    await press("Shift+ArrowLeft", "Control+b", "Shift+ArrowLeft");
+    expect(await selection()).toEqual({ start: 1, end: 3 });
+  });
+
   it("keeps the browser's own undo away from the text", async () => {
     await type("one");
     await press("Enter");
@@ -162,6 +210,17 @@ describe("input methods", () => {
     expect(before.slice(start, end)).toContain("\n");
     expect(after.text).toBe(`${before.slice(0, start)}日${before.slice(end)}`);
     expect(after.attachments.map(({ textOffset }) => after.text[textOffset!])).toEqual(["\uFFFC", "\uFFFC"]);
+  });
+
+  it("stands behind what was composed when the text loses its focus", async () => {
+    await type("ab");
+    await compose("に");
+    await page.evaluate(() => {
+      window.editors.editor.blur();
+      window.editors.editor.focus();
+    });
+    await type("c");
+    expect(await text()).toBe("abにc");
   });
 
   it("keeps a change from elsewhere and what is being composed", async () => {
@@ -233,6 +292,20 @@ describe("pasting", () => {
   });
 });
 
+it("copies the text alone, without the colours of the paper", async () => {
+  await type("one ");
+  await addMedia();
+  await press("Control+a");
+  const copied = await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    const event = new ClipboardEvent("cut", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+    return clipboardData.types.map((type) => [type, clipboardData.getData(type)]);
+  });
+  expect(copied).toEqual([["text/plain", "one "]]);
+  expect(await note()).toMatchObject({ text: "", attachments: [] });
+});
+
 describe("attachments", () => {
   it("stand in the text like a character", async () => {
     await type("ab");
@@ -288,6 +361,14 @@ describe("attachments", () => {
         }
       }
     }
+  });
+
+  it("leave no line behind when the text before them is typed over", async () => {
+    await type("a");
+    await addMedia();
+    await press("Home", "Shift+ArrowRight");
+    await type("b");
+    expect(await text()).toBe("b\uFFFC");
   });
 
   it("outlast a selection across lines that is typed over", async () => {

@@ -121,6 +121,10 @@ describe("the formatting toolbar", () => {
     await expect.poll(() => isPressed("Bold")).toBe("true");
     await page.keyboard.press("Home");
     await expect.poll(() => isPressed("Bold")).toBe("false");
+    // Nor does it keep a mark that typed text no longer gets.
+    await page.keyboard.press("Control+b");
+    await page.keyboard.press("Backspace");
+    expect(await isPressed("Bold")).toBe("false");
   });
 
   it("shows one popup at a time and closes it with any other press", async () => {

@@ -37,7 +37,7 @@ describe("what an input means for lists", () => {
   it.each([
     ["a dash and a blank begin one", "-|", "- |", {}, "• |", "bullet"],
     ["so do 1 and a full stop", "1.|", "1. |", {}, "1. |", "numbered"],
-    ["another number doesn't", "2.|a", "2. |a", { marks: DEFAULT_RICH_TEXT_MARKS }, "2. |a", "numbered"],
+    ["another number doesn't", "2.|a", "2. |a", {}, "2. |a", "plain"],
     ["nor does a dash within a line", "a -|", "a - |", {}, "a - |", undefined],
     ["a line break continues it", "3. a|", "3. a\n|", enter, "3. a\n4. |", "numbered"],
     ["on an empty item it ends it", "• a\n• |", "• a\n• \n|", enter, "• a\n|", "plain"],

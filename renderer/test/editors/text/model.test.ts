@@ -62,6 +62,18 @@ describe("replacing text", () => {
     expect(replace(model, 0, 7, "x")).toEqual([]);
     expect(replace(model, 0, 2, "")).toEqual([{ start: 2, end: 5, alignment: "left", list: "bullet" }]);
   });
+
+  it("takes a marker for text only where that was said of it", () => {
+    const plain = { alignment: "left" as const, list: "plain" as const };
+    const bullet = { alignment: "left" as const, list: "bullet" as const };
+    const modelOf = (text: string) =>
+      createEditorModel(text, { version: 1, ranges: [], paragraphs: [{ start: 0, end: 9, ...plain }] }, []);
+    expect(replace(modelOf(""), 0, 0, "• a\n• b")).toEqual([
+      { start: 0, end: 3, ...bullet },
+      { start: 4, end: 7, ...bullet },
+    ]);
+    expect(replace(modelOf("1. a"), 4, 4, "b")).toEqual([{ start: 0, end: 5, ...plain }]);
+  });
 });
 
 it.each([

@@ -1,4 +1,4 @@
-import { type FullRichTextMarks, MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
+import type { FullRichTextMarks, TextSelection } from "@vantorel/protocol";
 import type { EditorCore } from "../EditorCore.js";
 import {
   clampSelection,
@@ -11,18 +11,15 @@ import { isWithinTextLimit, TEXT_LIMIT_NOTICE } from "../model/textLimit.js";
 import { marksAt } from "../model/typingMarks.js";
 import { readViewTextWithAttachments } from "../view/readView.js";
 import { readInputTargetRange } from "../view/viewSelection.js";
+import { findFarDeletion } from "./farDeletion.js";
 import { insertText } from "./insertText.js";
 import { type InputSnapshot, type InterpretedInput, interpretInput } from "./interpretInput.js";
 
 /**
- * Where an edit joins lines or takes attachments away. The browser rebuilds everything around such a place, and
- * neighbouring attachments may not survive that.
- */
-const REACHES_OUT_OF_TEXT = new RegExp(`[\\n${MEDIA_PLACEHOLDER}]`);
-
-/**
- * Typing. The browser applies ordinary input and compositions to the region, where every keyboard and input
- * method works; afterwards the region is read back and compared with a snapshot from before.
+ * Typing. The browser applies what is typed or composed at a caret to the region, where every keyboard and input
+ * method works; afterwards the region is read back and compared with a snapshot from before. Where something is
+ * taken away the editor acts itself: the browser rebuilds what stands around such a place, and may add a line
+ * there or lose an attachment.
  */
 export class TextInput {
   #pending: InputSnapshot | null = null;
@@ -52,12 +49,15 @@ export class TextInput {
     const isDeletion = event.inputType.startsWith("delete");
     if (!event.cancelable || (!isDeletion && (!event.inputType.startsWith("insert") || data === ""))) return;
     const { text } = snapshot.model;
-    const range = snapshot.target ?? snapshot.selection;
+    const { element } = this.core.region();
+    const caret = isCaret(snapshot.selection) ? snapshot.selection.start : null;
+    const deletion = caret === null ? null : findFarDeletion(element, event.inputType, text, caret);
+    const range = deletion ?? snapshot.target ?? snapshot.selection;
     if (!isWithinTextLimit(text, text.slice(0, range.start) + data + text.slice(range.end))) {
       event.preventDefault();
       this.#pending = null;
       this.core.showNotice(TEXT_LIMIT_NOTICE);
-    } else if (isLineBreak || REACHES_OUT_OF_TEXT.test(text.slice(range.start, range.end))) {
+    } else if (isLineBreak || (!isCaret(range) && event.inputType !== "insertReplacementText")) {
       event.preventDefault();
       this.insert(data, range, snapshot.marks);
     }
@@ -91,10 +91,11 @@ export class TextInput {
     const waiting = this.#waiting;
     this.#waiting = null;
     const { model, selection } = snapshot;
-    // The browser replaced the selection without asking; what it made of the lines around isn't looked at.
-    const isRebuilt = REACHES_OUT_OF_TEXT.test(model.text.slice(selection.start, selection.end));
-    if (!waiting && !isRebuilt && core.model === model) this.#apply(snapshot);
-    else if (!isRebuilt) this.#applyOnto(waiting ?? core.model, snapshot, this.#read(snapshot)?.replacement);
+    // The browser replaced a selection without asking; what it made of the text around isn't looked at.
+    const isReplacement = !isCaret(selection);
+    if (!waiting && !isReplacement && core.model === model) this.#apply(snapshot);
+    else if (!isReplacement)
+      this.#applyOnto(waiting ?? core.model, snapshot, this.#read(snapshot)?.replacement);
     else {
       const replacement = composed === "" ? undefined : { range: selection, inserted: composed };
       this.#applyOnto(waiting ?? core.model, snapshot, replacement);
@@ -111,6 +112,13 @@ export class TextInput {
       this.#waiting = model;
       return false;
     }
+    this.core.settleSelection();
+    this.#replaceNote(model);
+    return true;
+  }
+
+  /** Shows another note, with the selection where it was in the text. */
+  #replaceNote(model: EditorModel): void {
     const { core } = this;
     const selection = remapSelectionAcrossEdit(core.model.text, model.text, core.selection);
     core.releaseSelection();
@@ -119,7 +127,6 @@ export class TextInput {
     core.moveSelection(selection);
     core.render();
     core.emitFormattingState();
-    return true;
   }
 
   /** Puts text in the place of the selection, as if it had been typed there. */
@@ -147,12 +154,16 @@ export class TextInput {
     const { selection } = core;
     const target = event ? readInputTargetRange(core.region().element, event, model.text.length) : null;
     const isCarried = typing.isCarriedAt(selection);
-    const isReplacement = !isCarried && target !== null && !isCaret(target);
+    // The browser doesn't announce every selection that is typed over.
+    const replaced = event && !isCarried ? (target ?? selection) : null;
     return {
       model,
       selection,
       target,
-      marks: isReplacement ? marksAt(model, { start: target.start, end: target.start + 1 }) : typing.current,
+      marks:
+        replaced && !isCaret(replaced)
+          ? marksAt(model, { start: replaced.start, end: replaced.start + 1 })
+          : typing.current,
       inputType: event?.inputType ?? "",
       isCarried,
       suppressed: core.suppressed,
@@ -187,7 +198,7 @@ export class TextInput {
   /** Repeats what was composed on a note that changed meanwhile, or that the region no longer shows well. */
   #applyOnto(model: EditorModel, snapshot: InputSnapshot, replacement?: TextReplacement): void {
     this.core.selection = snapshot.selection;
-    this.adopt(model);
+    this.#replaceNote(model);
     if (!replacement) return;
     const range = remapSelectionAcrossEdit(snapshot.model.text, model.text, replacement.range);
     const edit = insertText(model, range, replacement.inserted, snapshot.marks, null);

@@ -56,7 +56,9 @@ export function interpretInput(
   const replacement = findReplacement(previous.text, view.text, target ?? selection, viewSelection.end);
   const next = { ...replaceInModel(snapshot, replacement, view.text), attachments };
   const edit = { ...replacement, inputType, selection, target, marks, suppressed };
-  const isInsertion = inputType.startsWith("insert") && !isLineBreakEdit({ inputType, inserted: "" });
+  const isComposed = inputType === "";
+  const isInsertion =
+    isComposed || (inputType.startsWith("insert") && !isLineBreakEdit({ inputType, inserted: "" }));
   const caret = isInsertion ? caretAt(replacement.range.start + replacement.inserted.length) : viewSelection;
   const formatted = formatLists(previous, next, edit, caret);
   return {

@@ -8,7 +8,7 @@ import { replaceText } from "../model/replaceText.js";
 import { marksAt } from "../model/typingMarks.js";
 import { leaveCaretAnchor } from "../view/besideAnchors.js";
 import { moveFocusOffset, readFocusOffset } from "../view/viewSelection.js";
-import { isSuppressedMarkerCaret, withListKind } from "./listFormatting.js";
+import { isNumberMarker, isSuppressedMarkerCaret, withListKind } from "./listFormatting.js";
 import type { TextInput } from "./TextInput.js";
 
 const MOVING_KEYS = new Set([
@@ -38,10 +38,9 @@ export function handleRichTextKeyDown(
   if (event.isComposing || core.isComposing) return;
   core.settleSelection();
 
-  if (event.key === "Backspace" || event.key === "Delete") core.typing.drop(core.model, core.selection);
-  if (isCommand && (letter === "z" || letter === "y")) {
-    core.typing.drop(core.model, core.selection);
-  } else if (event.key === "Enter" && isPlain) {
+  const isUndo = isCommand && (letter === "z" || letter === "y");
+  if (event.key === "Backspace" || event.key === "Delete" || isUndo) core.dropCarriedMarks();
+  if (event.key === "Enter" && isPlain) {
     event.preventDefault();
     input.insert("\n");
   } else if (event.key === "Backspace" && isPlain) {
@@ -109,7 +108,7 @@ function turnMarkerIntoText(core: EditorCore, caret: TextSelection): boolean {
   const lineStart = lineStartAt(model.text, caret.start);
   const marker = model.text.slice(lineStart, caret.start);
   const isBullet = marker === "• ";
-  if (!isBullet && !/^[0-9]+\. $/.test(marker)) return false;
+  if (!isBullet && !isNumberMarker(marker)) return false;
 
   const bullet = { start: lineStart, end: lineStart + 1 };
   const text = isBullet ? replaceText(model, bullet, "-", marksAt(model, bullet)) : model;

@@ -57,6 +57,12 @@ export function isSuppressedMarkerCaret(
   return selection.start === end && text.slice(marker.lineStart, end) === marker.text;
 }
 
+/** The text of a line up to an offset in it. */
+const textBefore = (text: string, offset: number): string => text.slice(lineStartAt(text, offset), offset);
+
+/** Whether a text is a number as an item of a list has it, and nothing else. */
+export const isNumberMarker = (text: string): boolean => /^[0-9]+\. $/.test(text);
+
 /** The model with the lines under the selection made items of that kind, or plain lines. */
 export const withListKind = (
   model: EditorModel,
@@ -98,7 +104,13 @@ export function formatLists(
     edit.inputType,
     edit.target ?? undefined,
   );
-  if (!formatted) return null;
+  if (!formatted) {
+    // Only 1 begins a list: a line that starts with a year or a date is none, though it reads like an item.
+    const isNumber = startsList && !isListLine && isNumberMarker(textBefore(next.text, caret.start));
+    return isNumber
+      ? { model: withListKind(next, caret, "plain"), selection: caret, suppressed: null }
+      : null;
+  }
 
   const { text, selection } = formatted;
   const model = text === next.text ? next : changeText(next, text, edit.marks);

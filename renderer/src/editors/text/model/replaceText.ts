@@ -42,7 +42,10 @@ export function replaceText(
   };
 }
 
-/** New lines take the settings of the line that was edited; a list lasts as long as its markers. */
+/**
+ * New lines take the settings of the line that was edited. A list lasts as long as its markers, and so does what
+ * was said against one: a list that is pasted where another ended is a list again.
+ */
 function replaceParagraphs(
   model: EditorModel,
   { start, end }: TextSelection,
@@ -69,15 +72,20 @@ function replaceParagraphs(
   for (const line of splitParagraphs(text.slice(firstStart, lastEnd + shift))) {
     const lineStart = firstStart + line.start;
     const source = lineStart >= insertedEnd ? last : first;
+    const isInserted = lineStart > start && lineStart < insertedEnd;
     const alignment = source?.alignment ?? "left";
     const content = text.slice(lineStart, firstStart + line.end);
-    const list = source?.list === "plain" ? "plain" : listKindFromLinePrefix(content);
+    const isPlain = !isInserted && source?.list === "plain" && beginsLikeItem(model.text, source);
+    const list = isPlain ? "plain" : listKindFromLinePrefix(content);
     const lineEnd = firstStart + line.end;
     if (list) before.push({ start: lineStart, end: lineEnd, alignment, list });
     else if (alignment !== "left") before.push({ start: lineStart, end: lineEnd, alignment });
   }
   return [...before, ...after];
 }
+
+const beginsLikeItem = (text: string, { start, end }: RichTextParagraph): boolean =>
+  listKindFromLinePrefix(text.slice(start, end)) !== null;
 
 function moveAttachments(
   attachments: readonly Attachment[],

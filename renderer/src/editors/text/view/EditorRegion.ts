@@ -5,7 +5,7 @@ import { measureContentHeight, scrollMaximumFor } from "./measureView.js";
 import { atomId, findMediaAtoms, RESIZE_PREVIEW_ATTRIBUTE, syncInlineMediaAtom } from "./mediaAtom.js";
 import { renderRichTextView } from "./renderRichTextView.js";
 import { rememberOffsets } from "./viewOffsets.js";
-import { applyViewSelection, readViewSelection } from "./viewSelection.js";
+import { applyViewSelection, confirmViewSelection, readViewSelection } from "./viewSelection.js";
 
 /** Sizes of a scrolling region in pixels. */
 export interface ScrollMetrics {
@@ -77,14 +77,21 @@ export class EditorRegion {
     this.select(selection);
   }
 
-  /** Shows the model; a scroll position and a selection outlast it. */
+  /** The region has just got the focus, from the editor, the user or the window. */
+  takeFocus(selection: TextSelection): void {
+    this.select(selection);
+    confirmViewSelection(this.element);
+  }
+
+  /** Shows the model; a scroll position and a selection outlast it, and the end that the keys move stays the same. */
   render(selection: TextSelection): void {
     const { element } = this;
+    const isBackward = element.ownerDocument.getSelection()?.direction === "backward";
     const { text, richText, attachments } = this.model();
     const { scrollTop } = element;
     renderRichTextView(element, text, richText, attachments, this.settings().mediaStates, this.surfaceWidth);
     if (element.scrollTop !== scrollTop) element.scrollTop = scrollTop;
-    this.select(selection);
+    applyViewSelection(element, selection, isBackward);
     this.updateScrollMetrics();
   }
 

@@ -32,7 +32,7 @@ export function readInputTargetRange(
  * Selects the stretch in the region while it has the focus. A selection that already stands there is left alone:
  * setting it again would turn a backward selection round and close the browser's own menus.
  */
-export function applyViewSelection(region: HTMLElement, wanted: TextSelection): void {
+export function applyViewSelection(region: HTMLElement, wanted: TextSelection, isBackward = false): void {
   const { activeElement } = region.ownerDocument;
   if (activeElement !== region) return;
   const selection = region.ownerDocument.getSelection();
@@ -42,7 +42,19 @@ export function applyViewSelection(region: HTMLElement, wanted: TextSelection): 
   if (isAtText && current && isSameSelection(current, wanted)) return;
   const start = offsetToViewPoint(region, wanted.start);
   const end = isCaret(wanted) ? start : offsetToViewPoint(region, wanted.end);
-  selection.setBaseAndExtent(start.node, start.offset, end.node, end.offset);
+  const [anchor, focus] = isBackward ? [end, start] : [start, end];
+  selection.setBaseAndExtent(anchor.node, anchor.offset, focus.node, focus.offset);
+}
+
+/**
+ * Sets the selection to where it stands. One that the browser made when it gave the region its focus is bound to
+ * the region's first line, and typing would go there after a line was put in front of the caret.
+ */
+export function confirmViewSelection(region: Element): void {
+  const selection = region.ownerDocument.getSelection();
+  if (!selection?.anchorNode || !selection.focusNode || !region.contains(selection.anchorNode)) return;
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
 }
 
 /** The offset of the end of the selection that moves with the keys; null when it isn't in the region. */

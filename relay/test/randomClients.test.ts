@@ -5,6 +5,7 @@ import { temporaryFolder } from "@vantorel/testing";
 import { expect, test } from "vitest";
 import { hello, startRelay, type TestClient, type TestRelay } from "./support/relay.js";
 import { createRandom, Scribbler, ScriptedWindow } from "./support/scriptedWindow.js";
+import { createTypedDocument, findTypingFaults, TYPING_PLACES, Typist } from "./support/typist.js";
 
 /** A failure names its seed. The network decides what meets what, so a seed doesn't repeat a run exactly. */
 const SEEDS = Array.from({ length: 30 }, (_, seed) => seed);
@@ -112,10 +113,47 @@ test("people write, drop out and come back while the relay restarts: all end equ
     expect(isValidLiveDocument(document), `seed ${seed}`).toBe(true);
     for (const { window } of clients) expect(window.document, `seed ${seed}`).toEqual(document);
     expect(scribbler.findLost(document, autoDeletedNotes), `seed ${seed}`).toEqual([]);
+    expect(scribbler.findDoubled(document), `seed ${seed}`).toEqual([]);
     await relay.close();
     await folder.remove();
   }
 });
+
+test.each(TYPING_PLACES)(
+  "people who type at once %s of one note all see every word whole",
+  async (where, placeOf) => {
+    for (const seed of SEEDS) {
+      const random = createRandom(seed);
+      const relay = await startRelay();
+      const people: { client: Client; typist: Typist }[] = [];
+      for (const clientId of ["a", "b", "d"].slice(0, 2 + (seed % 2))) {
+        const client = await Client.create(clientId, relay);
+        if (people.length === 0) {
+          client.window.edit(({ version }) => ({ ...createTypedDocument(), version }));
+          await client.settle();
+        }
+        const typist = new Typist(client.window, clientId.toUpperCase(), placeOf(people.length));
+        people.push({ client, typist });
+      }
+      const haste = random();
+      for (let now = 2; people.some(({ typist }) => !typist.isDone); now++) {
+        const { client, typist } = people[Math.floor(random() * people.length)]!;
+        if (random() > haste) await new Promise(setImmediate);
+        else if (random() < 0.01 && where === "in different places") {
+          client.disconnect();
+          await client.connect(relay);
+        } else if (!typist.isDone) typist.type(now, random() < 0.1);
+      }
+      for (let round = 0; round < 2; round++) for (const { client } of people) await client.settle();
+
+      const { document } = await snapshotOf(relay);
+      const typists = people.map(({ typist }) => typist);
+      expect(findTypingFaults(document, typists), `seed ${seed}`).toEqual([]);
+      for (const { client } of people) expect(client.window.document, `seed ${seed}`).toEqual(document);
+      await relay.close();
+    }
+  },
+);
 
 async function snapshotOf(relay: TestRelay) {
   const client = await relay.connect();

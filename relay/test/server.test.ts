@@ -31,7 +31,7 @@ test("two clients that type at the same time both end with the merged document",
   expect(seenByFirst).toEqual(seenBySecond);
   const { live, pins, version } = seenByFirst!.document;
   expect(version).toBe(2);
-  expect([live, ...pins].map((note) => note.text).sort()).toEqual(["Bread", "Milk"]);
+  expect([["MilkBread", "BreadMilk"].includes(live.text), pins]).toEqual([true, []]);
 });
 
 test("a pin saved after the live one was cleared stays on the board", async () => {

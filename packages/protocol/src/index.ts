@@ -33,6 +33,8 @@ export * from "./editing/richText/selectionParagraphs.js";
 export * from "./editing/richText/textEditSpan.js";
 export * from "./editing/richText/textSelection.js";
 export * from "./editing/richText/trimTrailingBlankLines.js";
+export type { TextAnchor } from "./editing/threeWayNote/findTextChanges.js";
+export * from "./editing/threeWayNote/joinNotes.js";
 export * from "./editing/threeWayNote/mergeNoteAttachmentsThreeWay.js";
 export * from "./editing/threeWayNote/mergeNoteThreeWay.js";
 export * from "./editing/threeWayNote/mergeTextThreeWay.js";

@@ -3,23 +3,29 @@ import { broadcast } from "../rooms/broadcast.js";
 import { encodeDocument } from "../rooms/encodedDocument.js";
 import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
 import { reduceDocumentUpdate } from "./reduceDocumentUpdate.js";
+import { describeSubmitter, rememberSubmission } from "./submissions.js";
 
 /** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */
 export function updateDocument(request: ClientRequest, message: MessageOf<"document:update">) {
   const { context, room, clientId } = request;
   const sender = room.clients.get(clientId);
   if (!sender) throw new Error("The sender has left the room.");
-  const update = reduceDocumentUpdate(room, message, sender.lastSubmittedDocument, context.options.now());
+  const update = reduceDocumentUpdate(
+    room,
+    message,
+    describeSubmitter(room, sender, message),
+    context.options.now(),
+  );
   if ("refusal" in update) return answerError(request, update.refusal);
   const { document, autoDeletedNotes } = update;
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
   // What can't be written can't be sent or stored either: it fails here, while nothing has changed.
   encodeDocument(room, document);
 
+  rememberSubmission(room, sender, update);
   room.document = document;
   room.deletedPinIds = update.deletedPinIds;
   room.protectedRestoredPins = update.protectedRestoredPins;
-  sender.lastSubmittedDocument = update.submitted;
   rememberDocumentVersion(room);
   if (hasNewHistory) replaceRoomHistory(room, autoDeletedNotes);
   context.scheduleAutoDelete(room);

@@ -20,8 +20,10 @@ import {
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
 } from "@vantorel/protocol";
+import { createNoteJoins, type Submitter } from "./createNoteJoins.js";
 import { archiveUnseenContent } from "./deletedPins.js";
 import { findNoteRenames, renameNotes } from "./reusedNoteIds.js";
+import { findWrittenText, type WrittenText } from "./writingPlaces.js";
 
 /** What the room becomes when it takes a submission. */
 export interface DocumentUpdate {
@@ -32,21 +34,24 @@ export interface DocumentUpdate {
   submitted: LiveDocument;
   /** The sender wrote in the note that it has open. */
   isTextEdit: boolean;
+  /** What the sender changed in the text of that note. */
+  written?: WrittenText;
   /** The room's list itself, unless an entry was taken back or added. */
   autoDeletedNotes: AutoDeletedNote[];
 }
 
 /**
- * Merges a submitted document into the room's. `lastSubmitted` is what the same client sent before. Changes
- * nothing; a refusal is a text for the sender. Throws when the merged document exceeds the limits.
+ * Merges a submitted document into the room's. Changes nothing; a refusal is a text for the sender. Throws when the
+ * merged document exceeds the limits.
  */
 export function reduceDocumentUpdate(
   room: Readonly<RoomDocumentState>,
   message: DocumentUpdateMessage,
-  lastSubmitted: LiveDocument | undefined,
+  submitter: Submitter,
   now: number,
 ): DocumentUpdate | { refusal: string } {
   const { baseDocument, unknownBase } = message;
+  const { lastSubmitted } = submitter;
   if (baseDocument && baseDocument.version > room.document.version)
     return { refusal: "Document base version is invalid." };
 
@@ -79,13 +84,15 @@ export function reduceDocumentUpdate(
 
   // Deleted pins may still be there: text that the merge put into one of them would go with it.
   const remaining = applyPinTombstones(current, deletedPinIds);
-  let next = merge(
-    remaining,
-    submitted,
-    base,
-    { deletedPinIds, autoDeletedNotes: room.autoDeletedNotes },
-    unknownBase,
-  );
+  let written: WrittenText | undefined;
+  const joins = createNoteJoins(submitter, base, (change) => {
+    if (change.noteId === submitted.active.id) written = change;
+  });
+  let next = submitted;
+  if (base) {
+    if (!deepEqualSameKeys(base, remaining)) next = reconcileStaleDocument(remaining, submitted, base, joins);
+  } else if (unknownBase || submitted.version !== version)
+    next = reconcileUnknownStaleDocument(remaining, submitted, deletedPinIds, room.autoDeletedNotes);
   if (recovered && sentBase)
     next = applyOfflineTimerOffRecovery(current, next, submitted, sentBase, recovered, now);
   next = applyCreatorOwnership(current, next, message.clientId);
@@ -112,6 +119,7 @@ export function reduceDocumentUpdate(
     protectedRestoredPins,
     submitted,
     isTextEdit: isTextEdit(current, submitted.active),
+    written: written ?? findWrittenText(room.document, next, submitted.active),
     autoDeletedNotes: recovered ? history.filter((entry) => entry !== recovered) : history,
   };
 }
@@ -130,19 +138,6 @@ function findDecidedDeletions(
     ...deletedPinIds.filter((id) => (restored.get(id) ?? 0) <= document.version),
     ...deletedAgain,
   ]);
-}
-
-function merge(
-  current: LiveDocument,
-  submitted: LiveDocument,
-  base: LiveDocument | undefined,
-  { deletedPinIds, autoDeletedNotes }: Pick<RoomDocumentState, "deletedPinIds" | "autoDeletedNotes">,
-  unknownBase: true | undefined,
-): LiveDocument {
-  if (base)
-    return deepEqualSameKeys(base, current) ? submitted : reconcileStaleDocument(current, submitted, base);
-  if (!unknownBase && submitted.version === current.version) return submitted;
-  return reconcileUnknownStaleDocument(current, submitted, deletedPinIds, autoDeletedNotes);
 }
 
 function isTextEdit({ live, pins }: LiveDocument, active: NuvrelNote): boolean {

@@ -6,6 +6,7 @@ import {
   type RoomDocumentState,
   sha256HexOfText,
 } from "@vantorel/protocol";
+import { findNote } from "./findNote.js";
 
 /**
  * When the timer clears a note, its content goes to the history and its id counts as deleted. Yet the emptied
@@ -25,9 +26,6 @@ export type NoteRenames = ReadonlyMap<string, string>;
 function* newIdsOf(id: string): Generator<string, never> {
   for (let attempt = 0; ; attempt++) yield `note-${sha256HexOfText(`${id}:${attempt}`).slice(0, 32)}`;
 }
-
-const findNote = ({ live, pins }: LiveDocument, id: string): NuvrelNote | undefined =>
-  live.id === id ? live : pins.find((pin) => pin.id === id);
 
 /** The notes of a submission that need another id; hardly ever any. */
 export function findNoteRenames(

@@ -16,6 +16,7 @@ export function createRoom(code: string, revokedDeviceIds: readonly string[], no
     deletedPinIds: new Set(),
     protectedRestoredPins: new Map(),
     clients: new Map(),
+    submissions: new Map(),
     revokedDeviceIds: new Set(revokedDeviceIds),
     lastActiveAt: now,
   };

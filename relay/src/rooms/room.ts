@@ -6,6 +6,7 @@ import type {
   RelayMessage,
   RoomPeer,
 } from "@vantorel/protocol";
+import type { WritingPlace } from "../messages/writingPlaces.js";
 import type { ApplicationSocket } from "../services/applicationSocket.js";
 import type { GroupSyncBridge } from "../services/group.js";
 import type { ApplicationRequest } from "../services/secureGateway.js";
@@ -30,6 +31,8 @@ export interface RelayRoom {
   protectedRestoredPins: Map<string, number>;
   /** Client id to connection, in the order of admission. */
   clients: Map<string, RoomConnection>;
+  /** Client id to what it submitted last, also on an earlier connection. */
+  submissions: Map<string, Submission>;
   /** Device ids and client ids. Stored. */
   revokedDeviceIds: Set<string>;
   /** Milliseconds since the epoch. Stored. */
@@ -40,6 +43,13 @@ export interface RelayRoom {
   meshBroadcasts?: RelayMessage[];
   /** Code of the local desktop's open invitation into its group. */
   meshInviteCode?: string;
+}
+
+/** The base of a client's next document. */
+export interface Submission {
+  document: LiveDocument;
+  connection: RoomConnection;
+  writingPlace?: WritingPlace;
 }
 
 /** A six-digit code that leads a phone to a room. */
@@ -62,8 +72,6 @@ export interface RoomConnection {
   /** Given by a desktop's main window; its second window must present the same. */
   auxiliaryToken?: string;
   lastSeenAt: number;
-  /** The document that this client submitted last: the base of its next one. */
-  lastSubmittedDocument?: LiveDocument;
   relocateToRoom(room: RelayRoom): void;
   peer: RoomPeer;
 }

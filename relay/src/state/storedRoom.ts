@@ -50,6 +50,7 @@ export function readStoredRoom(
     deletedPinIds: mergePinTombstonesStrict(tombstones, removedPinIds),
     protectedRestoredPins: readProtectedPins(stored.protectedRestoredPins, document),
     clients: new Map(),
+    submissions: new Map(),
     revokedDeviceIds: readTexts(stored.revokedDeviceIds),
     lastActiveAt: Number.isFinite(lastActiveAt) ? (lastActiveAt as number) : now,
   };

@@ -8,6 +8,7 @@ import { dispatchClientMessage } from "../../src/messages/dispatch.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { addClient, addRoom, createTestContext } from "../support/context.js";
 import { createRandom, Scribbler, ScriptedWindow } from "../support/scriptedWindow.js";
+import { findTypingFaults, startWithText, TYPING_PLACES, Typist } from "../support/typist.js";
 
 /** A failure names its seed. */
 const SEEDS = Array.from({ length: 1000 }, (_, seed) => seed);
@@ -113,5 +114,33 @@ test("whatever meets whatever, all end with one document and nothing written is 
     expect(isValidLiveDocument(document), `seed ${seed}`).toBe(true);
     for (const { window } of lines) expect(window.document, `seed ${seed}`).toEqual(copy(document));
     expect(scribbler.findLost(document, autoDeletedNotes), `seed ${seed}`).toEqual([]);
+    expect(scribbler.findDoubled(document), `seed ${seed}`).toEqual([]);
   }
 });
+
+test.each(TYPING_PLACES)(
+  "people who type at once %s of one note all see every word whole",
+  async (_, placeOf) => {
+    for (const seed of SEEDS.slice(0, 200)) {
+      const random = createRandom(seed);
+      const room = addRoom(context);
+      startWithText(room);
+      const people = ["a", "b", "d"].slice(0, 2 + (seed % 2)).map((clientId, index) => {
+        const line = new Line(clientId, room);
+        return { line, typist: new Typist(line.window, clientId.toUpperCase(), placeOf(index)) };
+      });
+      // Up to far more letters than there are answers.
+      const haste = random();
+      while (people.some(({ line, typist }) => !typist.isDone || !line.isQuiet)) {
+        const { line, typist } = people[Math.floor(random() * people.length)]!;
+        if (!typist.isDone && random() < haste) typist.type(now++, random() < 0.1);
+        else if (random() < 0.5) await line.send();
+        else line.receive();
+      }
+      const typists = people.map(({ typist }) => typist);
+      expect(findTypingFaults(room.document, typists), `seed ${seed}`).toEqual([]);
+      for (const { line } of people)
+        expect(line.window.document, `seed ${seed}`).toEqual(copy(room.document));
+    }
+  },
+);

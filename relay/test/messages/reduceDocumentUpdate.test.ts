@@ -36,9 +36,14 @@ const roomOf = (document: LiveDocument, more: Partial<RoomDocumentState> = {}): 
 });
 
 type Submission = Partial<DocumentUpdateMessage> & { document: LiveDocument };
-const reduce = (room: RoomDocumentState, submission: Submission, lastSubmitted?: LiveDocument) => {
+const reduce = (
+  room: RoomDocumentState,
+  submission: Submission,
+  lastSubmitted?: LiveDocument,
+  otherWindows?: LiveDocument[],
+) => {
   const message = { type: "document:update", code: "123456", clientId: "me", ...submission } as const;
-  return reduceDocumentUpdate(room, message, lastSubmitted, NOW);
+  return reduceDocumentUpdate(room, message, { lastSubmitted, otherWindows }, NOW);
 };
 const accept = (...submission: Parameters<typeof reduce>): DocumentUpdate => {
   const update = reduce(...submission);
@@ -100,6 +105,26 @@ test("only a decision made after its restoration deletes a restored pin", () => 
     accept(archivedSince, { document: without(4), baseDocument: without(4) }),
   ])
     expect([textsOf(decided.document), decided.protectedRestoredPins.size]).toEqual([[], 0]);
+});
+
+test("what one window types and another of the same device sends too is there once", () => {
+  const written = (text: string, updatedAt: number) =>
+    documentOf(note("live"), [note("pin", text, { updatedAt })]);
+  const steps = ["Milk", "Milk,", "Milk, e", "Milk, egg"].map(written);
+  let room = roomOf(steps[0]!);
+  const last: Record<string, LiveDocument> = { board: steps[0]!, main: steps[0]!, phone: steps[0]! };
+  const send = (window: "board" | "main" | "phone", document: LiveDocument) => {
+    const other = { board: [last.main!], main: [last.board!], phone: [] }[window];
+    room = commit(room, accept(room, { document }, last[window], other));
+    last[window] = document;
+  };
+  send("board", steps[1]!);
+  send("phone", written("2 Milk", 9));
+  send("board", steps[2]!);
+  send("main", steps[1]!);
+  send("main", steps[3]!);
+  send("board", steps[3]!);
+  expect(textsOf(room.document)).toEqual(["2 Milk, egg"]);
 });
 
 test("what others write in a pin while somebody deletes it is in the history", () => {

@@ -199,6 +199,11 @@ export class Scribbler {
     );
     return this.marks.filter((mark) => !texts.some((text) => text.includes(mark)));
   }
+
+  /** The marks that one note holds twice. */
+  findDoubled({ live, pins }: LiveDocument): string[] {
+    return this.marks.filter((mark) => [live, ...pins].some(({ text }) => text.split(mark).length > 2));
+  }
 }
 
 function saveLivePin(document: LiveDocument, id: string, now: number): LiveDocument {

@@ -6,12 +6,14 @@ import { allocateConflictPin, conflictPinSource, conflictSourceKey } from "./con
 /**
  * The merged document with a conflict pin for each note in which a side wrote, attached or drew something since
  * the base that the merged notes don't hold. While two devices write in one note at the same time, every
- * keystroke makes one of them lose: its conflict pin then grows with it, so there is one and not hundreds.
+ * keystroke makes one of them lose: its conflict pin then grows with it, so there is one and not hundreds. The notes
+ * of `joinedIds` hold the texts of both sides.
  */
 export function keepDroppedContent(
   merged: LiveDocument,
   base: LiveDocument,
   sides: readonly LiveDocument[],
+  joinedIds: ReadonlySet<string>,
 ): LiveDocument {
   const baseNotes = indexNotes(base);
   const mergedNotes = indexNotes(merged);
@@ -19,7 +21,8 @@ export function keepDroppedContent(
   for (const side of sides) {
     for (const note of indexNotes(side).values()) {
       const elsewhere = [mergedNotes.get(note.id), baseNotes.get(note.id)];
-      if (elsewhere.includes(note) || !addsContent(note, elsewhere)) continue;
+      const unsure = joinedIds.has(note.id) ? { ...note, text: "" } : note;
+      if (elsewhere.includes(note) || !addsContent(unsure, elsewhere)) continue;
       conflictPins ??= new ConflictPins(merged);
       conflictPins.keep({ ...note, color: note.color ?? side.defaultColor });
     }
@@ -88,7 +91,7 @@ function addsText(note: NuvrelNote, known: readonly NuvrelNote[]): boolean {
 const readWrittenText = (note: NuvrelNote): string => note.text.replace(/[\s\uFFFC]+/g, "");
 
 /** Whether a text is the other one as it stands, or with one insertion. */
-function holdsText(text: string, part: string): boolean {
+export function holdsText(text: string, part: string): boolean {
   if (text.length < part.length) return false;
   let start = 0;
   while (start < part.length && text[start] === part[start]) start++;

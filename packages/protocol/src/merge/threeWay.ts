@@ -1,6 +1,6 @@
 import type { LiveDocument } from "../document/types.js";
 import { hasNuvrelNoteContent } from "../note/note.js";
-import type { NuvrelNote } from "../note/types.js";
+import type { DrawingPath, NuvrelNote } from "../note/types.js";
 import { deepEqualSameKeys } from "../values/equality.js";
 import { reconcileUnknownStaleNote } from "./baseless.js";
 import { keepDroppedContent } from "./droppedContent.js";
@@ -19,6 +19,41 @@ export function mergeChangedValue<T>(
   if (deepEqualSameKeys(current, base) || deepEqualSameKeys(current, incoming)) return incoming;
   return resolve(current, incoming);
 }
+
+/**
+ * One list out of two that started from the same one: the current order, then what only the incoming side has. A
+ * change on one side outlives a deletion on the other. `merge` decides about what both sides have.
+ */
+export function mergeChangedList<T extends { id: string }>(
+  base: readonly T[],
+  current: readonly T[],
+  incoming: readonly T[],
+  merge: (base: T | undefined, current: T, incoming: T) => T,
+): T[] {
+  const baseById = new Map(base.map((item) => [item.id, item]));
+  const incomingById = new Map(incoming.map((item) => [item.id, item]));
+  const merged: T[] = [];
+  const addUnlessDeleted = (item: T) => {
+    const known = baseById.get(item.id);
+    if (!known || !deepEqualSameKeys(item, known)) merged.push(item);
+  };
+  for (const item of current) {
+    const theirs = incomingById.get(item.id);
+    incomingById.delete(item.id);
+    if (theirs) merged.push(merge(baseById.get(item.id), item, theirs));
+    else addUnlessDeleted(item);
+  }
+  for (const item of incomingById.values()) addUnlessDeleted(item);
+  return merged;
+}
+
+/** How to keep what both sides did in one note. An answer of null leaves one side's version whole. */
+export interface NoteJoins {
+  joinTexts(notes: NoteVersions): NoteTextBundle | null;
+  joinDrawings(notes: NoteVersions): DrawingPath[] | null;
+}
+
+export type NoteVersions = Record<"base" | "current" | "incoming", NuvrelNote>;
 
 const chooseIncoming = <T>(_current: T, incoming: T): T => incoming;
 
@@ -44,9 +79,15 @@ export function chooseContentBundle(
 
 /**
  * One note out of two that started from the same base. Text with its formatting and attachments is one value,
- * the drawings are another: where both sides changed one, a single side's version is taken whole.
+ * the drawings are another: where both sides changed one and `joins` doesn't keep both, a single side's version is
+ * taken whole.
  */
-export function reconcileStaleNote(base: NuvrelNote, current: NuvrelNote, incoming: NuvrelNote): NuvrelNote {
+export function reconcileStaleNote(
+  base: NuvrelNote,
+  current: NuvrelNote,
+  incoming: NuvrelNote,
+  joins?: NoteJoins,
+): NuvrelNote {
   if (deepEqualSameKeys(incoming, base)) return current;
   if (deepEqualSameKeys(current, base)) return incoming;
   if (current.id !== base.id || incoming.id !== base.id) {
@@ -60,9 +101,12 @@ export function reconcileStaleNote(base: NuvrelNote, current: NuvrelNote, incomi
     noteTextBundle(base),
     noteTextBundle(current),
     noteTextBundle(incoming),
-    (ours, theirs) => chooseContentBundle(current, incoming, ours, theirs),
+    (ours, theirs) =>
+      joins?.joinTexts({ base, current, incoming }) ?? chooseContentBundle(current, incoming, ours, theirs),
   );
   const drawings = mergeChangedValue(base.drawings, current.drawings, incoming.drawings, (ours, theirs) => {
+    const joined = joins?.joinDrawings({ base, current, incoming });
+    if (joined) return joined;
     if (ours.length > 0 !== theirs.length > 0) return ours.length > 0 ? ours : theirs;
     return current.updatedAt > incoming.updatedAt ? ours : theirs;
   });
@@ -81,29 +125,15 @@ export function reconcileStaleNote(base: NuvrelNote, current: NuvrelNote, incomi
 }
 
 /** The current order, then pins that only the incoming side has. A change on one side outlives a deletion. */
-export function reconcileStalePins(
+export const reconcileStalePins = (
   basePins: readonly NuvrelNote[],
   currentPins: readonly NuvrelNote[],
   incomingPins: readonly NuvrelNote[],
-): NuvrelNote[] {
-  const baseById = new Map(basePins.map((pin) => [pin.id, pin]));
-  const incomingById = new Map(incomingPins.map((pin) => [pin.id, pin]));
-  const merged: NuvrelNote[] = [];
-  const addUnlessDeleted = (pin: NuvrelNote) => {
-    const base = baseById.get(pin.id);
-    if (!base || !deepEqualSameKeys(pin, base)) merged.push(pin);
-  };
-  for (const pin of currentPins) {
-    const base = baseById.get(pin.id);
-    const incoming = incomingById.get(pin.id);
-    incomingById.delete(pin.id);
-    if (!incoming) addUnlessDeleted(pin);
-    else
-      merged.push(base ? reconcileStaleNote(base, pin, incoming) : reconcileUnknownStaleNote(pin, incoming));
-  }
-  for (const pin of incomingById.values()) addUnlessDeleted(pin);
-  return merged;
-}
+  joins?: NoteJoins,
+): NuvrelNote[] =>
+  mergeChangedList(basePins, currentPins, incomingPins, (base, current, incoming) =>
+    base ? reconcileStaleNote(base, current, incoming, joins) : reconcileUnknownStaleNote(current, incoming),
+  );
 
 /**
  * Merges a submission into the room's document, given the document from which the submission started. What
@@ -114,6 +144,7 @@ export function reconcileStaleDocument(
   current: LiveDocument,
   incoming: LiveDocument,
   base: LiveDocument,
+  joins?: NoteJoins,
 ): LiveDocument {
   const savedByIncoming = incoming.pins.find((pin) => pin.id === current.live.id);
   const isSavedByCurrent = current.pins.some((pin) => pin.id === incoming.live.id);
@@ -124,24 +155,36 @@ export function reconcileStaleDocument(
       exchangeLiveNote(current, liveId),
       exchangeLiveNote(incoming, liveId),
       base,
+      joins,
     );
   }
   if (current.live.id === incoming.live.id && base.live.id !== current.live.id) {
     const exchanged = exchangeLiveNote(base, current.live.id);
-    if (exchanged !== base) return reconcileStaleDocument(current, incoming, exchanged);
+    if (exchanged !== base) return reconcileStaleDocument(current, incoming, exchanged, joins);
   }
 
+  const joinedIds = new Set<string>();
+  const watchedJoins = joins && {
+    ...joins,
+    joinTexts(notes: NoteVersions) {
+      const joined = joins.joinTexts(notes);
+      if (joined) joinedIds.add(notes.base.id);
+      return joined;
+    },
+  };
   const live = ((): NuvrelNote => {
     if (savedByIncoming) return incoming.live;
     if (isSavedByCurrent) return current.live;
-    return reconcileStaleNote(base.live, current.live, incoming.live);
+    return reconcileStaleNote(base.live, current.live, incoming.live, watchedJoins);
   })();
   const incomingPins = isSavedByCurrent ? [...incoming.pins, incoming.live] : incoming.pins;
-  let pins = reconcileStalePins(base.pins, current.pins, incomingPins);
+  const isSavedSinceBase = isSavedByCurrent && base.live.id === incoming.live.id;
+  const basePins = joins && isSavedSinceBase ? [...base.pins, base.live] : base.pins;
+  let pins = reconcileStalePins(basePins, current.pins, incomingPins, watchedJoins);
   if (savedByIncoming) {
     // What the current side wrote in the live note meanwhile goes into the pin that it has become.
     const origin = [base.live, ...base.pins].find((note) => note.id === current.live.id) ?? current.live;
-    const saved = reconcileStaleNote(origin, current.live, savedByIncoming);
+    const saved = reconcileStaleNote(origin, current.live, savedByIncoming, watchedJoins);
     const isListed = pins.some((pin) => pin.id === saved.id);
     pins = isListed ? pins.map((pin) => (pin.id === saved.id ? saved : pin)) : [...pins, saved];
   }
@@ -160,7 +203,7 @@ export function reconcileStaleDocument(
       chooseIncoming,
     ),
   });
-  return keepDroppedContent(merged, base, [current, incoming]);
+  return keepDroppedContent(merged, base, [current, incoming], joinedIds);
 }
 
 type Timer = Pick<LiveDocument, "autoClearSeconds" | "autoClearDeadline">;

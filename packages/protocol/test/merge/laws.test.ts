@@ -2,6 +2,8 @@ import fc from "fast-check";
 import { describe, expect, test } from "vitest";
 import {
   isValidLiveDocument,
+  joinDrawings,
+  joinNoteTexts,
   type LiveDocument,
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
@@ -17,6 +19,14 @@ interface Diverged {
 
 const merges: [string, (documents: Diverged) => LiveDocument][] = [
   ["with a known base", ({ base, current, incoming }) => reconcileStaleDocument(current, incoming, base)],
+  [
+    "with a known base and joined notes",
+    ({ base, current, incoming }) =>
+      reconcileStaleDocument(current, incoming, base, {
+        joinDrawings,
+        joinTexts: (notes) => joinNoteTexts(notes)?.bundle ?? null,
+      }),
+  ],
   ["without a base", ({ current, incoming }) => reconcileUnknownStaleDocument(current, incoming, new Set())],
 ];
 const countConflictPins = ({ pins }: LiveDocument) =>
@@ -48,7 +58,8 @@ describe.each(merges)("merging %s", (_, merge) => {
     fc.assert(
       fc.property(divergedDocuments, (documents) => {
         const known = contentOf(documents.base);
-        const merged = contentOf(merge(documents));
+        // Two words that were written in one place stand side by side.
+        const merged = [...contentOf(merge(documents))].join(" ");
         for (const side of [documents.current, documents.incoming])
           for (const piece of contentOf(side)) if (!known.has(piece)) expect(merged).toContain(piece);
       }),

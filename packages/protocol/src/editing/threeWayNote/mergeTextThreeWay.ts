@@ -67,7 +67,7 @@ function wholeCharacterSpan(previous: string, next: string): TextEditSpan {
 }
 
 /** Whether an offset lies between the two halves of one character. */
-const splitsCharacter = (text: string, offset: number): boolean =>
+export const splitsCharacter = (text: string, offset: number): boolean =>
   offset > 0 && isHighSurrogate(text.charCodeAt(offset - 1)) && isLowSurrogate(text.charCodeAt(offset));
 
 const isHighSurrogate = (unit: number): boolean => unit >= 0xd800 && unit <= 0xdbff;

@@ -1,0 +1,167 @@
+import { holdsText } from "../../merge/droppedContent.js";
+import type { TextChange } from "./findTextChanges.js";
+import { splitsCharacter } from "./mergeTextThreeWay.js";
+
+/** The text that two sides started from, and what each made of it. */
+export interface TextVersions {
+  base: string;
+  current: string;
+  incoming: string;
+}
+
+/**
+ * A stretch of a joined text: "base" is text that all versions have, the others are one side's own. It carries its
+ * offset in each version; where a version lacks it, the offset at which it would stand.
+ */
+export interface TextPiece extends Record<keyof TextVersions, number> {
+  from: keyof TextVersions;
+  /** Offset in the joined text. */
+  at: number;
+  length: number;
+}
+
+/** What the current side changed, up to the place where the incoming one writes and, if that is known, behind it. */
+export interface CurrentChanges {
+  before: readonly TextChange[];
+  after: readonly TextChange[];
+}
+
+interface SideChange extends TextChange {
+  from: "current" | "incoming";
+  /** Order of insertions at one place. */
+  rank: number;
+}
+
+/**
+ * The text that holds the changes of both sides; null where they changed the same stretch differently. With
+ * `mayRepeat`, the same insertion on both sides is one.
+ */
+export function joinTextChanges(
+  versions: TextVersions,
+  current: CurrentChanges,
+  incoming: readonly TextChange[],
+  mayRepeat = false,
+): TextPiece[] | null {
+  const mark = (changes: readonly TextChange[], from: SideChange["from"], rank: number): SideChange[] =>
+    changes.map((change) => ({ ...change, from, rank }));
+  const changes = [
+    ...mark(current.before, "current", 0),
+    ...mark(incoming, "incoming", 1),
+    ...mark(current.after, "current", 2),
+  ];
+  changes.sort((left, right) => left.start - right.start || left.end - right.end || left.rank - right.rank);
+
+  const joined = new JoinedText();
+  let previous: SideChange | undefined;
+  for (const change of changes) {
+    const isSamePlace =
+      previous !== undefined &&
+      previous.from !== change.from &&
+      previous.start === change.start &&
+      previous.end === change.end;
+    const isInsertion = change.start === change.end;
+    if (isSamePlace && (mayRepeat || !isInsertion)) {
+      const chosen = chooseRepeated(versions, previous!, change, mayRepeat);
+      if (chosen === null) return null;
+      if (chosen !== "both") {
+        if (chosen === change && !isDeletion(previous!)) joined.dropLast();
+        joined.skip(change, chosen === change);
+        previous = change;
+        continue;
+      }
+    } else if (change.start < joined.reached) {
+      if (!isDeletion(change) || !isDeletion(previous!)) return null;
+      const deletion = moveInto(versions.base, previous!, change);
+      joined.skip(deletion, true);
+      if (deletion.end > previous!.end) previous = deletion;
+      continue;
+    }
+    joined.keepUntil(change.start);
+    joined.skip(change, true);
+    previous = change;
+  }
+  joined.keepUntil(versions.base.length);
+  return joined.pieces;
+}
+
+const isDeletion = ({ nextStart, nextEnd }: TextChange): boolean => nextStart === nextEnd;
+
+/**
+ * "two " before "three" may also be "wo t" after its first letter. Of two deletions that overlap, the second is read
+ * so that it goes as little as possible beyond the first, or a letter would go that nobody deleted.
+ */
+function moveInto(base: string, first: SideChange, second: SideChange): SideChange {
+  let steps = 0;
+  while (
+    second.end - steps > first.end &&
+    second.start - steps > first.start &&
+    base[second.start - steps - 1] === base[second.end - steps - 1]
+  )
+    steps++;
+  if (splitsCharacter(base, second.end - steps)) steps--;
+  const { start, end, nextStart, nextEnd } = second;
+  return {
+    ...second,
+    start: start - steps,
+    end: end - steps,
+    nextStart: nextStart - steps,
+    nextEnd: nextEnd - steps,
+  };
+}
+
+/** Which of two changes of the same stretch stays, "both" for two that have nothing in common, or null. */
+function chooseRepeated(
+  versions: TextVersions,
+  first: SideChange,
+  second: SideChange,
+  mayRepeat: boolean,
+): SideChange | "both" | null {
+  const read = ({ from, nextStart, nextEnd }: SideChange) => versions[from].slice(nextStart, nextEnd);
+  const [text, other] = [read(first), read(second)];
+  if (text === other) return first;
+  if (!mayRepeat) return null;
+  if (holdsText(text, other)) return first;
+  if (holdsText(other, text)) return second;
+  const letters = new Set(text);
+  return first.start === first.end && ![...other].some((letter) => letters.has(letter)) ? "both" : null;
+}
+
+class JoinedText {
+  readonly pieces: TextPiece[] = [];
+  /** Offset in the base up to which everything is decided. */
+  reached = 0;
+  readonly #shift = { base: 0, current: 0, incoming: 0 };
+  #length = 0;
+
+  keepUntil(end: number): void {
+    if (end <= this.reached) return;
+    this.#push("base", this.reached, end - this.reached);
+    this.reached = end;
+  }
+
+  /** Goes on behind the stretch that the change replaced, with its new text if that counts. */
+  skip({ from, start, end, nextStart, nextEnd }: SideChange, isAdded: boolean): void {
+    if (isAdded && nextStart < nextEnd) this.#push(from, start, nextEnd - nextStart, nextStart);
+    this.#shift[from] = nextEnd - end;
+    this.reached = Math.max(this.reached, end);
+  }
+
+  dropLast(): void {
+    this.#length -= this.pieces.pop()?.length ?? 0;
+  }
+
+  #push(from: keyof TextVersions, base: number, length: number, own?: number): void {
+    const { current, incoming } = this.#shift;
+    const piece = {
+      from,
+      at: this.#length,
+      length,
+      base,
+      current: base + current,
+      incoming: base + incoming,
+    };
+    if (own !== undefined) piece[from] = own;
+    this.pieces.push(piece);
+    this.#length += length;
+  }
+}

@@ -1,0 +1,144 @@
+import fc from "fast-check";
+import { describe, expect, test } from "vitest";
+import {
+  isValidNuvrelNoteForSync,
+  type JoinNoteOptions,
+  joinDrawings,
+  joinNoteTexts,
+  type NuvrelNote,
+  type RichText,
+} from "../../../src/index.js";
+import { anyNote, asset, note, path } from "../../note/samples.js";
+
+const join = (versions: readonly Partial<NuvrelNote>[], options?: JoinNoteOptions) => {
+  const [base, current, incoming] = versions.map(note);
+  return joinNoteTexts({ base: base!, current: current!, incoming: incoming! }, options)?.bundle ?? null;
+};
+const joinText = (texts: readonly string[], options?: JoinNoteOptions) =>
+  join(
+    texts.map((text) => ({ text })),
+    options,
+  )?.text ?? null;
+
+test.each<[string, string, string, string | null]>([
+  // base, current, incoming, joined
+  ["Milk and bread", "Milk, eggs and bread", "Milk and brown bread", "Milk, eggs and brown bread"],
+  ["a b c d", "1a b c2 d", "a bX c d", "1a bX c2 d"],
+  ["Milk\nBread", "Milk\nEggs\nBread", "Milk\nTea\nBread", "Milk\nEggs\nTea\nBread"],
+  ["one two three", "three", "one three", "three"],
+  ["😀", "😁", "x😀", "x😁"],
+  ["one two three", "one 2 three", "one zwei three", null],
+  ["one two three", "one three", "one twofold three", null],
+  ["gone", "", "gone again", null],
+  ["a", `a${"b".repeat(500_000)}`, `${"c".repeat(500_000)}a`, null],
+])("%.20j, as %.20j here and as %.20j there, becomes %.30j", (...texts) => {
+  expect(joinText(texts.slice(0, 3) as string[])).toBe(texts[3]);
+});
+
+test("what one types stays together beside what another has typed in the same place", () => {
+  // "so" was typed first, then "si" in front of it, and now comes the next letter of either.
+  const typed = (own: string, anchor: [number, number]) =>
+    joinText([own, "siso", `${own}!`], { anchor: { previous: anchor[0], next: anchor[1] } });
+  expect([typed("si", [2, 2]), typed("so", [2, 4])]).toEqual(["si!so", "siso!"]);
+});
+
+test.each([
+  ["ab", "ab", "ab"],
+  ["ab", "abc", "abc"],
+  ["abc", "ab", "abc"],
+  ["ab", "cd", "abcd"],
+  ["abc", "abd", null],
+])("a client that may repeat itself: %j here and %j there is %j", (current, incoming, joined) => {
+  expect(joinText(["", current, incoming], { mayRepeat: true })).toBe(joined);
+});
+
+test("every mark and every line's setting is joined by itself", () => {
+  const format = (ranges: RichText["ranges"], paragraphs: RichText["paragraphs"] = []): RichText => ({
+    version: 1,
+    ranges,
+    paragraphs,
+  });
+  const [bold, italic] = [{ bold: true as const }, { italic: true as const }];
+  const centred = { alignment: "center" as const };
+  const joined = join([
+    { text: "ab cd\nef", richText: format([{ start: 0, end: 2, marks: bold }]) },
+    {
+      text: "Xab cd\nef",
+      richText: format([{ start: 0, end: 6, marks: bold }], [{ start: 7, end: 9, ...centred }]),
+    },
+    {
+      text: "ab cdY\nef",
+      richText: format([
+        { start: 0, end: 2, marks: { ...bold, ...italic } },
+        { start: 5, end: 6, marks: italic },
+      ]),
+    },
+  ]);
+  expect(joined).toEqual({
+    text: "Xab cdY\nef",
+    attachments: [],
+    richText: format(
+      [
+        { start: 0, end: 1, marks: bold },
+        { start: 1, end: 3, marks: { ...bold, ...italic } },
+        { start: 3, end: 6, marks: bold },
+        { start: 6, end: 7, marks: italic },
+      ],
+      [{ start: 8, end: 10, ...centred }],
+    ),
+  });
+});
+
+test("each image stays on its own placeholder", () => {
+  const images = (text: string) => ({
+    text: text.replace(/\d/g, "\uFFFC"),
+    attachments: [...text.matchAll(/\d/g)].map(({ 0: id, index }) => asset({ id, textOffset: index })),
+  });
+  expect(join(["1a2", "31a2", "a24"].map(images))).toEqual({
+    ...images("3a24"),
+    attachments: expect.any(Array),
+  });
+  const joined = join(["1a2", "31a2", "a24"].map(images))!;
+  expect(joined.attachments.map(({ id, textOffset }) => [id, textOffset]).sort()).toEqual([
+    ["2", 2],
+    ["3", 0],
+    ["4", 3],
+  ]);
+});
+
+test("both strokes stay, also one that goes on meanwhile", () => {
+  const points = (count: number) => Array.from({ length: count }, () => ({ x: 0, y: 0 }));
+  const drawn = (...strokes: [string, number][]) =>
+    note({ drawings: strokes.map(([id, count]) => path({ id, points: points(count) })) });
+  const notes = {
+    base: drawn(["a", 1], ["gone", 1]),
+    current: drawn(["a", 3], ["gone", 1], ["ours", 1]),
+    incoming: drawn(["a", 2], ["theirs", 1]),
+  };
+  expect(joinDrawings(notes)).toEqual(drawn(["a", 3], ["ours", 1], ["theirs", 1]).drawings);
+  const full = (id: string) =>
+    drawn(...Array.from({ length: 1100 }, (_, index): [string, number] => [id + index, 1]));
+  expect(joinDrawings({ base: note(), current: full("a"), incoming: full("b") })).toBeNull();
+});
+
+describe("any three versions of a note", () => {
+  const versions = fc
+    .tuple(anyNote, anyNote, anyNote)
+    .map((notes) => notes.map((each) => ({ ...each, id: "n" })) as [NuvrelNote, NuvrelNote, NuvrelNote]);
+
+  test("join into a valid one or none, and the change leads there from the current text", () => {
+    fc.assert(
+      fc.property(versions, fc.boolean(), ([base, current, incoming], mayRepeat) => {
+        const joined = joinNoteTexts({ base, current, incoming }, { mayRepeat });
+        if (!joined) return;
+        const { richText: _, ...rest } = current;
+        const { text } = joined.bundle;
+        expect(isValidNuvrelNoteForSync({ ...rest, ...joined.bundle })).toBe(true);
+        const { prefix, previousEnd, nextEnd } = joined.change ?? { prefix: 0, previousEnd: 0, nextEnd: 0 };
+        const inserted = text.slice(prefix, nextEnd);
+        expect(text).toBe(current.text.slice(0, prefix) + inserted + current.text.slice(previousEnd));
+      }),
+      { numRuns: 3000 },
+    );
+  });
+});

@@ -1,0 +1,48 @@
+import {
+  joinDrawings,
+  joinNoteTexts,
+  type LiveDocument,
+  type NoteJoins,
+  type NuvrelNote,
+} from "@vantorel/protocol";
+import { findNote } from "./findNote.js";
+import { findAnchor, type WritingPlace, type WrittenText } from "./writingPlaces.js";
+
+/** What is known of the client that submits a document. */
+export interface Submitter {
+  /** What it submitted before. */
+  lastSubmitted?: LiveDocument;
+  /** It has submitted nothing on this connection so far. */
+  isFirst?: boolean;
+  writingPlace?: WritingPlace;
+  /** What other windows of the same device submitted last. Windows also send what they read from each other. */
+  otherWindows?: readonly LiveDocument[];
+}
+
+/**
+ * Joins notes in which the submitter and others wrote since the base, and drew. `onWritten` hears of each text that
+ * this changed.
+ */
+export function createNoteJoins(
+  { lastSubmitted, isFirst = false, writingPlace, otherWindows = [] }: Submitter,
+  base: LiveDocument | undefined,
+  onWritten: (written: WrittenText) => void,
+): NoteJoins {
+  const isOtherWindowAhead = (note: NuvrelNote) =>
+    otherWindows.some((document) => (findNote(document, note.id)?.updatedAt ?? 0) > note.updatedAt);
+  return {
+    joinDrawings,
+    joinTexts(notes) {
+      const noteId = notes.base.id;
+      const isWriting = writingPlace?.noteId === noteId;
+      const version = base === lastSubmitted ? undefined : base?.version;
+      const joined = joinNoteTexts(notes, {
+        anchor: isWriting ? findAnchor(writingPlace, notes.current.text, version) : undefined,
+        // A client that comes back sends once more what it hasn't seen confirmed.
+        mayRepeat: (isFirst && base !== lastSubmitted) || isOtherWindowAhead(notes.base),
+      });
+      if (joined?.change) onWritten({ noteId, change: joined.change, writtenTo: joined.writtenTo });
+      return joined?.bundle ?? null;
+    },
+  };
+}

@@ -11,7 +11,6 @@ import { isHelloBlocked, pairingUnavailable, resolveClientRole, resolveHelloRoom
 import {
   findHelloRefusal,
   type HelloClaim,
-  isRevoked,
   PIN_BOARD_DEVICE_NAME,
   type Refusal,
   refuse,
@@ -92,9 +91,7 @@ function enterRoom(
   if (replaced && replaced !== socket && replaced.readyState === SOCKET_OPEN)
     replaced.close(4001, "Connection replaced");
 
-  const wasRevoked = isRevoked(room, claim);
-  room.revokedDeviceIds.delete(deviceId);
-  room.revokedDeviceIds.delete(hello.clientId);
+  const wasRevoked = [deviceId, hello.clientId].filter((id) => room.revokedDeviceIds.delete(id)).length > 0;
 
   const { deviceKind, deviceName } = hello;
   const hasNewGroup =

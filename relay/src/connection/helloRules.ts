@@ -44,8 +44,19 @@ export const hasBoundedHelloIdentifiers = ({ clientId, deviceId, revokedDeviceId
     (id) => id.length <= MAX_CLIENT_IDENTIFIER_LENGTH,
   ) && (revokedDeviceIds?.length ?? 0) <= MAX_REVOKED_DEVICE_IDS_PER_HELLO;
 
-export const isRevoked = (room: RelayRoom, { deviceId, hello }: HelloClaim): boolean =>
-  room.revokedDeviceIds.has(deviceId) || room.revokedDeviceIds.has(hello.clientId);
+/**
+ * Whether the client was removed from the room. Its device may have come back since by another way than a hello, as
+ * through its group or with its phone; then the ids under which its windows were removed with it mean nothing.
+ */
+export const isRevoked = (room: RelayRoom, claim: HelloClaim): boolean =>
+  room.revokedDeviceIds.has(claim.deviceId) ||
+  (room.revokedDeviceIds.has(claim.hello.clientId) && !isEnrolled(room, claim));
+
+/** Its main window has vouched for a second window, or it would have been refused before. */
+const isEnrolled = (room: RelayRoom, { deviceId, hello, role }: HelloClaim): boolean =>
+  role === "auxiliary" ||
+  (findMember(room, deviceId) !== undefined &&
+    deviceCredentialMatches(hello.deviceCredential, room.deviceCredentials.get(deviceId)));
 
 /** Why the room doesn't take this client, in the order in which clients are told; null when it does. */
 export function findHelloRefusal(room: RelayRoom, claim: HelloClaim): Refusal | null {

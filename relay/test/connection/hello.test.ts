@@ -129,6 +129,22 @@ test("the second window belongs to its desktop's main window", async () => {
   expect(group.members).toHaveLength(1);
 });
 
+test("a removed client comes back with its device, and with no other", async () => {
+  const revokedDeviceIds = ["board", "old"];
+  await relay.join("one", { auxiliaryToken: TOKEN, revokedDeviceIds });
+  expect(await refusal(await relay.connect(), hello("old"))).toContain("device_removed");
+  const window = await relay.connect();
+  window.send(board());
+  await window.next("snapshot");
+
+  const second = await relay.join("two");
+  second.socket.close();
+  await second.closed;
+  const again = await relay.connect();
+  again.send({ ...hello("two"), clientId: "old" });
+  await again.next("snapshot");
+});
+
 test("a phone comes in with the code that the desktop shows, once", async () => {
   const desktop = await relay.join("one");
   await desktop.next("group:updated");

@@ -100,7 +100,10 @@ function planRestore(
 
   const credentialHash = room.deviceCredentials.get(deviceId);
   const collides = [...room.clients.keys()].some((clientId) => phoneRoom.clients.has(clientId));
-  if (!credentialHash || collides) return NOT_SAFE;
+  // A room that follows a group shows only what that agrees on, and the bridge can't come along to another room: the
+  // desktop would be locked out with its next hello. It gets new members through its group's own invitations.
+  const followsGroup = room.meshBridge !== undefined || phoneRoom.meshBridge !== undefined;
+  if (!credentialHash || collides || followsGroup) return NOT_SAFE;
   return { phoneRoom, desktop: { room, member, credentialHash } };
 }
 

@@ -160,6 +160,11 @@ const REFUSALS: [name: string, change: () => void, message: string][] = [
     () => addClient(phoneRoom, "window", "other"),
     "Vantorel could not safely restore this computer to the existing group. Pairing was left unchanged.",
   ],
+  ...[() => desktopRoom, () => phoneRoom].map((findRoom, index): (typeof REFUSALS)[number] => [
+    `meets a ${["desktop", "room"][index]} that follows a group`,
+    () => Object.assign(findRoom(), { meshBridge: {} }),
+    "Vantorel could not safely restore this computer to the existing group. Pairing was left unchanged.",
+  ]),
   [
     "comes while the rooms are being merged",
     () => acquireRoomMutationBarrier(context.roomMutationBarriers, [PHONE_ROOM]),

@@ -37,6 +37,8 @@ test("a window opens in its bounds, moves, keeps its minimum and returns from ma
   const bounds = { x: 100, y: 80, width: 484, height: 638 };
   expect(window.bounds).toEqual(bounds);
   expect(window.contentBounds).toEqual(bounds);
+  const pageSize = await window.evaluate("[innerWidth, innerHeight]");
+  expect(pageSize).toEqual([484, 638]); // in the first window the browser likes to show a bar of its own
   expect(events).toEqual(["state"]);
 
   const other = { x: 300, y: 50, width: 600, height: 700 };

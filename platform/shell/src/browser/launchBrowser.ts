@@ -80,8 +80,10 @@ function browserArguments({ profile, headless, websiteHosts }: BrowserOptions): 
     "--no-proxy-server",
     ...(headless ? ["--headless=new"] : []),
     ...(process.platform === "linux" && !headless ? ["--ozone-platform=x11"] : []),
-    // The browser refuses its sandbox to the administrator, and --test-type hides the bar that complains.
-    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    // Without it a bar across the first window complains about some of these flags.
+    "--test-type",
+    // The browser refuses its sandbox to the administrator.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   ];
 }
 
@@ -206,10 +208,10 @@ async function openWindow(
     await devTools.send("Target.createTarget", { url: address, newWindow: true, ...context });
     return;
   }
-  const request = [...(incognito ? ["--incognito"] : []), `--app=${address}`];
+  const request = [...common, ...(incognito ? ["--incognito"] : []), `--app=${address}`];
   if (await handOver(profile, request)) return;
   // A second start with the same profile does the same and ends.
-  const child = spawn(program, [...common, ...request], {
+  const child = spawn(program, request, {
     env: environment,
     stdio: "ignore",
   });

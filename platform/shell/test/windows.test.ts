@@ -1,5 +1,7 @@
 import { execFile } from "node:child_process";
+import { writeFile } from "node:fs/promises";
 import { promisify } from "node:util";
+import { chromiumPath } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ShellWindow } from "../src/index.js";
 import { openShell, type TestShell } from "./openShell.js";
@@ -61,6 +63,19 @@ test("a window opens in its bounds, moves, keeps its minimum and returns from ma
   expect(window.bounds).toMatchObject({ width: 300, height: 200 });
   window.close();
   await until(() => window.destroyed).toBe(true);
+});
+
+test("a window without a place opens in the middle, also where two pixels of the screen are one of ours", async () => {
+  const chromium = `${opened.folder}/browser-in-double-size`;
+  const script = `#!/bin/sh\nexec "${chromiumPath()}" --force-device-scale-factor=2 "$@"`;
+  await writeFile(chromium, script, { mode: 0o755 });
+  const environment = { ...process.env, DISPLAY: opened.display!.name };
+  const { shell, close } = await openShell({ chromium, environment });
+  shell.servePages(async () => htmlPage("<h1>Page</h1>"));
+  const window = shell.openWindow(windowOptions({ bounds: { width: 400, height: 300 } }));
+  await window.load(PAGE);
+  expect(window.bounds).toEqual({ x: 200, y: 100, width: 400, height: 300 });
+  await close();
 });
 
 test("a hidden window appears as it was told meanwhile; minimising hides it again", async () => {

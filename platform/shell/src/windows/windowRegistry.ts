@@ -101,15 +101,6 @@ export class WindowRegistry {
   async #openFrame(window: ChromiumWindow, page: Page): Promise<Frame> {
     const { display } = this.#options;
     const { kind, minimum, title, background, parent } = window.options;
-    const options: FrameOptions = {
-      bounds: window.bounds,
-      minimum,
-      visible: false,
-      title,
-      background,
-      decorated: kind === "website",
-      changed: (state) => window.follow(state),
-    };
     const { screenInfos } = await page.devTools.send<{ screenInfos: ScreenInfo[] }>(
       "Emulation.getScreenInfos",
       {},
@@ -122,6 +113,15 @@ export class WindowRegistry {
       height: screen.availHeight,
       primary: screen.isPrimary,
     }));
+    const options: FrameOptions = {
+      bounds: this.#place(window.options), // anew: only the browser knows how many pixels are one of ours
+      minimum,
+      visible: false,
+      title,
+      background,
+      decorated: kind === "website",
+      changed: (state) => window.follow(state),
+    };
     if (!display) return openBrowserFrame(page.devTools, page.sessionId, options);
     const scale = screenInfos[0]?.devicePixelRatio ?? 1;
     // The browser names the window's class after the address: host, two underscores, path with underscores.

@@ -93,7 +93,7 @@ window.measurements = {
     window.measurements.keystrokes = [];
   },
   echo() {
-    controller!.input.insert("x");
+    controller!.input.insertTextAtSelection("x");
     return update(reported);
   },
   changeFromOutside: () => update({ text: `${inputs.text.slice(0, 40)}x${inputs.text.slice(40)}` }),

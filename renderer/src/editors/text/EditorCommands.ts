@@ -33,7 +33,7 @@ const FIRST_MARKER_LENGTH = { bullet: 2, numbered: 3 };
 
 /** Smaller images could no longer be grabbed. */
 const MIN_DISPLAY_WIDTH = 0.1;
-const clampDisplayWidth = (width: number): number => Math.min(1, Math.max(MIN_DISPLAY_WIDTH, width));
+const clampDisplayWidth = (width: number): number => Math.min(1, Math.max(MIN_DISPLAY_WIDTH, width || 0));
 
 /** What toolbars, shortcuts and hosts do to the note, beside typing. */
 export class EditorCommands {
@@ -93,7 +93,7 @@ export class EditorCommands {
     }
     typing.endReset();
     if (isCarried && isCaret(toggled.selection)) typing.moveTo(toggled.selection.start);
-    core.commit(withListKind(model, toggled.selection, removes ? null : kind), toggled.selection);
+    core.commitEditorModel(withListKind(model, toggled.selection, removes ? null : kind), toggled.selection);
     this.#focus();
   }
 
@@ -164,7 +164,7 @@ export class EditorCommands {
     const { core } = this;
     core.suppressed = null;
     core.typing.drop(model, caret);
-    if (!core.commit(model, caret)) return;
+    if (!core.commitEditorModel(model, caret)) return;
     core.holdSelection(caret);
     core.revealSelection();
   }
@@ -176,7 +176,7 @@ export class EditorCommands {
 
   #format(change: (text: string, richText: RichText) => RichText): void {
     const { model } = this.core;
-    this.core.commit({ ...model, richText: change(model.text, model.richText) });
+    this.core.commitEditorModel({ ...model, richText: change(model.text, model.richText) });
   }
 
   #focus(): void {

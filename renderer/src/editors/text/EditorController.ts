@@ -58,7 +58,7 @@ export class EditorController {
     this.input = new TextInput(this.core);
     this.#drag = new AttachmentDrag(this.core, () => this.inputs);
     this.#listen();
-    this.core.render();
+    this.core.rerenderView();
     if (inputs.editable) this.region.focus(this.core.selection);
     this.core.emitFormattingState();
     this.#showRemoteCaret();
@@ -66,7 +66,7 @@ export class EditorController {
 
   close(): void {
     this.#end.abort();
-    this.#drag.end(false);
+    this.#drag.endAttachmentDrag(false);
     this.#remoteCaret?.remove();
     this.region.close();
   }
@@ -146,7 +146,7 @@ export class EditorController {
     ) => element.addEventListener(type, handle, { signal });
 
     on("beforeinput", (event) => input.beforeInput(event));
-    on("input", (event) => input.input(event as InputEvent));
+    on("input", (event) => input.handleEditorInput(event as InputEvent));
     on("compositionstart", () => input.compositionStart());
     on("compositionend", (event) => input.compositionEnd(event.data));
     on("keydown", (event) => {
@@ -161,7 +161,7 @@ export class EditorController {
     on("dragover", (event) => this.#drag.over(event));
     on("dragleave", (event) => this.#drag.leave(event));
     on("drop", (event) => this.#drag.drop(event));
-    on("dragend", () => this.#drag.end());
+    on("dragend", () => this.#drag.endAttachmentDrag());
     on("focus", (event) => {
       this.region.takeFocus(core.selection);
       this.inputs.onFocus?.(event);
@@ -191,8 +191,10 @@ export class EditorController {
     const files = pasted.length > 0 ? pasted : Array.from(clipboardData.files);
     this.core.settleSelection();
     const { selection } = this.core;
+    const text = clipboardData.getData("text/plain");
     if (files.length > 0 && onFilesInsert) onFilesInsert(files, selection);
-    else this.input.insert(clipboardData.getData("text/plain"), selection);
+    // What holds no text leaves the selected text alone.
+    else if (text !== "") this.input.insertTextAtSelection(text, selection);
   }
 
   /** Only text is copied: the colours of the paper and what stands for attachments here make no sense elsewhere. */
@@ -202,7 +204,7 @@ export class EditorController {
     event.preventDefault();
     const selected = this.core.model.text.slice(selection.start, selection.end);
     event.clipboardData.setData("text/plain", cleanInsertedText(selected));
-    if (event.type === "cut" && this.inputs.editable) this.input.insert("", selection);
+    if (event.type === "cut" && this.inputs.editable) this.input.insertTextAtSelection("", selection);
   }
 
   #press(event: PointerEvent): void {

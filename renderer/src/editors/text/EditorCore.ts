@@ -37,7 +37,7 @@ const INVALID_ATTACHMENT_NOTICE = "This attachment can’t be added.";
 
 /**
  * The editor's state: model, selection and what typed text will look like. Every change of the note goes through
- * `commit`; the region only shows what it decides.
+ * `commitEditorModel`; the region only shows what it decides.
  */
 export class EditorCore {
   readonly typing = new TypingMarks();
@@ -62,7 +62,7 @@ export class EditorCore {
    * Makes a changed note the editor's and tells the host. A change beyond a limit is refused: the note stays as
    * it was, the region shows it again, and the result is false.
    */
-  commit(
+  commitEditorModel(
     model: EditorModel,
     selection: TextSelection = this.selection,
     previousSelection: TextSelection = this.selection,
@@ -72,14 +72,14 @@ export class EditorCore {
     if (refusal) {
       this.showNotice(refusal);
       this.selection = previous;
-      this.render();
+      this.rerenderView();
       this.emitFormattingState();
       return false;
     }
     this.showNotice(null);
     this.model = model;
     this.selection = clampSelection(selection, model.text.length);
-    this.render();
+    this.rerenderView();
     const isFormatted = model.richText.ranges.length > 0 || model.richText.paragraphs.length > 0;
     const richText = isFormatted ? model.richText : undefined;
     const attachments = model.attachments.map((attachment) => ({ ...attachment }));
@@ -108,7 +108,7 @@ export class EditorCore {
   }
 
   /** Shows the model in the region, unless an input method is at work there. */
-  render(): void {
+  rerenderView(): void {
     if (!this.isComposing) this.region().render(this.selection);
   }
 

@@ -116,6 +116,14 @@ describe("typing", () => {
     expect(`${(await text()).slice(0, start)}|${(await text()).slice(start)}`).toBe(after);
   });
 
+  it("takes the marks that were chosen just before a change from elsewhere arrived", async () => {
+    await type("two");
+    await press("Control+b");
+    await receive("one two");
+    await type("x");
+    expect((await note()).richText?.ranges).toEqual([{ start: 7, end: 8, marks: { bold: true } }]);
+  });
+
   it("goes on where the caret went last, whatever happens right after", async () => {
     await type("one two");
     await press("Home");
@@ -278,6 +286,13 @@ describe("pasting", () => {
     await page.getByText("100,000 character limit reached.").waitFor();
     await type("y");
     expect(await text()).toBe(`${long}xy`);
+  });
+
+  it("leaves the selected text alone when there is no text to paste", async () => {
+    await type("one");
+    await press("Control+a");
+    await paste("");
+    expect(await text()).toBe("one");
   });
 
   it("keeps attachments on their places behind Windows lines and pictures of other programs", async () => {

@@ -61,6 +61,8 @@ describe("replacing text", () => {
     expect(model.richText.paragraphs).toHaveLength(2);
     expect(replace(model, 0, 7, "x")).toEqual([]);
     expect(replace(model, 0, 2, "")).toEqual([{ start: 2, end: 5, alignment: "left", list: "bullet" }]);
+    // A picture in front of the marker doesn't hide it.
+    expect(replace(model, 0, 0, "\uFFFC")[0]).toMatchObject({ start: 0, end: 4, list: "bullet" });
   });
 
   it("takes a marker for text only where that was said of it", () => {

@@ -60,16 +60,16 @@ export class AttachmentDrag {
    * and the user may let go before the browser asks again.
    */
   over(event: DragEvent): void {
-    const id = this.#resolveId(event.dataTransfer);
+    const id = this.#resolveDraggedAttachmentId(event.dataTransfer);
     const isFiles = id === null && this.reports().editable && event.dataTransfer?.types.includes("Files");
     const target = id !== null || isFiles ? this.#findTarget(id, event) : null;
     if (!target) return;
     event.preventDefault();
     event.dataTransfer!.dropEffect = id === null ? "copy" : "move";
-    this.#scrollAtEdge(event.clientY);
+    this.#autoscrollWhileDragging(event.clientY);
     if (id === null) showDropCaret(target.rect);
     else {
-      this.#move(id, target.offset);
+      this.#moveDraggedAttachment(id, target.offset);
       // An image shows by itself where it goes.
       if (!this.#isImage(id)) showDropCaret((this.#findTarget(id, event) ?? target).rect);
     }
@@ -82,22 +82,22 @@ export class AttachmentDrag {
   }
 
   drop(event: DragEvent): void {
-    const id = this.#resolveId(event.dataTransfer);
+    const id = this.#resolveDraggedAttachmentId(event.dataTransfer);
     const files = Array.from(event.dataTransfer?.files ?? []);
     const { editable, onFilesInsert } = this.reports();
     const target = id !== null || files.length > 0 ? this.#findTarget(id, event) : null;
     if (id !== null && target) {
       event.preventDefault();
-      this.#finish(id, target.offset);
+      this.#finishAttachmentDrop(id, target.offset);
       return;
     }
     if (files.length > 0) event.preventDefault();
-    this.end(id !== null);
+    this.endAttachmentDrag(id !== null);
     if (id === null && target && files.length > 0 && editable) onFilesInsert?.(files, caretAt(target.offset));
   }
 
   /** Ends a drag. One that found no place leaves the note as it was; the host has not heard of any move. */
-  end(restores = true): void {
+  endAttachmentDrag(restores = true): void {
     const drag = this.#drag;
     this.#drag = null;
     hideDropCaret();
@@ -107,7 +107,7 @@ export class AttachmentDrag {
     if (restores) {
       core.model = drag.before.model;
       core.moveSelection(drag.before.selection);
-      core.render();
+      core.rerenderView();
     }
     delete element.dataset.dragActive;
     for (const atom of findMediaAtoms(element)) delete atom.dataset.dragging;
@@ -120,7 +120,7 @@ export class AttachmentDrag {
     if (!this.#drag) return;
     const { id } = this.#drag;
     if (this.#isHere(id)) this.#begin(id);
-    else this.end(false);
+    else this.endAttachmentDrag(false);
   }
 
   #begin(id: string): void {
@@ -135,7 +135,7 @@ export class AttachmentDrag {
     if (atom) atom.dataset.dragging = "";
   }
 
-  #resolveId(data: DataTransfer | null): string | null {
+  #resolveDraggedAttachmentId(data: DataTransfer | null): string | null {
     if (this.#drag) return this.#drag.id;
     const id = data?.getData(ATTACHMENT_DRAG_TYPE);
     if (!id || !this.#isHere(id) || !this.reports().editable) return null;
@@ -161,7 +161,7 @@ export class AttachmentDrag {
       : inlineDropTargetFromPoint(element, clientX, clientY);
   }
 
-  #move(id: string, offset: number): void {
+  #moveDraggedAttachment(id: string, offset: number): void {
     const { core } = this;
     const { text, richText, attachments } = core.model;
     const moved = moveInlineAttachment(text, richText, attachments, id, offset);
@@ -169,23 +169,23 @@ export class AttachmentDrag {
     core.model = createEditorModel(moved.text, moved.richText, moved.attachments);
     core.selection = moved.selection;
     core.typing.drop(core.model, moved.selection);
-    core.render();
+    core.rerenderView();
     this.#markDragged(id);
     dispatchMediaLayout();
   }
 
-  #finish(id: string, offset: number): void {
+  #finishAttachmentDrop(id: string, offset: number): void {
     const { core } = this;
     const before = this.#drag!.before;
-    this.#move(id, offset);
+    this.#moveDraggedAttachment(id, offset);
     const { model, selection } = core;
-    this.end(false);
+    this.endAttachmentDrag(false);
     if (editorModelSignature(model) === editorModelSignature(before.model)) return;
-    if (core.commit(model, selection, before.selection)) core.holdSelection(selection);
+    if (core.commitEditorModel(model, selection, before.selection)) core.holdSelection(selection);
     dispatchMediaLayout();
   }
 
-  #scrollAtEdge(y: number): void {
+  #autoscrollWhileDragging(y: number): void {
     const region = this.core.region();
     const { element } = region;
     const { top, bottom } = element.getBoundingClientRect();

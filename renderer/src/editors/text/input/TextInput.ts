@@ -42,7 +42,7 @@ export class TextInput {
     }
     if (this.core.isComposing) return;
     this.core.settleSelection();
-    const snapshot = this.#capture(event);
+    const snapshot = this.#captureInputSnapshot(event);
     this.#pending = snapshot;
     const isLineBreak = event.inputType === "insertParagraph" || event.inputType === "insertLineBreak";
     const data = isLineBreak ? "\n" : (event.data ?? event.dataTransfer?.getData("text/plain") ?? "");
@@ -59,26 +59,30 @@ export class TextInput {
       this.core.showNotice(TEXT_LIMIT_NOTICE);
     } else if (isLineBreak || (!isCaret(range) && event.inputType !== "insertReplacementText")) {
       event.preventDefault();
-      this.insert(data, range, snapshot.marks);
+      this.insertTextAtSelection(data, range, snapshot.marks);
     }
   }
 
-  input(event: InputEvent): void {
+  handleEditorInput(event: InputEvent): void {
     if (this.core.isComposing) return;
     if (event.inputType.startsWith("history")) {
-      this.core.render();
+      this.core.rerenderView();
       return;
     }
     const { core } = this;
-    this.#apply(
-      this.#pending ?? { ...this.#capture(), selection: core.selection, inputType: event.inputType },
+    this.#applyViewInput(
+      this.#pending ?? {
+        ...this.#captureInputSnapshot(),
+        selection: core.selection,
+        inputType: event.inputType,
+      },
     );
   }
 
   compositionStart(): void {
     this.core.releaseSelection();
     this.core.settleSelection();
-    this.#composition = this.#capture();
+    this.#composition = this.#captureInputSnapshot();
     this.#pending = null;
     this.core.isComposing = true;
   }
@@ -86,14 +90,14 @@ export class TextInput {
   compositionEnd(composed: string): void {
     const { core } = this;
     core.isComposing = false;
-    const snapshot = this.#composition ?? this.#capture();
+    const snapshot = this.#composition ?? this.#captureInputSnapshot();
     this.#composition = null;
     const waiting = this.#waiting;
     this.#waiting = null;
     const { model, selection } = snapshot;
     // The browser replaced a selection without asking; what it made of the text around isn't looked at.
     const isReplacement = !isCaret(selection);
-    if (!waiting && !isReplacement && core.model === model) this.#apply(snapshot);
+    if (!waiting && !isReplacement && core.model === model) this.#applyViewInput(snapshot);
     else if (!isReplacement)
       this.#applyOnto(waiting ?? core.model, snapshot, this.#read(snapshot)?.replacement);
     else {
@@ -121,16 +125,19 @@ export class TextInput {
   #replaceNote(model: EditorModel): void {
     const { core } = this;
     const selection = remapSelectionAcrossEdit(core.model.text, model.text, core.selection);
+    // Marks that the user just chose outlast a change elsewhere in the note, but don't go over to another note.
+    const isSamePlace = core.model.text[core.selection.start - 1] === model.text[selection.start - 1];
+    if (core.typing.isCarriedAt(core.selection) && isSamePlace) core.typing.moveTo(selection.start);
     core.releaseSelection();
     core.suppressed = null;
     core.model = model;
     core.moveSelection(selection);
-    core.render();
+    core.rerenderView();
     core.emitFormattingState();
   }
 
   /** Puts text in the place of the selection, as if it had been typed there. */
-  insert(text: string, selection?: TextSelection, chosenMarks?: FullRichTextMarks): void {
+  insertTextAtSelection(text: string, selection?: TextSelection, chosenMarks?: FullRichTextMarks): void {
     const { core } = this;
     const { typing } = core;
     this.#pending = null;
@@ -143,12 +150,12 @@ export class TextInput {
     typing.endReset();
     core.suppressed = null;
     if (isCarried) typing.moveTo(edit.selection.start);
-    if (!core.commit(edit.model, edit.selection)) return;
+    if (!core.commitEditorModel(edit.model, edit.selection)) return;
     core.holdSelection(edit.selection);
     core.revealSelection();
   }
 
-  #capture(event?: InputEvent): InputSnapshot {
+  #captureInputSnapshot(event?: InputEvent): InputSnapshot {
     const { core } = this;
     const { model, typing } = core;
     const { selection } = core;
@@ -175,14 +182,14 @@ export class TextInput {
     return interpretInput(snapshot, view, clampSelection(this.core.currentSelection(), view.text.length));
   }
 
-  #apply(snapshot: InputSnapshot): void {
+  #applyViewInput(snapshot: InputSnapshot): void {
     const { core } = this;
     const { inputType } = snapshot;
     this.#pending = null;
     const result = this.#read(snapshot);
     if (!result) {
       core.moveSelection(core.currentSelection());
-      core.render();
+      core.rerenderView();
       core.emitFormattingState();
       return;
     }
@@ -191,7 +198,7 @@ export class TextInput {
     core.typing.endReset();
     if (snapshot.isCarried && isCaret(result.selection) && isInsertion)
       core.typing.moveTo(result.selection.start);
-    const isAccepted = core.commit(result.model, result.selection, snapshot.selection);
+    const isAccepted = core.commitEditorModel(result.model, result.selection, snapshot.selection);
     if (isAccepted && result.placesCaret) core.holdSelection(result.selection);
   }
 
@@ -202,6 +209,6 @@ export class TextInput {
     if (!replacement) return;
     const range = remapSelectionAcrossEdit(snapshot.model.text, model.text, replacement.range);
     const edit = insertText(model, range, replacement.inserted, snapshot.marks, null);
-    if (this.core.commit(edit.model, edit.selection)) this.core.holdSelection(edit.selection);
+    if (this.core.commitEditorModel(edit.model, edit.selection)) this.core.holdSelection(edit.selection);
   }
 }

@@ -42,7 +42,7 @@ export function handleRichTextKeyDown(
   if (event.key === "Backspace" || event.key === "Delete" || isUndo) core.dropCarriedMarks();
   if (event.key === "Enter" && isPlain) {
     event.preventDefault();
-    input.insert("\n");
+    input.insertTextAtSelection("\n");
   } else if (event.key === "Backspace" && isPlain) {
     const caret = core.selection;
     const isHandled =
@@ -76,7 +76,7 @@ function removeAttachmentAt(core: EditorCore, commands: EditorCommands, offset: 
 /** The browser would rebuild both lines, and attachments in them may not survive that. */
 function joinLinesAt(core: EditorCore, input: TextInput, offset: number): boolean {
   const isLineBreak = isCaret(core.selection) && core.model.text[offset] === "\n";
-  if (isLineBreak) input.insert("", { start: offset, end: offset + 1 });
+  if (isLineBreak) input.insertTextAtSelection("", { start: offset, end: offset + 1 });
   return isLineBreak;
 }
 
@@ -113,6 +113,6 @@ function turnMarkerIntoText(core: EditorCore, caret: TextSelection): boolean {
   const bullet = { start: lineStart, end: lineStart + 1 };
   const text = isBullet ? replaceText(model, bullet, "-", marksAt(model, bullet)) : model;
   core.suppressed = { lineStart, text: isBullet ? "- " : marker };
-  if (core.commit(withListKind(text, caret, "plain"), caret)) core.holdSelection(caret);
+  if (core.commitEditorModel(withListKind(text, caret, "plain"), caret)) core.holdSelection(caret);
   return true;
 }

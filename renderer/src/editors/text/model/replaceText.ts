@@ -4,6 +4,7 @@ import {
   type FullRichTextMarks,
   fullRichTextMarks,
   listKindFromLinePrefix,
+  MEDIA_PLACEHOLDER,
   type RichTextParagraph,
   rangesFromMarkRuns,
   readMarkRuns,
@@ -13,6 +14,8 @@ import {
 import type { EditorModel } from "./editorModel.js";
 import { keepCharactersWhole } from "./keepCharactersWhole.js";
 import { lineEndAt, lineStartAt } from "./lines.js";
+
+const LEADING_ATTACHMENTS = new RegExp(`^${MEDIA_PLACEHOLDER}+`);
 
 /**
  * The model with one stretch of its text replaced. The place is known, so nothing has to be guessed from a
@@ -76,7 +79,7 @@ function replaceParagraphs(
     const alignment = source?.alignment ?? "left";
     const content = text.slice(lineStart, firstStart + line.end);
     const isPlain = !isInserted && source?.list === "plain" && beginsLikeItem(model.text, source);
-    const list = isPlain ? "plain" : listKindFromLinePrefix(content);
+    const list = isPlain ? "plain" : readListKind(content);
     const lineEnd = firstStart + line.end;
     if (list) before.push({ start: lineStart, end: lineEnd, alignment, list });
     else if (alignment !== "left") before.push({ start: lineStart, end: lineEnd, alignment });
@@ -85,7 +88,10 @@ function replaceParagraphs(
 }
 
 const beginsLikeItem = (text: string, { start, end }: RichTextParagraph): boolean =>
-  listKindFromLinePrefix(text.slice(start, end)) !== null;
+  readListKind(text.slice(start, end)) !== null;
+
+/** A picture that was dragged to an item stands before its marker. */
+const readListKind = (line: string) => listKindFromLinePrefix(line.replace(LEADING_ATTACHMENTS, ""));
 
 function moveAttachments(
   attachments: readonly Attachment[],

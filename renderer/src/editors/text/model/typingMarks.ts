@@ -2,10 +2,17 @@ import { type FullRichTextMarks, richTextMarksAtSelection, type TextSelection } 
 import { isCaret } from "./editDiff.js";
 import type { EditorModel } from "./editorModel.js";
 import { DEFAULT_RICH_TEXT_MARKS } from "./formattingState.js";
+import { spansWithin } from "./sortedSpans.js";
 
-/** The marks of the character before a caret, or those that all selected characters share. */
-export const marksAt = ({ text, richText }: EditorModel, selection: TextSelection): FullRichTextMarks =>
-  richTextMarksAtSelection(text, richText, selection);
+/**
+ * The marks of the character before a caret, or those that all selected characters share. Every key press asks
+ * several times, so only the formatting around the selection is looked at.
+ */
+export function marksAt({ text, richText }: EditorModel, selection: TextSelection): FullRichTextMarks {
+  const start = isCaret(selection) ? selection.start - 1 : selection.start;
+  const ranges = spansWithin(richText.ranges, { start, end: selection.end });
+  return richTextMarksAtSelection(text, { ...richText, ranges }, selection);
+}
 
 /**
  * What typed text will look like: as the text before the caret, unless the user chose something else there.

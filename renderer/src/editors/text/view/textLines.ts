@@ -7,6 +7,7 @@ import {
   type RichTextParagraph,
   splitParagraphs,
 } from "@vantorel/protocol";
+import { firstEndingAfter } from "../model/sortedSpans.js";
 
 /** The lines of a text, without their line feeds; an empty text has one. */
 export const splitTextLines = splitParagraphs;
@@ -35,17 +36,6 @@ export function markRunsOfLine(text: string, richText: RichText, start: number, 
     position = runEnd;
   }
   return runs;
-}
-
-function firstEndingAfter(spans: readonly { end: number }[], offset: number): number {
-  let low = 0;
-  let high = spans.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (spans[middle]!.end > offset) high = middle;
-    else low = middle + 1;
-  }
-  return low;
 }
 
 /** What a line shows: styled text, or an attachment at an offset of the whole text. */

@@ -75,7 +75,7 @@ const commands = {
   },
   async bench(args) {
     installPrograms("test");
-    return run(VITEST, ["run", "--config", "vitest.bench.config.ts", "--disable-console-intercept", ...args]);
+    return run(VITEST, ["run", "--config", "vitest.bench.config.ts", ...args, "--disable-console-intercept"]);
   },
   async check() {
     const projects = [...files()].filter((file) => basename(file) === "tsconfig.json");

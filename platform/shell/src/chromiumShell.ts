@@ -75,6 +75,7 @@ class ChromiumShell implements DesktopShell {
   readonly #handlers = new Map<string, Parameters<DesktopShell["handle"]>[1]>();
   readonly #syncHandlers = new Map<string, Parameters<DesktopShell["handleSync"]>[1]>();
   readonly #tokens = new Map<ChromiumWindow, string>();
+  readonly #exiting = new AbortController();
   readonly #endOnSignal = () => this.quit();
   #servePage: Parameters<DesktopShell["servePages"]>[0] = async () => new Response(null, { status: 404 });
   #name = "Vantorel";
@@ -102,6 +103,7 @@ class ChromiumShell implements DesktopShell {
       log: this.#log,
       applicationName: () => this.#name,
       bringToFront: (processId, parent) => this.#registry?.bringToFront(processId, parent),
+      ending: this.#exiting.signal,
     });
     for (const signal of SIGNALS) process.on(signal, this.#endOnSignal);
     setImmediate(() => this.#start().catch((error) => this.#giveUp(error.message)));
@@ -206,6 +208,7 @@ class ChromiumShell implements DesktopShell {
 
   exit(code: number): void {
     this.#ending = true;
+    this.#exiting.abort();
     for (const signal of SIGNALS) process.off(signal, this.#endOnSignal);
     this.#lock?.release();
     this.#display?.close();

@@ -44,14 +44,17 @@ describe("clipboard", () => {
 describe("dialogs", () => {
   /** Presses the key once the dialog with this title has come to the front. */
   async function press(title: string, key: string): Promise<void> {
-    const run = async (...args: string[]) => {
-      const options = { env: { ...process.env, DISPLAY: opened.display!.name } };
-      return (await promisify(execFile)("xdotool", args, options)).stdout.trim();
-    };
-    const front = () => run("getactivewindow", "getwindowname").catch(() => "");
-    await expect.poll(front, { timeout: 10_000 }).toBe(title);
+    await comesToFront(title);
     await run("key", key);
   }
+  const run = async (...args: string[]) => {
+    const options = { env: { ...process.env, DISPLAY: opened.display!.name } };
+    return (await promisify(execFile)("xdotool", args, options)).stdout.trim();
+  };
+  const comesToFront = (title: string) =>
+    expect
+      .poll(() => run("getactivewindow", "getwindowname").catch(() => ""), { timeout: 10_000 })
+      .toBe(title);
 
   test("a question is answered with the index of its button", async () => {
     const question = { message: "Ready.", detail: "", buttons: ["Later", "Restart"], cancel: 0 };
@@ -77,6 +80,19 @@ describe("dialogs", () => {
     expect(await save("Save here", "Return")).toMatch(/a b\.png$/);
     expect(await save("Save nowhere", "Escape")).toBeNull();
     window.close();
+  });
+
+  test("a dialog that still asks where to save ends with the application", async () => {
+    const { shell, close } = await openShell({
+      environment: { ...process.env, DISPLAY: opened.display!.name },
+    });
+    const window = shell.openWindow(windowOptions());
+    await window.reveal();
+    const saved = shell.dialogs.save(window, "Save too late", "a.png");
+    await comesToFront("Save too late");
+    await close();
+    expect(await saved).toBeNull();
+    await expect.poll(() => run("search", "--name", "Save too late").catch(() => "")).toBe("");
   });
 
   test("texts beyond ASCII are shown where the user's language isn't installed", async () => {

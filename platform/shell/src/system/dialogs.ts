@@ -10,31 +10,45 @@ export interface DialogOptions {
   applicationName(): string;
   /** Called with the process that shows a dialog, to bring its window in front of this one or of all. */
   bringToFront(processId: number, parent: ShellWindow | null): void;
+  /** Aborted when the application ends: a question that nobody waits for goes with it, an error stays. */
+  ending: AbortSignal;
 }
 
 /**
  * Dialogs of the desktop, through its own programs. Without such a program an error still reaches the log, and
  * a question is answered with its cancel button.
  */
-export function createDialogs({ environment, log, applicationName, bringToFront }: DialogOptions): Dialogs {
-  async function runFor(parent: ShellWindow | null, program: string, ...args: string[]) {
+export function createDialogs({
+  environment,
+  log,
+  applicationName,
+  bringToFront,
+  ending,
+}: DialogOptions): Dialogs {
+  async function runWith(
+    options: { parent?: ShellWindow; signal?: AbortSignal },
+    program: string,
+    ...args: string[]
+  ) {
+    const { parent = null, ...signal } = options;
     const started = (processId: number) => bringToFront(processId, parent);
-    const result = await runProgram(program, args, { environment, started });
+    const result = await runProgram(program, args, { environment, started, ...signal });
     // Under a language that isn't installed it can read no text beyond ASCII.
     return result.code === REFUSED_ARGUMENTS
-      ? runProgram(program, args, { environment: { ...environment, LC_ALL: "C.UTF-8" }, started })
+      ? runProgram(program, args, { environment: { ...environment, LC_ALL: "C.UTF-8" }, started, ...signal })
       : result;
   }
-  const run = (program: string, ...args: string[]) => runFor(null, program, ...args);
+  const show = (program: string, ...args: string[]) => runWith({}, program, ...args);
+  const run = (program: string, ...args: string[]) => runWith({ signal: ending }, program, ...args);
   const chosen = (output: Buffer) => output.toString().replace(/\r?\n$/, "");
 
   return {
     async error(title, text) {
       log(`${title}: ${text}`);
       if (process.platform === "darwin")
-        await run("osascript", "-e", `display alert ${quote(title)} message ${quote(text)} as critical`);
-      else if (process.platform === "win32") await run("msg", "*", `${title}\n\n${text}`);
-      else await run("zenity", "--error", "--no-markup", `--title=${title}`, `--text=${text}`);
+        await show("osascript", "-e", `display alert ${quote(title)} message ${quote(text)} as critical`);
+      else if (process.platform === "win32") await show("msg", "*", `${title}\n\n${text}`);
+      else await show("zenity", "--error", "--no-markup", `--title=${title}`, `--text=${text}`);
     },
 
     async ask({ title, message, detail, buttons, cancel }: Question) {
@@ -68,8 +82,8 @@ export function createDialogs({ environment, log, applicationName, bringToFront 
         return code === 0 ? chosen(output) : null;
       }
       const folder = (await runProgram("xdg-user-dir", ["DOWNLOAD"], { environment })).output;
-      const { code, output } = await runFor(
-        parent,
+      const { code, output } = await runWith(
+        { parent, signal: ending },
         "zenity",
         "--file-selection",
         "--save",
@@ -78,7 +92,7 @@ export function createDialogs({ environment, log, applicationName, bringToFront 
         `--filename=${join(chosen(folder) || homedir(), name)}`,
       );
       if (code === 0) return chosen(output);
-      if (code === CANCELLED) return null;
+      if (code === CANCELLED || ending.aborted) return null;
       throw new Error("Please install zenity: it shows the dialog that asks where to save.");
     },
   };

@@ -13,6 +13,8 @@ export interface ProgramOptions {
   ignoreOutput?: boolean;
   /** Ends a program that hangs. */
   timeoutMs?: number;
+  /** Ends the program when it is aborted. */
+  signal?: AbortSignal;
   started?(processId: number): void;
 }
 
@@ -24,6 +26,7 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
       stdio: ["pipe", options.ignoreOutput ? "ignore" : "pipe", "ignore"],
       windowsHide: true,
       ...(options.timeoutMs === undefined ? {} : { timeout: options.timeoutMs }),
+      ...(options.signal && { signal: options.signal }),
     });
     if (child.pid !== undefined) options.started?.(child.pid);
     const pieces: Buffer[] = [];

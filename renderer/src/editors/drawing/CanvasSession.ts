@@ -156,6 +156,8 @@ export class CanvasSession implements GestureCanvas {
       this.#startScrolling();
       return;
     }
+    // The window may have missed that the pointer came up.
+    if (this.#gesture) this.#finishGesture();
     this.#delivery.start();
     const point = this.#readPoints(event).at(-1)!;
     if (this.#props.tool === "select") this.#gesture = this.#startSelecting(event, point);

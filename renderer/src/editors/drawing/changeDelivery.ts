@@ -39,7 +39,7 @@ export class ChangeDelivery {
   #base: DrawingPath[] = [];
   #delivered: DrawingPath[] = [];
   /** By what the host's drawings are known to contain the last commit. */
-  #echo: CommitEcho = { changed: [], removed: new Set() };
+  #echo: CommitEcho = { changed: [], before: new Set(), removed: new Set() };
   #offer: DrawingPath[] | null = null;
   #lastDelivery = -Infinity;
   #hasBegun = false;
@@ -73,14 +73,16 @@ export class ChangeDelivery {
 
   /**
    * The host may have taken back what the gesture did so far, by an undo or because another device cleared the note.
-   * The gesture goes on, so its next change counts from what the host has now, or a merge would leave it out.
+   * The gesture goes on, so its next change counts from what the host has now, or a merge would leave it out. What
+   * lay there before and was deleted meanwhile stays deleted.
    */
   #followHost(drawings: readonly DrawingPath[]): void {
     const received = new Map(drawings.map((drawing) => [drawing.id, drawing]));
     const untouched = new Set(this.#base);
-    this.#delivered = this.#delivered.flatMap((drawing) =>
-      untouched.has(drawing) ? drawing : (received.get(drawing.id) ?? []),
-    );
+    const before = getIds(this.#base);
+    this.#delivered = this.#delivered
+      .filter(({ id }) => received.has(id) || before.has(id))
+      .map((drawing) => (untouched.has(drawing) ? drawing : (received.get(drawing.id) ?? drawing)));
   }
 
   /** A gesture or an action begins: its first change will be announced. */
@@ -175,8 +177,13 @@ export class ChangeDelivery {
   }
 }
 
+const getIds = (drawings: readonly DrawingPath[]): ReadonlySet<string> =>
+  new Set(drawings.map(({ id }) => id));
+
 interface CommitEcho {
+  /** What the commit added or changed. */
   changed: readonly DrawingPath[];
+  before: ReadonlySet<string>;
   removed: ReadonlySet<string>;
 }
 
@@ -186,19 +193,22 @@ function describeCommit(
   base: readonly DrawingPath[],
   delivered: readonly DrawingPath[],
 ): CommitEcho {
-  const [before, previewed] = [new Set(base), new Set(delivered)];
-  const kept = new Set(committed.map(({ id }) => id));
+  const [untouched, previewed] = [new Set(base), new Set(delivered)];
+  const kept = getIds(committed);
   return {
-    changed: committed.filter((drawing) => !before.has(drawing) || !previewed.has(drawing)),
-    removed: new Set([...base, ...delivered].map(({ id }) => id).filter((id) => !kept.has(id))),
+    changed: committed.filter((drawing) => !untouched.has(drawing) || !previewed.has(drawing)),
+    before: getIds(base),
+    removed: getIds([...base, ...delivered].filter(({ id }) => !kept.has(id))),
   };
 }
 
-/** What others drew meanwhile may stand beside the commit. */
-function containsCommit(input: readonly DrawingPath[], { changed, removed }: CommitEcho): boolean {
+/** What others drew or deleted meanwhile makes no difference. */
+function containsCommit(input: readonly DrawingPath[], { changed, before, removed }: CommitEcho): boolean {
   const received = new Map(input.map((drawing) => [drawing.id, drawing]));
   return (
-    changed.every((drawing) => deepEqual(received.get(drawing.id), drawing)) &&
-    !input.some(({ id }) => removed.has(id))
+    changed.every((drawing) => {
+      const found = received.get(drawing.id);
+      return found ? deepEqual(found, drawing) : before.has(drawing.id);
+    }) && !input.some(({ id }) => removed.has(id))
   );
 }

@@ -206,6 +206,27 @@ it("a second finger takes the first one's stroke back and scrolls the content", 
   expect(offsets.at(-1)).toBe(140);
 });
 
+it("the next press ends a stroke whose end the window missed", async () => {
+  await page.evaluate(() => {
+    const canvas = document.querySelector("#note > div")!;
+    const { left, top } = canvas.getBoundingClientRect();
+    const send = (type: string, x: number) =>
+      canvas.dispatchEvent(
+        new PointerEvent(type, { bubbles: true, pointerId: 1, clientX: left + x, clientY: top + 100 }),
+      );
+    for (const x of [50, 200]) {
+      send("pointerdown", x);
+      send("pointermove", x + 50);
+      send("pointermove", x + 100);
+    }
+    send("pointerup", 300);
+  });
+  expect((await getDrawings()).map((path) => boundsOf([path]))).toEqual([
+    [50, 100, 150, 100],
+    [200, 100, 300, 100],
+  ]);
+});
+
 it("what another device draws meanwhile stays", async () => {
   const { x, y } = (await page.locator("#note").boundingBox())!;
   await page.mouse.move(x + 100, y + 100);

@@ -8,10 +8,12 @@ const [a, b, remote] = ["a", "b", "remote"].map((id) => drawing(id, [[0.5, 0.5]]
   DrawingPath,
   DrawingPath,
 ];
-const longer = drawing("b", [
-  [0.5, 0.5],
-  [0.6, 0.6],
-]);
+const [longerA, longer] = ["a", "b"].map((id) =>
+  drawing(id, [
+    [0.5, 0.5],
+    [0.6, 0.6],
+  ]),
+) as [DrawingPath, DrawingPath];
 
 /** A delivery on a clock that only moves by hand. */
 function deliver() {
@@ -78,13 +80,24 @@ it("a gesture that came to nothing gives the host back what it had, unless it ne
   expect(log).toEqual(["0 a1 b1 from a1", "0 a1 from a1 b1"]);
 });
 
-it("a stroke that the host lost on the way is handed over as a new one, and what others deleted stays deleted", () => {
+it.each([
+  ["an undone stroke counts as new", [a, b], [a], "0 a1 b2 from a1"],
+  ["an undone change counts from what is there again", [a, longer], [a, { ...b }], "0 a1 b2 from a1 b1"],
+  ["what others deleted stays deleted", [a, b], [], "0 a1 b2 from a1"],
+])("a gesture goes on after the host took back its previews: %s", (_, preview, input, last) => {
   const { delivery, log } = deliver();
-  delivery.offer([a, b]);
-  delivery.receive([a, b]);
-  delivery.receive([]);
+  delivery.offer(preview);
+  delivery.receive([...preview]);
+  delivery.receive(input);
   delivery.commit([a, longer]);
-  expect(log.at(-1)).toBe("0 a1 b2 from a1");
+  expect(log.at(-1)).toBe(last);
+});
+
+it("a commit doesn't wait for a drawing that another device deleted", () => {
+  const { delivery } = deliver();
+  delivery.commit([longerA]);
+  delivery.receive([remote]);
+  expect(delivery.drawings).toEqual([remote]);
 });
 
 it.each([

@@ -1,19 +1,20 @@
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import type { LiveDocument } from "@vantorel/protocol";
-import { measure, median, percentile, ratio } from "@vantorel/testing";
+import { measure, median, percentile, ratio, temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
 import { hello, startRelay, TestClient, type TestRelay } from "../test/support/relay.js";
 
 const RECEIVERS = 4;
 
-/** Keeps its rooms in memory: what it costs to note a change on the disk is measured with the persistence. */
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let relay: TestRelay;
 /** Sends on what it gets, as fast as anything can. */
 let bare: WebSocketServer;
 beforeEach(async () => {
-  relay = await startRelay();
+  folder = await temporaryFolder();
   bare = new WebSocketServer({ port: 0, host: "127.0.0.1", perMessageDeflate: false });
   bare.on("connection", (socket) =>
     socket.on("message", (data) => {
@@ -26,6 +27,7 @@ afterEach(async () => {
   for (const client of bare.clients) client.terminate();
   bare.close();
   await relay.close();
+  await folder.remove();
 });
 
 /** A sender and its receivers. What a client makes of a message is no part of the way that it takes. */
@@ -82,24 +84,31 @@ function createTypist([sender, ...receivers]: readonly WebSocket[], length: numb
   };
 }
 
-test("a keystroke reaches four other clients in at most twice the time of its bare bytes", async () => {
-  const ports = [(bare.address() as AddressInfo).port, relay.port];
-  const [bareSockets, relaySockets] = [await connect(ports[0]!), await connect(ports[1]!)];
-  for (const length of [0, 10_000, 100_000]) {
-    const time = (sockets: WebSocket[]) => {
-      const type = createTypist(sockets, length);
-      return measure(300, () => type(1), 300);
+test.each([
+  ["in memory", false],
+  ["on the disk", true],
+])(
+  "with rooms %s, a keystroke reaches four others in at most twice the time of its bare bytes",
+  async (_, isStored) => {
+    relay = await startRelay(isStored ? { stateFile: join(folder.path, "relay-state.json") } : {});
+    const ports = [(bare.address() as AddressInfo).port, relay.port];
+    const [bareSockets, relaySockets] = [await connect(ports[0]!), await connect(ports[1]!)];
+    for (const length of [0, 10_000, 100_000]) {
+      const time = (sockets: WebSocket[]) => {
+        const type = createTypist(sockets, length);
+        return measure(300, () => type(1), 2000);
+      };
+      const [reference, measured] = [await time(bareSockets), await time(relaySockets)];
+      const name = `A keystroke in ${length} characters, ms`;
+      ratio(`${name}, p95`, percentile(measured, 0.95), percentile(reference, 0.95));
+      expect(ratio(`${name}, p50`, median(measured), median(reference), 2)).toBeLessThanOrEqual(2);
+    }
+    const burst = (sockets: WebSocket[]) => {
+      const type = createTypist(sockets, 1000);
+      return measure(20, () => type(500), 10);
     };
-    const [reference, measured] = [await time(bareSockets), await time(relaySockets)];
-    const name = `A keystroke in ${length} characters, ms`;
-    ratio(`${name}, p95`, percentile(measured, 0.95), percentile(reference, 0.95));
-    expect(ratio(`${name}, p50`, median(measured), median(reference), 2)).toBeLessThanOrEqual(2);
-  }
-  const burst = (sockets: WebSocket[]) => {
-    const type = createTypist(sockets, 1000);
-    return measure(10, () => type(500), 3);
-  };
-  const [reference, measured] = [await burst(bareSockets), await burst(relaySockets)];
-  const value = ratio("A burst of 500 edits, ms, p50", median(measured), median(reference), 2);
-  expect(value).toBeLessThanOrEqual(2);
-});
+    const [reference, measured] = [await burst(bareSockets), await burst(relaySockets)];
+    const value = ratio("A burst of 500 edits, ms, p50", median(measured), median(reference), 2);
+    expect(value).toBeLessThanOrEqual(2);
+  },
+);

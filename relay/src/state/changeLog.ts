@@ -1,11 +1,11 @@
 import { createHash } from "node:crypto";
-import { appendFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, openSync, renameSync, rmSync, writeFileSync, writevSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
 import { isRecord } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
 import { PRIVATE_FILE_MODE } from "./atomicFile.js";
-import { encodeRoom, joinTexts, type RoomTexts } from "./storedRoom.js";
+import { encodeRoom, type RoomTexts, writeMembers } from "./storedRoom.js";
 
 const ENDING = ".changes";
 /** Notes of an endless burst are summed up before they fill the disk. */
@@ -26,6 +26,8 @@ export class ChangeLog {
   /** The rooms as the state file and the log tell them together; empty when a new log has to tell everything. */
   #known: ReadonlyMap<string, RoomTexts> = new Map();
   #appendedBytes = 0;
+  /** Kept open: opening and closing a file takes longer than a note. */
+  readonly #open = new Map<string, number>();
 
   /** `stateText` is what the state file holds now. */
   constructor(
@@ -40,9 +42,7 @@ export class ChangeLog {
     if (this.#appendedBytes > MAX_NOTED_BYTES) this.#known = new Map();
     try {
       const texts = new Map(Array.from(rooms.values(), (room) => [room.code, encodeRoom(room)]));
-      const lines = Buffer.concat(
-        Array.from(texts, ([code, room]) => describeChange(room, this.#known.get(code))),
-      );
+      const lines = [...texts].flatMap(([code, room]) => describeChange(room, this.#known.get(code)));
       if (lines.length > 0) this.#write(lines);
       this.#known = texts;
     } catch {
@@ -51,12 +51,44 @@ export class ChangeLog {
     }
   }
 
-  #write(lines: Buffer): void {
+  #write(lines: readonly Buffer[]): void {
     const isComplete = this.#known.size === 0;
     for (const file of this.#files)
-      if (isComplete) replaceLog(file, lines);
-      else appendFileSync(file, lines, { mode: PRIVATE_FILE_MODE });
-    this.#appendedBytes = isComplete ? 0 : this.#appendedBytes + lines.length;
+      if (isComplete) this.#replace(file, lines);
+      else append(this.#openLog(file), lines);
+    this.#appendedBytes = isComplete ? 0 : this.#appendedBytes + lengthOf(lines);
+  }
+
+  #openLog(file: string): number {
+    const open = this.#open.get(file) ?? openSync(file, "a", PRIVATE_FILE_MODE);
+    this.#open.set(file, open);
+    return open;
+  }
+
+  #replace(file: string, lines: readonly Buffer[]): void {
+    this.#close(file);
+    writeFileSync(`${file}.tmp`, Buffer.concat(lines), { mode: PRIVATE_FILE_MODE });
+    renameSync(`${file}.tmp`, file);
+  }
+
+  /** One that can't be removed now means nothing any more, and goes at the next start. */
+  #remove(files: readonly string[]): void {
+    for (const file of files)
+      try {
+        this.#close(file);
+        rmSync(file, { force: true });
+      } catch {}
+  }
+
+  #close(file: string): void {
+    const open = this.#open.get(file);
+    this.#open.delete(file);
+    if (open !== undefined) closeSync(open);
+  }
+
+  /** Closes the log; a later note opens it again. */
+  close(): void {
+    for (const file of [...this.#open.keys()]) this.#close(file);
   }
 
   /**
@@ -66,12 +98,12 @@ export class ChangeLog {
   follow(stateText: Buffer): () => void {
     const next = findLogFile(this.stateFile, stateText);
     const earlier = this.#files.filter((file) => file !== next);
-    removeLogs([next]);
+    this.#remove([next]);
     this.#files = [...earlier, next];
     return () => {
       this.#files = [next];
       this.#appendedBytes = 0;
-      removeLogs(earlier);
+      this.#remove(earlier);
     };
   }
 
@@ -86,32 +118,28 @@ export class ChangeLog {
   /** Begins anew beside this text, which the state file was found to hold. */
   attach(stateText: string): void {
     const current = findLogFile(this.stateFile, stateText);
-    removeLogs(this.#files.filter((file) => file !== current));
+    this.#remove(this.#files.filter((file) => file !== current));
     this.#files = [current];
     this.#known = new Map();
   }
 }
 
+const lengthOf = (pieces: readonly Buffer[]): number =>
+  pieces.reduce((length, piece) => length + piece.length, 0);
+
+/** Throws when the disk takes only a part. */
+function append(file: number, pieces: readonly Buffer[]): void {
+  if (writevSync(file, pieces) < lengthOf(pieces)) throw new Error("The change was noted only in part.");
+}
+
+const LINE_BREAK = Buffer.from("\n");
+
 /** A line with the members of the room that are not as known; nothing when all are. */
-function describeChange(room: RoomTexts, known: RoomTexts | undefined): Buffer {
-  const changed = Object.entries(room).filter(([name, text]) => text !== known?.[name]);
-  if (changed.length === 0) return Buffer.alloc(0);
+function describeChange(room: RoomTexts, known: RoomTexts | undefined): Buffer[] {
+  const changed = Object.entries(room).filter(([name, text]) => name !== "code" && text !== known?.[name]);
+  if (changed.length === 0) return [];
   // The line break comes first, so that a line torn by a full disk spoils no other.
-  const members = [["code", room.code!] as const, ...changed.filter(([name]) => name !== "code")];
-  return Buffer.concat([Buffer.from("\n"), joinTexts(members)]);
-}
-
-function replaceLog(file: string, lines: Buffer): void {
-  writeFileSync(`${file}.tmp`, lines, { mode: PRIVATE_FILE_MODE });
-  renameSync(`${file}.tmp`, file);
-}
-
-/** One that can't be removed now means nothing any more, and goes at the next start. */
-function removeLogs(files: readonly string[]): void {
-  for (const file of files)
-    try {
-      rmSync(file, { force: true });
-    } catch {}
+  return [LINE_BREAK, ...writeMembers([["code", room.code!], ...changed])];
 }
 
 /** The changes noted since the state file got this text, oldest first; each holds some members of a room. */

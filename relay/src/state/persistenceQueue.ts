@@ -43,6 +43,7 @@ export async function createPersistence(
       throw error;
     }
     settle();
+    if (context.closing) changes.close();
   }
 
   /** Goes on beside what the state file holds now, whoever wrote it. */
@@ -77,11 +78,11 @@ export async function createPersistence(
         isDeferred = true;
         return;
       }
-      clearTimeout(timer);
-      timer = setTimeout(() => {
+      timer ??= setTimeout(() => {
         timer = undefined;
         void operations.persistNow();
       }, PERSISTENCE_DEBOUNCE_MS).unref();
+      timer.refresh();
     },
     cancelScheduledPersistence() {
       clearTimeout(timer);

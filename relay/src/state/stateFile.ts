@@ -8,9 +8,9 @@ import {
   encodeRoom,
   findStorableDocument,
   isStoredRoom,
-  joinTexts,
   readStoredRoom,
   type StoredRoom,
+  writeMembers,
 } from "./storedRoom.js";
 
 export const RELAY_STATE_SCHEMA_VERSION = 2;
@@ -21,13 +21,14 @@ export type Rooms = ReadonlyMap<string, RelayRoom>;
 export function encodeRelayState(rooms: Rooms): Buffer {
   const texts = Array.from(rooms.values(), (room, index) => [
     Buffer.from(index === 0 ? "" : ","),
-    joinTexts(Object.entries(encodeRoom(room, findStorableDocument(room)))),
+    ...writeMembers(Object.entries(encodeRoom(room, findStorableDocument(room)))),
   ]);
-  return joinTexts([
+  const state = writeMembers([
     ["version", String(RELAY_STATE_SCHEMA_VERSION)],
     ["pinSchemaVersion", String(PIN_SCHEMA_VERSION)],
     ["rooms", Buffer.concat([Buffer.from("["), ...texts.flat(), Buffer.from("]")])],
   ]);
+  return Buffer.concat(state);
 }
 
 /** Stores the rooms; resolves when they outlive a power cut. A failure leaves the earlier file as it was. */

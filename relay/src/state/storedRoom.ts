@@ -1,5 +1,4 @@
 import {
-  type AutoDeletedNote,
   healGeneratedEmptyConflictPins,
   isRecord,
   isSixDigits,
@@ -63,39 +62,73 @@ type JsonText = string | Buffer;
 /** Member to JSON, in the order of the file. A document that is the same has the very same bytes. */
 export type RoomTexts = Readonly<Record<string, JsonText>>;
 
-/** History lists are replaced, never changed: like documents, they are written as JSON once. */
-const historyTexts = new WeakMap<readonly AutoDeletedNote[], string>();
+/** Groups and histories are replaced, never changed: like documents, they are written as JSON once. */
+const writtenTexts = new WeakMap<object, string>();
 
-function encodeHistory(history: readonly AutoDeletedNote[]): string {
-  const known = historyTexts.get(history);
+function writeOnce(value: object): string {
+  const known = writtenTexts.get(value);
   if (known !== undefined) return known;
-  const text = JSON.stringify(history);
-  historyTexts.set(history, text);
+  const text = JSON.stringify(value);
+  writtenTexts.set(value, text);
   return text;
 }
 
-/** What is stored of a room. */
+type ListName = "consumedHistoryIds" | "deletedPinIds" | "revokedDeviceIds";
+type TableName = "deviceCredentials" | "protectedRestoredPins";
+
+/** The collections of each room as they were written last: they change in place, but hardly ever. */
+const writtenCollections = new WeakMap<RelayRoom, Map<string, { items: unknown[]; text: string }>>();
+
+function writeChanged(room: RelayRoom, name: string, items: unknown[], write: () => unknown): string {
+  const written = writtenCollections.get(room) ?? new Map<string, { items: unknown[]; text: string }>();
+  writtenCollections.set(room, written);
+  const known = written.get(name);
+  const isSame = known?.items.length === items.length && items.every((item, at) => item === known.items[at]);
+  if (isSame) return known.text;
+  const text = JSON.stringify(write());
+  written.set(name, { items, text });
+  return text;
+}
+
+function writeList(room: RelayRoom, name: ListName): string {
+  const items = [...room[name]];
+  return writeChanged(room, name, items, () => items);
+}
+
+function writeTable(room: RelayRoom, name: TableName, keyName: string, valueName: string): string {
+  const table: ReadonlyMap<string, unknown> = room[name];
+  const describe = ([key, value]: [string, unknown]) => ({ [keyName]: key, [valueName]: value });
+  return writeChanged(room, name, [...table.keys(), ...table.values()], () => Array.from(table, describe));
+}
+
+/** What is stored of a room. A member that is the same has the very same text. */
 export const encodeRoom = (room: RelayRoom, document: LiveDocument = room.document): RoomTexts => ({
   code: JSON.stringify(room.code),
-  group: JSON.stringify(room.group),
-  deviceCredentials: JSON.stringify(
-    Array.from(room.deviceCredentials, ([deviceId, credentialHash]) => ({ deviceId, credentialHash })),
-  ),
+  group: writeOnce(room.group),
+  deviceCredentials: writeTable(room, "deviceCredentials", "deviceId", "credentialHash"),
   document: encodeDocument(room, document),
-  autoDeletedNotes: encodeHistory(room.autoDeletedNotes),
-  consumedHistoryIds: JSON.stringify([...room.consumedHistoryIds]),
-  deletedPinIds: JSON.stringify([...room.deletedPinIds]),
-  protectedRestoredPins: JSON.stringify(
-    Array.from(room.protectedRestoredPins, ([pinId, restoredAtVersion]) => ({ pinId, restoredAtVersion })),
-  ),
-  revokedDeviceIds: JSON.stringify([...room.revokedDeviceIds]),
+  autoDeletedNotes: writeOnce(room.autoDeletedNotes),
+  consumedHistoryIds: writeList(room, "consumedHistoryIds"),
+  deletedPinIds: writeList(room, "deletedPinIds"),
+  protectedRestoredPins: writeTable(room, "protectedRestoredPins", "pinId", "restoredAtVersion"),
+  revokedDeviceIds: writeList(room, "revokedDeviceIds"),
   lastActiveAt: JSON.stringify(room.lastActiveAt),
 });
 
-/** A JSON object of members that are JSON already, in UTF-8. */
-export function joinTexts(members: readonly (readonly [string, JsonText])[]): Buffer {
-  const parts = members.flatMap(([name, text], index) => [`${index === 0 ? "{" : ","}"${name}":`, text]);
-  return Buffer.concat([...parts, "}"].map((part) => (typeof part === "string" ? Buffer.from(part) : part)));
+/** A JSON object of members that are JSON already, in UTF-8 and in pieces: long texts are not copied. */
+export function writeMembers(members: readonly (readonly [string, JsonText])[]): Buffer[] {
+  const pieces: Buffer[] = [];
+  let text = "{";
+  for (const [index, [name, value]] of members.entries()) {
+    text += `${index === 0 ? "" : ","}"${name}":`;
+    if (typeof value === "string") text += value;
+    else {
+      pieces.push(Buffer.from(text), value);
+      text = "";
+    }
+  }
+  pieces.push(Buffer.from(`${text}}`));
+  return pieces;
 }
 
 /**

@@ -42,12 +42,17 @@ export async function replaceFile(
   }
 }
 
+/** Some network and user-space file systems can't sync a folder at all; they order their renames themselves. */
+const FOLDER_SYNC_UNSUPPORTED: readonly unknown[] = ["EINVAL", "ENOTSUP", "ENOSYS"];
+
 /** Makes the names in the file's folder outlive a power cut. Windows does that by itself. */
 export async function syncParentDirectory(path: string, files: StateFiles = nodeFiles): Promise<void> {
   if (isWindows) return;
   const folder = await files.open(dirname(path), "r");
   try {
     await folder.sync();
+  } catch (error) {
+    if (!FOLDER_SYNC_UNSUPPORTED.includes((error as NodeJS.ErrnoException).code)) throw error;
   } finally {
     await folder.close();
   }

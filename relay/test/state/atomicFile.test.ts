@@ -16,11 +16,10 @@ afterEach(() => folder.remove());
 /** The real file system, which notes each step and fails where it is told to. */
 function createWatchedFiles() {
   const steps: string[] = [];
-  const failing = { step: "" };
+  const failing = { step: "", code: "ENOSPC" };
   const run = <Result>(step: string, operation: () => Promise<Result>): Promise<Result> => {
     steps.push(step);
-    if (step === failing.step)
-      return Promise.reject(Object.assign(new Error(`ENOSPC: ${step}`), { code: "ENOSPC" }));
+    if (step === failing.step) return Promise.reject(Object.assign(new Error(step), { code: failing.code }));
     return operation();
   };
   const files = {
@@ -46,6 +45,18 @@ test("what was written outlives a power cut: file, then name, then folder reach 
   await replaceFile(join(folder.path, "made", "state"), "text", ".rollback.tmp", files);
   expect(steps).toEqual(["open file", "write", "sync file", "rename", "open folder", "sync folder"]);
   expect((await nodeFiles.stat(join(folder.path, "made", "state"))).mode & 0o777).toBe(0o600);
+});
+
+test("a file system that can't sync folders is no failure, a folder that can't be synced is one", async () => {
+  const { files, failing } = createWatchedFiles();
+  const write = () => replaceFile(join(folder.path, "state"), "text", ".tmp", files);
+  failing.step = "sync folder";
+  for (const code of ["EINVAL", "ENOTSUP", "ENOSYS"]) {
+    failing.code = code;
+    await write();
+  }
+  failing.code = "EIO";
+  await expect(write()).rejects.toThrow("sync folder");
 });
 
 test.each(["open file", "write", "sync file", "rename"])(

@@ -8,7 +8,15 @@ const MAX_LOGIN_ATTEMPTS = 5;
 /** The smallest setting, the same at both ends: the password file never leaves memory, so stretching buys nothing. */
 const keyStretching = { "argon2id-custom": { iterations: 1, memory: 8, parallelism: 1 } };
 
-const toText = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64url");
+/** What each message of the exchange measures; the library would overlook further bytes. */
+const REQUEST_BYTES = 96;
+const RESPONSE_BYTES = 320;
+const FINALIZATION_BYTES = 64;
+
+function toText(message: Uint8Array, length: number): string {
+  if (message.length !== length) throw new NativeCryptoError("opaque_failed");
+  return Buffer.from(message).toString("base64url");
+}
 const toBytes = (text: string) => new Uint8Array(Buffer.from(text, "base64url"));
 
 /** Resolves when the library can be used. */
@@ -81,7 +89,7 @@ export class Invitation {
         serverSetup: this.#setup,
         registrationRecord,
         userIdentifier,
-        startLoginRequest: toText(request),
+        startLoginRequest: toText(request, REQUEST_BYTES),
         identifiers,
       });
       return { login: new ServerLogin(serverLoginState, transcript), response: toBytes(loginResponse) };
@@ -101,7 +109,7 @@ export class ServerLogin {
     return failingAs("opaque_failed", () => {
       const { sessionKey } = server.finishLogin({
         serverLoginState: this.state,
-        finishLoginRequest: toText(finalization),
+        finishLoginRequest: toText(finalization, FINALIZATION_BYTES),
         identifiers: { client: this.transcript },
       });
       return new PairingKeys(sessionKey, this.transcript);
@@ -128,7 +136,7 @@ export class ClientLogin {
     return failingAs("opaque_failed", () => {
       const done = client.finishLogin({
         clientLoginState: this.#state,
-        loginResponse: toText(response),
+        loginResponse: toText(response, RESPONSE_BYTES),
         password: this.secret,
         identifiers: { client: this.transcript },
         keyStretching,

@@ -216,7 +216,8 @@ export class EditorController {
     const id = atomId(atom);
     const offset = core.model.attachments.find((attachment) => attachment.id === id)?.textOffset;
     if (offset !== undefined) {
-      core.selection = caretAt(Math.min(offset + 1, core.model.text.length));
+      // The browser leaves its caret where it was: the next key has to find it at what was pressed.
+      core.holdSelection(caretAt(offset + 1));
       core.typing.drop(core.model, core.selection);
     }
     this.inputs.onAttachmentActivate?.(id);

@@ -378,6 +378,31 @@ describe("attachments", () => {
     }
   });
 
+  it("take one key press in a line from right to left too", async () => {
+    await type("אב");
+    await addMedia();
+    await type("גד");
+    await press("Home");
+    const offsets: number[] = [];
+    for (let count = 0; count < 5; count++) {
+      await press("ArrowLeft");
+      offsets.push((await selection()).start);
+    }
+    expect(offsets).toEqual([1, 2, 3, 4, 5]);
+  });
+
+  it("take the caret when they are pressed, so that the next key concerns them", async () => {
+    await addMedia();
+    await type("ab");
+    await page.waitForSelector("[role=textbox] [data-loaded]");
+    await page.click("[role=textbox] [data-loaded]");
+    await type("c");
+    expect(await text()).toBe("\uFFFCcab");
+    await page.click("[role=textbox] [data-loaded]");
+    await press("Backspace");
+    expect(await note()).toMatchObject({ text: "cab", attachments: [] });
+  });
+
   it("leave no line behind when the text before them is typed over", async () => {
     await type("a");
     await addMedia();

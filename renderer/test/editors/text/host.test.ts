@@ -103,6 +103,21 @@ describe("what a host does with the editor", () => {
   });
 });
 
+it("keeps the line that is being written in its place while lines arrive above it", async () => {
+  const lines = "line\n".repeat(60);
+  const height = () =>
+    page.evaluate(() => document.getSelection()!.getRangeAt(0).getBoundingClientRect().top);
+  await page.evaluate((text) => window.editors.receive({ text }), lines);
+  await page.evaluate(() => window.editors.editor.setSelection({ start: 202, end: 202 }, true));
+  await page.keyboard.type("x");
+  const before = await height();
+  await page.evaluate(() => {
+    const { note, receive } = window.editors;
+    receive({ text: `one\ntwo\n${note().text}` });
+  });
+  expect(await height()).toBeCloseTo(before, 0);
+});
+
 describe("the formatting toolbar", () => {
   it("changes the marks of a selection and shows them", async () => {
     await page.keyboard.type("one two");

@@ -124,15 +124,16 @@ export class TextInput {
   /** Shows another note, with the selection where it was in the text. */
   #replaceNote(model: EditorModel): void {
     const { core } = this;
-    const selection = remapSelectionAcrossEdit(core.model.text, model.text, core.selection);
+    const previous = core.selection;
+    const selection = remapSelectionAcrossEdit(core.model.text, model.text, previous);
     // Marks that the user just chose outlast a change elsewhere in the note, but don't go over to another note.
-    const isSamePlace = core.model.text[core.selection.start - 1] === model.text[selection.start - 1];
-    if (core.typing.isCarriedAt(core.selection) && isSamePlace) core.typing.moveTo(selection.start);
+    const isSamePlace = core.model.text[previous.start - 1] === model.text[selection.start - 1];
+    if (core.typing.isCarriedAt(previous) && isSamePlace) core.typing.moveTo(selection.start);
     core.releaseSelection();
     core.suppressed = null;
     core.model = model;
     core.moveSelection(selection);
-    core.rerenderView();
+    core.region().renderAround(previous, core.selection);
     core.emitFormattingState();
   }
 

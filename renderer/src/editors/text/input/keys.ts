@@ -24,6 +24,7 @@ const MOVING_KEYS = new Set([
 const MARK_KEYS: Readonly<Record<string, ToggledMark>> = { b: "bold", i: "italic", u: "underline" };
 /** Hebrew, Arabic and their neighbours, where the left arrow goes forward. */
 const RIGHT_TO_LEFT = /[\u0590-\u08FF\uFB1D-\uFEFC]/;
+const LEFT_TO_RIGHT = /[A-Za-z\u00C0-\u058F\u0900-\u1FFF\u3040-\uD7FF]/;
 
 /** The keys that the editor handles itself. All others are the browser's. */
 export function handleRichTextKeyDown(
@@ -86,8 +87,11 @@ function stepOverAttachment(core: EditorCore, event: KeyboardEvent): boolean {
   const { element } = core.region();
   const from = readFocusOffset(element);
   if (from === null || !text.includes(MEDIA_PLACEHOLDER)) return false;
-  if (RIGHT_TO_LEFT.test(text.slice(lineStartAt(text, from), lineEndAt(text, from)))) return false;
-  const isBackward = event.key === "ArrowLeft";
+  const line = text.slice(lineStartAt(text, from), lineEndAt(text, from));
+  const isReversed = RIGHT_TO_LEFT.test(line);
+  // Only the browser knows its way through a line of both directions.
+  if (isReversed && LEFT_TO_RIGHT.test(line)) return false;
+  const isBackward = (event.key === "ArrowLeft") !== isReversed;
   const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
   const isBesideAttachment = text[isBackward ? from - 1 : from] === MEDIA_PLACEHOLDER;
   if (isPlain && isBesideAttachment && (event.shiftKey || isCaret(core.selection))) {

@@ -1,6 +1,7 @@
 import { imageDisplayWidthToPixels, type TextSelection } from "@vantorel/protocol";
 import { dispatchMediaLayout, isImageAttachment, MEDIA_LAYOUT_EVENT, type MediaStates } from "../media.js";
 import type { EditorModel } from "../model/editorModel.js";
+import { caretTopWithin } from "./caretRect.js";
 import { measureContentHeight, scrollMaximumFor } from "./measureView.js";
 import { atomId, findMediaAtoms, RESIZE_PREVIEW_ATTRIBUTE, syncInlineMediaAtom } from "./mediaAtom.js";
 import { renderRichTextView } from "./renderRichTextView.js";
@@ -93,6 +94,19 @@ export class EditorRegion {
     if (element.scrollTop !== scrollTop) element.scrollTop = scrollTop;
     applyViewSelection(element, selection, isBackward);
     this.updateScrollMetrics();
+  }
+
+  /**
+   * Shows a model that was changed elsewhere. The line in which the user writes stays at its place on the screen,
+   * whatever was put above it.
+   */
+  renderAround(previous: TextSelection, selection: TextSelection): void {
+    const { element } = this;
+    const before = this.isFocused ? caretTopWithin(element, previous.end) : -1;
+    this.render(selection);
+    if (before < 0 || before > element.clientHeight) return;
+    const shift = caretTopWithin(element, selection.end) - before;
+    if (Math.abs(shift) > SCROLL_TOLERANCE) this.scrollTo(element.scrollTop + shift);
   }
 
   /** Brings the atoms up to date without touching the text, so a picture that loads disturbs nobody who types. */

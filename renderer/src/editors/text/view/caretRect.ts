@@ -15,6 +15,9 @@ export function caretRectAt(region: HTMLElement, offset: number): CaretRect {
   return caretRectOfEmptyLine(region, point.node instanceof HTMLElement ? point.node : region);
 }
 
+/** Screen pixels per pixel of the layout: a board shows its pins enlarged or reduced. */
+const scaleOf = (region: HTMLElement, box: DOMRect): number => box.height / (region.offsetHeight || 1) || 1;
+
 function caretRectOfEmptyLine(region: HTMLElement, block: HTMLElement): CaretRect {
   const style = getComputedStyle(block);
   const box = block.getBoundingClientRect();
@@ -32,11 +35,17 @@ function caretRectOfEmptyLine(region: HTMLElement, block: HTMLElement): CaretRec
   };
 }
 
+/** How far below the region's upper edge a caret shows, in pixels of its layout. */
+export function caretTopWithin(region: HTMLElement, offset: number): number {
+  const box = region.getBoundingClientRect();
+  return (caretRectAt(region, offset).top - box.top) / scaleOf(region, box);
+}
+
 /** How far the region has to scroll, in pixels of its layout, for the caret to stand clear of its edges. */
 export function scrollToReveal(region: HTMLElement, offset: number): number {
   const caret = caretRectAt(region, offset);
   const box = region.getBoundingClientRect();
-  const scale = box.height / (region.offsetHeight || 1) || 1;
+  const scale = scaleOf(region, box);
   const style = getComputedStyle(region);
   const top = box.top;
   const bottom = box.bottom - (Number.parseFloat(style.paddingBottom) || 0) * scale;

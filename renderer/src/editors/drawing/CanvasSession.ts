@@ -2,7 +2,6 @@ import {
   type DrawingPath,
   type DrawingPoint,
   type DrawingSurfaceSize,
-  hitTestDrawing,
   isPointErased,
   isWithinDrawingLimits,
 } from "@vantorel/protocol";
@@ -12,6 +11,7 @@ import { type ContentScroll, createContentScroll } from "./contentScroll.js";
 import type { Gesture, GestureCanvas } from "./gesture.js";
 import { PointersDown } from "./pointersDown.js";
 import { duplicateInArea } from "./select/duplicateInArea.js";
+import { findDrawingAt } from "./select/findDrawingAt.js";
 import { groupOfDrawing, toggleGroup } from "./select/groups.js";
 import { hitTestSelectionHandle, rotateHandlePlacement } from "./select/handles.js";
 import {
@@ -138,10 +138,7 @@ export class CanvasSession implements GestureCanvas {
   // Pointers
 
   handleCanvasPointerDown(event: PointerEvent): void {
-    if (!this.#props.active) {
-      this.#selectPassively(event, this.#findPressedDrawing(event));
-      return;
-    }
+    if (!this.#props.active) return;
     if (event.pointerType === "mouse" && event.button !== 0) return;
     event.preventDefault();
     const pressed = event.shiftKey && this.#props.tool === "select" ? this.#findPressedDrawing(event) : null;
@@ -189,11 +186,17 @@ export class CanvasSession implements GestureCanvas {
 
   /** A press on the note while the canvas lets input through. */
   handlePassivePress(event: PointerEvent): void {
+    if (event.pointerType === "mouse" && event.button !== 0) return;
     const rectangle = this.#measure.element?.getBoundingClientRect();
     const { clientX: x, clientY: y } = event;
     if (!rectangle || x < rectangle.left || x > rectangle.right || y < rectangle.top || y > rectangle.bottom)
       return;
-    this.#selectPassively(event, hitTestDrawing(this.drawings, this.#readPoints(event).at(-1)!));
+    const id = findDrawingAt(this.drawings, this.#readPoints(event).at(-1)!);
+    if (id === null) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (this.#props.onPassiveSelectionAttempt?.(id, event.shiftKey) !== false)
+      this.selectGroup(id, event.shiftKey);
   }
 
   #readPoints(event: PointerEvent): DrawingPoint[] {
@@ -237,8 +240,7 @@ export class CanvasSession implements GestureCanvas {
       if (handle === "rotate") return startRotate(this, bounds, point);
       if (handle) return startResize(this, bounds, handle);
     }
-    // The press itself also finds the side that closes a shape.
-    const hit = hitTestDrawing(this.drawings, point) ?? this.#findPressedDrawing(event);
+    const hit = findDrawingAt(this.drawings, point);
     if (event.shiftKey) {
       if (hit) this.selectGroup(hit, true);
       return null;
@@ -380,15 +382,6 @@ export class CanvasSession implements GestureCanvas {
     const present = new Set(this.drawings.map(({ id }) => id));
     const kept = this.selection.filter((id) => present.has(id));
     if (kept.length < this.selection.length) this.select(kept);
-  }
-
-  #selectPassively(event: PointerEvent, id: string | null): void {
-    if (id === null || !this.#props.passiveSelectable) return;
-    if (event.pointerType === "mouse" && event.button !== 0) return;
-    event.preventDefault();
-    event.stopPropagation();
-    if (this.#props.onPassiveSelectionAttempt?.(id, event.shiftKey) !== false)
-      this.selectGroup(id, event.shiftKey);
   }
 
   /** The drawing whose visible ink the press landed on; the browser doesn't know what was erased from it. */

@@ -87,7 +87,7 @@ export function DrawingCanvas(props: DrawingCanvasProps) {
             drawings={drawings}
             size={size}
             height={settledHeight}
-            selectable={isSelecting || (!active && passiveSelectable)}
+            selectable={isSelecting}
           />
           {draft && <InkLayer drawings={[draft]} size={size} height={surfaceHeight} />}
           {lasso.length > 1 && <Lasso points={lasso} size={size} height={surfaceHeight} />}

@@ -9,7 +9,10 @@ export interface InkLayerProps {
   drawings: DrawingList;
   size: DrawingSurfaceSize;
   height: number;
-  /** Whether a press finds the drawings; only their painted parts count. */
+  /**
+   * Whether a press finds the drawings; only their painted parts count. Never while they lie over text in use, which
+   * would get neither the wheel nor a dropped file there.
+   */
   selectable?: boolean;
   ref?: Ref<SVGSVGElement>;
 }

@@ -12,19 +12,29 @@ it("drawings scroll with the text and are drawn where the text is", async () => 
   const page = await server.open("test/pages/editors.html");
   await page.evaluate(() => window.editors.receive({ text: "line\n".repeat(60) }));
   await page.getByLabel("Draw on pin").click();
+  const region = page.locator("[data-scrollable]");
+  const getScroll = () => region.evaluate((element) => element.scrollTop);
+  const start = await getScroll();
   await page.mouse.move(200, 200);
   await page.mouse.wheel(0, 300);
-  const region = page.locator("[data-scrollable]");
-  await expect.poll(() => region.evaluate((element) => element.scrollTop)).toBe(300);
+  await expect.poll(getScroll).toBe(start + 300);
   await page.mouse.down();
   await page.mouse.move(300, 200, { steps: 5 });
   await page.mouse.up();
   const { x, y } = (await page.locator("[data-drawing-id] path").boundingBox())!;
   expect([Math.round(x / 10) * 10, Math.round(y / 10) * 10]).toEqual([200, 200]);
   const [point] = await page.evaluate(() => window.editors.note().drawings[0]!.points);
-  expect(Math.round(point!.y * 425)).toBe(470);
+  expect(Math.round(point!.y * 425)).toBe(170 + start + 300);
   await page.mouse.wheel(0, -100);
   await expect
     .poll(async () => (await page.locator("[data-drawing-id] path").boundingBox())!.y - y)
     .toBe(100);
+
+  // With the tools put away the drawing lies between the pointer and the text.
+  await page.getByLabel("Back to pin actions").last().click();
+  await page.mouse.move(x + 50, y + 102);
+  await page.mouse.wheel(0, -50);
+  await expect
+    .poll(async () => (await page.locator("[data-drawing-id] path").boundingBox())!.y - y)
+    .toBe(150);
 });

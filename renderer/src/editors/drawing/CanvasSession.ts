@@ -373,7 +373,6 @@ export class CanvasSession implements GestureCanvas {
   /** A change of its own, outside any gesture. */
   #act(drawings: DrawingPath[]): void {
     this.#delivery.start();
-    this.#delivery.beginChange();
     this.#delivery.commit(drawings);
     this.#delivery.start();
   }

@@ -73,16 +73,18 @@ export class ChangeDelivery {
 
   /**
    * The host may have taken back what the gesture did so far, by an undo or because another device cleared the note.
-   * The gesture goes on, so its next change counts from what the host has now, or a merge would leave it out. What
-   * lay there before and was deleted meanwhile stays deleted.
+   * The gesture goes on, so its next change counts from what the host has now, or a merge would leave it out, and is
+   * announced as a new one. What lay there before and was deleted meanwhile stays deleted.
    */
   #followHost(drawings: readonly DrawingPath[]): void {
     const received = new Map(drawings.map((drawing) => [drawing.id, drawing]));
     const untouched = new Set(this.#base);
     const before = getIds(this.#base);
-    this.#delivered = this.#delivered
+    const expected = this.#delivered;
+    this.#delivered = expected
       .filter(({ id }) => received.has(id) || before.has(id))
       .map((drawing) => (untouched.has(drawing) ? drawing : (received.get(drawing.id) ?? drawing)));
+    if (!deepEqual(this.#delivered, expected)) this.#hasBegun = false;
   }
 
   /** A gesture or an action begins: its first change will be announced. */
@@ -157,6 +159,7 @@ export class ChangeDelivery {
   }
 
   #deliver(drawings: DrawingPath[]): void {
+    this.beginChange();
     const previous = this.#delivered;
     this.#delivered = drawings;
     this.#lastDelivery = this.#clock.now();

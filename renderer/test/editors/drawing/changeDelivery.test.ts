@@ -77,20 +77,21 @@ it("a gesture that came to nothing gives the host back what it had, unless it ne
   delivery.offer([a, b]);
   delivery.withdraw();
   pass(100);
-  expect(log).toEqual(["0 a1 b1 from a1", "0 a1 from a1 b1"]);
+  expect(log).toEqual(["0 begin", "0 a1 b1 from a1", "0 a1 from a1 b1"]);
 });
 
 it.each([
-  ["an undone stroke counts as new", [a, b], [a], "0 a1 b2 from a1"],
-  ["an undone change counts from what is there again", [a, longer], [a, { ...b }], "0 a1 b2 from a1 b1"],
-  ["what others deleted stays deleted", [a, b], [], "0 a1 b2 from a1"],
-])("a gesture goes on after the host took back its previews: %s", (_, preview, input, last) => {
+  ["an undone stroke counts as new", [a, b], [a], ["0 begin", "0 a1 b2 from a1"]],
+  ["an undone change counts anew", [a, longer], [a, { ...b }], ["0 begin", "0 a1 b2 from a1 b1"]],
+  ["its own preview changes nothing", [a, b], [a, { ...b }], ["0 a1 b2 from a1 b1"]],
+  ["what others deleted stays deleted", [longerA], [], ["0 a1 b2 from a2"]],
+])("a gesture goes on after the host gave back something else: %s", (_, preview, input, calls) => {
   const { delivery, log } = deliver();
   delivery.offer(preview);
   delivery.receive([...preview]);
   delivery.receive(input);
   delivery.commit([a, longer]);
-  expect(log.at(-1)).toBe(last);
+  expect(log.slice(2)).toEqual(calls);
 });
 
 it("a commit doesn't wait for a drawing that another device deleted", () => {

@@ -173,7 +173,8 @@ export class EditorController {
   #followSelection(): void {
     const { core } = this;
     const previous = core.selection;
-    if (!this.inputs.editable || !this.region.readSelection()) return;
+    // Without the focus only the editor itself moves it, by showing the selected text anew.
+    if (!this.inputs.editable || !this.region.isFocused || !this.region.readSelection()) return;
     this.input.forgetAnnounced();
     core.followBrowserSelection();
     if (!isSuppressedMarkerCaret(core.model.text, core.selection, core.suppressed)) core.suppressed = null;

@@ -116,6 +116,15 @@ describe("typing", () => {
     expect(`${(await text()).slice(0, start)}|${(await text()).slice(start)}`).toBe(after);
   });
 
+  it("knows its shortcuts on a keyboard for another script", async () => {
+    await page.evaluate(() => {
+      const key = { key: "и", code: "KeyB", ctrlKey: true, bubbles: true, cancelable: true };
+      document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", key));
+    });
+    await type("x");
+    expect((await note()).richText?.ranges).toEqual([{ start: 0, end: 1, marks: { bold: true } }]);
+  });
+
   it("takes the marks that were chosen just before a change from elsewhere arrived", async () => {
     await type("two");
     await press("Control+b");

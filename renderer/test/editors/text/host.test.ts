@@ -103,6 +103,25 @@ describe("what a host does with the editor", () => {
   });
 });
 
+it("shows where another device writes, on an empty line and behind the end too", async () => {
+  const caretAt = (offset: number) =>
+    page.evaluate((at) => {
+      const { receive, show } = window.editors;
+      receive({ text: "one\n\ntwo" });
+      const known = new Set(document.body.children);
+      show({ remoteSelection: undefined });
+      show({ remoteSelection: { start: at, end: at } });
+      const caret = Array.from(document.body.children).find((element) => !known.has(element))!;
+      const { left, top } = caret.getBoundingClientRect();
+      const lines = Array.from(document.querySelector("[role=textbox]")!.children);
+      const boxes = lines.map((line) => line.getBoundingClientRect());
+      return [boxes.findLastIndex((box) => box.top <= top + 5), Math.round(left - boxes[0]!.left)];
+    }, offset);
+  expect(await caretAt(4)).toEqual([1, 0]);
+  expect(await caretAt(5)).toEqual([2, 0]);
+  expect(await caretAt(99)).toEqual([2, expect.closeTo(43, -1)]);
+});
+
 it("keeps the line that is being written in its place while lines arrive above it", async () => {
   const lines = "line\n".repeat(60);
   const height = () =>
@@ -165,6 +184,8 @@ describe("the formatting toolbar", () => {
     await page.mouse.down();
     await page.mouse.move(x + width, y + height / 2);
     expect((await note()).richText?.ranges[0]?.marks.scale).toBe(2);
+    // The browser tells a frame later that the text it had selected was replaced.
+    await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done))));
     await page.mouse.up();
     await page.keyboard.type("x");
     expect((await note()).text).toBe("x");

@@ -26,6 +26,12 @@ const MARK_KEYS: Readonly<Record<string, ToggledMark>> = { b: "bold", i: "italic
 const RIGHT_TO_LEFT = /[\u0590-\u08FF\uFB1D-\uFEFC]/;
 const LEFT_TO_RIGHT = /[A-Za-z\u00C0-\u058F\u0900-\u1FFF\u3040-\uD7FF]/;
 
+/** The letter of a shortcut: the one typed, or that of the key where it writes Greek, Russian or another script. */
+function letterOf({ key, code }: KeyboardEvent): string {
+  const letter = key > "\u007F" && code.startsWith("Key") ? code.slice(3) : key;
+  return letter.toLowerCase();
+}
+
 /** The keys that the editor handles itself. All others are the browser's. */
 export function handleRichTextKeyDown(
   event: KeyboardEvent,
@@ -35,7 +41,7 @@ export function handleRichTextKeyDown(
 ): void {
   const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
   const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
-  const letter = event.key.toLowerCase();
+  const letter = letterOf(event);
   if (event.isComposing || core.isComposing) return;
   core.settleSelection();
 

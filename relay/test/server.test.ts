@@ -20,8 +20,8 @@ test("two clients that type at the same time both end with the merged document",
       baseDocument: document,
     });
   };
-  write(first, "one", "Milk");
-  write(second, "two", "Bread");
+  write(first, "one", "Hello");
+  write(second, "two", "World");
   const updates = async (client: typeof first) => [
     await client.next("document:updated"),
     await client.next("document:updated"),
@@ -31,7 +31,7 @@ test("two clients that type at the same time both end with the merged document",
   expect(seenByFirst).toEqual(seenBySecond);
   const { live, pins, version } = seenByFirst!.document;
   expect(version).toBe(2);
-  expect([["MilkBread", "BreadMilk"].includes(live.text), pins]).toEqual([true, []]);
+  expect([["HelloWorld", "WorldHello"].includes(live.text), pins]).toEqual([true, []]);
 });
 
 test("a pin saved after the live one was cleared stays on the board", async () => {

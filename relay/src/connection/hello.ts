@@ -108,6 +108,7 @@ function enterRoom(
     clientRole: role,
     auxiliaryToken: isMainDesktop ? hello.auxiliaryToken : undefined,
     lastSeenAt: now,
+    welcomedAtVersion: room.document.version,
     relocateToRoom(target) {
       connection.room = target;
       connection.acceptedCode = target.code;
@@ -140,11 +141,9 @@ const isLocalDesktop = ({ options }: RelayContext, { hello, role, socket }: Hell
   socket.secureDeviceId === undefined &&
   constantTimeEqual(hello.deviceCredential ?? "", options.groupSync.localDeviceCredential);
 
-function welcome(
-  context: RelayContext,
-  room: RelayRoom,
-  { socket, deviceId, assetToken }: RoomConnection,
-): void {
+function welcome(context: RelayContext, room: RelayRoom, client: RoomConnection): void {
+  const { socket, deviceId, assetToken } = client;
+  client.welcomedAtVersion = room.document.version;
   sendFromRoom(socket, room, createRoomSnapshot(context, room, assetToken));
   const bootstrap = socket.secureDeviceId === deviceId ? room.meshBridge?.bootstrapFor(deviceId) : undefined;
   if (bootstrap) send(socket, { type: "group:bootstrap", ...bootstrap });

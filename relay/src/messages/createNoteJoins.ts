@@ -12,8 +12,8 @@ import { findAnchor, type WritingPlace, type WrittenText } from "./writingPlaces
 export interface Submitter {
   /** What it submitted before. */
   lastSubmitted?: LiveDocument;
-  /** It has submitted nothing on this connection so far. */
-  isFirst?: boolean;
+  /** Version of the document that its connection began with. */
+  welcomedAtVersion?: number;
   writingPlace?: WritingPlace;
   /** What other windows of the same device submitted last. Windows also send what they read from each other. */
   otherWindows?: readonly LiveDocument[];
@@ -24,10 +24,12 @@ export interface Submitter {
  * this changed.
  */
 export function createNoteJoins(
-  { lastSubmitted, isFirst = false, writingPlace, otherWindows = [] }: Submitter,
+  { lastSubmitted, welcomedAtVersion = 0, writingPlace, otherWindows = [] }: Submitter,
   base: LiveDocument | undefined,
   onWritten: (written: WrittenText) => void,
 ): NoteJoins {
+  // A client that comes back sends once more what it hasn't seen confirmed.
+  const isSentAgain = base !== undefined && base !== lastSubmitted && base.version < welcomedAtVersion;
   const isOtherWindowAhead = (note: NuvrelNote) =>
     otherWindows.some((document) => (findNote(document, note.id)?.updatedAt ?? 0) > note.updatedAt);
   return {
@@ -38,8 +40,7 @@ export function createNoteJoins(
       const version = base === lastSubmitted ? undefined : base?.version;
       const joined = joinNoteTexts(notes, {
         anchor: isWriting ? findAnchor(writingPlace, notes.current.text, version) : undefined,
-        // A client that comes back sends once more what it hasn't seen confirmed.
-        mayRepeat: (isFirst && base !== lastSubmitted) || isOtherWindowAhead(notes.base),
+        mayRepeat: isSentAgain || isOtherWindowAhead(notes.base),
       });
       if (joined?.change) onWritten({ noteId, change: joined.change, writtenTo: joined.writtenTo });
       return joined?.bundle ?? null;

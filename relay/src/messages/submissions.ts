@@ -22,7 +22,7 @@ export function describeSubmitter(
   return {
     lastSubmitted: isOwn ? last.document : undefined,
     writingPlace: isOwn ? last.writingPlace : undefined,
-    isFirst: last?.connection !== connection,
+    welcomedAtVersion: connection.welcomedAtVersion,
     otherWindows: [...submissions.values()].flatMap((other) =>
       other !== last && other.connection.deviceId === deviceId ? other.document : [],
     ),

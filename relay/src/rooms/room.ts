@@ -72,6 +72,8 @@ export interface RoomConnection {
   /** Given by a desktop's main window; its second window must present the same. */
   auxiliaryToken?: string;
   lastSeenAt: number;
+  /** Version of the document that it was welcomed with. What it changes in an older one, it wrote before. */
+  welcomedAtVersion: number;
   relocateToRoom(room: RelayRoom): void;
   peer: RoomPeer;
 }

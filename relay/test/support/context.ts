@@ -79,6 +79,7 @@ export function addClient(
     deviceId,
     clientRole,
     lastSeenAt: 0,
+    welcomedAtVersion: room.document.version,
     relocateToRoom(target) {
       connection.room = target;
     },

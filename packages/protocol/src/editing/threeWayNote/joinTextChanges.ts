@@ -51,31 +51,30 @@ export function joinTextChanges(
   ];
   changes.sort((left, right) => left.start - right.start || left.end - right.end || left.rank - right.rank);
 
+  const read = ({ from, nextStart, nextEnd }: SideChange) => versions[from].slice(nextStart, nextEnd);
   const joined = new JoinedText();
   let previous: SideChange | undefined;
   for (const change of changes) {
-    const isSamePlace =
-      previous !== undefined &&
-      previous.from !== change.from &&
-      previous.start === change.start &&
-      previous.end === change.end;
-    const isInsertion = change.start === change.end;
-    if (isSamePlace && (mayRepeat || !isInsertion)) {
-      const chosen = chooseRepeated(versions, previous!, change, mayRepeat);
-      if (chosen === null) return null;
-      if (chosen !== "both") {
-        if (chosen === change && !isDeletion(previous!)) joined.dropLast();
-        joined.skip(change, chosen === change);
-        previous = change;
-        continue;
-      }
-    } else if (change.start < joined.reached) {
+    const other = previous?.from === change.from ? undefined : previous;
+    const isSamePlace = other?.start === change.start && other.end === change.end;
+    const isReplacement = change.start < change.end;
+    const repeated =
+      isSamePlace && (mayRepeat || isReplacement) && findRepeated(read(other), read(change), mayRepeat);
+    if (repeated) {
+      if (repeated === "second" && !isDeletion(other)) joined.dropLast();
+      joined.skip(change, repeated === "second");
+      previous = change;
+      continue;
+    }
+    if (change.start < joined.reached) {
       if (!isDeletion(change) || !isDeletion(previous!)) return null;
       const deletion = moveInto(versions.base, previous!, change);
       joined.skip(deletion, true);
       if (deletion.end > previous!.end) previous = deletion;
       continue;
     }
+    const isBeside = other !== undefined && change.start === joined.reached;
+    if (mayRepeat && isBeside && shareLetters(read(other), read(change))) return null;
     joined.keepUntil(change.start);
     joined.skip(change, true);
     previous = change;
@@ -109,21 +108,17 @@ function moveInto(base: string, first: SideChange, second: SideChange): SideChan
   };
 }
 
-/** Which of two changes of the same stretch stays, "both" for two that have nothing in common, or null. */
-function chooseRepeated(
-  versions: TextVersions,
-  first: SideChange,
-  second: SideChange,
-  mayRepeat: boolean,
-): SideChange | "both" | null {
-  const read = ({ from, nextStart, nextEnd }: SideChange) => versions[from].slice(nextStart, nextEnd);
-  const [text, other] = [read(first), read(second)];
-  if (text === other) return first;
-  if (!mayRepeat) return null;
-  if (holdsText(text, other)) return first;
-  if (holdsText(other, text)) return second;
-  const letters = new Set(text);
-  return first.start === first.end && ![...other].some((letter) => letters.has(letter)) ? "both" : null;
+/** Which of two new texts for the same stretch holds the other one; undefined when neither does. */
+function findRepeated(first: string, second: string, mayRepeat: boolean): "first" | "second" | undefined {
+  if (first === second) return "first";
+  if (!mayRepeat) return undefined;
+  if (holdsText(first, second)) return "first";
+  return holdsText(second, first) ? "second" : undefined;
+}
+
+function shareLetters(first: string, second: string): boolean {
+  const letters = new Set(first);
+  return [...second].some((letter) => letters.has(letter));
 }
 
 class JoinedText {

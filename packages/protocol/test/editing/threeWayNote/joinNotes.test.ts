@@ -43,14 +43,19 @@ test("what one types stays together beside what another has typed in the same pl
 });
 
 test.each([
-  ["ab", "ab", "ab"],
-  ["ab", "abc", "abc"],
-  ["abc", "ab", "abc"],
-  ["ab", "cd", "abcd"],
-  ["abc", "abd", null],
-])("a client that may repeat itself: %j here and %j there is %j", (current, incoming, joined) => {
-  expect(joinText(["", current, incoming], { mayRepeat: true })).toBe(joined);
-});
+  ["", "ab", "ab", "ab"],
+  ["", "ab", "abc", "abc"],
+  ["", "abc", "ab", "abc"],
+  ["", "ab", "cd", "abcd"],
+  ["", "abc", "abd", null],
+  // The current text has lost what stood behind the repeated letters.
+  ["xy", "abc", "abxy", null],
+])(
+  "a client that may repeat itself: from %j, %j here and %j there is %j",
+  (base, current, incoming, joined) => {
+    expect(joinText([base!, current!, incoming!], { mayRepeat: true })).toBe(joined);
+  },
+);
 
 test("every mark and every line's setting is joined by itself", () => {
   const format = (ranges: RichText["ranges"], paragraphs: RichText["paragraphs"] = []): RichText => ({

@@ -19,7 +19,7 @@ import type { EditorCore } from "./EditorCore.js";
 import { withListKind } from "./input/listFormatting.js";
 import { isImageAttachment } from "./media.js";
 import { caretAt, clampSelection, isCaret } from "./model/editDiff.js";
-import type { EditorModel } from "./model/editorModel.js";
+import { createEditorModel, type EditorModel } from "./model/editorModel.js";
 import { lineSettingsAt } from "./model/formattingState.js";
 import { lineStartAt } from "./model/lines.js";
 import { replaceLineStarts } from "./model/replaceLineStarts.js";
@@ -93,7 +93,10 @@ export class EditorCommands {
     }
     typing.endReset();
     if (isCarried && isCaret(toggled.selection)) typing.moveTo(toggled.selection.start);
-    core.commitEditorModel(withListKind(model, toggled.selection, removes ? null : kind), toggled.selection);
+    model = withListKind(model, toggled.selection, removes ? null : kind);
+    // What is left of a line may begin like an item itself.
+    if (removes) model = createEditorModel(model.text, model.richText, model.attachments);
+    core.commitEditorModel(model, toggled.selection);
     this.#focus();
   }
 

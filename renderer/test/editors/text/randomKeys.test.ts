@@ -1,0 +1,96 @@
+import { MEDIA_PLACEHOLDER } from "@vantorel/protocol";
+import { type PageServer, servePages } from "@vantorel/testing";
+import fc from "fast-check";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+
+let pages: PageServer;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await servePages("renderer");
+  page = await pages.open("test/pages/editors.html");
+  await page.waitForFunction(() => window.editors?.editor.isFocused());
+});
+afterAll(() => pages.close());
+
+/** A note as a plain string, with the end of the selection that stays and the one that moves. */
+interface Written {
+  text: string;
+  anchor: number;
+  focus: number;
+}
+
+const replace = ({ text, anchor, focus }: Written, inserted: string): Written => {
+  const start = Math.min(anchor, focus);
+  const caret = start + inserted.length;
+  return {
+    text: text.slice(0, start) + inserted + text.slice(Math.max(anchor, focus)),
+    anchor: caret,
+    focus: caret,
+  };
+};
+const step = ({ text, focus }: Written, by: -1 | 1): number => Math.min(text.length, Math.max(0, focus + by));
+const moveTo = (written: Written, by: -1 | 1): Written => {
+  const { anchor, focus } = written;
+  const edge = by < 0 ? Math.min(anchor, focus) : Math.max(anchor, focus);
+  const caret = anchor === focus ? step(written, by) : edge;
+  return { ...written, anchor: caret, focus: caret };
+};
+const remove = (written: Written, by: -1 | 1): Written =>
+  replace(written.anchor === written.focus ? { ...written, anchor: step(written, by) } : written, "");
+
+const KEYS: Record<string, (written: Written) => Written> = {
+  x: (written) => replace(written, "x"),
+  Space: (written) => replace(written, " "),
+  Enter: (written) => replace(written, "\n"),
+  Backspace: (written) => remove(written, -1),
+  Delete: (written) => remove(written, 1),
+  ArrowLeft: (written) => moveTo(written, -1),
+  ArrowRight: (written) => moveTo(written, 1),
+  "Shift+ArrowLeft": (written) => ({ ...written, focus: step(written, -1) }),
+  "Shift+ArrowRight": (written) => ({ ...written, focus: step(written, 1) }),
+  "Control+b": (written) => written,
+  "Control+Home": (written) => ({ ...written, anchor: 0, focus: 0 }),
+};
+
+const texts = fc
+  .array(fc.constantFrom("a", "bc", " ", "\n", MEDIA_PLACEHOLDER), { maxLength: 12 })
+  .map((pieces) => pieces.join(""));
+
+it("any keys among text, lines, pictures and files do what they do to a plain string", async () => {
+  const keys = fc.array(fc.constantFrom(...Object.keys(KEYS)), { minLength: 30, maxLength: 30 });
+  await fc.assert(
+    fc.asyncProperty(texts, fc.constantFrom("image", "file"), keys, async (text, kind, pressed) => {
+      await page.evaluate(
+        ({ text, kind, placeholder }) => {
+          const attachments = [...text].flatMap((character, textOffset) => {
+            const id = `${kind}-${textOffset}`;
+            const mimeType = kind === "image" ? "image/png" : "text/plain";
+            const attachment = { id, assetId: id, name: id, size: 1, kind, mimeType, textOffset };
+            return character === placeholder ? [attachment] : [];
+          });
+          window.editors.receive({ text, richText: undefined, attachments });
+          window.editors.editor.focusAtEnd();
+        },
+        { text, kind: kind as "image" | "file", placeholder: MEDIA_PLACEHOLDER },
+      );
+      let written: Written = { text, anchor: text.length, focus: text.length };
+      for (const key of pressed) {
+        await page.keyboard.press(key);
+        written = KEYS[key]!(written);
+        const seen = await page.evaluate(() => {
+          const { note, editor } = window.editors;
+          return { text: note().text, ...editor.getSelection(), attachments: note().attachments.length };
+        });
+        expect(seen, key).toEqual({
+          text: written.text,
+          start: Math.min(written.anchor, written.focus),
+          end: Math.max(written.anchor, written.focus),
+          attachments: written.text.split(MEDIA_PLACEHOLDER).length - 1,
+        });
+      }
+    }),
+    { numRuns: 20 },
+  );
+});

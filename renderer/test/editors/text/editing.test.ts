@@ -107,11 +107,14 @@ describe("typing", () => {
     ["Control+Backspace", "one\n\n|two", "one\n|two"],
     ["Control+Backspace", "one\n  |two", "one\n|two"],
     ["Control+Delete", "one|\ntwo", "one|two"],
+    ["Backspace", "one\n|two", "one|two"],
   ])("%s deletes no further than the line", async (key, before, after) => {
     const caret = before.indexOf("|");
     await receive(before.replace("|", ""));
     await select(caret);
     await press(key);
+    const change = await page.evaluate(() => window.editors.changes.at(-1));
+    expect(change?.previousSelection).toEqual({ start: caret, end: caret });
     const { start } = await selection();
     expect(`${(await text()).slice(0, start)}|${(await text()).slice(start)}`).toBe(after);
   });

@@ -59,7 +59,7 @@ export class TextInput {
       this.core.showNotice(TEXT_LIMIT_NOTICE);
     } else if (isLineBreak || (!isCaret(range) && event.inputType !== "insertReplacementText")) {
       event.preventDefault();
-      this.insertTextAtSelection(data, range, snapshot.marks);
+      this.replaceText(range, data, snapshot.marks);
     }
   }
 
@@ -138,12 +138,19 @@ export class TextInput {
   }
 
   /** Puts text in the place of the selection, as if it had been typed there. */
-  insertTextAtSelection(text: string, selection?: TextSelection, chosenMarks?: FullRichTextMarks): void {
+  insertTextAtSelection(text: string, selection?: TextSelection): void {
     const { core } = this;
-    const { typing } = core;
-    this.#pending = null;
     if (selection) core.moveSelection(selection);
     else core.settleSelection();
+    this.replaceText(core.selection, text);
+  }
+
+  /** Puts text in the place of any stretch; whoever undoes that finds the user's own selection again. */
+  replaceText(range: TextSelection, text: string, chosenMarks?: FullRichTextMarks): void {
+    const { core } = this;
+    const { typing, selection: previousSelection } = core;
+    this.#pending = null;
+    core.moveSelection(range);
     const isCarried = typing.isCarriedAt(core.selection);
     const marks = chosenMarks ?? core.marksAtSelection();
     const edit = insertText(core.model, core.selection, text, marks, core.suppressed);
@@ -151,7 +158,7 @@ export class TextInput {
     typing.endReset();
     core.suppressed = null;
     if (isCarried) typing.moveTo(edit.selection.start);
-    if (!core.commitEditorModel(edit.model, edit.selection)) return;
+    if (!core.commitEditorModel(edit.model, edit.selection, previousSelection)) return;
     core.holdSelection(edit.selection);
     core.revealSelection();
   }

@@ -83,7 +83,7 @@ function removeAttachmentAt(core: EditorCore, commands: EditorCommands, offset: 
 /** The browser would rebuild both lines, and attachments in them may not survive that. */
 function joinLinesAt(core: EditorCore, input: TextInput, offset: number): boolean {
   const isLineBreak = isCaret(core.selection) && core.model.text[offset] === "\n";
-  if (isLineBreak) input.insertTextAtSelection("", { start: offset, end: offset + 1 });
+  if (isLineBreak) input.replaceText({ start: offset, end: offset + 1 }, "");
   return isLineBreak;
 }
 

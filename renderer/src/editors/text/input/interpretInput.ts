@@ -15,9 +15,6 @@ import {
   type SuppressedListMarker,
 } from "./listFormatting.js";
 
-/** Deletions of words and lines, which reach further than the selection. */
-const FAR_DELETION = /^delete(?!Content)/;
-
 /** How the editor stood before the browser applied an input. */
 export interface InputSnapshot {
   model: EditorModel;
@@ -77,8 +74,7 @@ const readAttachments = (previous: EditorModel, view: ViewText) =>
   });
 
 /** Whether an attachment went missing that the input had nothing to do with. */
-function lostAttachments({ model, target, selection, inputType }: InputSnapshot, view: ViewText): boolean {
-  if (FAR_DELETION.test(inputType) && !target) return false;
+function lostAttachments({ model, target, selection }: InputSnapshot, view: ViewText): boolean {
   const { start, end } = target ?? selection;
   return model.attachments.some(
     ({ id, textOffset }) =>

@@ -48,11 +48,11 @@ export class TextInput {
     const data = isLineBreak ? "\n" : (event.data ?? event.dataTransfer?.getData("text/plain") ?? "");
     const isDeletion = event.inputType.startsWith("delete");
     if (!event.cancelable || (!isDeletion && (!event.inputType.startsWith("insert") || data === ""))) return;
-    const { text } = snapshot.model;
+    const { model, selection, target } = snapshot;
+    const { text } = model;
     const { element } = this.core.region();
-    const caret = isCaret(snapshot.selection) ? snapshot.selection.start : null;
-    const deletion = caret === null ? null : findFarDeletion(element, event.inputType, text, caret);
-    const range = deletion ?? snapshot.target ?? snapshot.selection;
+    const deletion = isCaret(selection) && findFarDeletion(element, event.inputType, text, selection.start);
+    const range = deletion || (target ?? selection);
     if (!isWithinTextLimit(text, text.slice(0, range.start) + data + text.slice(range.end))) {
       event.preventDefault();
       this.#pending = null;

@@ -1,7 +1,6 @@
 import { decodeUtf8, encodeUtf8 } from "./strictText.js";
 
-const STANDARD = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-const URL_SAFE = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+const LETTERS_AND_DIGITS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
 
 /** Bytes encoded at a time, a multiple of 3: the characters of a large message are never all held twice. */
 const BLOCK_BYTES = 12_288;
@@ -11,44 +10,52 @@ const FOREIGN = 0x80;
 
 const codesOf = (alphabet: string) => Uint8Array.from(alphabet, (character) => character.charCodeAt(0));
 
-function valuesOf(alphabet: string): Uint8Array {
+function valuesOf(codes: Uint8Array): Uint8Array {
   const values = new Uint8Array(256).fill(FOREIGN);
-  codesOf(alphabet).forEach((code, value) => {
+  codes.forEach((code, value) => {
     values[code] = value;
   });
   return values;
 }
 
-const STANDARD_CODES = codesOf(STANDARD);
-const STANDARD_VALUES = valuesOf(STANDARD);
+const STANDARD_CODES = codesOf(`${LETTERS_AND_DIGITS}+/`);
+const URL_SAFE_CODES = codesOf(`${LETTERS_AND_DIGITS}-_`);
+const STANDARD_VALUES = valuesOf(STANDARD_CODES);
+const URL_SAFE_VALUES = valuesOf(URL_SAFE_CODES);
 const PADDING = "=".charCodeAt(0);
 
 /** Padded standard base64. */
-export function encodeNativeBase64(bytes: Uint8Array): string {
+export const encodeNativeBase64 = (bytes: Uint8Array): string => encode(bytes, STANDARD_CODES);
+
+/** Unpadded base64url. */
+export const encodeBase64Url = (bytes: Uint8Array): string =>
+  encode(bytes, URL_SAFE_CODES).replace(/=+$/, "");
+
+function encode(bytes: Uint8Array, codes: Uint8Array): string {
   let text = "";
   for (let start = 0; start < bytes.length; start += BLOCK_BYTES)
-    text += encodeBlock(bytes.subarray(start, start + BLOCK_BYTES));
+    text += encodeBlock(bytes.subarray(start, start + BLOCK_BYTES), codes);
   return text;
 }
 
 /** Characters are written as bytes and read as UTF-8 at once: eight times as fast as one by one. */
-function encodeBlock(bytes: Uint8Array): string {
+function encodeBlock(bytes: Uint8Array, codes: Uint8Array): string {
   const characters = new Uint8Array(Math.ceil(bytes.length / 3) * 4);
   const rest = bytes.length % 3;
   const whole = bytes.length - rest;
   let out = 0;
   for (let at = 0; at < whole; at += 3) {
     const group = (bytes[at]! << 16) | (bytes[at + 1]! << 8) | bytes[at + 2]!;
-    characters[out++] = STANDARD_CODES[group >> 18]!;
-    characters[out++] = STANDARD_CODES[(group >> 12) & 63]!;
-    characters[out++] = STANDARD_CODES[(group >> 6) & 63]!;
-    characters[out++] = STANDARD_CODES[group & 63]!;
+    characters[out++] = codes[group >> 18]!;
+    characters[out++] = codes[(group >> 12) & 63]!;
+    characters[out++] = codes[(group >> 6) & 63]!;
+    characters[out++] = codes[group & 63]!;
   }
   if (rest) {
     const group = (bytes[whole]! << 16) | ((bytes[whole + 1] ?? 0) << 8);
-    characters[out++] = STANDARD_CODES[group >> 18]!;
-    characters[out++] = STANDARD_CODES[(group >> 12) & 63]!;
-    characters[out++] = rest === 2 ? STANDARD_CODES[(group >> 6) & 63]! : PADDING;
+    characters[out++] = codes[group >> 18]!;
+    characters[out++] = codes[(group >> 12) & 63]!;
+    characters[out++] = rest === 2 ? codes[(group >> 6) & 63]! : PADDING;
     characters[out++] = PADDING;
   }
   return decodeUtf8(characters);
@@ -88,20 +95,6 @@ export function decodeNativeBase64(text: string): Uint8Array {
 }
 
 const invalidMessage = () => new TypeError("Invalid native cryptographic message.");
-
-/** Unpadded base64url. */
-export function encodeBase64Url(bytes: Uint8Array): string {
-  let text = "";
-  for (let at = 0; at < bytes.length; at += 3) {
-    const group = (bytes[at]! << 16) | ((bytes[at + 1] ?? 0) << 8) | (bytes[at + 2] ?? 0);
-    text += URL_SAFE[group >> 18]! + URL_SAFE[(group >> 12) & 63]!;
-    if (at + 1 < bytes.length) text += URL_SAFE[(group >> 6) & 63]!;
-    if (at + 2 < bytes.length) text += URL_SAFE[group & 63]!;
-  }
-  return text;
-}
-
-const URL_SAFE_VALUES = valuesOf(URL_SAFE);
 
 /**
  * The bytes of an unpadded base64url text, or null for any other text. Spare bits of the last character

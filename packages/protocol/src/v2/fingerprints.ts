@@ -2,10 +2,16 @@ import { decodeNativeBase64 } from "./base64.js";
 
 const FINGERPRINT_BYTES = 16;
 
+/** The 16 bytes of a fingerprint in padded base64. Throws for malformed base64, or the refusal for another length. */
+export function decodeFingerprint(value: string, refusal: string): Uint8Array {
+  const bytes = decodeNativeBase64(value);
+  if (bytes.length !== FINGERPRINT_BYTES) throw new TypeError(refusal);
+  return bytes;
+}
+
 /** Returns the fingerprint, or throws when it isn't padded base64 of 16 bytes. */
 export function requireFingerprint(value: string): string {
-  if (decodeNativeBase64(value).length !== FINGERPRINT_BYTES)
-    throw new TypeError("Invalid enrolled device fingerprint.");
+  decodeFingerprint(value, "Invalid enrolled device fingerprint.");
   return value;
 }
 

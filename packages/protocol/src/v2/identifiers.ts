@@ -1,3 +1,5 @@
+import { getBase64ByteLength } from "../values/base64.js";
+
 /** Names a conversation on a socket, an invitation or a sealed message. */
 export const isRouteId = (value: unknown): value is string =>
   typeof value === "string" && /^[A-Za-z0-9_-]{16,128}$/.test(value);
@@ -20,7 +22,7 @@ export const isFingerprintText = (value: unknown): value is string =>
 
 /** Standard base64 with its padding; the empty text counts. Spare bits of the last character aren't tested. */
 export const isPaddedBase64 = (value: unknown): value is string =>
-  typeof value === "string" && value.length % 4 === 0 && /^[A-Za-z0-9+/]*={0,2}$/.test(value);
+  typeof value === "string" && getBase64ByteLength(value) !== null;
 
 /** Returns the device, session or invitation id, or throws when it is malformed. */
 export function requireId(value: string): string {

@@ -1,8 +1,8 @@
-import { IncrementalSha256 } from "../incrementalSha256.js";
+import { sha256HexOfText } from "../incrementalSha256.js";
 import { isSixDigits } from "../values/primitives.js";
-import { decodeNativeBase64, encodeBase64Url } from "./base64.js";
+import { encodeBase64Url } from "./base64.js";
+import { decodeFingerprint } from "./fingerprints.js";
 import { isPeerToken, isRouteId, isSecretToken } from "./identifiers.js";
-import { encodeUtf8 } from "./strictText.js";
 
 /** The tokens that admit a socket to the cloud relay; both ends of a conversation share the first two. */
 export interface SecureRelayAdmission {
@@ -21,7 +21,6 @@ export interface ManualPairingRelayMaterial {
 
 export const VANTOREL_V2_RELAY_PROTOCOL = "vantorel.v2";
 const SECRET_BYTES = 32;
-const FINGERPRINT_BYTES = 16;
 
 /** Keep apart what is derived from the same secret. Both ends must have the same texts. */
 const PAIRING_SESSION = "vantorel.pairing.relay.session.v2";
@@ -56,16 +55,11 @@ export function createRelaySecret(randomBytes: (count: number) => Uint8Array): s
 }
 
 /** SHA-256 of the text as a token of 43 characters. */
-export function digestToken(text: string): string {
-  const hex = new IncrementalSha256().update(encodeUtf8(text)).digestHex();
-  return encodeBase64Url(Uint8Array.from(hex.match(/../g)!, (pair) => Number.parseInt(pair, 16)));
-}
+export const digestToken = (text: string): string =>
+  encodeBase64Url(Uint8Array.from(sha256HexOfText(text).match(/../g)!, (pair) => Number.parseInt(pair, 16)));
 
-function peerToken(fingerprintBase64: string, refusal: string): string {
-  const bytes = decodeNativeBase64(fingerprintBase64);
-  if (bytes.length !== FINGERPRINT_BYTES) throw new TypeError(refusal);
-  return encodeBase64Url(bytes);
-}
+const peerToken = (fingerprintBase64: string, refusal: string): string =>
+  encodeBase64Url(decodeFingerprint(fingerprintBase64, refusal));
 
 /** The token under which the cloud relay knows the device with this fingerprint. */
 export const secureRelayPeerFromFingerprint = (fingerprintBase64: string): string =>

@@ -1,12 +1,12 @@
 import { isRecord } from "../values/primitives.js";
 import { isRouteId } from "./identifiers.js";
-import { decodeSecurePairingFrame, encodeSecurePairingFrame } from "./securePairing/frames.js";
-import type { SecurePairingFrame } from "./securePairing/types.js";
-import { decodeSecureReconnectFrame, encodeSecureReconnectFrame } from "./secureReconnect/frames.js";
-import type { SecureReconnectFrame } from "./secureReconnect/types.js";
-import { decodeUtf8, encodeUtf8, hasExactKeys } from "./strictText.js";
+import { encodeSecurePairingFrame, isSecurePairingFrame } from "./securePairing/frames.js";
+import { encodeSecureReconnectFrame, isSecureReconnectFrame } from "./secureReconnect/frames.js";
+import { decodeUtf8, encodeUtf8, readCanonical } from "./strictText.js";
 import {
   MAX_SECURE_WIRE_FRAME_BYTES,
+  type PairingEnvelope,
+  type ReconnectEnvelope,
   SECURE_WIRE_VERSION,
   type SealedEnvelope,
   type SecureWireEnvelope,
@@ -16,7 +16,7 @@ import {
 const SEALED_MARK = 0x03;
 const SEALED_HEADER_BYTES = 4;
 
-const HANDSHAKE_KEYS = ["version", "kind", "routeId", "payload"];
+type HandshakeEnvelope = PairingEnvelope | ReconnectEnvelope;
 
 /** The bytes of one socket message. Throws for an invalid envelope or one of more than 64 KiB. */
 export function encodeSecureWireEnvelope(envelope: SecureWireEnvelope): Uint8Array {
@@ -37,11 +37,8 @@ function encodeSealed({ routeId, payload }: SealedEnvelope): Uint8Array {
   return bytes;
 }
 
-function handshakeText({ kind, routeId, payload }: Exclude<SecureWireEnvelope, SealedEnvelope>): string {
-  const frame =
-    kind === "pairing"
-      ? encodeSecurePairingFrame(payload as SecurePairingFrame)
-      : encodeSecureReconnectFrame(payload as SecureReconnectFrame);
+function handshakeText({ kind, routeId, payload }: HandshakeEnvelope): string {
+  const frame = kind === "pairing" ? encodeSecurePairingFrame(payload) : encodeSecureReconnectFrame(payload);
   // A route id needs no escapes, and the frame is canonical JSON already.
   return `{"version":${SECURE_WIRE_VERSION},"kind":"${kind}","routeId":"${routeId}","payload":${frame}}`;
 }
@@ -49,12 +46,14 @@ function handshakeText({ kind, routeId, payload }: Exclude<SecureWireEnvelope, S
 /** The envelope that the bytes stand for, or null for anything that the encoder would not write. */
 export function decodeSecureWireEnvelope(bytes: Uint8Array): SecureWireEnvelope | null {
   if (!(bytes instanceof Uint8Array) || bytes.length > MAX_SECURE_WIRE_FRAME_BYTES) return null;
+  if (bytes[0] !== SECURE_WIRE_VERSION || bytes[1] !== SEALED_MARK) {
+    const envelope = readCanonical(bytes, MAX_SECURE_WIRE_FRAME_BYTES, isHandshakeEnvelope, handshakeText);
+    return envelope && Object.freeze(envelope);
+  }
   try {
-    return bytes[0] === SECURE_WIRE_VERSION && bytes[1] === SEALED_MARK
-      ? decodeSealed(bytes)
-      : decodeHandshake(decodeUtf8(bytes));
+    return decodeSealed(bytes);
   } catch {
-    return null;
+    return null; // the route id is no UTF-8
   }
 }
 
@@ -68,25 +67,10 @@ function decodeSealed(bytes: Uint8Array): SecureWireEnvelope | null {
   return Object.freeze({ version: SECURE_WIRE_VERSION, kind: "sealed", routeId, payload });
 }
 
-function decodeHandshake(text: string): SecureWireEnvelope | null {
-  const value: unknown = JSON.parse(text);
-  if (!isRecord(value) || !hasExactKeys(value, HANDSHAKE_KEYS)) return null;
-  const { version, kind, routeId } = value;
-  if (version !== SECURE_WIRE_VERSION || !isRouteId(routeId)) return null;
-  const payload = JSON.stringify(value.payload);
-  const envelope = handshakeEnvelope(kind, routeId, payload);
-  return envelope && handshakeText(envelope) === text ? Object.freeze(envelope) : null;
-}
-
-function handshakeEnvelope(kind: unknown, routeId: string, payloadText: string) {
-  const version = SECURE_WIRE_VERSION;
-  if (kind === "pairing") {
-    const payload = decodeSecurePairingFrame(payloadText);
-    return payload && ({ version, kind, routeId, payload } as const);
-  }
-  if (kind === "reconnect") {
-    const payload = decodeSecureReconnectFrame(payloadText);
-    return payload && ({ version, kind, routeId, payload } as const);
-  }
-  return null;
-}
+/** Leaves the version and further keys to the comparison with the one text that the envelope may have. */
+const isHandshakeEnvelope = (value: unknown): value is HandshakeEnvelope =>
+  isRecord(value) &&
+  isRouteId(value.routeId) &&
+  (value.kind === "pairing"
+    ? isSecurePairingFrame(value.payload)
+    : value.kind === "reconnect" && isSecureReconnectFrame(value.payload));

@@ -1,6 +1,7 @@
+import { getBase64ByteLength } from "../../values/base64.js";
 import { isRecord, isWholeNumber } from "../../values/primitives.js";
-import { isPaddedBase64, isRouteId } from "../identifiers.js";
-import { decodeUtf8, encodeUtf8, hasExactKeys } from "../strictText.js";
+import { isRouteId } from "../identifiers.js";
+import { encodeUtf8, hasExactKeys, readCanonical } from "../strictText.js";
 import type { SecureRecordFrame, SecureRecordKind } from "./types.js";
 
 export const SECURE_RECORD_VERSION = 2;
@@ -32,11 +33,6 @@ export const isRecordKind = (value: unknown): value is SecureRecordKind => KINDS
 export const chunkCountOf = (totalBytes: number): number =>
   Math.max(1, Math.ceil(totalBytes / DEFAULT_SECURE_RECORD_PAYLOAD_BYTES));
 
-function decodedLength(base64: string): number {
-  const padding = base64.endsWith("==") ? 2 : base64.endsWith("=") ? 1 : 0;
-  return (base64.length / 4) * 3 - padding;
-}
-
 /**
  * Whether the value is a record frame. Its numbers must agree with one another and with the payload, so
  * that a peer can't make the reader hold more pieces or bytes than it declares.
@@ -53,7 +49,9 @@ export function isSecureRecordFrame(value: unknown): value is SecureRecordFrame 
     totalBytes - chunkIndex * DEFAULT_SECURE_RECORD_PAYLOAD_BYTES,
   );
   return (
-    chunkIndex < chunkCount && isPaddedBase64(payloadBase64) && decodedLength(payloadBase64) === chunkBytes
+    chunkIndex < chunkCount &&
+    typeof payloadBase64 === "string" &&
+    getBase64ByteLength(payloadBase64) === chunkBytes
   );
 }
 
@@ -73,13 +71,7 @@ export function encodeSecureRecordFrame(frame: SecureRecordFrame): Uint8Array {
 }
 
 /** The frame that the bytes stand for, or null for anything that the encoder would not write. */
-export function decodeSecureRecordFrame(bytes: Uint8Array): SecureRecordFrame | null {
-  if (!(bytes instanceof Uint8Array) || bytes.length > MAX_SECURE_RECORD_PLAINTEXT_BYTES) return null;
-  try {
-    const text = decodeUtf8(bytes);
-    const frame: unknown = JSON.parse(text);
-    return isSecureRecordFrame(frame) && frameText(frame) === text ? frame : null;
-  } catch {
-    return null;
-  }
-}
+export const decodeSecureRecordFrame = (bytes: Uint8Array): SecureRecordFrame | null =>
+  bytes instanceof Uint8Array
+    ? readCanonical(bytes, MAX_SECURE_RECORD_PLAINTEXT_BYTES, isSecureRecordFrame, frameText)
+    : null;

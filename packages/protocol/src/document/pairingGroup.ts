@@ -1,9 +1,12 @@
 import { isRecord } from "../values/primitives.js";
-import type { PairingGroupState } from "./types.js";
+import type { DeviceKind, PairingGroupState } from "./types.js";
 
 /** The local desktop included. */
 export const MAX_GROUP_DEVICES = 5;
 export const MAX_DEVICE_NAME_LENGTH = 40;
+
+export const isDeviceKind = (value: unknown): value is DeviceKind =>
+  value === "desktop" || value === "mobile";
 
 /** The name without the white space around it, or null when that leaves none or more than 40 code units. */
 export function normalizeDeviceName(value: unknown): string | null {
@@ -39,6 +42,6 @@ export function isValidPairingGroupState(value: unknown): value is PairingGroupS
 const isValidMember = (value: unknown): boolean =>
   isRecord(value) &&
   isGroupIdentifier(value.deviceId) &&
-  (value.deviceKind === "desktop" || value.deviceKind === "mobile") &&
+  isDeviceKind(value.deviceKind) &&
   normalizeDeviceName(value.deviceName) !== null &&
   Number.isFinite(value.pairedAt);

@@ -3,7 +3,7 @@ import type { AssetAttachment, Attachment, RichText, TextSelection } from "../no
 import { normalizeRichText } from "./richText/normalizeRichText.js";
 import { remapRichTextAfterEdit } from "./richText/remapRichTextAfterEdit.js";
 import { textEditSpan } from "./richText/textEditSpan.js";
-import { clampTextOffset, clampTextSelection } from "./richText/textSelection.js";
+import { caretAt, clampTextOffset, clampTextSelection } from "./richText/textSelection.js";
 
 /** A note's attachments after its text changed, and copies of those that lost their placeholder. */
 export interface RemappedAttachments {
@@ -25,7 +25,6 @@ export interface InlineAttachmentMove extends InlineAttachmentEdit {
 /** An attachment that has no place in the text yet. */
 export type UnplacedAttachment = Attachment | Omit<AssetAttachment, "textOffset">;
 
-const caretAt = (offset: number): TextSelection => ({ start: offset, end: offset });
 const copyAttachments = (attachments: readonly Attachment[]): Attachment[] =>
   attachments.map((attachment) => ({ ...attachment }));
 const placeAt = (attachment: UnplacedAttachment, textOffset: number): Attachment =>
@@ -34,6 +33,10 @@ const placeAt = (attachment: UnplacedAttachment, textOffset: number): Attachment
 /** Where the attachment stands in a text; undefined for one that stands beside it. */
 const offsetOf = (attachment: Attachment): number | undefined =>
   Number.isInteger(attachment.textOffset) ? attachment.textOffset : undefined;
+
+/** The offset of the attachment's placeholder in the text; undefined where it has none. */
+const placeholderOf = ({ textOffset = -1 }: Attachment, text: string): number | undefined =>
+  text[textOffset] === MEDIA_PLACEHOLDER ? textOffset : undefined;
 
 /** Puts the attachment in the place of the selection. Attachments within the selection leave the note. */
 export function insertInlineAttachment(
@@ -71,19 +74,17 @@ export function remapInlineAttachmentOffsets(
 ): RemappedAttachments {
   const removedIds = new Set(options.removedAttachmentIds);
   const removed = attachments.filter((attachment) => removedIds.has(attachment.id));
-  const gaps = removed
-    .map(offsetOf)
-    .filter((offset) => offset !== undefined)
-    .filter((offset) => previous[offset] === MEDIA_PLACEHOLDER);
-  const shortened = cutCharacters(previous, new Set(gaps));
+  const gaps = new Set(
+    removed.map((attachment) => placeholderOf(attachment, previous)).filter((offset) => offset !== undefined),
+  );
   const remaining = attachments
     .filter((attachment) => !removedIds.has(attachment.id))
     .map((attachment) => {
       const offset = offsetOf(attachment);
       if (offset === undefined) return attachment;
-      return placeAt(attachment, offset - gaps.filter((gap) => gap < offset).length);
+      return placeAt(attachment, offset - [...gaps].filter((gap) => gap < offset).length);
     });
-  const followed = followEdit(shortened, next, remaining);
+  const followed = followEdit(cutCharacters(previous, gaps), next, remaining);
   return {
     attachments: followed.attachments,
     removedAttachments: [...copyAttachments(removed), ...followed.removedAttachments],
@@ -126,8 +127,8 @@ export function removeInlineAttachment(
   attachmentId: string,
 ): InlineAttachmentEdit {
   const attachment = attachments.find(({ id }) => id === attachmentId);
-  const offset = attachment && offsetOf(attachment);
-  if (offset !== undefined && text[offset] === MEDIA_PLACEHOLDER) {
+  const offset = attachment && placeholderOf(attachment, text);
+  if (offset !== undefined) {
     const next = text.slice(0, offset) + text.slice(offset + 1);
     const removedAttachmentIds = [attachmentId];
     return {
@@ -162,8 +163,8 @@ export function moveInlineAttachment(
     moved: false,
   });
   const attachment = attachments.find(({ id }) => id === attachmentId);
-  const offset = attachment && offsetOf(attachment);
-  if (offset === undefined || text[offset] !== MEDIA_PLACEHOLDER) return stay(text.length);
+  const offset = attachment && placeholderOf(attachment, text);
+  if (offset === undefined) return stay(text.length);
   const target = clampTextOffset(targetOffset, text.length);
   const destination = target > offset ? target - 1 : target;
   if (destination === offset) return stay(offset + 1);

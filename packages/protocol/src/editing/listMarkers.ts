@@ -1,21 +1,21 @@
 import type { TextSelection } from "../note/types.js";
-import { listKindFromLinePrefix, selectionTouchesParagraph, splitParagraphs } from "./richText/paragraphs.js";
+import {
+  BULLET_MARKER,
+  listKindFromLinePrefix,
+  readLineMarker,
+  selectionTouchesParagraph,
+  splitParagraphs,
+} from "./richText/paragraphs.js";
 import { textEditSpan } from "./richText/textEditSpan.js";
-import { clampTextSelection } from "./richText/textSelection.js";
+import { caretAt, clampTextSelection } from "./richText/textSelection.js";
 
 export interface ListMarkerEdit {
   text: string;
   selection: TextSelection;
 }
 
-const BULLET_MARKER = "• ";
 const TYPED_BULLET = "- ";
 const FIRST_NUMBER_MARKER = "1. ";
-
-/** The marker that a line begins with, or "". */
-const readLineMarker = (line: string): string => /^(?:• |[0-9]+\. )/.exec(line)?.[0] ?? "";
-
-const caretAt = (offset: number): TextSelection => ({ start: offset, end: offset });
 
 function lineAt(text: string, offset: number): { start: number; end: number } {
   const start = offset === 0 ? 0 : text.lastIndexOf("\n", offset - 1) + 1;

@@ -1,6 +1,6 @@
 import { isValidAutoDeletedNoteForSync } from "../document/history.js";
 import { isValidLiveDocument, MAX_SYNC_PINS } from "../document/liveDocument.js";
-import { normalizeDeviceName } from "../document/pairingGroup.js";
+import { isDeviceKind, normalizeDeviceName } from "../document/pairingGroup.js";
 import { isAttachmentKind, isAttachmentName } from "../note/attachment.js";
 import { MAX_SYNC_NOTE_TEXT_LENGTH } from "../note/limits.js";
 import type { TextSelection } from "../note/types.js";
@@ -9,11 +9,13 @@ import { getBase64ByteLength } from "../values/base64.js";
 import { hasBoundedNesting } from "../values/nesting.js";
 import {
   isAbsentOr,
+  isBoolean,
   isBoundedIdentifier,
   isFiniteNonNegative,
   isListOfDistinctIdentifiers,
   isRecord,
   isSixDigits,
+  isTrue,
   isValidMediaAssetId,
   isValidMediaMimeType,
   isWholeNumber,
@@ -31,8 +33,6 @@ export const MAX_SYNC_REVOKED_DEVICE_IDS = 4096;
 type Fields = Record<string, unknown>;
 type Rule = (message: Fields) => boolean;
 
-const isTrue = (value: unknown): boolean => value === true;
-const isBoolean = (value: unknown): boolean => typeof value === "boolean";
 const isDeviceName = (value: unknown): boolean => normalizeDeviceName(value) !== null;
 const isCredential = (value: unknown): boolean =>
   typeof value === "string" && /^[A-Za-z0-9_-]{32,256}$/.test(value);
@@ -57,7 +57,7 @@ const hasNothingElse: Rule = () => true;
 /** What each type requires beyond the envelope. */
 const RULES: { readonly [Type in Exclude<ClientMessage["type"], "ping">]: Rule } = {
   hello: (message) =>
-    (message.deviceKind === "desktop" || message.deviceKind === "mobile") &&
+    isDeviceKind(message.deviceKind) &&
     isDeviceName(message.deviceName) &&
     isAbsentOr(message.deviceId, isBoundedIdentifier) &&
     isAbsentOr(message.deviceCredential, isCredential) &&

@@ -1,5 +1,6 @@
 import {
   isAbsentOr,
+  isBoolean,
   isBoundedIdentifier,
   isFiniteNonNegative,
   isRecord,
@@ -53,7 +54,7 @@ export const isValidDrawingPathForSync = (value: unknown): value is DrawingPath 
   isValidStyleColor(value.color) &&
   isFraction(value.opacity) &&
   isStrokeWidth(value.width) &&
-  isAbsentOr(value.filled, (filled) => typeof filled === "boolean") &&
+  isAbsentOr(value.filled, isBoolean) &&
   (value.kind === "shape" ? SHAPES.includes(value.shape) : value.shape === undefined) &&
   isAbsentOr(value.erasures, isValidErasureList);
 

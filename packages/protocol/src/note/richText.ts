@@ -1,8 +1,10 @@
-import { isAbsentOr, isRecord, isValidStyleColor, isWholeNumber } from "../values/primitives.js";
+import { isAbsentOr, isRecord, isTrue, isValidStyleColor, isWholeNumber } from "../values/primitives.js";
 import { MAX_SYNC_RICH_TEXT_PARAGRAPHS, MAX_SYNC_RICH_TEXT_RANGES } from "./limits.js";
 import type {
   FullRichTextMarks,
   RichText,
+  RichTextAlignment,
+  RichTextListKind,
   RichTextMarks,
   RichTextParagraph,
   RichTextRange,
@@ -21,18 +23,20 @@ export const DEFAULT_RICH_MARKS: Readonly<FullRichTextMarks> = Object.freeze({
   color: null,
 });
 
-const isOn = (value: unknown): boolean => value === true;
 const MARK_RULES: Record<string, (value: unknown) => boolean> = {
-  bold: isOn,
-  italic: isOn,
-  underline: isOn,
-  strike: isOn,
+  bold: isTrue,
+  italic: isTrue,
+  underline: isTrue,
+  strike: isTrue,
   scale: (value) => typeof value === "number" && value >= MIN_RICH_TEXT_SCALE && value <= MAX_RICH_TEXT_SCALE,
   color: isValidStyleColor,
 };
 
-const ALIGNMENTS: readonly unknown[] = ["left", "right", "center"];
-const LIST_KINDS: readonly unknown[] = ["bullet", "numbered", "plain"];
+export const isRichTextAlignment = (value: unknown): value is RichTextAlignment =>
+  value === "left" || value === "right" || value === "center";
+
+export const isRichTextListKind = (value: unknown): value is RichTextListKind =>
+  value === "bullet" || value === "numbered" || value === "plain";
 
 /** The one record that admits no unknown key. */
 export function isValidRichTextMarksForSync(value: unknown): value is RichTextMarks {
@@ -69,19 +73,17 @@ const isValidParagraph = (value: unknown, text: string): value is RichTextParagr
   isRecord(value) &&
   isWholeNumber(value.end, text.length) &&
   isWholeNumber(value.start, value.end) &&
-  ALIGNMENTS.includes(value.alignment) &&
-  isAbsentOr(value.list, (list) => LIST_KINDS.includes(list)) &&
+  isRichTextAlignment(value.alignment) &&
+  isAbsentOr(value.list, isRichTextListKind) &&
   (value.start === 0 || text[value.start - 1] === "\n") &&
   (value.end === text.length || text[value.end] === "\n");
 
 /** Whether no two stretches overlap or are the same, in whatever order they are listed. */
 function areApart(stretches: readonly { start: number; end: number }[]): boolean {
   const sorted = stretches.toSorted((left, right) => left.start - right.start || left.end - right.end);
-  return sorted.every((stretch, index) => {
+  return sorted.every(({ start, end }, index) => {
     const previous = sorted[index - 1];
-    if (!previous) return true;
-    return (
-      stretch.start >= previous.end && (stretch.start !== previous.start || stretch.end !== previous.end)
-    );
+    // The second test is for empty stretches, which don't overlap even themselves.
+    return !previous || (start >= previous.end && end > previous.start);
   });
 }

@@ -1,7 +1,7 @@
 /** The small rules that every record of the protocol is built from. They judge decoded JSON and repair nothing. */
 
 export const MAX_SYNC_IDENTIFIER_LENGTH = 128;
-const MAX_STYLE_COLOR_LENGTH = 32;
+export const MAX_STYLE_COLOR_LENGTH = 32;
 const MAX_MIME_TYPE_LENGTH = 127;
 
 /** Code units U+0000 to U+001F and U+007F. */
@@ -12,6 +12,11 @@ const MIME_TYPE = /^[A-Za-z0-9!#$&^_.+-]+\/[A-Za-z0-9!#$&^_.+-]+$/;
 /** A JSON object: neither null nor a list. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
+
+export const isBoolean = (value: unknown): value is boolean => typeof value === "boolean";
+
+/** For flags that are left out when they are off. */
+export const isTrue = (value: unknown): value is true => value === true;
 
 /** A string of 1 to `maximum` code units without control characters. */
 export const isBoundedText = (value: unknown, maximum: number): value is string =>

@@ -19,7 +19,6 @@ export function applyEraserStroke(
     const bounds = drawingPointBounds(drawing.points);
     const reach = (erasure.radius + drawing.width / 2) * shorterSide;
     const isNear =
-      drawing.points.length > 0 &&
       erased.maxX + reach / width >= bounds.minX &&
       erased.minX - reach / width <= bounds.maxX &&
       erased.maxY + reach / height >= bounds.minY &&

@@ -26,13 +26,16 @@ export function drawingPointBounds(points: readonly DrawingPoint[]): DrawingBoun
   return bounds;
 }
 
-/** The smallest box around all boxes, or null without any. */
+/** The smallest box around all boxes; null without any that holds a point. */
 export function uniteDrawingBounds(boxes: readonly DrawingBounds[]): DrawingBounds | null {
-  const corners = boxes.flatMap(({ minX, minY, maxX, maxY }) => [
-    { x: minX, y: minY },
-    { x: maxX, y: maxY },
-  ]);
-  return corners.length > 0 ? drawingPointBounds(corners) : null;
+  const union = drawingPointBounds([]);
+  for (const { minX, minY, maxX, maxY } of boxes) {
+    union.minX = Math.min(union.minX, minX);
+    union.minY = Math.min(union.minY, minY);
+    union.maxX = Math.max(union.maxX, maxX);
+    union.maxY = Math.max(union.maxY, maxY);
+  }
+  return union.minX <= union.maxX ? union : null;
 }
 
 /** The drawings with these ids, in their order. */
@@ -50,9 +53,7 @@ export const selectedDrawingsBounds = (
   ids?: readonly string[],
 ): DrawingBounds | null =>
   uniteDrawingBounds(
-    (ids ? selectDrawings(drawings, ids) : drawings)
-      .filter((drawing) => drawing.points.length > 0)
-      .map((drawing) => drawingPointBounds(drawing.points)),
+    (ids ? selectDrawings(drawings, ids) : drawings).map((drawing) => drawingPointBounds(drawing.points)),
   );
 
 /** How far down the drawings reach, in pixels, with the width of their strokes. */

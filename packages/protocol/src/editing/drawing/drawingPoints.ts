@@ -1,5 +1,7 @@
 import type { DrawingPoint } from "../../note/types.js";
 
+export type DrawingPosition = Pick<DrawingPoint, "x" | "y">;
+
 export interface DrawingTransformOptions {
   /** Lets points leave the surface: for the steps of a drag, which are brought back before they are stored. */
   unbounded?: boolean;

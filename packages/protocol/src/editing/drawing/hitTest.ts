@@ -1,7 +1,6 @@
-import type { DrawingErasure, DrawingPath, DrawingPoint } from "../../note/types.js";
+import type { DrawingErasure, DrawingPath } from "../../note/types.js";
 import { drawingPointBounds } from "./drawingBounds.js";
-
-export type DrawingPosition = Pick<DrawingPoint, "x" | "y">;
+import { clampUnit, type DrawingPosition } from "./drawingPoints.js";
 
 const DEFAULT_TOLERANCE = 0.025;
 
@@ -14,7 +13,7 @@ export function distanceToSegment(
   const dy = to.y - from.y;
   const squaredLength = dx * dx + dy * dy;
   const along = squaredLength === 0 ? 0 : ((point.x - from.x) * dx + (point.y - from.y) * dy) / squaredLength;
-  const nearest = Math.max(0, Math.min(1, along));
+  const nearest = clampUnit(along);
   return Math.hypot(point.x - from.x - nearest * dx, point.y - from.y - nearest * dy);
 }
 

@@ -48,15 +48,15 @@ function placeInArea(
   ids: readonly string[],
   size: DrawingSurfaceSize,
   area: DrawingBounds,
-  margin: number,
+  inset: number,
 ): DrawingPath[] {
   const roomX = (area.maxX - area.minX) * size.width;
   const roomY = (area.maxY - area.minY) * size.height;
   // Without room between the insets the surface isn't laid out yet, and no place on it means anything.
-  if (Math.min(roomX, roomY) <= 2 * margin) return drawings;
+  if (Math.min(roomX, roomY) <= 2 * inset) return drawings;
 
-  const fitting = shrinkToRoom(drawings, ids, size, roomX, roomY, margin);
-  const block = boundsWithMargin(selectDrawings(fitting, ids), size, margin);
+  const fitting = shrinkToRoom(drawings, ids, size, roomX, roomY, inset);
+  const block = boundsWithMargin(selectDrawings(fitting, ids), size, inset);
   if (!block) return drawings;
   const dx = distanceInto(block.minX, block.maxX, area.minX, area.maxX);
   const dy = distanceInto(block.minY, block.maxY, area.minY, area.maxY);

@@ -1,8 +1,7 @@
 import type { DrawingPath, DrawingPoint } from "../../note/types.js";
 import { createId } from "../../values/identifiers.js";
 import { type DrawingSurfaceSize, selectDrawings } from "./drawingBounds.js";
-import { type DrawingTransformOptions, moveDrawingPoint } from "./drawingPoints.js";
-import type { DrawingPosition } from "./hitTest.js";
+import { type DrawingPosition, type DrawingTransformOptions, moveDrawingPoint } from "./drawingPoints.js";
 
 type MovePoint = (point: DrawingPoint) => DrawingPoint;
 

@@ -17,22 +17,17 @@ export function applyAttachmentUploadMarkers(
   markers: AttachmentUploadMarkers,
   now: number = Date.now(),
 ): LiveDocument {
-  const active = markNote(document.active, deviceId, markers);
-  const live = document.live.id === active.id ? active : markNote(document.live, deviceId, markers);
+  const mark = (note: NuvrelNote): NuvrelNote => markNote(note, deviceId, markers);
+  const active = mark(document.active);
+  const isActiveMarked = active !== document.active;
+  const others = [document.live, ...document.pins].filter((note) => note.id !== active.id);
+  if (!isActiveMarked && others.every((note) => mark(note) === note)) return document;
+
+  const live = document.live.id === active.id ? active : mark(document.live);
   const pins = document.pins.map((pin) => {
     if (pin.id === active.id) return active;
-    return pin.id === live.id ? live : markNote(pin, deviceId, markers);
+    return pin.id === live.id ? live : mark(pin);
   });
-  const isMarked = (note: NuvrelNote, before: NuvrelNote): boolean =>
-    note !== before && note.id !== active.id;
-  const isActiveMarked = active !== document.active;
-  if (
-    !isActiveMarked &&
-    !isMarked(live, document.live) &&
-    !pins.some((pin, index) => isMarked(pin, document.pins[index]!))
-  )
-    return document;
-
   let { autoClearDeadline } = document;
   if (hasPendingAttachmentUpload(active)) autoClearDeadline = null;
   else if (isActiveMarked && hasPendingAttachmentUpload(document.active))

@@ -1,9 +1,9 @@
 import { MAX_RICH_TEXT_SCALE, MIN_RICH_TEXT_SCALE } from "../../note/richText.js";
 import type { FullRichTextMarks, RichTextMarks } from "../../note/types.js";
+import { MAX_STYLE_COLOR_LENGTH } from "../../values/primitives.js";
 
 /** Scales closer than this look alike and are the same. */
 const SCALE_TOLERANCE = 0.001;
-const MAX_COLOR_LENGTH = 32;
 
 /** The scale within its limits, to two decimals; 1 for what isn't a finite number. */
 export function normalizeRichTextScale(scale: unknown): number {
@@ -15,7 +15,7 @@ export function normalizeRichTextScale(scale: unknown): number {
 export function normalizeRichTextColor(color: unknown): string | null {
   if (typeof color !== "string") return null;
   const trimmed = color.trim();
-  return trimmed !== "" && trimmed.length <= MAX_COLOR_LENGTH ? trimmed : null;
+  return trimmed !== "" && trimmed.length <= MAX_STYLE_COLOR_LENGTH ? trimmed : null;
 }
 
 /** All marks of a character from any record of marks, with what is missing or invalid as in plain text. */

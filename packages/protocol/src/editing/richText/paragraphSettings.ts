@@ -1,7 +1,7 @@
+import { isRichTextAlignment, isRichTextListKind } from "../../note/richText.js";
 import type { RichText, RichTextAlignment, RichTextListKind, RichTextParagraph } from "../../note/types.js";
 import {
   findParagraphAt,
-  isRichTextListKind,
   listKindFromLinePrefix,
   splitParagraphs,
   type TextParagraph,
@@ -14,9 +14,6 @@ export interface ParagraphSettings extends TextParagraph {
   alignment: RichTextAlignment;
   list: RichTextListKind | null;
 }
-
-const isAlignment = (value: unknown): value is RichTextAlignment =>
-  value === "left" || value === "right" || value === "center";
 
 /** The settings of every line. Where entries overlap, the last in the list decides. */
 export function readParagraphSettings(text: string, richText: RichText | undefined): ParagraphSettings[] {
@@ -32,7 +29,7 @@ export function readParagraphSettings(text: string, richText: RichText | undefin
   const claim = createSlotClaims(settings.length);
   for (let index = richText.paragraphs.length - 1; index >= 0; index--) {
     const entry = richText.paragraphs[index];
-    if (!isAlignment(entry?.alignment)) continue;
+    if (!isRichTextAlignment(entry?.alignment)) continue;
     const { start, end } = clampTextSelection(entry, text.length);
     const first = findParagraphAt(settings, start);
     const last = findParagraphAt(settings, end);

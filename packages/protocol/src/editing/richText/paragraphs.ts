@@ -1,13 +1,10 @@
-import type { RichTextListKind, TextSelection } from "../../note/types.js";
+import type { TextSelection } from "../../note/types.js";
 
 /** One line of a text, without its line feed. */
 export interface TextParagraph {
   start: number;
   end: number;
 }
-
-export const isRichTextListKind = (value: unknown): value is RichTextListKind =>
-  value === "bullet" || value === "numbered" || value === "plain";
 
 /** The lines of a text, at least one: the empty text has an empty line, and so has a text after its last line feed. */
 export function splitParagraphs(text: string): TextParagraph[] {
@@ -38,8 +35,14 @@ export const selectionTouchesParagraph = (selection: TextSelection, paragraph: T
   selection.start <= paragraph.end &&
   (selection.start === selection.end ? selection.start >= paragraph.start : selection.end > paragraph.start);
 
+export const BULLET_MARKER = "• ";
+
+/** The list marker that a line begins with, a bullet or a number, or "". */
+export const readLineMarker = (line: string): string => /^(?:• |[0-9]+\. )/.exec(line)?.[0] ?? "";
+
 /** The list kind that a line shows through the marker it begins with. */
 export function listKindFromLinePrefix(line: string): "bullet" | "numbered" | null {
-  if (line.startsWith("• ")) return "bullet";
-  return /^[0-9]+\. /.test(line) ? "numbered" : null;
+  const marker = readLineMarker(line);
+  if (marker === "") return null;
+  return marker === BULLET_MARKER ? "bullet" : "numbered";
 }

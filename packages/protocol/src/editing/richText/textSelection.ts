@@ -1,5 +1,7 @@
 import type { TextSelection } from "../../note/types.js";
 
+export const caretAt = (offset: number): TextSelection => ({ start: offset, end: offset });
+
 /** The nearest whole offset within a text of that length; what isn't a finite number counts as 0. */
 export const clampTextOffset = (offset: number, textLength: number): number =>
   Number.isFinite(offset) ? Math.max(0, Math.min(textLength, Math.round(offset))) : 0;

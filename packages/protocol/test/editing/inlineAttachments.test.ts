@@ -22,13 +22,15 @@ const read = (drawn: string) => ({
   text: drawn.replace(/\d/g, "\uFFFC"),
   attachments: [...drawn].flatMap((id, offset) => (/\d/.test(id) ? [placed(id, offset)] : [])),
 });
+const write = (text: string, attachments: Attachment[]): string => {
+  const characters = [...text];
+  for (const { id, textOffset } of attachments) if (textOffset !== undefined) characters[textOffset] = id;
+  return characters.join("");
+};
 /** Writes a note back, and requires that its attachments and placeholders still belong together. */
 const draw = (note: { text: string; attachments: Attachment[] }): string => {
   expect(hasValidNoteAttachments(note)).toBe(true);
-  const characters = [...note.text];
-  for (const { id, textOffset } of note.attachments)
-    if (textOffset !== undefined) characters[textOffset] = id;
-  return characters.join("");
+  return write(note.text, note.attachments);
 };
 const ids = (attachments: Attachment[]): string => attachments.map(({ id }) => id).join("");
 
@@ -59,10 +61,7 @@ describe("attachments follow an edit", () => {
       [...before.attachments, detached],
       options,
     );
-    const characters = [...nextText];
-    for (const { id, textOffset } of result.attachments)
-      if (textOffset !== undefined) characters[textOffset] = id;
-    expect(characters.join("")).toBe(expected);
+    expect(write(nextText, result.attachments)).toBe(expected);
     expect(ids(result.removedAttachments)).toBe(removed);
     expect(result.attachments.at(-1)).toEqual(detached);
   });

@@ -36,6 +36,7 @@ export function autoClearRemainingFraction(
   return Math.max(0, Math.min(1, (deadline - now) / duration));
 }
 
+/** Whether the last five seconds are running; at the deadline itself they are over. */
 export function isAutoClearFinalSeconds(
   seconds: number,
   deadline: number | null,

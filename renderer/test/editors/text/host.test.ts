@@ -137,6 +137,14 @@ it("keeps the line that is being written in its place while lines arrive above i
   expect(await height()).toBeCloseTo(before, 0);
 });
 
+it("shows the first text of an empty note from its beginning", async () => {
+  const scrollTop = await page.evaluate(() => {
+    window.editors.receive({ text: "line\n".repeat(60) });
+    return document.querySelector("[role=textbox]")!.scrollTop;
+  });
+  expect(scrollTop).toBe(0);
+});
+
 describe("the formatting toolbar", () => {
   it("changes the marks of a selection and shows them", async () => {
     await page.keyboard.type("one two");

@@ -1,4 +1,4 @@
-import { execFileSync, spawnSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
@@ -12,25 +12,6 @@ export function giveUp(sentence) {
   process.exit(1);
 }
 
-/** Installs the npm packages unless exactly these are installed already. */
-export function installPackages() {
-  const wanted = createHash("sha256")
-    .update(readFileSync(join(root, "package-lock.json")))
-    .digest("hex");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
-  console.log("Installing the npm packages …");
-  const npm = process.env.npm_execpath;
-  const [command, first] = npm ? [process.execPath, [npm]] : ["npm", []];
-  const done = spawnSync(command, [...first, "ci", "--no-audit", "--no-fund"], {
-    cwd: root,
-    stdio: "inherit",
-    shell: !npm && process.platform === "win32",
-  });
-  if (done.status !== 0)
-    giveUp("The npm packages could not be installed: run `npm ci` and see what it says.");
-  writeFileSync(stamp, wanted);
-}
-
 const onPath = (name) =>
   (process.env.PATH ?? "").split(delimiter).some((folder) => {
     try {
@@ -41,8 +22,21 @@ const onPath = (name) =>
     }
   });
 
+/** Installs the npm packages unless exactly these are installed already. npm removes the stamp when it begins. */
+export function installPackages() {
+  const wanted = createHash("sha256")
+    .update(readFileSync(join(root, "package-lock.json")))
+    .digest("hex");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
+  if (!onPath("npm")) giveUp("Please install npm, which belongs to Node.js, then run this again.");
+  console.log("Installing the npm packages …");
+  // The build needs the development packages, which npm leaves out where NODE_ENV is "production".
+  const { status } = spawnSync("npm ci --include=dev", { cwd: root, stdio: "inherit", shell: true });
+  if (status !== 0) giveUp("The npm packages could not be installed, for the reason that npm gives above.");
+  writeFileSync(stamp, wanted);
+}
+
 const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
-const hasBrowser = () => Boolean(process.env.VANTOREL_CHROMIUM) || BROWSERS.some(onPath);
 
 /** Debian's package for each program that the application or its tests call. */
 const PROGRAMS = {
@@ -59,30 +53,29 @@ const PROGRAMS = {
 };
 
 /**
- * Installs Chromium and the desktop programs where this machine allows it.
- * Windows and macOS bring everything but the browser.
+ * Installs Chromium and the desktop programs where this machine allows it. Windows and macOS bring everything but
+ * the browser, for which the application itself asks.
  */
 export function installPrograms(purpose) {
-  const missing = hasBrowser() ? [] : ["chromium"];
-  if (process.platform === "linux")
-    for (const [program, name] of Object.entries(PROGRAMS[purpose])) if (!onPath(program)) missing.push(name);
+  if (process.platform !== "linux") return;
+  const missing = Object.entries(PROGRAMS[purpose]).flatMap(([program, name]) =>
+    onPath(program) ? [] : name,
+  );
+  if (!process.env.VANTOREL_CHROMIUM && !BROWSERS.some(onPath)) missing.unshift("chromium");
   if (missing.length === 0) return;
-  if (process.platform !== "linux" || !onPath("apt-get"))
-    giveUp(`Please install ${missing.join(", ")} with this system's package manager, then run this again.`);
+  const names = missing.join(" ");
+  if (!onPath("apt-get"))
+    giveUp(`Please install ${names} with this system's package manager, then run this again.`);
 
   const rights = process.getuid() === 0 ? [] : ["sudo", "-n"];
-  const allowed = rights.length === 0 || spawnSync("sudo", ["-n", "true"], { stdio: "ignore" }).status === 0;
-  const names = missing.join(" ");
-  if (!allowed) giveUp(`Some programs are missing: run \`sudo apt-get install ${names}\`, then this again.`);
-  console.log(`Installing ${names} …`);
   const apt = (...args) => {
-    const [command, ...rest] = [...rights, "env", "DEBIAN_FRONTEND=noninteractive", "apt-get", ...args];
-    execFileSync(command, rest, { stdio: ["ignore", "ignore", "inherit"] });
+    const [program, ...rest] = [...rights, "env", "DEBIAN_FRONTEND=noninteractive", "apt-get", ...args];
+    return spawnSync(program, rest, { stdio: ["ignore", "ignore", "inherit"] }).status === 0;
   };
-  try {
-    apt("update");
-    apt("install", "-y", "--no-install-recommends", ...missing);
-  } catch {
-    giveUp(`Some programs could not be installed: run \`apt-get install ${names}\` as administrator.`);
+  if (rights.length === 0 || spawnSync("sudo", ["-n", "true"], { stdio: "ignore" }).status === 0) {
+    console.log(`Installing ${names} …`);
+    apt("update"); // a list that can't be fetched may be one that isn't needed
+    if (apt("install", "-y", "--no-install-recommends", ...missing)) return;
   }
+  giveUp(`Please run \`apt-get install ${names}\` as administrator, then this again.`);
 }

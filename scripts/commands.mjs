@@ -1,0 +1,107 @@
+// Every command of the project sets up what it needs, then runs.
+import { spawn } from "node:child_process";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { giveUp, installPackages, installPrograms } from "./setup.mjs";
+
+const root = join(import.meta.dirname, "..");
+const program = (name) => join(root, "node_modules", ...name.split("/"));
+const VITE = program("vite/bin/vite.js");
+const VITEST = program("vitest/vitest.mjs");
+const BIOME = program("@biomejs/biome/bin/biome");
+const TSC = program("typescript/bin/tsc");
+
+process.setMaxListeners(0); // each program that runs hears of the signals
+
+/** Runs a Node program to its end; resolves to its exit code, 1 for one that was killed. */
+function run(file, args, options = {}) {
+  return new Promise((done) => {
+    const child = spawn(process.execPath, [file, ...args], { cwd: root, stdio: "inherit", ...options });
+    for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => child.kill(signal));
+    // When npm itself is told to end, it tells only the shell between us, which ends and leaves us behind.
+    const { ppid } = process;
+    const isLeftBehind = () => process.env.npm_lifecycle_event !== undefined && process.ppid !== ppid;
+    const watch = setInterval(() => isLeftBehind() && child.kill("SIGTERM"), 500);
+    child.on("exit", (code) => {
+      clearInterval(watch);
+      done(code ?? 1);
+    });
+  });
+}
+
+async function must(file, args, options) {
+  const code = await run(file, args, options);
+  if (code !== 0) process.exit(code);
+}
+
+/** Paths of all files of the project's own below a folder, relative to the root. */
+function* files(folder = ".") {
+  for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
+    if (entry.name.startsWith(".") || entry.name === "node_modules" || entry.name === "dist") continue;
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) yield* files(path);
+    else if (entry.isFile()) yield path;
+  }
+}
+
+const BUILDS = {
+  desktop: ["desktop/vite.config.ts", "desktop/vite.bridge.config.ts", "renderer/vite.config.ts"],
+  "cloud-relay": ["platform/cloud-relay/vite.config.ts"],
+};
+
+/** Builds one product unless nothing changed since it was last built. */
+async function build(product) {
+  const stamp = join(root, "dist", `.${product}`);
+  const state = [...files()]
+    .map((file) => `${file} ${statSync(join(root, file)).mtimeMs}`)
+    .sort()
+    .join("\n");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return;
+  for (const config of BUILDS[product])
+    await must(VITE, ["build", "--config", basename(config), "--logLevel", "warn"], {
+      cwd: join(root, dirname(config)),
+    });
+  mkdirSync(dirname(stamp), { recursive: true });
+  writeFileSync(stamp, state);
+}
+
+const commands = {
+  async start(args) {
+    installPrograms("start");
+    await build("desktop");
+    return run(join(root, "dist/desktop/main.js"), args);
+  },
+  async test(args) {
+    installPrograms("test");
+    return run(VITEST, ["run", ...args]);
+  },
+  async bench(args) {
+    installPrograms("test");
+    return run(VITEST, ["run", "--config", "vitest.bench.config.ts", ...args, "--disable-console-intercept"]);
+  },
+  async check() {
+    const projects = [...files()].filter((file) => basename(file) === "tsconfig.json");
+    const codes = await Promise.all(projects.map((project) => run(TSC, ["-p", project])));
+    codes.push(await run(BIOME, ["check", "--error-on-warnings"]));
+    return codes.some(Boolean) ? 1 : 0;
+  },
+  format: () => run(BIOME, ["check", "--write"]),
+  async build() {
+    for (const product of Object.keys(BUILDS)) await build(product);
+    return 0;
+  },
+  /** The text editor and the drawing layer on a page of their own. */
+  editors(args) {
+    console.log("The editors' page: http://127.0.0.1:5173/test/pages/editors.html");
+    return run(VITE, args, { cwd: join(root, "renderer") });
+  },
+  async "cloud-relay"(args) {
+    await build("cloud-relay");
+    return run(join(root, "dist/cloud-relay/main.js"), args);
+  },
+};
+
+const [name = "", ...args] = process.argv.slice(2);
+if (!Object.hasOwn(commands, name)) giveUp(`Commands: ${Object.keys(commands).join(", ")}.`);
+installPackages();
+process.exitCode = await commands[name](args);

@@ -1,0 +1,38 @@
+import { spawnSync } from "node:child_process";
+import { cp, mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { temporaryFolder } from "@vantorel/testing";
+import { expect, test } from "vitest";
+
+const root = join(import.meta.dirname, "../..");
+const npm = "PATH=/usr/bin:/bin mkdir -p node_modules";
+
+test.each([
+  ["an old Node.js", {}, ["--no-experimental-require-module"], "Please install Node.js 22.12 or newer"],
+  ["no npm", {}, [], "Please install npm"],
+  ["packages that can't be fetched", { npm: "exit 1" }, [], "The npm packages could not be installed"],
+  ["another Linux", { npm }, [], "Please install chromium xclip zenity with this system's package manager"],
+  [
+    "no right to install programs",
+    { npm, sudo: "exit 1", "apt-get": "exit 1" },
+    [],
+    "Please run `apt-get install chromium xclip zenity` as administrator",
+  ],
+])("a start with %s ends with what to do", async (_name, programs, options, sentence) => {
+  const folder = await temporaryFolder();
+  const path = join(folder.path, "programs");
+  await mkdir(path);
+  for (const [name, script] of Object.entries(programs))
+    await writeFile(join(path, name), `#!/bin/sh\n${script}`, { mode: 0o755 });
+  await cp(join(root, "scripts"), join(folder.path, "scripts"), { recursive: true });
+  await cp(join(root, "package-lock.json"), join(folder.path, "package-lock.json"));
+  const start = () => {
+    const args = [...options, join(folder.path, "scripts/run.mjs"), "start"];
+    const { status, stderr } = spawnSync(process.execPath, args, { env: { PATH: path }, encoding: "utf8" });
+    return [status, stderr];
+  };
+  const outcome = [1, expect.stringMatching(new RegExp(`^${sentence}.*\n$`))];
+  expect(start()).toEqual(outcome);
+  expect(start()).toEqual(outcome); // what was left half done doesn't pass for done
+  await folder.remove();
+});

@@ -3,8 +3,8 @@ import { tmpdir } from "node:os";
 import { join, resolve, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { ChromiumShellOptions, DesktopShell, ShellWindow } from "@vantorel/shell";
+import { ABORTED } from "@vantorel/shell/types";
 
-const ABORTED = -3; // the code of a load that was stopped on purpose
 const CHECK_MS = 2_000;
 const STEP_MS = 20;
 

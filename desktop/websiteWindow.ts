@@ -1,7 +1,6 @@
 import type { DesktopShell, ShellWindow } from "@vantorel/shell";
+import { ABORTED } from "@vantorel/shell/types";
 import { isAllowedExternalUrl } from "./security.js";
-
-const ABORTED = -3; // the code of a load that was stopped on purpose
 
 /** The platform's services that a website window needs. */
 export type WebsiteShell = Pick<DesktopShell, "openWindow" | "openExternal">;

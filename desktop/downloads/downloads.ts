@@ -60,12 +60,17 @@ export class Downloads {
       dirname(destinationPath),
       temporaryDownloadName(basename(destinationPath), id),
     );
+    const forget = await noteDownload(this.#userData, id, temporaryPath);
+    const handle = await open(temporaryPath, "wx", 0o600).catch(async (error) => {
+      await forget();
+      throw error;
+    });
     this.#active.set(id, {
       sender,
       destinationPath,
       temporaryPath,
-      forget: await noteDownload(this.#userData, id, temporaryPath),
-      handle: await open(temporaryPath, "wx", 0o600),
+      forget,
+      handle,
       expectedBytes: metadata.byteLength,
       expectedSha256: metadata.sha256.toLowerCase(),
       hash: createHash("sha256"),

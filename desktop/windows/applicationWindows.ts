@@ -1,4 +1,5 @@
 import type { DesktopShell, EditAction, ShellWindow, WindowOptions } from "@vantorel/shell";
+import { ABORTED } from "@vantorel/shell/types";
 import { isAllowedExternalUrl, isTrustedRendererUrl, type PageOrigin } from "../security.js";
 import { createWebsiteWindow, isVantorelWebsiteUrl } from "../websiteWindow.js";
 import {
@@ -25,7 +26,6 @@ const EDIT_MENU: readonly EditAction[] = [
   "separator",
   "selectAll",
 ];
-const ABORTED = -3; // the code of a load that was stopped on purpose
 
 export interface ApplicationWindowsOptions {
   shell: DesktopShell;

@@ -63,6 +63,8 @@ test("a failed save leaves the older file and nothing else", async () => {
   await expect(downloads.finish(window, wrong)).rejects.toThrow("download_integrity_failed");
   expect(await files()).toEqual(["note.txt"]);
 
+  chosen = "missing/note.txt";
+  await expect(begin()).rejects.toThrow("ENOENT");
   await mkdir(join(folder.path, "taken", "full"), { recursive: true });
   chosen = "taken"; // a folder can't be replaced
   await expect(downloads.finish(window, await begin(new Uint8Array()))).rejects.toThrow();

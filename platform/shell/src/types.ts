@@ -45,7 +45,8 @@ export interface WindowOptions {
   mayNavigate(address: string, redirect: boolean): boolean;
   openRequested(address: string): void; // the page asked for a new window and got none
 }
-export type LoadFailure = { code: number; text: string; address: string; mainFrame: boolean }; // -3: aborted
+export const ABORTED = -3; // the code of a load that was stopped on purpose
+export type LoadFailure = { code: number; text: string; address: string; mainFrame: boolean };
 export interface ShellWindow {
   readonly destroyed: boolean;
   readonly address: string;

@@ -2,7 +2,7 @@ import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { mkdir, rm, symlink, writeFile } from "node:fs/promises";
 import { promisify } from "node:util";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
-import { build } from "vite";
+import { bundle } from "@vantorel/testing/bundle";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { openShell } from "./openShell.js";
 import { PAGE, windowOptions } from "./pages.js";
@@ -14,17 +14,7 @@ const running = new Set<ChildProcess>();
 
 beforeAll(async () => {
   [display, program, data] = await Promise.all([openDisplay(), temporaryFolder(), temporaryFolder()]);
-  await build({
-    configFile: false,
-    logLevel: "error",
-    ssr: { noExternal: true },
-    build: {
-      ssr: `${import.meta.dirname}/application.ts`,
-      target: "node20",
-      outDir: program.path,
-      minify: false,
-    },
-  });
+  await bundle(`${import.meta.dirname}/application.ts`, "application", program.path);
 });
 afterEach(async () => {
   for (const child of running) child.kill("SIGKILL");
@@ -43,7 +33,7 @@ interface Application {
 }
 
 function start(mode = "", environment: NodeJS.ProcessEnv = { DISPLAY: display.name }): Application {
-  const child = spawn(process.execPath, [`${program.path}/application.js`, data.path, mode], {
+  const child = spawn(process.execPath, [`${program.path}/application.mjs`, data.path, mode], {
     env: { ...process.env, ...environment },
     stdio: ["ignore", "pipe", "inherit"],
   });

@@ -1,7 +1,9 @@
+import { ABORTED } from "../types.js";
+
 /** The browser's reasons for a failed request, with the codes and texts by which callers tell them apart. */
 const ERRORS: Record<string, [code: number, text: string]> = {
   Failed: [-2, "ERR_FAILED"],
-  Aborted: [-3, "ERR_ABORTED"],
+  Aborted: [ABORTED, "ERR_ABORTED"],
   TimedOut: [-7, "ERR_TIMED_OUT"],
   AccessDenied: [-10, "ERR_ACCESS_DENIED"],
   BlockedByClient: [-20, "ERR_BLOCKED_BY_CLIENT"],

@@ -25,30 +25,27 @@ export function createDialogs({
   bringToFront,
   ending,
 }: DialogOptions): Dialogs {
-  async function runWith(
-    options: { parent?: ShellWindow; signal?: AbortSignal },
+  async function run(
     program: string,
-    ...args: string[]
+    args: string[],
+    { parent = null, signal }: { parent?: ShellWindow | null; signal?: AbortSignal } = {},
   ) {
-    const { parent = null, ...signal } = options;
-    const started = (processId: number) => bringToFront(processId, parent);
-    const result = await runProgram(program, args, { environment, started, ...signal });
+    const options = { environment, signal, started: (id: number) => bringToFront(id, parent) };
+    const result = await runProgram(program, args, options);
     // Under a language that isn't installed it can read no text beyond ASCII.
     return result.code === REFUSED_ARGUMENTS
-      ? runProgram(program, args, { environment: { ...environment, LC_ALL: "C.UTF-8" }, started, ...signal })
+      ? runProgram(program, args, { ...options, environment: { ...environment, LC_ALL: "C.UTF-8" } })
       : result;
   }
-  const show = (program: string, ...args: string[]) => runWith({}, program, ...args);
-  const run = (program: string, ...args: string[]) => runWith({ signal: ending }, program, ...args);
   const chosen = (output: Buffer) => output.toString().replace(/\r?\n$/, "");
 
   return {
     async error(title, text) {
       log(`${title}: ${text}`);
       if (process.platform === "darwin")
-        await show("osascript", "-e", `display alert ${quote(title)} message ${quote(text)} as critical`);
-      else if (process.platform === "win32") await show("msg", "*", `${title}\n\n${text}`);
-      else await show("zenity", "--error", "--no-markup", `--title=${title}`, `--text=${text}`);
+        await run("osascript", ["-e", `display alert ${quote(title)} message ${quote(text)} as critical`]);
+      else if (process.platform === "win32") await run("msg", ["*", `${title}\n\n${text}`]);
+      else await run("zenity", ["--error", "--no-markup", `--title=${title}`, `--text=${text}`]);
     },
 
     async ask({ title, message, detail, buttons, cancel }: Question) {
@@ -57,13 +54,12 @@ export function createDialogs({
       if (process.platform === "darwin") {
         const list = `{${buttons.map(quote).join(", ")}}`;
         const script = `button returned of (display dialog ${quote(text)} with title ${quote(heading)} buttons ${list})`;
-        const { output } = await run("osascript", "-e", script);
+        const { output } = await run("osascript", ["-e", script], { signal: ending });
         return buttonIndex(buttons, chosen(output), cancel);
       }
       const accept = buttons.findIndex((_label, index) => index !== cancel);
       const others = buttons.filter((_label, index) => index !== cancel && index !== accept);
-      const { code, output } = await run(
-        "zenity",
+      const args = [
         "--question",
         "--no-markup",
         `--title=${heading}`,
@@ -71,26 +67,26 @@ export function createDialogs({
         `--ok-label=${buttons[accept]}`,
         `--cancel-label=${buttons[cancel]}`,
         ...others.map((label) => `--extra-button=${label}`),
-      );
+      ];
+      const { code, output } = await run("zenity", args, { signal: ending });
       return code === 0 ? accept : buttonIndex(buttons, chosen(output), cancel);
     },
 
     async save(parent, title, name) {
       if (process.platform === "darwin") {
         const script = `POSIX path of (choose file name with prompt ${quote(title)} default name ${quote(name)})`;
-        const { code, output } = await run("osascript", "-e", script);
+        const { code, output } = await run("osascript", ["-e", script], { signal: ending });
         return code === 0 ? chosen(output) : null;
       }
       const folder = (await runProgram("xdg-user-dir", ["DOWNLOAD"], { environment })).output;
-      const { code, output } = await runWith(
-        { parent, signal: ending },
-        "zenity",
+      const args = [
         "--file-selection",
         "--save",
         "--confirm-overwrite",
         `--title=${title}`,
         `--filename=${join(chosen(folder) || homedir(), name)}`,
-      );
+      ];
+      const { code, output } = await run("zenity", args, { parent, signal: ending });
       if (code === 0) return chosen(output);
       if (code === CANCELLED || ending.aborted) return null;
       throw new Error("Please install zenity: it shows the dialog that asks where to save.");

@@ -25,8 +25,8 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
       env: options.environment,
       stdio: ["pipe", options.ignoreOutput ? "ignore" : "pipe", "ignore"],
       windowsHide: true,
-      ...(options.timeoutMs === undefined ? {} : { timeout: options.timeoutMs }),
-      ...(options.signal && { signal: options.signal }),
+      timeout: options.timeoutMs,
+      signal: options.signal,
     });
     if (child.pid !== undefined) options.started?.(child.pid);
     const pieces: Buffer[] = [];

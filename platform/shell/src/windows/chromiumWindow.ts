@@ -4,7 +4,7 @@ import type { DevTools } from "../browser/devTools.js";
 import { networkError } from "../browser/networkError.js";
 import { deferred } from "../deferred.js";
 import { PAGE_ORIGIN, toApplication, toBrowser } from "../pageAddress.js";
-import type { LoadFailure, Rect, ShellWindow, WindowOptions } from "../types.js";
+import { ABORTED, type LoadFailure, type Rect, type ShellWindow, type WindowOptions } from "../types.js";
 import type { Frame, FrameState } from "./frame.js";
 
 /** The browser's side of a window. */
@@ -15,7 +15,6 @@ export interface Page {
   readonly targetId: string;
 }
 
-const ABORTED = networkError("Aborted").text;
 /** A page that crashes again this soon after its last crash would do so forever. */
 const CRASH_PAUSE_MS = 10_000;
 
@@ -260,7 +259,7 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   loadFailed(failure: LoadFailure): void {
-    this.#failureTold = failure.text !== ABORTED; // after which the page stays
+    this.#failureTold = failure.code !== ABORTED; // after which the page stays
     this.#events.emit("load-failed", failure);
     if (failure.mainFrame) this.#events.emit("load-ended", failure);
   }

@@ -11,9 +11,8 @@ declare module "x11" {
   }
   export interface Client {
     on(event: "event", run: (event: WindowEvent) => void): void;
-    on(event: "error" | "end", run: (error?: Error) => void): void;
+    on(event: "error", run: (error: Error) => void): void;
     atoms: Record<string, number>;
-    AllocID(): number;
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;
     GetProperty(
       remove: 0,
@@ -51,13 +50,13 @@ declare module "x11" {
   }
   export interface Display {
     client: Client;
-    screen: { root: number; pixel_width: number; pixel_height: number }[];
+    screen: { root: number }[];
   }
   export function createClient(
     options: { display: string },
     connected: (error: Error | undefined, display: Display) => void,
   ): Client;
-  export const eventMask: Record<"StructureNotify" | "PropertyChange" | "SubstructureNotify", number>;
+  export const eventMask: Record<"StructureNotify" | "PropertyChange", number>;
   const x11: { createClient: typeof createClient; eventMask: typeof eventMask };
   export default x11;
 }

@@ -35,6 +35,15 @@ export class SecureJsonSession {
     return this.sealJson(value, "application");
   }
 
+  /**
+   * The same for a message that is JSON text already. It goes out as it is: reading and writing it again
+   * would take longer than sealing it. The other end closes its session when it isn't JSON.
+   */
+  async sealApplicationText(json: Uint8Array): Promise<Uint8Array[]> {
+    this.requireOpen();
+    return this.writer.sealBytes(json, "application");
+  }
+
   /** The same for a message of the secure transport itself. */
   sealControl(value: unknown): Promise<Uint8Array[]> {
     return this.sealJson(value, "control");
@@ -85,14 +94,12 @@ export class SecureJsonSession {
   private async read(record: Uint8Array): Promise<SecureSessionResult> {
     const result = await this.reader.open(record);
     if (result.status === "incomplete") return { status: "incomplete" };
-    const { kind, messageId } = result;
-    return {
-      status: "complete",
-      message:
-        kind === "attachment"
-          ? { kind, messageId, bytes: result.payload }
-          : { kind, messageId, value: this.reader.decodeJson(result) },
-    };
+    const { kind, messageId, payload: bytes } = result;
+    const message =
+      kind === "attachment"
+        ? { kind, messageId, bytes }
+        : { kind, messageId, bytes, value: this.reader.decodeJson(result) };
+    return { status: "complete", message };
   }
 
   private requireOpen(): void {

@@ -5,9 +5,11 @@ export interface SecureSessionChannel extends RecordSealer, RecordOpener {
   close(): Promise<void>;
 }
 
-export type SecureSessionMessage =
-  | { readonly kind: "application" | "control"; readonly messageId: string; readonly value: unknown }
-  | { readonly kind: "attachment"; readonly messageId: string; readonly bytes: Uint8Array };
+/** A whole message. `bytes` is what was sent: of a JSON message its text, for readers that pass it on. */
+export type SecureSessionMessage = { readonly messageId: string; readonly bytes: Uint8Array } & (
+  | { readonly kind: "application" | "control"; readonly value: unknown }
+  | { readonly kind: "attachment" }
+);
 
 /** What one record brought to the session: nothing whole yet, or a message. */
 export type SecureSessionResult =

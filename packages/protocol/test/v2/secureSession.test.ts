@@ -1,5 +1,6 @@
 import { assertJsonValue, SecureJsonSession } from "@vantorel/protocol/v2";
 import { describe, expect, it, vi } from "vitest";
+import { encodeUtf8 } from "../../src/v2/strictText.js";
 
 const createMessageId = () => "message_abcdefgh";
 
@@ -41,13 +42,15 @@ describe("JSON values", () => {
 });
 
 describe("a session", () => {
-  it("gives back each message with its kind", async () => {
+  it("gives back each message with its kind, and what was sent", async () => {
     const { session } = openSession();
     const value = { type: "secure.ready" };
-    const bytes = Uint8Array.of(1, 2);
+    const bytes = encodeUtf8('{"type":"secure.ready"}');
+    const spaced = encodeUtf8('{ "type": "secure.ready" }');
     for (const [records, message] of [
-      [await session.sealControl(value), { kind: "control", value }],
-      [await session.sealApplication(value), { kind: "application", value }],
+      [await session.sealControl(value), { kind: "control", value, bytes }],
+      [await session.sealApplication(value), { kind: "application", value, bytes }],
+      [await session.sealApplicationText(spaced), { kind: "application", value, bytes: spaced }],
       [await session.sealAttachment(bytes), { kind: "attachment", bytes }],
     ] as const)
       expect(await session.open(records[0]!)).toEqual({
@@ -63,6 +66,7 @@ describe("a session", () => {
     await expect(session.open(Uint8Array.of(1))).rejects.toThrow("invalid_secure_record");
     await expect(session.open(Uint8Array.of(1))).rejects.toThrow("secure_session_closed");
     await expect(session.sealApplication(1)).rejects.toThrow("secure_session_closed");
+    await expect(session.sealApplicationText(Uint8Array.of(49))).rejects.toThrow("secure_session_closed");
     await expect(session.sealAttachment(Uint8Array.of(1))).rejects.toThrow("secure_session_closed");
     await session.close();
     expect(close).toHaveBeenCalledTimes(1);

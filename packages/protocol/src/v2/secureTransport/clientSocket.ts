@@ -9,7 +9,7 @@ import type { RawCloseEvent, RawSocket } from "../rawSocket.js";
 import { closeEventOf } from "../rawSocketLifecycle.js";
 import type { SecureJsonSession } from "../secureSession.js";
 import type { SecureSessionMessage } from "../secureSessionTypes.js";
-import { encodeUtf8 } from "../strictText.js";
+import { decodeUtf8, encodeUtf8 } from "../strictText.js";
 import { decodeSecureWireEnvelope } from "../wireEnvelope.js";
 import { isSecurePeerReadyControl, type SecurePeerReadyControl } from "./controls.js";
 import { asError } from "./errors.js";
@@ -73,7 +73,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
     return this.selectedTransport;
   }
 
-  /** Queues one JSON message. Throws when the socket isn't open or the text isn't JSON. */
+  /** Queues one JSON text, which arrives as it is. Throws when the socket isn't open or the text isn't JSON. */
   send(text: string): void {
     const { connection } = this;
     if (this.state !== SECURE_SOCKET_OPEN || !connection) throw new Error("secure_socket_not_open");
@@ -83,8 +83,9 @@ export class SecureClientSocket extends SecureSocketEventTarget {
     } catch {
       throw new TypeError("Secure application messages must be valid JSON.");
     }
+    const json = encodeUtf8(text);
     let trace: number | undefined;
-    const packet = () => ({ packet: syncWirePacketKind(value), bytes: encodeUtf8(text).length, trace });
+    const packet = () => ({ packet: syncWirePacketKind(value), bytes: json.length, trace });
     recordSyncWireDiagnostic("wire.queued", () => {
       trace = ++nextWireTrace;
       return packet();
@@ -94,7 +95,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
       .then(async () => {
         stopWaiting?.();
         const { session, raw, routeId } = connection;
-        const records = await timeStage("secure.sealApplication", () => session.sealApplication(value));
+        const records = await timeStage("secure.sealApplication", () => session.sealApplicationText(json));
         recordSyncWireDiagnostic("wire.sent", () => ({ ...packet(), records: records.length }));
         timeStage("secure.rawSend", () => sendSealedRecords(raw, routeId, records));
       })
@@ -193,7 +194,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
 
   private deliver(message: SecureSessionMessage): void {
     if (message.kind === "attachment") throw new Error("unexpected_attachment_record");
-    const { kind, value } = message;
+    const { kind, value, bytes } = message;
     if (kind === "control") {
       if (this.readyTimer === undefined || this.hasOpened) return;
       if (!isSecurePeerReadyControl(value)) throw new Error("invalid_secure_peer_ready");
@@ -206,12 +207,11 @@ export class SecureClientSocket extends SecureSocketEventTarget {
       if (this.state === SECURE_SOCKET_CLOSING) return;
       throw new Error("secure_peer_not_ready");
     }
-    const text = JSON.stringify(value);
     recordSyncWireDiagnostic("wire.received", () => ({
       packet: syncWirePacketKind(value),
-      bytes: encodeUtf8(text).length,
+      bytes: bytes.length,
     }));
-    this.emit("message", { data: text });
+    this.emit("message", { data: decodeUtf8(bytes) });
   }
 
   /** The one way in which a socket ends because something went wrong. */

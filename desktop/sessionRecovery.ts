@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { isSixDigits } from "@vantorel/protocol";
 import { isMissing } from "./storage/fileSystem.js";
 
 /** What the live-note window has to know before it loads its screens. */
@@ -61,8 +62,7 @@ export function readDesktopSavedSession<State extends GroupState>(
     typeof localDeviceId !== "string" ||
     !localDeviceId ||
     localDeviceId.length > MAX_DEVICE_ID_LENGTH ||
-    typeof roomCode !== "string" ||
-    !/^\d{6}$/.test(roomCode) ||
+    !isSixDigits(roomCode) ||
     !validateState(state)
   )
     throw new Error("The saved connection could not be validated.");

@@ -1,5 +1,5 @@
 import { hostname } from "node:os";
-import { isRecord } from "@vantorel/protocol";
+import { isRecord, isSixDigits } from "@vantorel/protocol";
 import type { SecureReconnectProfile } from "@vantorel/protocol/v2";
 import type { DesktopCryptoService } from "../cryptoService.js";
 import type { DesktopIdentityStore } from "../identityStore.js";
@@ -42,7 +42,7 @@ export const createIdentityRequests = (state: IdentityState) =>
     },
     "nuvrel:secure-peer-summary": () => state.securePeerSummary,
     "nuvrel:secure-local-profile": (_sender, roomCode) => {
-      if (!state.localSecureProfileBase || typeof roomCode !== "string" || !/^[0-9]{6}$/.test(roomCode))
+      if (!state.localSecureProfileBase || !isSixDigits(roomCode))
         throw new Error("secure_local_profile_unavailable");
       return Object.freeze({ ...state.localSecureProfileBase, roomCode });
     },

@@ -1,4 +1,4 @@
-import { isRecord } from "@vantorel/protocol";
+import { isRecord, isSixDigits } from "@vantorel/protocol";
 import type { DesktopBridge } from "@vantorel/renderer/bridge/desktopBridge";
 import { isCryptoRequest } from "../cryptoRequests.js";
 import {
@@ -96,8 +96,7 @@ export function createWindowBridge(scope: WindowScope, platform: string): Deskto
     vantorelSecurePeers: {
       summary: () => request("nuvrel:secure-peer-summary"),
       localProfile: async (roomCode) => {
-        if (typeof roomCode !== "string" || !/^[0-9]{6}$/.test(roomCode))
-          throw new Error("invalid_room_code");
+        if (!isSixDigits(roomCode)) throw new Error("invalid_room_code");
         return request("nuvrel:secure-local-profile", roomCode);
       },
     },

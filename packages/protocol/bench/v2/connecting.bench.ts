@@ -4,13 +4,13 @@ import {
   NativeReconnectInitiator,
   SecureJsonSession,
   type SecureReconnectProfile,
+  sendReconnectFrame,
   waitForEnvelope,
   waitForSecureReady,
 } from "@vantorel/protocol/v2";
 import { measure, median, ratio } from "@vantorel/testing";
 import { startTestDevice } from "@vantorel/testing/nativeCrypto";
 import { expect, test } from "vitest";
-import { sendReconnectFrame } from "../../src/v2/secureTransport/sending.js";
 import { Caller, createRawSocket } from "../../test/v2/secureTransport/caller.js";
 import { PHONE_ID, TestHost } from "../../test/v2/secureTransport/host.js";
 import { createMessageId } from "../../test/v2/support/device.js";

@@ -4,7 +4,7 @@ import { isSecureRelayAdmission, type SecureRelayAdmission } from "./relayAdmiss
 export const VANTOREL_CLOUD_LISTENER_REMOVAL_PATH = "/v2/listener-removal";
 
 /** A silent cloud relay must hold up neither a reconnect nor the quit for longer. */
-export const LISTENER_REMOVAL_TIMEOUT_MS = 8000;
+const LISTENER_REMOVAL_TIMEOUT_MS = 8000;
 
 interface RemovalRequest {
   readonly method: string;

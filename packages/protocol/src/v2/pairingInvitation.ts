@@ -20,6 +20,7 @@ export interface SecurePairingInvitation {
 
 /** Ten minutes: long enough to fetch the phone, short enough for a photographed code to be worthless. */
 export const PAIRING_INVITATION_TTL_MS = 600_000;
+/** Addresses in the local network that a device tells of itself, here and in reconnect profiles. */
 export const MAX_LAN_ENDPOINTS = 8;
 export const PAIRING_URL_PROTOCOL = "vantorel:";
 export const PAIRING_URL_HOST = "pair";

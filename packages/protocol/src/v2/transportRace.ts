@@ -82,7 +82,6 @@ export async function raceSecureTransportCandidates<Connection extends RacedSecu
         return;
       }
       resolve(Object.freeze({ connection, connectingWasShown: wasShown }));
-      isSettled = true;
       cancellation.abort();
       settle();
     };

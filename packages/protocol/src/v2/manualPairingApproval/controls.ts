@@ -1,7 +1,7 @@
 import { isRecord } from "../../values/primitives.js";
 import { RAW_SOCKET_OPEN, type RawSocket } from "../rawSocket.js";
 import type { SecureJsonSession } from "../secureSession.js";
-import { encodeSecureWireEnvelope } from "../wireEnvelope.js";
+import { sendSealedRecords } from "../sending.js";
 import type { SecureWireEnvelope } from "../wireEnvelopeTypes.js";
 import type { ManualPairingResult } from "./approval.js";
 
@@ -26,10 +26,9 @@ export async function sendManualControl(
   session: SecureJsonSession,
   control: ManualPairingControl,
 ): Promise<void> {
-  for (const payload of await session.sealControl(control)) {
-    if (socket.readyState !== RAW_SOCKET_OPEN) throw new Error("manual_pairing_closed");
-    socket.send(encodeSecureWireEnvelope({ version: 2, kind: "sealed", routeId, payload }));
-  }
+  const records = await session.sealControl(control);
+  if (socket.readyState !== RAW_SOCKET_OPEN) throw new Error("manual_pairing_closed");
+  sendSealedRecords(socket, routeId, records);
 }
 
 /** The next whole control message on the route, whatever its type; any other message is a failure. */

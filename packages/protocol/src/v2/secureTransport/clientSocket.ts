@@ -9,6 +9,7 @@ import type { RawCloseEvent, RawSocket } from "../rawSocket.js";
 import { closeEventOf } from "../rawSocketLifecycle.js";
 import type { SecureJsonSession } from "../secureSession.js";
 import type { SecureSessionMessage } from "../secureSessionTypes.js";
+import { sendSealedRecords } from "../sending.js";
 import { decodeUtf8, encodeUtf8 } from "../strictText.js";
 import { decodeSecureWireEnvelope } from "../wireEnvelope.js";
 import { isSecurePeerReadyControl, type SecurePeerReadyControl } from "./controls.js";
@@ -18,7 +19,6 @@ import { connectPairing } from "./modes/pairing.js";
 import { connectPeer } from "./modes/peer.js";
 import { connectReconnect } from "./modes/reconnect.js";
 import { discardConnection, handshakeTimeoutOf } from "./routes.js";
-import { sendSealedRecords } from "./sending.js";
 import { SecureSocketEventTarget } from "./socketEvents.js";
 import type {
   ConnectingSocket,

@@ -1,6 +1,7 @@
 import { isSixDigits, isWholeNumber } from "../../values/primitives.js";
 import { isPrivateV2Endpoint, isSecureSocketEndpoint } from "../addresses.js";
 import { isFingerprintText, isSecretToken, isSecureId } from "../identifiers.js";
+import { MAX_LAN_ENDPOINTS } from "../pairingInvitation.js";
 import { isSecureRelayAdmission, type SecureRelayAdmission } from "../relayAdmission.js";
 
 /** Everything a device needs to reach one paired peer again. */
@@ -19,10 +20,8 @@ export interface SecureReconnectProfile {
   readonly lanUrls: readonly string[];
 }
 
-export const MAX_PROFILE_LAN_URLS = 8;
-
 export const isProfileLanList = (value: unknown): value is readonly string[] =>
-  Array.isArray(value) && value.length <= MAX_PROFILE_LAN_URLS && value.every(isPrivateV2Endpoint);
+  Array.isArray(value) && value.length <= MAX_LAN_ENDPOINTS && value.every(isPrivateV2Endpoint);
 
 /** Throws "Invalid secure reconnect profile." unless every field holds; further fields are ignored. */
 export function assertSecureReconnectProfile(value: unknown): asserts value is SecureReconnectProfile {

@@ -6,6 +6,7 @@ import {
 } from "../addresses.js";
 import { groupLanProtocols, groupPairingLanProtocols, isGroupPairingLanInvitation } from "../groupLan.js";
 import { bufferAcceptedGroupSocket } from "../groupSocketBuffer.js";
+import { MAX_LAN_ENDPOINTS } from "../pairingInvitation.js";
 import type { RawSocket } from "../rawSocket.js";
 import { guardRawSocketErrors } from "../rawSocketLifecycle.js";
 import { relayAdmissionProtocols, type SecureRelayAdmission } from "../relayAdmission.js";
@@ -21,10 +22,10 @@ import type {
 } from "./types.js";
 import { closeRawSocket, waitForRawOpen } from "./waits.js";
 
-/** Eight addresses in the local network and the cloud relay. */
-const MAX_ENDPOINTS = 9;
+/** The peer's addresses in the local network and the cloud relay. */
+const MAX_ENDPOINTS = MAX_LAN_ENDPOINTS + 1;
 export const HANDSHAKE_TIMEOUT_MS = 12_000;
-export const SUPERSEDED = [1000, "Secure route superseded"] as const;
+const SUPERSEDED = [1000, "Secure route superseded"] as const;
 
 /** The time that each step of a handshake may take. Throws when the option is out of range. */
 export function handshakeTimeoutOf({

@@ -6,7 +6,6 @@ import {
   decodeSecureWireEnvelope,
   deriveManualPairingRelayMaterial,
   derivePairingRelayAdmission,
-  encodeSecureWireEnvelope,
   type ManualPairingApproval,
   NativePairingHost,
   NativeReconnectResponder,
@@ -21,10 +20,14 @@ import {
   type SecureWireEnvelope,
   secureRelayPeerFromFingerprint,
   sendManualControl,
+  sendPairingFrame,
+  sendReconnectFrame,
+  sendSealedRecords,
 } from "@vantorel/protocol/v2";
 import type { TestDevice } from "@vantorel/testing/nativeCrypto";
 import { WebSocket, WebSocketServer } from "ws";
 import { createMessageId } from "../support/device.js";
+import { type Link, linkOver } from "../support/link.js";
 
 export const DESKTOP_ID = "desktop-000000000";
 export const PHONE_ID = "phone-00000000000";
@@ -108,7 +111,6 @@ export class TestHost {
 
   private serve(socket: WebSocket, delayMs: number): void {
     this.sockets.add(socket);
-    socket.on("error", () => {});
     socket.on("close", () => this.sockets.delete(socket));
     const conversation = new Conversation(socket);
     this.answer(conversation, delayMs).catch(() => socket.close(4403, "Secure handshake failed"));
@@ -125,7 +127,7 @@ export class TestHost {
       await this.pair(conversation, first.payload, this.invitation.qrSecret);
       return;
     }
-    conversation.send("pairing", {
+    sendPairingFrame(conversation.socket, first.routeId, {
       type: "pairing.manual.approval.offer",
       invitationId: first.routeId,
       serverDeviceId: DESKTOP_ID,
@@ -138,13 +140,13 @@ export class TestHost {
   private async pair(conversation: Conversation, request: SecurePairingFrame, secret: string): Promise<void> {
     if (request.type !== "pairing.opaque.request") throw new Error("pairing_failed");
     const { native } = this.device;
-    const { routeId } = conversation;
+    const { routeId, socket } = conversation;
     const commitment = await native.qrSecretCommitment(secret);
     const transcript = createSecurePairingTranscript(routeId, request.clientDeviceId, DESKTOP_ID, commitment);
     const host = await NativePairingHost.create(native, secret, transcript);
     const receive = async () => (await conversation.next()).payload as SecurePairingFrame;
-    conversation.send("pairing", await host.acceptOpaqueRequest(request));
-    conversation.send("pairing", await host.acceptOpaqueFinalization(await receive()));
+    sendPairingFrame(socket, routeId, await host.acceptOpaqueRequest(request));
+    sendPairingFrame(socket, routeId, await host.acceptOpaqueFinalization(await receive()));
     const channel = await host.acceptNoiseFinalization(await receive());
     const session = new SecureJsonSession(channel, createMessageId);
     if (secret === CODE) await this.approve(conversation, session);
@@ -189,7 +191,7 @@ export class TestHost {
       groupEpoch: 0,
     });
     const responder = new NativeReconnectResponder(this.device.native, transcript, remoteFingerprintBase64);
-    conversation.send("reconnect", await responder.acceptRequest(request));
+    sendReconnectFrame(conversation.socket, sessionId, await responder.acceptRequest(request));
     const finalization = (await conversation.next()).payload as SecureReconnectFrame;
     const session = new SecureJsonSession(await responder.acceptFinalization(finalization), createMessageId);
     const ready = { type: "secure.ready", protocol: 2, ...this.addresses };
@@ -201,32 +203,20 @@ export class TestHost {
 /** One socket's envelopes, read one after another. */
 class Conversation {
   routeId = "";
-  private readonly waiting: SecureWireEnvelope[] = [];
-  private wake: () => void = () => {};
+  private readonly link: Link;
 
   constructor(readonly socket: WebSocket) {
-    socket.on("message", (data: Buffer) => {
-      const envelope = decodeSecureWireEnvelope(data);
-      if (envelope) this.waiting.push(envelope);
-      this.wake();
-    });
+    this.link = linkOver(socket);
   }
 
   async next(): Promise<SecureWireEnvelope> {
-    while (this.waiting.length === 0) await new Promise<void>((resolve) => (this.wake = resolve));
-    return this.waiting.shift()!;
-  }
-
-  send(kind: "pairing" | "reconnect", payload: SecurePairingFrame | SecureReconnectFrame): void {
-    const envelope = { version: 2, kind, routeId: this.routeId, payload } as SecureWireEnvelope;
-    this.socket.send(encodeSecureWireEnvelope(envelope));
+    const envelope = decodeSecureWireEnvelope(await this.link.receive());
+    if (!envelope) throw new Error("invalid_frame");
+    return envelope;
   }
 
   sendRecords(records: readonly Uint8Array[]): void {
-    for (const payload of records)
-      this.socket.send(
-        encodeSecureWireEnvelope({ version: 2, kind: "sealed", routeId: this.routeId, payload }),
-      );
+    sendSealedRecords(this.socket, this.routeId, records);
   }
 
   /** Returns every message; `{"close": code}` closes the socket right after it. */

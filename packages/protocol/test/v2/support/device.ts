@@ -4,7 +4,6 @@ import {
   createSecureReconnectTranscript,
   decodeSecureWireEnvelope,
   encodeBase64Url,
-  encodeSecureWireEnvelope,
   fingerprintsMatch,
   NativePairingClient,
   NativePairingHost,
@@ -12,9 +11,10 @@ import {
   NativeReconnectResponder,
   type NativeSecureChannel,
   SecureJsonSession,
-  type SecurePairingFrame,
-  type SecureReconnectFrame,
   type SecureWireEnvelope,
+  sendPairingFrame,
+  sendReconnectFrame,
+  sendSealedRecords,
 } from "@vantorel/protocol/v2";
 import type { TestDevice } from "@vantorel/testing/nativeCrypto";
 import type { Link } from "./link.js";
@@ -30,12 +30,6 @@ async function receive<Kind extends SecureWireEnvelope["kind"]>(link: Link, kind
   return envelope.payload as Extract<SecureWireEnvelope, { kind: Kind }>["payload"];
 }
 
-const sendPairing = (link: Link, payload: SecurePairingFrame) =>
-  link.send(encodeSecureWireEnvelope({ version: 2, kind: "pairing", routeId: ROUTE, payload }));
-
-const sendReconnect = (link: Link, payload: SecureReconnectFrame) =>
-  link.send(encodeSecureWireEnvelope({ version: 2, kind: "reconnect", routeId: ROUTE, payload }));
-
 /** The joining end of a pairing. */
 export async function join(
   { native }: TestDevice,
@@ -46,10 +40,10 @@ export async function join(
   const commitment = await native.qrSecretCommitment(secret);
   const transcript = createSecurePairingTranscript(ROUTE, CLIENT_ID, SERVER_ID, commitment);
   const client = new NativePairingClient(native, transcript, secret, expectedFingerprint);
-  sendPairing(link, await client.start());
-  sendPairing(link, await client.acceptOpaqueResponse(await receive(link, "pairing")));
+  sendPairingFrame(link, ROUTE, await client.start());
+  sendPairingFrame(link, ROUTE, await client.acceptOpaqueResponse(await receive(link, "pairing")));
   const { frame, channel } = await client.acceptNoiseResponse(await receive(link, "pairing"));
-  sendPairing(link, frame);
+  sendPairingFrame(link, ROUTE, frame);
   return channel;
 }
 
@@ -64,8 +58,8 @@ export async function invite(
   const commitment = await native.qrSecretCommitment(secret);
   const transcript = createSecurePairingTranscript(ROUTE, request.clientDeviceId, SERVER_ID, commitment);
   const host = await NativePairingHost.create(native, secret, transcript);
-  sendPairing(link, await host.acceptOpaqueRequest(request));
-  sendPairing(link, await host.acceptOpaqueFinalization(await receive(link, "pairing")));
+  sendPairingFrame(link, ROUTE, await host.acceptOpaqueRequest(request));
+  sendPairingFrame(link, ROUTE, await host.acceptOpaqueFinalization(await receive(link, "pairing")));
   return host.acceptNoiseFinalization(await receive(link, "pairing"));
 }
 
@@ -85,9 +79,9 @@ export async function callAgain(
   epoch = 0,
 ): Promise<NativeSecureChannel> {
   const initiator = new NativeReconnectInitiator(native, reconnectTranscript(epoch), peer);
-  sendReconnect(link, await initiator.start());
+  sendReconnectFrame(link, ROUTE, await initiator.start());
   const { frame, channel } = await initiator.accept(await receive(link, "reconnect"));
-  sendReconnect(link, frame);
+  sendReconnectFrame(link, ROUTE, frame);
   return channel;
 }
 
@@ -98,7 +92,7 @@ export async function answerAgain(
   peer: string,
 ): Promise<NativeSecureChannel> {
   const responder = new NativeReconnectResponder(native, reconnectTranscript(0), peer);
-  sendReconnect(link, await responder.acceptRequest(await receive(link, "reconnect")));
+  sendReconnectFrame(link, ROUTE, await responder.acceptRequest(await receive(link, "reconnect")));
   return responder.acceptFinalization(await receive(link, "reconnect"));
 }
 
@@ -106,10 +100,8 @@ export const createMessageId = () => encodeBase64Url(randomBytes(18));
 
 export const openSession = (channel: NativeSecureChannel) => new SecureJsonSession(channel, createMessageId);
 
-export function sendRecords(link: Link, records: readonly Uint8Array[]): void {
-  for (const payload of records)
-    link.send(encodeSecureWireEnvelope({ version: 2, kind: "sealed", routeId: ROUTE, payload }));
-}
+export const sendRecords = (link: Link, records: readonly Uint8Array[]): void =>
+  sendSealedRecords(link, ROUTE, records);
 
 /** The next whole JSON message. */
 export async function receiveMessage(link: Link, session: SecureJsonSession): Promise<unknown> {

@@ -7,9 +7,9 @@ import { NativePairingClient } from "../../securePairing/client.js";
 import { createSecurePairingTranscript } from "../../securePairing/transcript.js";
 import type { SecurePairingFrame, SecurePairingTranscript } from "../../securePairing/types.js";
 import { SecureJsonSession } from "../../secureSession.js";
+import { sendPairingFrame } from "../../sending.js";
 import type { SecureReconnectProfile } from "../reconnectProfile.js";
 import { handshakeTimeoutOf, openEndpoint, raceAuthenticatedEndpoints, runHandshake } from "../routes.js";
-import { sendPairingFrame } from "../sending.js";
 import type { ConnectingSocket, EstablishedSecureConnection, SecureSocketTarget } from "../types.js";
 import { waitForEnvelope, waitForSecureProfile } from "../waits.js";
 

@@ -2,11 +2,11 @@ import { NativeReconnectInitiator } from "../../secureReconnect/initiator.js";
 import { createSecureReconnectTranscript } from "../../secureReconnect/transcript.js";
 import type { SecureReconnectTranscript } from "../../secureReconnect/types.js";
 import { SecureJsonSession } from "../../secureSession.js";
+import { sendReconnectFrame } from "../../sending.js";
 import type { SecureReadyControl } from "../controls.js";
 import { errorTreeContainsCode, SECURE_HANDSHAKE_REJECTED, SECURE_RECONNECT_REJECTED } from "../errors.js";
 import { assertSecureReconnectProfile, type SecureReconnectProfile } from "../reconnectProfile.js";
 import { handshakeTimeoutOf, openEndpoint, raceAuthenticatedEndpoints, runHandshake } from "../routes.js";
-import { sendReconnectFrame } from "../sending.js";
 import type { ConnectingSocket, EstablishedSecureConnection } from "../types.js";
 import { waitForEnvelope, waitForSecureReady } from "../waits.js";
 

@@ -15,7 +15,8 @@ export interface RawSocketEvents {
 export interface RawSocket {
   binaryType: string;
   readonly readyState: number;
-  send(data: Uint8Array): void;
+  /** The page's own WebSocket takes no bytes of shared memory. */
+  send(data: Uint8Array<ArrayBuffer>): void;
   close(code?: number, reason?: string): void;
   addEventListener<Type extends keyof RawSocketEvents>(
     type: Type,

@@ -2,7 +2,7 @@ const encoder = new TextEncoder();
 // A byte-order mark stays in the text, where it makes the JSON invalid: each value has one wire form.
 const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
 
-export const encodeUtf8 = (text: string): Uint8Array => encoder.encode(text);
+export const encodeUtf8 = (text: string): Uint8Array<ArrayBuffer> => encoder.encode(text);
 
 /** The text of the bytes; throws when they are not UTF-8. */
 export const decodeUtf8 = (bytes: Uint8Array): string => decoder.decode(bytes);

@@ -19,7 +19,7 @@ const SEALED_HEADER_BYTES = 4;
 type HandshakeEnvelope = PairingEnvelope | ReconnectEnvelope;
 
 /** The bytes of one socket message. Throws for an invalid envelope or one of more than 64 KiB. */
-export function encodeSecureWireEnvelope(envelope: SecureWireEnvelope): Uint8Array {
+export function encodeSecureWireEnvelope(envelope: SecureWireEnvelope): Uint8Array<ArrayBuffer> {
   if (!isRouteId(envelope.routeId)) throw new TypeError("Invalid secure wire route.");
   if (envelope.version !== SECURE_WIRE_VERSION) throw new TypeError("Unsupported secure wire version.");
   const bytes = envelope.kind === "sealed" ? encodeSealed(envelope) : encodeUtf8(handshakeText(envelope));
@@ -27,7 +27,7 @@ export function encodeSecureWireEnvelope(envelope: SecureWireEnvelope): Uint8Arr
   return bytes;
 }
 
-function encodeSealed({ routeId, payload }: SealedEnvelope): Uint8Array {
+function encodeSealed({ routeId, payload }: SealedEnvelope): Uint8Array<ArrayBuffer> {
   if (!(payload instanceof Uint8Array) || payload.length === 0)
     throw new TypeError("Invalid sealed wire payload.");
   const bytes = new Uint8Array(SEALED_HEADER_BYTES + routeId.length + payload.length);

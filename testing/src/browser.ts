@@ -1,26 +1,13 @@
-import { accessSync, constants } from "node:fs";
-import { delimiter, join } from "node:path";
+import { findChromium } from "@vantorel/shell/browser/launchBrowser";
 import { type Browser, chromium, type LaunchOptions, type Page } from "playwright-core";
 import { createServer, type ViteDevServer } from "vite";
 import { temporaryFolder } from "./temporaryFolder.js";
 
-const NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
-
-/** The installed browser: the setting `VANTOREL_CHROMIUM`, else the first one on the path. */
+/** The browser that the application would start. */
 export function chromiumPath(): string {
-  const set = process.env.VANTOREL_CHROMIUM;
-  if (set) return set;
-  for (const folder of (process.env.PATH ?? "").split(delimiter))
-    for (const name of NAMES) {
-      const path = join(folder, name);
-      try {
-        accessSync(path, constants.X_OK);
-        return path;
-      } catch {
-        // not in this folder
-      }
-    }
-  throw new Error("No Chromium on the path.");
+  const path = findChromium(process.env);
+  if (!path) throw new Error("No Chromium on the path.");
+  return path;
 }
 
 export const launchBrowser = (options: LaunchOptions = {}): Promise<Browser> =>

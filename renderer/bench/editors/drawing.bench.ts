@@ -1,19 +1,14 @@
 import { median, type PageServer, ratio } from "@vantorel/testing";
 import type { CDPSession, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import {
-  aimPointer,
-  openDrawingPage,
-  type Place,
-  serveDrawingPages,
-} from "../../test/editors/drawing/browser.js";
 import { drawing } from "../../test/editors/drawing/exampleDrawings.js";
+import { aimPointer, openDrawingPage, type Place, serveRenderer } from "../../test/pages/browser.js";
 
 let server: PageServer;
 let page: Page;
 let pointer: CDPSession;
 beforeAll(async () => {
-  server = await serveDrawingPages();
+  server = await serveRenderer();
   ({ page, pointer } = await openDrawingPage(server));
   await pointer.send("Performance.enable");
 });

@@ -1,12 +1,13 @@
-import { median, type PageServer, ratio, servePages } from "@vantorel/testing";
+import { median, type PageServer, ratio } from "@vantorel/testing";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { serveRenderer } from "../../test/pages/browser.js";
 
 let pages: PageServer;
 let page: Page;
 
 beforeAll(async () => {
-  pages = await servePages("renderer");
+  pages = await serveRenderer();
   page = await pages.open("bench/editors/textEditor.html");
   await page.waitForFunction(() => window.measurements);
 });

@@ -1,25 +1,30 @@
 import {
-  type Attachment,
   createId,
   createNoteLayout,
   EMPTY_NOTE,
   NOTE_COLORS,
   NOTE_TEXT_METRICS,
   type NuvrelNote,
-  noteDisplayScale,
   type TextSelection,
 } from "@vantorel/protocol";
-import { type CSSProperties, useRef, useState } from "react";
+import { type CSSProperties, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import bars from "../../src/controls/bars.module.css";
+import { IconButton, KEEPS_FOCUS } from "../../src/controls/IconButton.js";
 import { AttachmentIcon, ClearIcon, PencilIcon, PinIcon } from "../../src/editors/icons/icons.js";
-import type { MediaStates } from "../../src/editors/text/media.js";
-import { DEFAULT_FORMATTING_STATE } from "../../src/editors/text/model/formattingState.js";
-import { RichTextEditor, type RichTextEditorHandle } from "../../src/editors/text/RichTextEditor.js";
-import { RichTextPreview } from "../../src/editors/text/RichTextPreview.js";
-import { RichTextToolbar } from "../../src/editors/text/RichTextToolbar.js";
+import {
+  DEFAULT_FORMATTING_STATE,
+  type FormattingState,
+  type MediaStates,
+  notePaper,
+  noteTypography,
+  RichTextEditor,
+  type RichTextEditorHandle,
+  RichTextPreview,
+  RichTextToolbar,
+} from "../../src/editors/index.js";
 import { AutoClearButton } from "../../src/screens/controls/AutoClearButton.js";
 import { AutoClearOutline } from "../../src/screens/controls/AutoClearOutline.js";
-import { IconButton } from "../../src/screens/controls/IconButton.js";
 import { PinColorPicker } from "../../src/screens/controls/PinColorPicker.js";
 import styles from "./EditorsPage.module.css";
 import { loadFile, samplePicture } from "./localMedia.js";
@@ -52,41 +57,29 @@ declare global {
 const CARD_WIDTH = 424;
 const CARD_HEIGHT = 425;
 
-/** The typography of a note on a card of that width. */
-function noteTypography(width: number): CSSProperties {
-  const { fontSize, lineHeight, letterSpacing, padding, protectedBottom } = NOTE_TEXT_METRICS;
-  const scale = noteDisplayScale(width);
-  return {
-    fontSize: fontSize * scale,
-    lineHeight: `${lineHeight * scale}px`,
-    letterSpacing: letterSpacing * scale,
-    padding: padding * scale,
-    paddingBottom: (padding + protectedBottom) * scale,
-  };
-}
-
-/** A live note with its tools, and beside it the same note as a read-only preview. */
+/** A live note with its tools below it, and beside it the same note as a read-only preview. */
 export function EditorsPage() {
   const editor = useRef<RichTextEditorHandle>(null);
   const [note, setNote] = useState<NuvrelNote>(() => ({
     ...EMPTY_NOTE(),
     layout: createNoteLayout(CARD_WIDTH, CARD_HEIGHT),
   }));
+  const change = (changed: Partial<NuvrelNote>) => setNote((current) => ({ ...current, ...changed }));
   const [extras, setExtras] = useState<Extras>({ mediaStates: {} });
-  const [formatting, setFormatting] = useState({ ...DEFAULT_FORMATTING_STATE });
+  const [formatting, setFormatting] = useState<FormattingState>(DEFAULT_FORMATTING_STATE);
   const latest = useRef(note);
   latest.current = note;
 
-  window.editors ??= {
-    get editor() {
-      return editor.current!;
-    },
-    note: () => latest.current,
-    changes: [],
-    files: [],
-    receive: (change) => flushSync(() => setNote((current) => ({ ...current, ...change }))),
-    show: (change) => flushSync(() => setExtras((current) => ({ ...current, ...change }))),
-  };
+  useLayoutEffect(() => {
+    window.editors = {
+      editor: editor.current!,
+      note: () => latest.current,
+      changes: [],
+      files: [],
+      receive: (received) => flushSync(() => setNote((current) => ({ ...current, ...received }))),
+      show: (shown) => flushSync(() => setExtras((current) => ({ ...current, ...shown }))),
+    };
+  }, []);
 
   const insertFiles = async (files: File[], selection: TextSelection) => {
     window.editors.files.push({ names: files.map((file) => file.name), selection });
@@ -103,16 +96,11 @@ export function EditorsPage() {
   const drawing = useDrawingLayer({
     drawings: note.drawings,
     layout: note.layout!,
-    onChange: (change) => setNote((current) => ({ ...current, drawings: change(current.drawings) })),
+    onChange: (draw) => setNote((current) => ({ ...current, drawings: draw(current.drawings) })),
     overrides: { getContentOffsetY: () => scrollTop, onContentHeightChange: setDrawingHeight },
   });
-  const typography = noteTypography(CARD_WIDTH);
-  const isDefault = (note.color ?? "default") === "default";
-  const paper: CSSProperties & Record<`--${string}`, string> = {
-    "--content-offset": `${scrollTop}px`,
-    background: NOTE_COLORS[note.color ?? "default"],
-    color: isDefault ? "#FFFFFF" : "#09090B",
-  };
+  const typography = noteTypography(CARD_WIDTH, NOTE_TEXT_METRICS.protectedBottom);
+  const paper = { ...notePaper(note.color), "--content-offset": `${scrollTop}px` } as CSSProperties;
   return (
     <main className={styles.page}>
       <section className={styles.card} style={paper}>
@@ -129,14 +117,45 @@ export function EditorsPage() {
           style={typography}
           onChange={(text, richText, attachments, selection, previousSelection) => {
             window.editors.changes.push({ text, selection, previousSelection });
-            setNote((current) => ({ ...current, text, richText, attachments: attachments as Attachment[] }));
+            change({ text, richText, attachments });
           }}
           onToolbarStateChange={setFormatting}
           onFilesInsert={(files, selection) => void insertFiles(files, selection)}
         />
         {drawing.canvas}
-        <NoteTools note={note} onChange={(change) => setNote((current) => ({ ...current, ...change }))} />
+        <NoteTools note={note} onChange={change} />
       </section>
+      <footer className={`${bars.tray} ${styles.tools}`}>
+        {drawing.toolbar ?? (
+          <RichTextToolbar
+            state={formatting}
+            visible
+            onClose={() => editor.current?.resetFormatting()}
+            onToggleBullet={() => editor.current?.toggleBullet()}
+            onToggleNumbered={() => editor.current?.toggleNumbered()}
+            onToggleBold={() => editor.current?.toggleMark("bold")}
+            onToggleItalic={() => editor.current?.toggleMark("italic")}
+            onToggleUnderline={() => editor.current?.toggleMark("underline")}
+            onToggleStrike={() => editor.current?.toggleMark("strike")}
+            onAlignChange={(alignment) => editor.current?.setAlignment(alignment)}
+            onScaleChange={(scale) => editor.current?.setScale(scale, false)}
+            onScaleCommit={() => editor.current?.focus()}
+            onColorChange={(color) => editor.current?.setColor(color)}
+          />
+        )}
+      </footer>
+      <footer className={`${bars.tray} ${styles.actions}`}>
+        <IconButton
+          label="Add media"
+          {...KEEPS_FOCUS}
+          onClick={async () => insertFiles([await samplePicture()], editor.current!.getSelection())}
+        >
+          <AttachmentIcon />
+        </IconButton>
+        <IconButton label="Draw on pin" onClick={drawing.startDrawing}>
+          <PencilIcon />
+        </IconButton>
+      </footer>
       <section className={styles.card} style={paper}>
         <RichTextPreview
           text={note.text}
@@ -148,36 +167,6 @@ export function EditorsPage() {
           style={typography}
         />
       </section>
-      <footer className={styles.tools}>
-        <RichTextToolbar
-          state={formatting}
-          visible
-          onClose={() => editor.current?.resetFormatting()}
-          onToggleBullet={() => editor.current?.toggleBullet()}
-          onToggleNumbered={() => editor.current?.toggleNumbered()}
-          onToggleBold={() => editor.current?.toggleMark("bold")}
-          onToggleItalic={() => editor.current?.toggleMark("italic")}
-          onToggleUnderline={() => editor.current?.toggleMark("underline")}
-          onToggleStrike={() => editor.current?.toggleMark("strike")}
-          onAlignChange={(alignment) => editor.current?.setAlignment(alignment)}
-          onScaleChange={(scale) => editor.current?.setScale(scale, false)}
-          onScaleCommit={() => editor.current?.focus()}
-          onColorChange={(color) => editor.current?.setColor(color)}
-        />
-      </footer>
-      <footer className={styles.tray}>
-        <IconButton
-          label="Add media"
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={async () => insertFiles([await samplePicture()], editor.current!.getSelection())}
-        >
-          <AttachmentIcon />
-        </IconButton>
-        <IconButton label="Draw on pin" onClick={drawing.startDrawing}>
-          <PencilIcon />
-        </IconButton>
-      </footer>
-      <footer className={styles.tray}>{drawing.toolbar}</footer>
     </main>
   );
 }
@@ -207,11 +196,10 @@ function NoteTools({ note, onChange }: NoteToolsProps) {
     );
   return (
     <>
-      <div className={`${styles.pill} ${styles.left}`}>
+      <div className={`${bars.pill} ${styles.pill} ${styles.left}`}>
         {timer.seconds !== 0 && <AutoClearOutline {...timer} />}
         <IconButton
           label="Clear current pin"
-          className={styles.tool}
           onClick={() => onChange({ text: "", attachments: [], richText: undefined })}
         >
           <ClearIcon color="#FFFFFF" />
@@ -223,11 +211,11 @@ function NoteTools({ note, onChange }: NoteToolsProps) {
           }
         />
       </div>
-      <div className={`${styles.pill} ${styles.right}`}>
-        <IconButton label="Choose pin colour" className={styles.tool} onClick={() => setPaletteOpen(true)}>
+      <div className={`${bars.pill} ${styles.pill} ${styles.right}`}>
+        <IconButton label="Choose pin colour" onClick={() => setPaletteOpen(true)}>
           <i className={styles.dot} style={{ background: NOTE_COLORS[note.color ?? "default"] }} />
         </IconButton>
-        <IconButton label="Save pin" className={styles.tool}>
+        <IconButton label="Save pin">
           <PinIcon />
         </IconButton>
       </div>

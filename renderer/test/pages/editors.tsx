@@ -1,5 +1,4 @@
-import { createRoot } from "react-dom/client";
-import "../../src/styles/base.css";
 import { EditorsPage } from "./EditorsPage.js";
+import { mountPage } from "./mountPage.js";
 
-createRoot(document.getElementById("root")!).render(<EditorsPage />);
+mountPage(EditorsPage);

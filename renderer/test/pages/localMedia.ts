@@ -1,5 +1,5 @@
 import type { AssetAttachment } from "@vantorel/protocol";
-import type { AttachmentMediaState } from "../../src/editors/text/media.js";
+import type { AttachmentMediaState } from "../../src/editors/index.js";
 
 export interface LocalMedia {
   attachment: Omit<AssetAttachment, "id" | "assetId" | "textOffset">;

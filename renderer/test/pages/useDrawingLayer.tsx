@@ -5,9 +5,12 @@ import {
   type NoteLayout,
 } from "@vantorel/protocol";
 import { type ReactElement, useRef, useState } from "react";
-import { DrawingCanvas } from "../../src/editors/drawing/DrawingCanvas.js";
-import { DrawingToolbar } from "../../src/editors/drawing/toolbar/DrawingToolbar.js";
-import type { DrawingCanvasProps, DrawingTool } from "../../src/editors/drawing/types.js";
+import {
+  DrawingCanvas,
+  type DrawingCanvasProps,
+  type DrawingTool,
+  DrawingToolbar,
+} from "../../src/editors/index.js";
 
 export interface DrawingLayerOptions {
   drawings: DrawingPath[];

@@ -5,6 +5,7 @@ import {
   selectedDrawingsBounds,
 } from "@vantorel/protocol";
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { useElementSize } from "../../controls/useElementSize.js";
 import { CanvasSession } from "./CanvasSession.js";
 import styles from "./DrawingCanvas.module.css";
 import { DrawingLimitNotice } from "./DrawingLimitNotice.js";
@@ -16,7 +17,6 @@ import { useCopyAsPng } from "./select/useCopyAsPng.js";
 import { useSelectionInput } from "./select/useSelectionInput.js";
 import { createSurfaceSize, drawingSurfaceHeight } from "./surface.js";
 import type { DrawingCanvasProps } from "./types.js";
-import { useElementSize } from "./useElementSize.js";
 
 /**
  * The drawings over a note's text, and what the tools do to them. The host moves them with its scrolled content by

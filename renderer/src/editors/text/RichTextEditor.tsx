@@ -1,21 +1,10 @@
 import type { Attachment, RichTextAlignment, TextSelection, UnplacedAttachment } from "@vantorel/protocol";
-import {
-  type CSSProperties,
-  type Ref,
-  useCallback,
-  useEffect,
-  useId,
-  useImperativeHandle,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
-import { createPortal } from "react-dom";
+import { type CSSProperties, type Ref, useId, useImperativeHandle, useLayoutEffect, useRef } from "react";
+import { Notice, useNotice } from "../../controls/Notice.js";
 import type { ToggledMark } from "./EditorCommands.js";
 import { EditorController, type EditorInputs } from "./EditorController.js";
 import { type MediaStates, NO_MEDIA_STATES } from "./media.js";
 import { TEXT_LIMIT_NOTICE } from "./model/textLimit.js";
-import styles from "./RichTextEditor.module.css";
 import { findMediaAtom } from "./view/mediaAtom.js";
 import viewStyles from "./view/RichTextView.module.css";
 
@@ -66,7 +55,6 @@ export interface RichTextEditorProps
 }
 
 const NO_ATTACHMENTS: readonly Attachment[] = [];
-const NOTICE_MS = 3000;
 
 /** The text surface of a pin. The host owns the note and hears of every change through `onChange`. */
 export function RichTextEditor({
@@ -121,27 +109,9 @@ export function RichTextEditor({
         className={`${viewStyles.region} ${className}`}
         style={{ ...style, "--rich-text-content-min-height": minimum } as CSSProperties}
       />
-      {props.editable &&
-        createPortal(
-          <div id={noticeId} role="status" aria-live="polite" aria-atomic="true" className={styles.notice}>
-            {notice}
-          </div>,
-          document.body,
-        )}
+      {props.editable && <Notice id={noticeId} text={notice} />}
     </>
   );
-}
-
-/** A short message that goes away by itself. Showing it again doesn't keep it longer. */
-function useNotice() {
-  const [notice, setNotice] = useState<string | null>(null);
-  const showNotice = useCallback((text: string | null) => setNotice(text), []);
-  useEffect(() => {
-    if (notice === null) return;
-    const timer = window.setTimeout(() => setNotice(null), NOTICE_MS);
-    return () => window.clearTimeout(timer);
-  }, [notice]);
-  return { notice, showNotice };
 }
 
 function createHandle(

@@ -1,32 +1,12 @@
-import type { ButtonHTMLAttributes, MouseEvent, SyntheticEvent } from "react";
-import styles from "./RichTextToolbar.module.css";
+import type { MouseEvent } from "react";
+import { IconButton, type IconButtonProps, KEEPS_FOCUS } from "../../controls/IconButton.js";
 
-export interface RichTextToolbarButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
-  /** Name for assistive technology, and tooltip. */
-  label: string;
-  pressed?: boolean;
+export interface RichTextToolbarButtonProps extends IconButtonProps {
+  pressed?: boolean | undefined;
   onPress: (event: MouseEvent<HTMLButtonElement>) => void;
 }
 
-const keepEditorFocus = (event: SyntheticEvent): void => event.preventDefault();
-
 /** A button of the formatting toolbar. Pressing it leaves the focus and the selection in the text. */
-export const RichTextToolbarButton = ({
-  label,
-  pressed = false,
-  onPress,
-  className = "",
-  ...attributes
-}: RichTextToolbarButtonProps) => (
-  <button
-    type="button"
-    aria-label={label}
-    title={label}
-    aria-pressed={pressed}
-    className={`${styles.button} ${className}`}
-    onPointerDown={keepEditorFocus}
-    onMouseDown={keepEditorFocus}
-    onClick={onPress}
-    {...attributes}
-  />
+export const RichTextToolbarButton = ({ pressed, onPress, ...attributes }: RichTextToolbarButtonProps) => (
+  <IconButton aria-pressed={pressed} onClick={onPress} {...KEEPS_FOCUS} {...attributes} />
 );

@@ -1,5 +1,9 @@
-import type { CSSProperties, KeyboardEvent } from "react";
-import styles from "./RichTextToolbar.module.css";
+import type { KeyboardEvent } from "react";
+import { KEEPS_FOCUS } from "../../controls/IconButton.js";
+import { RangeSlider } from "../../controls/RangeSlider.js";
+import { Swatch } from "../../controls/Swatch.js";
+import { type PopupPlace, ToolbarPopup } from "../../controls/ToolbarPopup.js";
+import styles from "./ToolbarPopups.module.css";
 
 /** The text palette. */
 export const TEXT_COLOR_PRESETS = [
@@ -18,32 +22,25 @@ export const TEXT_SCALE_STEP = 0.05;
 const percent = (scale: number): string => `${Math.round(scale * 100)}%`;
 
 interface TextSizePopupProps {
-  left: number;
+  place: PopupPlace;
   scale: number;
   onChange: (scale: number) => void;
   onCommit: () => void;
 }
 
-export function TextSizePopup({ left, scale, onChange, onCommit }: TextSizePopupProps) {
-  const share = percent((scale - TEXT_SCALE_MIN) / (TEXT_SCALE_MAX - TEXT_SCALE_MIN));
+export function TextSizePopup({ place, scale, onChange, onCommit }: TextSizePopupProps) {
   const commitByKey = ({ key }: KeyboardEvent) => {
     if (key === "Enter" || key === "Escape") onCommit();
   };
   return (
-    <div role="dialog" aria-label="Text size" className={styles.popup} style={{ left }}>
-      <div className={styles.heading}>
-        Text size<span className={styles.value}>{percent(scale)}</span>
-      </div>
-      <input
-        type="range"
-        aria-label="Text size slider"
-        className={styles.slider}
-        style={{ "--share": share } as CSSProperties}
+    <ToolbarPopup title="Text size" value={percent(scale)} place={place}>
+      <RangeSlider
+        label="Text size slider"
         min={TEXT_SCALE_MIN}
         max={TEXT_SCALE_MAX}
         step={TEXT_SCALE_STEP}
         value={scale}
-        onChange={(event) => onChange(event.currentTarget.valueAsNumber)}
+        onChange={onChange}
         onPointerUp={onCommit}
         onKeyUp={commitByKey}
       />
@@ -51,35 +48,30 @@ export function TextSizePopup({ left, scale, onChange, onCommit }: TextSizePopup
         <span>{percent(TEXT_SCALE_MIN)}</span>
         <span>{percent(TEXT_SCALE_MAX)}</span>
       </div>
-    </div>
+    </ToolbarPopup>
   );
 }
 
 interface TextColorPopupProps {
-  left: number;
+  place: PopupPlace;
   color: string | null;
   onChange: (color: string) => void;
 }
 
-export const TextColorPopup = ({ left, color, onChange }: TextColorPopupProps) => (
-  <div role="dialog" aria-label="Text colour" className={styles.popup} style={{ left }}>
-    <div className={styles.heading}>Text colour</div>
+export const TextColorPopup = ({ place, color, onChange }: TextColorPopupProps) => (
+  <ToolbarPopup title="Text colour" place={place}>
     <div role="listbox" aria-label="Text colour" className={styles.swatches}>
       {TEXT_COLOR_PRESETS.map(({ label, value }) => (
-        <button
+        <Swatch
           key={value}
-          type="button"
           role="option"
-          aria-label={label}
-          title={label}
+          label={label}
+          color={value}
           aria-selected={color?.toUpperCase() === value}
-          className={styles.swatch}
-          style={{ background: value }}
-          onPointerDown={(event) => event.preventDefault()}
-          onMouseDown={(event) => event.preventDefault()}
           onClick={() => onChange(value)}
+          {...KEEPS_FOCUS}
         />
       ))}
     </div>
-  </div>
+  </ToolbarPopup>
 );

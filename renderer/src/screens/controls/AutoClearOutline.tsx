@@ -3,7 +3,8 @@ import {
   autoClearOutlinePath,
   autoClearRemainingFraction,
 } from "@vantorel/protocol";
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { useElementSize } from "../../controls/useElementSize.js";
 import styles from "./AutoClearOutline.module.css";
 
 export interface AutoClearOutlineProps {
@@ -16,7 +17,6 @@ export interface AutoClearOutlineProps {
 const FIRST_WIDTH = 89;
 const HEIGHT = 44;
 const CORNER_RADIUS = 19;
-const WIDTH_TOLERANCE = 0.5;
 
 const outlineLength = (width: number): number =>
   Math.max(1, 2 * Math.max(0, width - 40) + 8 + 2 * Math.PI * CORNER_RADIUS);
@@ -24,7 +24,7 @@ const outlineLength = (width: number): number =>
 /** The countdown as a line around the auto-delete controls; it fills the positioned element around it. */
 export function AutoClearOutline({ seconds, deadline }: AutoClearOutlineProps) {
   const element = useRef<HTMLDivElement>(null);
-  const width = useMeasuredWidth(element);
+  const width = useElementSize(element)?.width ?? FIRST_WIDTH;
   const now = useRunningClock(seconds !== 0 && deadline !== null);
   const path = autoClearOutlinePath(width);
   const length = outlineLength(width);
@@ -51,22 +51,6 @@ export function AutoClearOutline({ seconds, deadline }: AutoClearOutlineProps) {
       </svg>
     </div>
   );
-}
-
-function useMeasuredWidth(element: React.RefObject<HTMLElement | null>): number {
-  const [width, setWidth] = useState(FIRST_WIDTH);
-  useLayoutEffect(() => {
-    const measured = element.current!;
-    const measure = () => {
-      const next = measured.clientWidth;
-      setWidth((previous) => (Math.abs(next - previous) > WIDTH_TOLERANCE ? next : previous));
-    };
-    measure();
-    const observer = new ResizeObserver(measure);
-    observer.observe(measured);
-    return () => observer.disconnect();
-  }, [element]);
-  return width;
 }
 
 /** The current time, read again on every animation frame while it runs. */

@@ -1,7 +1,9 @@
 import { NOTE_SWATCH_COLORS, type NoteColor } from "@vantorel/protocol";
 import type { MouseEvent } from "react";
+import bars from "../../controls/bars.module.css";
+import { IconButton } from "../../controls/IconButton.js";
+import { Swatch } from "../../controls/Swatch.js";
 import { CloseIcon, PinIcon } from "../../editors/icons/icons.js";
-import { IconButton } from "./IconButton.js";
 import styles from "./PinColorPicker.module.css";
 
 export interface PinColorPickerProps {
@@ -19,27 +21,25 @@ export const PinColorPicker = ({ value, onChange, onClose, onPin }: PinColorPick
   <div
     role="listbox"
     aria-label="Pin colour"
-    className={onPin ? styles.picker : `${styles.picker} ${styles.narrow}`}
+    className={`${bars.pill} ${styles.picker} ${onPin ? "" : styles.narrow}`}
   >
-    <IconButton label="Close colours" className={styles.tool} onClick={onClose}>
+    <IconButton label="Close colours" onClick={onClose}>
       <CloseIcon width={20} height={20} />
     </IconButton>
     {SWATCHES.map(([color, fill]) => (
-      <button
+      <Swatch
         key={color}
-        type="button"
         role="option"
-        aria-label={color}
+        label={color}
+        color={fill}
         aria-selected={color === value}
-        className={styles.swatch}
-        style={{ background: fill }}
         onClick={() => onChange(color)}
       />
     ))}
     {onPin && (
       <>
-        <span className={styles.divider} />
-        <IconButton label="Save pin" className={styles.tool} onClick={onPin}>
+        <span className={bars.divider} />
+        <IconButton label="Save pin" onClick={onPin}>
           <PinIcon />
         </IconButton>
       </>

@@ -10,7 +10,7 @@ import {
 import type { PageServer } from "@vantorel/testing";
 import type { CDPSession, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
-import { aimPointer, draw, openDrawingPage, type Place, serveDrawingPages } from "./browser.js";
+import { aimPointer, draw, openDrawingPage, type Place, serveRenderer } from "../../pages/browser.js";
 import { drawing } from "./exampleDrawings.js";
 
 const SHIFT = 8;
@@ -21,7 +21,7 @@ let server: PageServer;
 let page: Page;
 let pointer: CDPSession;
 beforeAll(async () => {
-  server = await serveDrawingPages();
+  server = await serveRenderer();
   ({ page, pointer } = await openDrawingPage(server));
 });
 afterAll(() => server.close());

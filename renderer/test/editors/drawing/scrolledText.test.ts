@@ -1,15 +1,15 @@
-import { type PageServer, servePages } from "@vantorel/testing";
+import type { PageServer } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import type {} from "../../pages/EditorsPage.js";
+import { openEditorsPage, serveRenderer } from "../../pages/browser.js";
 
 let server: PageServer;
 beforeAll(async () => {
-  server = await servePages("renderer");
+  server = await serveRenderer();
 });
 afterAll(() => server.close());
 
 it("drawings scroll with the text and are drawn where the text is", async () => {
-  const page = await server.open("test/pages/editors.html");
+  const page = await openEditorsPage(server);
   await page.evaluate(() => window.editors.receive({ text: "line\n".repeat(60) }));
   await page.getByLabel("Draw on pin").click();
   const region = page.locator("[data-scrollable]");
@@ -31,7 +31,7 @@ it("drawings scroll with the text and are drawn where the text is", async () => 
     .toBe(100);
 
   // With the tools put away the drawing lies between the pointer and the text.
-  await page.getByLabel("Back to pin actions").last().click();
+  await page.getByLabel("Back to pin actions").click();
   await page.mouse.move(x + 50, y + 102);
   await page.mouse.wheel(0, -50);
   await expect

@@ -1,17 +1,17 @@
-import { join } from "node:path";
-import { type PageServer, servePages } from "@vantorel/testing";
+import type { PageServer } from "@vantorel/testing";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import type {} from "./page.js";
+import { serveRenderer } from "../../pages/browser.js";
+import type {} from "../../pages/pngCopies.js";
 
 let server: PageServer;
 let page: Page;
 beforeAll(async () => {
-  server = await servePages(join(import.meta.dirname, "../../.."));
+  server = await serveRenderer();
 });
 afterAll(() => server.close());
 beforeEach(async () => {
-  page = await server.open("test/editors/png/page.html");
+  page = await server.open("test/pages/pngCopies.html");
   await page.waitForFunction(() => "copies" in window);
 });
 

@@ -1,19 +1,17 @@
-import { type PageServer, servePages } from "@vantorel/testing";
+import type { PageServer } from "@vantorel/testing";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { openEditorsPage, serveRenderer } from "../../pages/browser.js";
 
 let pages: PageServer;
 let page: Page;
 
 beforeAll(async () => {
-  pages = await servePages("renderer");
+  pages = await serveRenderer();
+  page = await openEditorsPage(pages);
 });
 afterAll(() => pages.close());
-beforeEach(async () => {
-  page = await pages.open("test/pages/editors.html");
-  await page.waitForFunction(() => window.editors?.editor.isFocused());
-  return () => page.close();
-});
+beforeEach(() => page.evaluate(() => window.showEmptyNote()));
 
 const region = () => page.getByRole("textbox");
 const note = () => page.evaluate(() => window.editors.note());

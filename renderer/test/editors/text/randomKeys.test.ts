@@ -1,16 +1,16 @@
 import { MEDIA_PLACEHOLDER } from "@vantorel/protocol";
-import { type PageServer, servePages } from "@vantorel/testing";
+import type { PageServer } from "@vantorel/testing";
 import fc from "fast-check";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { openEditorsPage, serveRenderer } from "../../pages/browser.js";
 
 let pages: PageServer;
 let page: Page;
 
 beforeAll(async () => {
-  pages = await servePages("renderer");
-  page = await pages.open("test/pages/editors.html");
-  await page.waitForFunction(() => window.editors?.editor.isFocused());
+  pages = await serveRenderer();
+  page = await openEditorsPage(pages);
 });
 afterAll(() => pages.close());
 

@@ -1,8 +1,9 @@
 import { Copy } from "lucide-react";
 import { useRef } from "react";
+import bars from "../../../controls/bars.module.css";
+import { useElementSize } from "../../../controls/useElementSize.js";
 import { TrashIcon } from "../../icons/icons.js";
 import { PNG_EXCLUDED } from "../../png/pngExclusion.js";
-import { useElementSize } from "../useElementSize.js";
 import { ROTATE_HANDLE_ROOM } from "./handles.js";
 import { placeSelectionMenu } from "./placeSelectionMenu.js";
 import styles from "./Selection.module.css";
@@ -40,7 +41,7 @@ export function SelectionMenu(props: SelectionMenuProps) {
   return (
     <div
       ref={ref}
-      className={styles.menu}
+      className={`${bars.actions} ${styles.menu}`}
       style={{ left, top }}
       onPointerDown={(event) => event.stopPropagation()}
       {...PNG_EXCLUDED}
@@ -49,16 +50,16 @@ export function SelectionMenu(props: SelectionMenuProps) {
         <Copy size={18} />
         {isCopied ? "Copied as PNG" : "Copy as PNG"}
       </button>
-      <span className={styles.divider} />
+      <span className={bars.divider} />
       <button type="button" aria-label="Duplicate drawing selection" onClick={props.onDuplicate}>
         <Copy size={18} />
         Duplicate
       </button>
-      <span className={styles.divider} />
+      <span className={bars.divider} />
       <button
         type="button"
         aria-label="Delete drawing selection"
-        className={styles.danger}
+        className={bars.danger}
         onClick={props.onDelete}
       >
         <TrashIcon width={18} height={18} />

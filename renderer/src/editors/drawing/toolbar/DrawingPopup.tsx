@@ -1,4 +1,7 @@
 import { useRef, useState } from "react";
+import { IconButton } from "../../../controls/IconButton.js";
+import { Swatch } from "../../../controls/Swatch.js";
+import { type PopupPlace, ToolbarPopup } from "../../../controls/ToolbarPopup.js";
 import { ColourWheelIcon } from "../../icons/icons.js";
 import { ColorSquarePicker } from "./ColorSquarePicker.js";
 import styles from "./DrawingPopup.module.css";
@@ -13,22 +16,18 @@ import {
 
 export interface DrawingPopupProps {
   option: DrawingOption;
-  /** Pixels from the left edge of the toolbar. */
-  left: number;
+  place: PopupPlace;
   toolbar: DrawingToolbarProps;
 }
 
 /** What one option of the current tool can be set to, above the toolbar. */
-export function DrawingPopup({ option, left, toolbar }: DrawingPopupProps) {
+export function DrawingPopup({ option, place, toolbar }: DrawingPopupProps) {
   const title = getTitle(option, toolbar);
+  const value = option === "opacity" ? `${Math.round(toolbar.opacity * 100)}%` : undefined;
   return (
-    <div role="dialog" aria-label={title} className={styles.popup} style={{ left }}>
-      <div className={styles.heading}>
-        {title}
-        {option === "opacity" && <span>{Math.round(toolbar.opacity * 100)}%</span>}
-      </div>
+    <ToolbarPopup title={title} value={value} place={place}>
       <Choices option={option} toolbar={toolbar} title={title} />
-    </div>
+    </ToolbarPopup>
   );
 }
 
@@ -37,7 +36,11 @@ function getTitle(option: DrawingOption, { tool }: DrawingToolbarProps): string 
   return { colour: "Colour", opacity: "Opacity", shape: "Shape" }[option];
 }
 
-function Choices({ option, toolbar, title }: Omit<DrawingPopupProps, "left"> & { title: string }) {
+interface ChoicesProps extends Pick<DrawingPopupProps, "option" | "toolbar"> {
+  title: string;
+}
+
+function Choices({ option, toolbar, title }: ChoicesProps) {
   if (option === "colour") return <ColorChoices {...toolbar} />;
   if (option === "shape") return <ShapeChoices {...toolbar} />;
   if (option === "opacity")
@@ -73,13 +76,11 @@ function ColorChoices({ color, recentColors, onColorChange, onColorCommit }: Dra
     <>
       <div className={styles.colors}>
         {recentColors.map((recent) => (
-          <button
+          <Swatch
             key={recent}
-            type="button"
-            aria-label={`Use ${recent}`}
+            label={`Use ${recent}`}
+            color={recent}
             aria-pressed={recent.toLowerCase() === color.toLowerCase()}
-            className={styles.swatch}
-            style={{ background: recent }}
             onClick={() => onColorChange(recent)}
           />
         ))}
@@ -119,17 +120,14 @@ function ShapeChoices({
     <>
       <div className={styles.shapes}>
         {DRAWING_SHAPE_CHOICES.map(({ shape: choice, Glyph }) => (
-          <button
+          <IconButton
             key={choice}
-            type="button"
-            aria-label={choice}
-            title={choice}
+            label={choice}
             aria-pressed={choice === shape}
-            className={styles.shape}
             onClick={() => onShapeChange(choice)}
           >
             <Glyph size={22} />
-          </button>
+          </IconButton>
         ))}
       </div>
       <button type="button" className={styles.fill} onClick={() => onShapeFilledChange(!shapeFilled)}>

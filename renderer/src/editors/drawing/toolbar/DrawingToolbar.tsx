@@ -1,14 +1,9 @@
 import type { DrawingShape } from "@vantorel/protocol";
 import { Eraser, Highlighter, type LucideIcon, MousePointer2, Pen, Shapes } from "lucide-react";
-import {
-  type ButtonHTMLAttributes,
-  type MouseEvent,
-  type PointerEvent,
-  useEffect,
-  useEffectEvent,
-  useRef,
-  useState,
-} from "react";
+import { type MouseEvent, type PointerEvent, useRef } from "react";
+import bars from "../../../controls/bars.module.css";
+import { IconButton } from "../../../controls/IconButton.js";
+import { useToolbarPopup } from "../../../controls/ToolbarPopup.js";
 import { BackIcon, ClearIcon, UndoIcon } from "../../icons/icons.js";
 import type { DrawingTool } from "../types.js";
 import { DrawingPopup } from "./DrawingPopup.js";
@@ -66,57 +61,30 @@ const POPUP_WIDTH = 270;
 
 /** The tools of drawing mode, the options of the current one below them, and one popup at a time above. */
 export function DrawingToolbar(props: DrawingToolbarProps) {
-  const { tool, color, visible, optionsVisible, closePopupsSignal = 0, onPopupOpenChange } = props;
-  const ref = useRef<HTMLDivElement>(null);
-  const [popup, setPopup] = useState<{ option: DrawingOption; left: number } | null>(null);
-  const isOpen = popup !== null;
+  const { tool, color, visible, optionsVisible } = props;
+  const toolbar = useRef<HTMLDivElement>(null);
+  const { popup, togglePopup, closePopup } = useToolbarPopup<DrawingOption>({
+    toolbar,
+    width: POPUP_WIDTH,
+    closeSignal: props.closePopupsSignal ?? 0,
+    onOpenChange: props.onPopupOpenChange,
+  });
   const options = optionsOfTool(tool);
 
-  const reportOpen = useEffectEvent((open: boolean) => onPopupOpenChange?.(open));
-  useEffect(() => {
-    if (!isOpen) return;
-    reportOpen(true);
-    const closeFromOutside = (event: Event) => {
-      if (!ref.current?.contains(event.target as Node)) setPopup(null);
-    };
-    document.addEventListener("pointerdown", closeFromOutside, { capture: true });
-    return () => {
-      document.removeEventListener("pointerdown", closeFromOutside, { capture: true });
-      reportOpen(false);
-    };
-  }, [isOpen]);
-
-  const [seenSignal, setSeenSignal] = useState(closePopupsSignal);
-  if (seenSignal !== closePopupsSignal) {
-    setSeenSignal(closePopupsSignal);
-    setPopup(null);
-  }
-
-  const toggle = (option: DrawingOption, button: Element) => {
-    const toolbar = ref.current!.getBoundingClientRect();
-    const { left, width } = button.getBoundingClientRect();
-    const centred = left + width / 2 - toolbar.left - POPUP_WIDTH / 2;
-    setPopup(
-      popup?.option === option
-        ? null
-        : { option, left: Math.max(0, Math.min(toolbar.width - POPUP_WIDTH, centred)) },
-    );
-  };
-
   return (
-    <div ref={ref} className={styles.toolbar}>
-      <div className={visible ? styles.tools : `${styles.tools} ${styles.hidden}`} inert={!visible}>
-        <ToolButton label="Back to pin actions" onClick={props.onClose}>
+    <div ref={toolbar} className={styles.toolbar}>
+      <div className={`${styles.tools} ${bars.row}`} inert={!visible}>
+        <IconButton label="Back to pin actions" onClick={props.onClose}>
           <BackIcon color="#FFFFFF" />
-        </ToolButton>
-        <span className={styles.divider} />
+        </IconButton>
+        <span className={bars.divider} />
         {TOOLS.map(({ tool: choice, label, Glyph }) => (
-          <ToolButton
+          <IconButton
             key={choice}
             label={label}
             aria-pressed={choice === tool}
             onClick={() => {
-              setPopup(null);
+              closePopup();
               props.onToolChange(choice);
             }}
           >
@@ -124,46 +92,34 @@ export function DrawingToolbar(props: DrawingToolbarProps) {
             {choice === tool && options.includes("colour") && (
               <span className={styles.ink} style={{ background: color }} />
             )}
-          </ToolButton>
+          </IconButton>
         ))}
-        <ToolButton label="Undo drawing" disabled={!props.canUndo} onClick={props.onUndo}>
+        <IconButton label="Undo drawing" disabled={!props.canUndo} onClick={props.onUndo}>
           <UndoIcon width={22} height={22} />
-        </ToolButton>
-        <ToolButton label="Clear all drawings" disabled={!props.canClear} onClick={props.onClear}>
+        </IconButton>
+        <IconButton label="Clear all drawings" disabled={!props.canClear} onClick={props.onClear}>
           <ClearIcon color="#FFFFFF" width={22} height={22} />
-        </ToolButton>
+        </IconButton>
       </div>
       {options.length > 0 && (
-        <div
-          className={optionsVisible ? styles.options : `${styles.options} ${styles.hidden}`}
-          inert={!optionsVisible}
-          aria-hidden={!optionsVisible}
-        >
+        <div className={`${styles.options} ${bars.row}`} inert={!optionsVisible}>
           {options.map((option) => (
             <OptionButton
               key={option}
               option={option}
-              isOpen={popup?.option === option}
+              isOpen={popup?.kind === option}
               toolbar={props}
-              onToggle={(button) => toggle(option, button)}
+              onToggle={(button) => togglePopup(option, button)}
             />
           ))}
         </div>
       )}
-      {popup && options.includes(popup.option) && (
-        <DrawingPopup key={popup.option} {...popup} toolbar={props} />
+      {popup && options.includes(popup.kind) && (
+        <DrawingPopup key={popup.kind} option={popup.kind} place={popup.place} toolbar={props} />
       )}
     </div>
   );
 }
-
-interface ToolButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
-  label: string;
-}
-
-const ToolButton = ({ label, ...attributes }: ToolButtonProps) => (
-  <button type="button" aria-label={label} title={label} className={styles.tool} {...attributes} />
-);
 
 interface OptionButtonProps {
   option: DrawingOption;

@@ -1,5 +1,5 @@
 import type { DrawingShape } from "@vantorel/protocol";
-import { ArrowUpRight, Circle, type LucideIcon, Minus, Square, Triangle } from "lucide-react";
+import { Circle, type LucideIcon, Minus, MoveUpRight, Square, Triangle } from "lucide-react";
 import type { DrawingTool } from "../types.js";
 
 /** The tools that have a size. */
@@ -30,7 +30,7 @@ export function optionsOfTool(tool: DrawingTool): DrawingOption[] {
 
 export const DRAWING_SHAPE_CHOICES: readonly { shape: DrawingShape; Glyph: LucideIcon }[] = [
   { shape: "line", Glyph: Minus },
-  { shape: "arrow", Glyph: ArrowUpRight },
+  { shape: "arrow", Glyph: MoveUpRight },
   { shape: "rectangle", Glyph: Square },
   { shape: "ellipse", Glyph: Circle },
   { shape: "triangle", Glyph: Triangle },

@@ -1,5 +1,6 @@
 import { type Attachment, normalizeRichText, type RichText } from "@vantorel/protocol";
 import { keepCharactersWhole } from "./keepCharactersWhole.js";
+import { firstEndingAfter } from "./sortedSpans.js";
 
 /**
  * What the editor edits: the text with its formatting and attachments. Every model is normalized: ranges and
@@ -35,10 +36,10 @@ function withLineFeeds(
   richText: RichText | undefined,
   attachments: readonly Attachment[],
 ): EditorModel {
-  const dropped: number[] = [];
+  const dropped: { end: number }[] = [];
   for (let offset = text.indexOf("\r\n"); offset !== -1; offset = text.indexOf("\r\n", offset + 2))
-    dropped.push(offset);
-  const move = (offset: number): number => offset - countBelow(dropped, offset);
+    dropped.push({ end: offset + 1 });
+  const move = (offset: number): number => offset - firstEndingAfter(dropped, offset);
   const moveSpan = <Span extends { start: number; end: number }>(span: Span): Span => ({
     ...span,
     start: move(span.start),
@@ -57,16 +58,4 @@ function withLineFeeds(
         : { ...attachment, textOffset: move(attachment.textOffset) },
     ),
   );
-}
-
-/** How many of the sorted values lie below the limit. */
-function countBelow(sorted: readonly number[], limit: number): number {
-  let low = 0;
-  let high = sorted.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (sorted[middle]! < limit) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }

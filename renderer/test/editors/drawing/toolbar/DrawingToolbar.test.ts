@@ -1,12 +1,12 @@
 import type { PageServer } from "@vantorel/testing";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import { openDrawingPage, serveDrawingPages } from "../browser.js";
+import { openDrawingPage, serveRenderer } from "../../../pages/browser.js";
 
 let server: PageServer;
 let page: Page;
 beforeAll(async () => {
-  server = await serveDrawingPages();
+  server = await serveRenderer();
   ({ page } = await openDrawingPage(server));
 });
 afterAll(() => server.close());

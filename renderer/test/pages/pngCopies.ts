@@ -1,5 +1,5 @@
-import { copyElementAsPng } from "../../../src/editors/png/copyElementAsPng.js";
-import { copyImageBlobAsPng } from "../../../src/editors/png/rasterize.js";
+import { copyElementAsPng } from "../../src/editors/png/copyElementAsPng.js";
+import { copyImageBlobAsPng } from "../../src/editors/png/rasterize.js";
 
 const copies = {
   copyElementAsPng,

@@ -1,4 +1,4 @@
-import type { ButtonHTMLAttributes } from "react";
+import type { ButtonHTMLAttributes, SyntheticEvent } from "react";
 import styles from "./IconButton.module.css";
 
 export interface IconButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
@@ -12,7 +12,12 @@ export const IconButton = ({ label, className = "", ...attributes }: IconButtonP
     type="button"
     aria-label={label}
     title={label}
-    className={`${styles.button} ${className}`}
+    className={`${styles.tool} ${className}`}
     {...attributes}
   />
 );
+
+const preventDefault = (event: SyntheticEvent): void => event.preventDefault();
+
+/** Attributes of a button that leaves the focus and the selection in the text when it is pressed. */
+export const KEEPS_FOCUS = { onPointerDown: preventDefault, onMouseDown: preventDefault };

@@ -1,7 +1,8 @@
 import type { DrawingPath } from "@vantorel/protocol";
 import { useEffect, useRef, useState } from "react";
-import type { DrawingCanvasProps } from "../../../../src/editors/drawing/types.js";
-import { useDrawingLayer } from "../../../pages/useDrawingLayer.js";
+import bars from "../../src/controls/bars.module.css";
+import type { DrawingCanvasProps } from "../../src/editors/index.js";
+import { useDrawingLayer } from "./useDrawingLayer.js";
 
 /** What the tests see and steer from outside. */
 export interface DrawingPageControls {
@@ -48,7 +49,7 @@ export function DrawingPage() {
       >
         {canvas}
       </div>
-      <footer style={{ marginTop: 15, borderRadius: 20, background: "var(--ink)", boxShadow: "var(--well)" }}>
+      <footer className={bars.tray} style={{ marginTop: 15 }}>
         {toolbar}
       </footer>
     </main>

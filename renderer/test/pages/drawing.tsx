@@ -1,0 +1,4 @@
+import { DrawingPage } from "./DrawingPage.js";
+import { mountPage } from "./mountPage.js";
+
+mountPage(DrawingPage);

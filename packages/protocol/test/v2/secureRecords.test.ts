@@ -1,6 +1,7 @@
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import {
+  type CompleteSecureMessage,
   decodeSecureRecordFrame,
   encodeNativeBase64,
   encodeSecureRecordFrame,
@@ -60,7 +61,10 @@ describe("a message", () => {
     const results = [];
     for (const record of records.reverse()) results.push(await reader.open(record));
     expect(results.map(({ status }) => status)).toEqual([...Array(count - 1).fill("incomplete"), "complete"]);
-    expect(results.at(-1)).toMatchObject({ kind: "attachment", payload: bytesOf(length) });
+    const last = results.at(-1) as CompleteSecureMessage;
+    expect(last.kind).toBe("attachment");
+    // The matcher would compare byte by byte.
+    expect(Buffer.compare(last.payload, bytesOf(length))).toBe(0);
   });
 
   it("of JSON may have 16 MiB and no byte more; raw bytes may", async () => {

@@ -1,6 +1,6 @@
 import { type SecureReconnectProfile, secureRelayPeerFromFingerprint } from "@vantorel/protocol/v2";
 import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { FakeSocket } from "../support/fakeSocket.js";
 import { Caller } from "./caller.js";
 import { PHONE_ID, TestHost } from "./host.js";
@@ -16,6 +16,7 @@ beforeEach(async () => {
   host = await TestHost.start(desktop, NOWHERE);
 });
 afterEach(() => {
+  vi.useRealTimers();
   host.close();
   desktop.close();
   phone.close();
@@ -29,6 +30,7 @@ const call = (options: ConstructorParameters<typeof Caller>[2] = {}) =>
   );
 
 test("a socket that is closed while it connects ends at once, and says nothing more", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const raw = new FakeSocket();
   raw.readyState = 0;
   const caller = call({ createRawSocket: () => raw });
@@ -37,7 +39,7 @@ test("a socket that is closed while it connects ends at once, and says nothing m
   expect([caller.events, caller.socket.readyState]).toEqual([["close 4000 Changed my mind"], 3]);
   expect(raw.closedWith).toEqual([1000, "Secure route superseded"]);
   raw.emit("close", { code: 1000 });
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await vi.advanceTimersByTimeAsync(500);
   expect(caller.events).toHaveLength(1);
 });
 

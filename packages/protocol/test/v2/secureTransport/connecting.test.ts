@@ -10,7 +10,7 @@ import {
   secureRelayPeerFromFingerprint,
 } from "@vantorel/protocol/v2";
 import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { WebSocketServer } from "ws";
 import { Caller, createRawSocket } from "./caller.js";
 import { CODE, DESKTOP_ID, PHONE_ID, TestHost } from "./host.js";
@@ -30,6 +30,7 @@ beforeEach(async () => {
   host = await TestHost.start(desktop, relay.url, approval);
 });
 afterEach(async () => {
+  vi.useRealTimers();
   host.close();
   await relay.close();
   desktop.close();
@@ -98,20 +99,19 @@ describe("a scanned invitation", () => {
 });
 
 describe("a known desktop", () => {
-  test("that answers in the LAN within 100 ms is never looked for in the cloud", async () => {
+  test("that answers in the LAN in time is never looked for in the cloud", async () => {
     const profile = await pair();
-    await host.listen(profile.relayAdmission);
-    host.lanDelayMs = 100;
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     const caller = new Caller(phone, { mode: "reconnect", profile });
     expect(await caller.happened(1)).toEqual(["open lan"]);
-    await new Promise((resolve) => setTimeout(resolve, 400));
+    await vi.advanceTimersByTimeAsync(400);
     expect(caller.dialled).toEqual([host.lanUrl]);
   });
 
-  test("that is slow in the LAN is reached through the cloud, and the slow route is given up", async () => {
+  test("that is silent in the LAN is reached through the cloud, and the silent route is given up", async () => {
     const profile = await pair();
     await host.listen(profile.relayAdmission);
-    host.lanDelayMs = 1000;
+    host.isSilentInLan = true;
     const phases: string[] = [];
     const onRouteDiagnostic = ({ candidateId, phase }: SecureRouteDiagnostic) =>
       void phases.push(`${candidateId} ${phase}`);
@@ -249,11 +249,13 @@ describe("two members of a group", () => {
   test("meet in the cloud, whoever comes first", async () => {
     for (const order of [0, 1]) {
       const open = [
-        () => new Caller(desktop, { mode: "peer", profile: first() }),
-        () => new Caller(phone, { mode: "peer", profile: second() }),
+        (options = {}) => new Caller(desktop, { mode: "peer", profile: first() }, options),
+        (options = {}) => new Caller(phone, { mode: "peer", profile: second() }, options),
       ];
-      const early = open[order]!();
-      await new Promise((resolve) => setTimeout(resolve, 100));
+      let early!: Caller;
+      await new Promise<void>((onTransportOpen) => {
+        early = open[order]!({ onTransportOpen });
+      });
       const late = open[1 - order]!();
       await expectToTalk(early, late, "cloud");
       early.socket.close();

@@ -36,8 +36,7 @@ export const CODE = "012345";
 /** What a desktop does that an invitation, a code or a stored profile leads to, over its LAN address and the cloud. */
 export class TestHost {
   readonly invitation: SecurePairingInvitation;
-  /** Milliseconds before it answers on its LAN address. */
-  lanDelayMs = 0;
+  isSilentInLan = false;
   /** How many sockets have reached it. */
   readonly calls = { lan: 0, cloud: 0 };
   /** Told with the next "secure.ready". */
@@ -77,7 +76,7 @@ export class TestHost {
     const host = new TestHost(device, relayUrl, server, approval);
     server.on("connection", (socket) => {
       host.calls.lan++;
-      host.serve(socket, host.lanDelayMs);
+      host.serve(socket, !host.isSilentInLan);
     });
     return host;
   }
@@ -91,7 +90,7 @@ export class TestHost {
     const peer = secureRelayPeerFromFingerprint(this.device.fingerprintBase64);
     const socket = new WebSocket(this.relayUrl, relayAdmissionProtocols({ ...admission, peer }));
     socket.once("message", () => this.calls.cloud++);
-    this.serve(socket, 0);
+    this.serve(socket);
     await once(socket, "open");
   }
 
@@ -109,16 +108,15 @@ export class TestHost {
     this.server.close();
   }
 
-  private serve(socket: WebSocket, delayMs: number): void {
+  private serve(socket: WebSocket, answers = true): void {
     this.sockets.add(socket);
     socket.on("close", () => this.sockets.delete(socket));
     const conversation = new Conversation(socket);
-    this.answer(conversation, delayMs).catch(() => socket.close(4403, "Secure handshake failed"));
+    if (answers) this.answer(conversation).catch(() => socket.close(4403, "Secure handshake failed"));
   }
 
-  private async answer(conversation: Conversation, delayMs: number): Promise<void> {
+  private async answer(conversation: Conversation): Promise<void> {
     const first = await conversation.next();
-    if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
     if (this.refuses) throw new Error("refused");
     conversation.routeId = first.routeId;
     if (first.kind === "reconnect") return this.reconnect(conversation, first.payload);

@@ -1,6 +1,5 @@
 import { findChromium } from "@vantorel/shell/browser/launchBrowser";
-import { type Browser, chromium, type LaunchOptions, type Page } from "playwright-core";
-import { createServer, type ViteDevServer } from "vite";
+import type { Browser, LaunchOptions, Page } from "playwright-core";
 import { temporaryFolder } from "./temporaryFolder.js";
 
 /** The browser that the application would start. */
@@ -10,17 +9,12 @@ export function chromiumPath(): string {
   return path;
 }
 
-export const launchBrowser = (options: LaunchOptions = {}): Promise<Browser> =>
-  chromium.launch({
-    executablePath: chromiumPath(),
-    args: [
-      "--disable-gpu",
-      "--disable-quic",
-      "--disable-background-networking",
-      "--disable-component-update",
-    ],
-    ...options,
-  });
+const QUIET_ARGUMENTS = [
+  "--disable-gpu",
+  "--disable-quic",
+  "--disable-background-networking",
+  "--disable-component-update",
+];
 
 export interface PageServer {
   browser: Browser;
@@ -31,8 +25,10 @@ export interface PageServer {
 
 /** Serves the pages of a folder (with its `vite.config.ts`) on a free port and opens them in a real browser. */
 export async function servePages(root: string, options: LaunchOptions = {}): Promise<PageServer> {
+  // Loaded here, since most tests open no page and would wait a third of a second for nothing.
+  const [{ chromium }, { createServer }] = await Promise.all([import("playwright-core"), import("vite")]);
   const cache = await temporaryFolder();
-  const server: ViteDevServer = await createServer({
+  const server = await createServer({
     root,
     cacheDir: cache.path,
     logLevel: "error",
@@ -40,7 +36,11 @@ export async function servePages(root: string, options: LaunchOptions = {}): Pro
   });
   await server.listen();
   const address = server.resolvedUrls?.local[0];
-  const browser = await launchBrowser(options);
+  const browser = await chromium.launch({
+    executablePath: chromiumPath(),
+    args: QUIET_ARGUMENTS,
+    ...options,
+  });
   const failures: Error[] = [];
   return {
     browser,

@@ -5,7 +5,7 @@ import type { CipherState } from "./noise/cipherState.js";
 import type { HandshakeState } from "./noise/handshakeState.js";
 
 /** 48 KiB: a sealed record then fits a socket message of 64 KiB together with its address. */
-export const MAX_CHANNEL_PLAINTEXT_BYTES = 49_152;
+const MAX_CHANNEL_PLAINTEXT_BYTES = 49_152;
 
 const EMPTY = new Uint8Array(0);
 

@@ -1,5 +1,6 @@
 import { isAutoClearFinalSeconds, nextAutoClearOption } from "@vantorel/protocol";
 import { useEffect, useRef, useState } from "react";
+import { IconButton } from "../../controls/IconButton.js";
 import { TimerIcon } from "../../editors/icons/icons.js";
 import styles from "./AutoClearButton.module.css";
 
@@ -34,17 +35,16 @@ export function AutoClearButton({ seconds, deadline, disabled = false, onChange 
     warning && styles.warning,
   ];
   return (
-    <button
-      type="button"
-      className={classes.filter(Boolean).join(" ")}
-      aria-label={shown === 0 ? "Auto-delete off" : `Auto-delete ${label}`}
+    <IconButton
+      label={shown === 0 ? "Auto-delete off" : `Auto-delete ${label}`}
       title={shown === 0 ? "Auto-delete off" : `Auto-delete after ${label}`}
+      className={classes.filter(Boolean).join(" ")}
       disabled={disabled}
       onClick={choose}
     >
       <TimerIcon stroke="currentColor" />
       <span className={styles.label}>{label}</span>
-    </button>
+    </IconButton>
   );
 }
 

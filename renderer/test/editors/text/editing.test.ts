@@ -2,6 +2,7 @@ import type { PageServer } from "@vantorel/testing";
 import type { CDPSession, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { openEditorsPage, serveRenderer } from "../../pages/browser.js";
+import { attachmentsIn } from "./attachmentsIn.js";
 
 let pages: PageServer;
 let page: Page;
@@ -351,19 +352,13 @@ describe("attachments", () => {
 
   it("take one key press each, for moving, selecting and deleting", async () => {
     const written = "ab\uFFFCcd\n\uFFFCe\uFFFC\uFFFC\n\uFFFC";
-    const offsets = [...written].flatMap((character, offset) => (character === "\uFFFC" ? [offset] : []));
     const show = (kind: "image" | "file", caret: number) =>
       page.evaluate(
-        ({ written, offsets, kind, caret }) => {
-          const mimeType = kind === "image" ? "image/png" : "text/plain";
-          const attachments = offsets.map((textOffset) => {
-            const id = `${kind}-${textOffset}`;
-            return { id, assetId: id, name: id, size: 1, kind, mimeType, textOffset };
-          });
-          window.editors.receive({ text: written, attachments });
+        ({ text, attachments, caret }) => {
+          window.editors.receive({ text, attachments });
           window.editors.editor.setSelection({ start: caret, end: caret }, true);
         },
-        { written, offsets, kind, caret },
+        { text: written, attachments: attachmentsIn(written, kind), caret },
       );
     const end = written.length;
     for (const kind of ["image", "file"] as const) {

@@ -73,15 +73,18 @@ describe("what a host does with the editor", () => {
   it("learns once of a picture that can't be shown", async () => {
     const errors = await page.evaluate(async () => {
       const seen: unknown[] = [];
-      window.addEventListener("nuvrel-media-render-error", (event) =>
-        seen.push((event as CustomEvent).detail),
+      const both = new Promise<void>((done) =>
+        window.addEventListener("nuvrel-media-render-error", (event) => {
+          if (seen.push((event as CustomEvent).detail) === 2) done();
+        }),
       );
       const file = { kind: "image" as const, name: "a", mimeType: "image/png", size: 1 };
       window.editors.editor.insertAttachment({ ...file, id: "image-1", assetId: "asset-1" });
       window.editors.show({
         mediaStates: { "image-1": { status: "ready", url: "data:image/png;base64,AA==" } },
       });
-      await new Promise((done) => setTimeout(done, 300));
+      await both;
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
       return seen;
     });
     // Editor and preview show the picture, and each tells for itself.

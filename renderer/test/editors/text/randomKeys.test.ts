@@ -4,6 +4,7 @@ import fc from "fast-check";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { openEditorsPage, serveRenderer } from "../../pages/browser.js";
+import { attachmentsIn } from "./attachmentsIn.js";
 
 let pages: PageServer;
 let page: Page;
@@ -61,36 +62,35 @@ const texts = fc
 it("any keys among text, lines, pictures and files do what they do to a plain string", async () => {
   const keys = fc.array(fc.constantFrom(...Object.keys(KEYS)), { minLength: 30, maxLength: 30 });
   await fc.assert(
-    fc.asyncProperty(texts, fc.constantFrom("image", "file"), keys, async (text, kind, pressed) => {
-      await page.evaluate(
-        ({ text, kind, placeholder }) => {
-          const attachments = [...text].flatMap((character, textOffset) => {
-            const id = `${kind}-${textOffset}`;
-            const mimeType = kind === "image" ? "image/png" : "text/plain";
-            const attachment = { id, assetId: id, name: id, size: 1, kind, mimeType, textOffset };
-            return character === placeholder ? [attachment] : [];
+    fc.asyncProperty(
+      texts,
+      fc.constantFrom("image" as const, "file" as const),
+      keys,
+      async (text, kind, pressed) => {
+        await page.evaluate(
+          ({ text, attachments }) => {
+            window.editors.receive({ text, richText: undefined, attachments });
+            window.editors.editor.focusAtEnd();
+          },
+          { text, attachments: attachmentsIn(text, kind) },
+        );
+        let written: Written = { text, anchor: text.length, focus: text.length };
+        for (const key of pressed) {
+          await page.keyboard.press(key);
+          written = KEYS[key]!(written);
+          const seen = await page.evaluate(() => {
+            const { note, editor } = window.editors;
+            return { text: note().text, ...editor.getSelection(), attachments: note().attachments.length };
           });
-          window.editors.receive({ text, richText: undefined, attachments });
-          window.editors.editor.focusAtEnd();
-        },
-        { text, kind: kind as "image" | "file", placeholder: MEDIA_PLACEHOLDER },
-      );
-      let written: Written = { text, anchor: text.length, focus: text.length };
-      for (const key of pressed) {
-        await page.keyboard.press(key);
-        written = KEYS[key]!(written);
-        const seen = await page.evaluate(() => {
-          const { note, editor } = window.editors;
-          return { text: note().text, ...editor.getSelection(), attachments: note().attachments.length };
-        });
-        expect(seen, key).toEqual({
-          text: written.text,
-          start: Math.min(written.anchor, written.focus),
-          end: Math.max(written.anchor, written.focus),
-          attachments: written.text.split(MEDIA_PLACEHOLDER).length - 1,
-        });
-      }
-    }),
+          expect(seen, key).toEqual({
+            text: written.text,
+            start: Math.min(written.anchor, written.focus),
+            end: Math.max(written.anchor, written.focus),
+            attachments: written.text.split(MEDIA_PLACEHOLDER).length - 1,
+          });
+        }
+      },
+    ),
     { numRuns: 20 },
   );
 });

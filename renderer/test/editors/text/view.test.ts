@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { type Attachment, MEDIA_PLACEHOLDER } from "@vantorel/protocol";
+import { MEDIA_PLACEHOLDER } from "@vantorel/protocol";
 import fc from "fast-check";
 import { expect, it } from "vitest";
 import { NO_MEDIA_STATES } from "../../../src/editors/text/media.js";
@@ -7,6 +7,7 @@ import { createEditorModel, type EditorModel } from "../../../src/editors/text/m
 import { readViewTextWithAttachments, viewPointToOffset } from "../../../src/editors/text/view/readView.js";
 import { renderRichTextView } from "../../../src/editors/text/view/renderRichTextView.js";
 import { offsetToViewPoint } from "../../../src/editors/text/view/viewPositions.js";
+import { attachmentsIn } from "./attachmentsIn.js";
 
 const characters = fc.constantFrom("a", "b", " ", "\n", "😀", "ש", "• ", MEDIA_PLACEHOLDER);
 const ranges = fc.array(fc.record({ start: fc.nat(20), end: fc.nat(20), bold: fc.boolean() }), {
@@ -15,7 +16,6 @@ const ranges = fc.array(fc.record({ start: fc.nat(20), end: fc.nat(20), bold: fc
 
 const notes = fc.tuple(fc.array(characters, { maxLength: 20 }), ranges).map(([pieces, marked]) => {
   const text = pieces.join("");
-  const attachments = Array.from(text).length === 0 ? [] : placeholdersOf(text);
   const richText = {
     version: 1 as const,
     ranges: marked.map(({ start, end, bold }) => ({
@@ -25,20 +25,8 @@ const notes = fc.tuple(fc.array(characters, { maxLength: 20 }), ranges).map(([pi
     })),
     paragraphs: [],
   };
-  return createEditorModel(text, richText, attachments);
+  return createEditorModel(text, richText, attachmentsIn(text));
 });
-
-function placeholdersOf(text: string): Attachment[] {
-  return [...text.matchAll(new RegExp(MEDIA_PLACEHOLDER, "g"))].map(({ index }, count) => ({
-    id: `file-${count}`,
-    assetId: `file-${count}`,
-    kind: "file",
-    name: "file.txt",
-    mimeType: "text/plain",
-    size: 1,
-    textOffset: index,
-  }));
-}
 
 const render = (region: HTMLElement, { text, richText, attachments }: EditorModel) =>
   renderRichTextView(region, text, richText, attachments, NO_MEDIA_STATES, 336);
@@ -69,10 +57,10 @@ it("shows a note so that it reads back the same, whatever it showed before", () 
 it("leaves lines alone that an edit elsewhere only moved", () => {
   const region = document.createElement("div");
   const text = `one\ntwo ${MEDIA_PLACEHOLDER}`;
-  render(region, createEditorModel(text, undefined, placeholdersOf(text)));
+  render(region, createEditorModel(text, undefined, attachmentsIn(text)));
   const line = region.lastElementChild;
   const nodes = Array.from(line!.childNodes);
-  render(region, createEditorModel(`new\n${text}`, undefined, placeholdersOf(`new\n${text}`)));
+  render(region, createEditorModel(`new\n${text}`, undefined, attachmentsIn(`new\n${text}`)));
   expect(region.lastElementChild).toBe(line);
   expect(Array.from(line!.childNodes)).toEqual(nodes);
   expect(readViewTextWithAttachments(region).text).toBe(`new\n${text}`);

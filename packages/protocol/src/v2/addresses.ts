@@ -28,6 +28,10 @@ function parseAddress(value: unknown): URL | null {
 
 const hostText = (url: URL) => url.hostname.replace(/^\[(.*)\]$/, "$1");
 
+/** Whether what is sent there in plain text stays on this machine. */
+export const isLoopbackHost = ({ hostname }: URL): boolean =>
+  ["127.0.0.1", "[::1]", "localhost"].includes(hostname);
+
 /** Looks at the text of the host alone, as the URL parser leaves it. */
 const isPrivateHostText = (host: string) =>
   host === "127.0.0.1" ||
@@ -85,5 +89,5 @@ export function isSecureTransportUrl(value: unknown, kind: "lan" | "cloud"): val
   const url = parseAddress(value);
   if (url?.protocol === "wss:") return true;
   if (url?.protocol !== "ws:") return false;
-  return kind === "lan" || ["127.0.0.1", "[::1]", "localhost"].includes(url.hostname);
+  return kind === "lan" || isLoopbackHost(url);
 }

@@ -1,3 +1,4 @@
+import { isLoopbackHost } from "./addresses.js";
 import { isSecretToken } from "./identifiers.js";
 import { isSecureRelayAdmission, type SecureRelayAdmission } from "./relayAdmission.js";
 
@@ -50,12 +51,10 @@ export async function registerCloudListenerRemovalCapability({
   requireCommitted(response);
 }
 
-const LOOPBACK = ["127.0.0.1", "localhost", "[::1]"];
-
 /** The address for removals beside the cloud relay's own. Throws unless it is safe to send a secret there. */
 export function removalUrl(relayUrl: string): string {
   const url = new URL(relayUrl);
-  const isPlain = url.protocol === "ws:" && LOOPBACK.includes(url.hostname);
+  const isPlain = url.protocol === "ws:" && isLoopbackHost(url);
   if ((url.protocol !== "wss:" && !isPlain) || url.pathname !== "/v2/connect")
     throw new TypeError("Invalid cloud relay removal endpoint.");
   return `${isPlain ? "http:" : "https:"}//${url.host}${VANTOREL_CLOUD_LISTENER_REMOVAL_PATH}`;

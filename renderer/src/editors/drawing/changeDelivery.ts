@@ -12,7 +12,7 @@ export interface DeliveryClock {
   schedule(call: () => void, milliseconds: number): () => void;
 }
 
-export const windowClock: DeliveryClock = {
+const windowClock: DeliveryClock = {
   now: () => performance.now(),
   schedule(call, milliseconds) {
     const timer = setTimeout(call, milliseconds);

@@ -25,7 +25,7 @@ export interface DrawingSurface {
 }
 
 /** Pixels between the kept points of a stroke, an eraser stroke and a lasso. */
-export const STROKE_SPACING = 0.65;
+const STROKE_SPACING = 0.65;
 export const ERASURE_SPACING = 0.5;
 export const LASSO_SPACING = 2;
 

@@ -164,6 +164,10 @@ export const PasteIcon = (props: IconProps) => (
   </Icon>
 );
 
+/** In a box of 14 by 22. */
+export const PIN_OUTLINE =
+  "M3.35.35h7.34a1.02 1.02 0 0 1 0 2.04h-.52v5.9c2.05.93 3.45 2.75 3.5 4.86a.7.7 0 0 1-.7.72H8.12v6.02l-1.1 1.86-1.1-1.86v-6.02H1.07a.7.7 0 0 1-.7-.72c.05-2.11 1.45-3.93 3.5-4.86v-5.9h-.52a1.02 1.02 0 0 1 0-2.04z";
+
 /** A push pin, the only filled glyph; it leans like a pin stuck into paper. */
 export const PinIcon = ({ style, ...props }: IconProps) => (
   <Icon
@@ -174,7 +178,7 @@ export const PinIcon = ({ style, ...props }: IconProps) => (
     style={{ transform: "rotate(45deg)", ...style }}
     {...props}
   >
-    <path d="M3.35.35h7.34a1.02 1.02 0 0 1 0 2.04h-.52v5.9c2.05.93 3.45 2.75 3.5 4.86a.7.7 0 0 1-.7.72H8.12v6.02l-1.1 1.86-1.1-1.86v-6.02H1.07a.7.7 0 0 1-.7-.72c.05-2.11 1.45-3.93 3.5-4.86v-5.9h-.52a1.02 1.02 0 0 1 0-2.04z" />
+    <path d={PIN_OUTLINE} />
   </Icon>
 );
 

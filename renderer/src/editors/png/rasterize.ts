@@ -4,7 +4,7 @@ import { attemptCopy, writePngDataUrlToClipboard } from "./writePngToClipboard.j
 const MIN_SCALE = 2;
 const MAX_SCALE = 3;
 
-export const getRasterScale = (): number =>
+const getRasterScale = (): number =>
   Math.min(MAX_SCALE, Math.max(MIN_SCALE, globalThis.devicePixelRatio || 1));
 
 export const loadImageElement = (url: string): Promise<HTMLImageElement> =>

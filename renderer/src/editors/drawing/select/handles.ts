@@ -8,7 +8,7 @@ type Place = Pick<DrawingPoint, "x" | "y">;
 /** Pixels around a handle that belong to it. */
 const HANDLE_REACH = 18;
 /** Pixels between the selection and its rotate handle, outside and inside the box. */
-export const ROTATE_HANDLE_DISTANCE = { above: -24, below: 24, inside: 18 };
+const ROTATE_HANDLE_DISTANCE = { above: -24, below: 24, inside: 18 };
 /** Pixels that the rotate handle needs outside the box. */
 export const ROTATE_HANDLE_ROOM = 31;
 

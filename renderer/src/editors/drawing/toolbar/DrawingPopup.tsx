@@ -84,16 +84,14 @@ function ColorChoices({ color, recentColors, onColorChange, onColorCommit }: Dra
             onClick={() => onColorChange(recent)}
           />
         ))}
-        <button
-          type="button"
-          aria-label="Custom colour"
-          title="Custom colour"
+        <Swatch
+          label="Custom colour"
+          color="transparent"
           aria-expanded={isSquareShown}
-          className={styles.wheel}
           onClick={() => setIsSquareShown(!isSquareShown)}
         >
           <ColourWheelIcon width={26} height={26} />
-        </button>
+        </Swatch>
       </div>
       {isSquareShown && (
         <ColorSquarePicker

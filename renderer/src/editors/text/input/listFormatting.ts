@@ -74,7 +74,7 @@ export const withListKind = (
 });
 
 /** The model with another text, where the change is small and may be found by comparing. */
-export function changeText(model: EditorModel, text: string, marks: FullRichTextMarks): EditorModel {
+function changeText(model: EditorModel, text: string, marks: FullRichTextMarks): EditorModel {
   const { prefix, previousEnd, nextEnd } = textEditSpan(model.text, text);
   return replaceText(model, { start: prefix, end: previousEnd }, text.slice(prefix, nextEnd), marks);
 }

@@ -3,7 +3,7 @@ import { type AttachmentMediaState, isImageAttachment } from "../media.js";
 import { armInlineImageReveal } from "./imageReveal.js";
 import styles from "./RichTextView.module.css";
 
-export const ATOM_ID_ATTRIBUTE = "data-inline-attachment-id";
+const ATOM_ID_ATTRIBUTE = "data-inline-attachment-id";
 /** Set while the width of an image is being tried out, so that nothing else changes it meanwhile. */
 export const RESIZE_PREVIEW_ATTRIBUTE = "data-inline-resize-preview";
 

@@ -26,10 +26,13 @@ export interface Submitter {
 export function createNoteJoins(
   { lastSubmitted, welcomedAtVersion = 0, writingPlace, otherWindows = [] }: Submitter,
   base: LiveDocument | undefined,
+  submitted: LiveDocument,
   onWritten: (written: WrittenText) => void,
 ): NoteJoins {
-  // A client that comes back sends once more what it hasn't seen confirmed.
-  const isSentAgain = base !== undefined && base !== lastSubmitted && base.version < welcomedAtVersion;
+  // After a restart of the relay, a client sends once more what it hasn't seen confirmed.
+  const isSentAgain = base !== undefined && !lastSubmitted && base.version < welcomedAtVersion;
+  // A window that took in a newer document keeps its base: what it submitted since, and others, it submits again.
+  const hasMovedOn = base !== undefined && base.version !== submitted.version;
   const isOtherWindowAhead = (note: NuvrelNote) =>
     otherWindows.some((document) => (findNote(document, note.id)?.updatedAt ?? 0) > note.updatedAt);
   return {
@@ -40,7 +43,7 @@ export function createNoteJoins(
       const version = base === lastSubmitted ? undefined : base?.version;
       const joined = joinNoteTexts(notes, {
         anchor: isWriting ? findAnchor(writingPlace, notes.current.text, version) : undefined,
-        mayRepeat: isSentAgain || isOtherWindowAhead(notes.base),
+        mayRepeat: isSentAgain || hasMovedOn || isOtherWindowAhead(notes.base),
       });
       if (joined?.change) onWritten({ noteId, change: joined.change, writtenTo: joined.writtenTo });
       return joined?.bundle ?? null;

@@ -85,7 +85,7 @@ export function reduceDocumentUpdate(
   // Deleted pins may still be there: text that the merge put into one of them would go with it.
   const remaining = applyPinTombstones(current, deletedPinIds);
   let written: WrittenText | undefined;
-  const joins = createNoteJoins(submitter, base, (change) => {
+  const joins = createNoteJoins(submitter, base, submitted, (change) => {
     if (change.noteId === submitted.active.id) written = change;
   });
   let next = submitted;

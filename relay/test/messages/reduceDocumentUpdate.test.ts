@@ -1,5 +1,6 @@
 import type { DocumentUpdateMessage, LiveDocument, NuvrelNote, RoomDocumentState } from "@vantorel/protocol";
 import { expect, test } from "vitest";
+import type { Submitter } from "../../src/messages/createNoteJoins.js";
 import { type DocumentUpdate, reduceDocumentUpdate } from "../../src/messages/reduceDocumentUpdate.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 
@@ -36,14 +37,9 @@ const roomOf = (document: LiveDocument, more: Partial<RoomDocumentState> = {}): 
 });
 
 type Submission = Partial<DocumentUpdateMessage> & { document: LiveDocument };
-const reduce = (
-  room: RoomDocumentState,
-  submission: Submission,
-  lastSubmitted?: LiveDocument,
-  otherWindows?: LiveDocument[],
-) => {
+const reduce = (room: RoomDocumentState, submission: Submission, submitter: Submitter = {}) => {
   const message = { type: "document:update", code: "123456", clientId: "me", ...submission } as const;
-  return reduceDocumentUpdate(room, message, { lastSubmitted, otherWindows }, NOW);
+  return reduceDocumentUpdate(room, message, submitter, NOW);
 };
 const accept = (...submission: Parameters<typeof reduce>): DocumentUpdate => {
   const update = reduce(...submission);
@@ -88,7 +84,11 @@ test("the second of two quick updates starts from the first, not from the room's
   const room = roomOf(documentOf(note("live"), [note("a", "A")]));
   const first = accept(room, { document: documentOf(note("live", "M"), []) });
   const next = commit(room, first);
-  const second = accept(next, { document: documentOf(note("live", "Mi"), []) }, first.submitted);
+  const second = accept(
+    next,
+    { document: documentOf(note("live", "Mi"), []) },
+    { lastSubmitted: first.submitted },
+  );
   expect([second.document.live.text, textsOf(second.document)]).toEqual(["Mi", []]);
 });
 
@@ -114,8 +114,8 @@ test("what one window types and another of the same device sends too is there on
   let room = roomOf(steps[0]!);
   const last: Record<string, LiveDocument> = { board: steps[0]!, main: steps[0]!, phone: steps[0]! };
   const send = (window: "board" | "main" | "phone", document: LiveDocument) => {
-    const other = { board: [last.main!], main: [last.board!], phone: [] }[window];
-    room = commit(room, accept(room, { document }, last[window], other));
+    const otherWindows = { board: [last.main!], main: [last.board!], phone: [] }[window];
+    room = commit(room, accept(room, { document }, { lastSubmitted: last[window], otherWindows }));
     last[window] = document;
   };
   send("board", steps[1]!);
@@ -125,6 +125,20 @@ test("what one window types and another of the same device sends too is there on
   send("main", steps[3]!);
   send("board", steps[3]!);
   expect(textsOf(room.document)).toEqual(["2 Milk, egg"]);
+});
+
+test.each([
+  ["sends again after a restart of the relay", "Milk, eggs", 5, "Milk, eggs, a", "Milk, eggs, a"],
+  ["wrote offline beside others", "Milk, eggs", 5, "Milk, butter", "Milk, eggs, butter"],
+  ["sends again with what it took in meanwhile", "2 Milk, eggs", 6, "2 Milk, eggs, a", "2 Milk, eggs, a"],
+])("what a client %s is there once and whole", (_, current, version, sent, joined) => {
+  const room = roomOf(documentOf(note("live", current), [], { version: 7 }));
+  const submission = {
+    document: documentOf(note("live", sent), [], { version }),
+    baseDocument: documentOf(note("live", "Milk")),
+  };
+  const submitter = version === 5 ? { welcomedAtVersion: 7 } : { lastSubmitted: room.document };
+  expect(accept(room, submission, submitter).document.live.text).toBe(joined);
 });
 
 test("what others write in a pin while somebody deletes it is in the history", () => {
@@ -219,7 +233,7 @@ test("what its client still has under way neither loses that pin nor doubles it"
   };
   // On the same connection, and after a reconnect that forgot what was sent before.
   for (const lastSubmitted of [first.submitted, undefined]) {
-    const second = accept(next, late, lastSubmitted);
+    const second = accept(next, late, { lastSubmitted });
     expect(textsOf(second.document)).toEqual(["New text, and more"]);
     expect(second.document.pins[0]!.id).toBe(first.document.pins[0]!.id);
   }

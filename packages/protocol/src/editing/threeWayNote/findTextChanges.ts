@@ -106,8 +106,46 @@ function compare(a: Uint32Array, b: Uint32Array, stretch: TextChange, fromEnd: b
   if (!fromEnd) trimEnd();
   if (start === end && nextStart === nextEnd) return [];
   const rest = { start, end, nextStart, nextEnd };
-  return start === end || nextStart === nextEnd ? [rest] : joinChanceMatches(findDifferences(a, b, rest));
+  if (start === end || nextStart === nextEnd) return [rest];
+  return slideChanges(a, b, joinChanceMatches(findDifferences(a, b, rest)), stretch, fromEnd);
 }
+
+/**
+ * A second "l" in "al" may stand before or behind the first one. Each change goes to where it would be found if it were
+ * the only one, so that the same change has the same place in every comparison.
+ */
+function slideChanges(
+  a: Uint32Array,
+  b: Uint32Array,
+  changes: readonly TextChange[],
+  stretch: TextChange,
+  toStart: boolean,
+): TextChange[] {
+  const [step, neighbour] = toStart ? [-1, -1] : [1, 0];
+  const slid: TextChange[] = [];
+  let limit = toStart ? stretch.start : stretch.end;
+  for (const change of toStart ? changes : changes.toReversed()) {
+    const { start, end, nextStart, nextEnd } = change;
+    const [text, first, last] = start === end ? [b, nextStart, nextEnd] : [a, start, end];
+    const isReplacement = start < end && nextStart < nextEnd;
+    const room = isReplacement ? 0 : Math.abs(limit - (toStart ? start : end));
+    let by = 0;
+    while (Math.abs(by) < room && text[first + neighbour + by] === text[last + neighbour + by]) by += step;
+    const moved = moveChange(change, by);
+    slid.push(moved);
+    limit = toStart ? moved.end : moved.start;
+  }
+  return toStart ? slid : slid.reverse();
+}
+
+/** The same change, read as made some characters further on. */
+export const moveChange = <Change extends TextChange>(change: Change, by: number): Change => ({
+  ...change,
+  start: change.start + by,
+  end: change.end + by,
+  nextStart: change.nextStart + by,
+  nextEnd: change.nextEnd + by,
+});
 
 /** The shortest way from one stretch to the other, after Myers, "An O(ND) Difference Algorithm", section 4. */
 function findDifferences(a: Uint32Array, b: Uint32Array, stretch: TextChange): TextChange[] {

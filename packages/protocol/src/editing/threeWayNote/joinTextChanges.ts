@@ -1,5 +1,5 @@
 import { holdsText } from "../../merge/droppedContent.js";
-import type { TextChange } from "./findTextChanges.js";
+import { moveChange, type TextChange } from "./findTextChanges.js";
 import { splitsCharacter } from "./mergeTextThreeWay.js";
 
 /** The text that two sides started from, and what each made of it. */
@@ -73,8 +73,6 @@ export function joinTextChanges(
       if (deletion.end > previous!.end) previous = deletion;
       continue;
     }
-    const isBeside = other !== undefined && change.start === joined.reached;
-    if (mayRepeat && isBeside && shareLetters(read(other), read(change))) return null;
     joined.keepUntil(change.start);
     joined.skip(change, true);
     previous = change;
@@ -98,14 +96,7 @@ function moveInto(base: string, first: SideChange, second: SideChange): SideChan
   )
     steps++;
   if (splitsCharacter(base, second.end - steps)) steps--;
-  const { start, end, nextStart, nextEnd } = second;
-  return {
-    ...second,
-    start: start - steps,
-    end: end - steps,
-    nextStart: nextStart - steps,
-    nextEnd: nextEnd - steps,
-  };
+  return moveChange(second, -steps);
 }
 
 /** Which of two new texts for the same stretch holds the other one; undefined when neither does. */
@@ -114,11 +105,6 @@ function findRepeated(first: string, second: string, mayRepeat: boolean): "first
   if (!mayRepeat) return undefined;
   if (holdsText(first, second)) return "first";
   return holdsText(second, first) ? "second" : undefined;
-}
-
-function shareLetters(first: string, second: string): boolean {
-  const letters = new Set(first);
-  return [...second].some((letter) => letters.has(letter));
 }
 
 class JoinedText {

@@ -47,9 +47,10 @@ test.each([
   ["", "ab", "abc", "abc"],
   ["", "abc", "ab", "abc"],
   ["", "ab", "cd", "abcd"],
-  ["", "abc", "abd", null],
-  // The current text has lost what stood behind the repeated letters.
-  ["xy", "abc", "abxy", null],
+  // Two people's words may begin with the same letters.
+  ["", "abc", "abd", "abcabd"],
+  // The same letter, seen beside another change and by itself.
+  ["a\nb\nc", "a\nb\n\nc", "a\n\nb\n\nc", "a\n\nb\n\nc"],
 ])(
   "a client that may repeat itself: from %j, %j here and %j there is %j",
   (base, current, incoming, joined) => {

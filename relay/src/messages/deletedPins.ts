@@ -44,9 +44,10 @@ export function archiveUnseenContent(
   let history = room.autoDeletedNotes;
   for (const { note, seen } of [...ours, ...theirs]) {
     const entries = history.filter((entry) => entry.note.id === note.id);
-    const id = createEntryId(note);
     const known = [...seen, ...findCopies(note, [next]), ...entries.map((entry) => entry.note)];
-    if (!addsContent(note, known) || room.consumedHistoryIds.has(id)) continue;
+    if (!addsContent(note, known)) continue;
+    const id = createEntryId(note);
+    if (room.consumedHistoryIds.has(id)) continue;
     // Without a base it may be a copy that is merely old. Then it mustn't push newer entries out.
     const time = hasBase ? now : Math.min(now, note.updatedAt);
     const entry = { ...createManualDeleteHistoryEntry(note, next.defaultColor, time), id };

@@ -1,9 +1,9 @@
 import { type RelayMessage, rememberDocumentVersion, replaceRoomHistory } from "@vantorel/protocol";
+import { reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
+import { describeSubmitter, rememberSubmission } from "../merging/submissions.js";
 import { broadcast } from "../rooms/broadcast.js";
 import { encodeDocument } from "../rooms/encodedDocument.js";
 import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
-import { reduceDocumentUpdate } from "./reduceDocumentUpdate.js";
-import { describeSubmitter, rememberSubmission } from "./submissions.js";
 
 /** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */
 export function updateDocument(request: ClientRequest, message: MessageOf<"document:update">) {

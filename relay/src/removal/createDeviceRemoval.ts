@@ -1,9 +1,9 @@
-import { cloudListenerRemovalTransition } from "../cloudListenerRemoval.js";
 import type { DeviceRemovalOperations, RelayContext } from "../context.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
 import { permanentlyRevokeDeviceState, removeGroupMember } from "../rooms/members.js";
 import { removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
 import type { RelayRoom, RoomConnection } from "../rooms/room.js";
+import { cloudListenerRemovalTransition } from "./cloudListenerRemoval.js";
 
 /** Both ways in which a device leaves a room for good: by a client's request, and by its phone's own removal. */
 export const createDeviceRemoval = (context: RelayContext): DeviceRemovalOperations => ({

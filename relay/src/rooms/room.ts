@@ -6,7 +6,7 @@ import type {
   RelayMessage,
   RoomPeer,
 } from "@vantorel/protocol";
-import type { WritingPlace } from "../messages/writingPlaces.js";
+import type { WritingPlace } from "../merging/writingPlaces.js";
 import type { ApplicationSocket } from "../services/applicationSocket.js";
 import type { GroupSyncBridge } from "../services/group.js";
 import type { ApplicationRequest } from "../services/secureGateway.js";

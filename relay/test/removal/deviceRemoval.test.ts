@@ -1,8 +1,8 @@
 import { createPairingGroupState, type PairingGroupMember } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { cloudListenerRemovalTransition } from "../../src/cloudListenerRemoval.js";
 import type { RelayContext } from "../../src/context.js";
+import { cloudListenerRemovalTransition } from "../../src/removal/cloudListenerRemoval.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { addClient, addRoom, createTestContext } from "../support/context.js";
 

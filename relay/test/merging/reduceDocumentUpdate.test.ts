@@ -1,7 +1,7 @@
 import type { DocumentUpdateMessage, LiveDocument, NuvrelNote, RoomDocumentState } from "@vantorel/protocol";
 import { expect, test } from "vitest";
-import type { Submitter } from "../../src/messages/createNoteJoins.js";
-import { type DocumentUpdate, reduceDocumentUpdate } from "../../src/messages/reduceDocumentUpdate.js";
+import type { Submitter } from "../../src/merging/createNoteJoins.js";
+import { type DocumentUpdate, reduceDocumentUpdate } from "../../src/merging/reduceDocumentUpdate.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 
 const NOW = 2_000_000;

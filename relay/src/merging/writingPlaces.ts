@@ -20,7 +20,7 @@ export interface WritingPlace {
   /** The same place in the room's note, as long as that has this text. */
   shared: number;
   text: string;
-  /** The same place in earlier versions of the room's document. */
+  /** Where it has been in the room's document: the version since when, and the offset. Oldest first. */
   seen: ReadonlyMap<number, number>;
 }
 
@@ -44,7 +44,8 @@ export function findAnchor(
   text: string,
   version: number | undefined,
 ): TextAnchor | undefined {
-  const previous = version === undefined ? place.own : place.seen.get(version);
+  const previous =
+    version === undefined ? place.own : [...place.seen].findLast(([since]) => since <= version)?.[1];
   return place.text === text && previous !== undefined ? { previous, next: place.shared } : undefined;
 }
 
@@ -87,6 +88,7 @@ export function followWriting(
     // What is inserted right at the place stands behind what the client has written there.
     if (shared > prefix) shared = shared < previousEnd ? prefix : shared + nextEnd - previousEnd;
   }
+  if (shared === place.shared) return { ...place, text };
   const seen = new Map(place.seen).set(after.version, shared);
   dropOldest(seen, MAX_DOCUMENT_HISTORY);
   return { ...place, shared, text, seen };

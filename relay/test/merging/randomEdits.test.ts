@@ -81,6 +81,15 @@ class Line {
   }
 }
 
+/** Until nothing is on its way any more. */
+async function settle(lines: readonly Line[]): Promise<void> {
+  while (lines.some((line) => !line.isQuiet))
+    for (const line of lines) {
+      await line.send();
+      line.receive();
+    }
+}
+
 test("whatever meets whatever, all end with one document and nothing written is lost", async () => {
   for (const seed of SEEDS) {
     const random = createRandom(seed);
@@ -103,11 +112,7 @@ test("whatever meets whatever, all end with one document and nothing written is 
       } else if (chance > 0.96) line.window.send ? line.disconnect(random() < 0.5) : line.connect();
     }
     for (const line of lines) if (!line.window.send) line.connect();
-    while (lines.some((line) => !line.isQuiet))
-      for (const line of lines) {
-        await line.send();
-        line.receive();
-      }
+    await settle(lines);
     clearTimeout(room.autoClearTimer);
 
     const { document, autoDeletedNotes } = room;
@@ -144,3 +149,24 @@ test.each(TYPING_PLACES)(
     }
   },
 );
+
+test("the rest of a word that was written offline stays with it, however much stands behind it by now", async () => {
+  const room = addRoom(context);
+  const lines = [new Line("a", room), new Line("b", room)] as const;
+  const write = (line: Line, more: string) =>
+    line.window.edit((document) => {
+      const live = { ...document.live, text: document.live.text + more, updatedAt: now++ };
+      return { ...document, live, active: live };
+    });
+  write(lines[0], "Mil");
+  await settle(lines);
+  lines[0].disconnect(false);
+  write(lines[0], "k");
+  for (const letter of "\nEggs, bread and butter") {
+    write(lines[1], letter);
+    await settle([lines[1]]);
+  }
+  lines[0].connect();
+  await settle(lines);
+  expect(room.document.live.text).toBe("Milk\nEggs, bread and butter");
+});

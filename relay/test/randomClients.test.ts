@@ -58,22 +58,66 @@ class Client {
     this.window.disconnect();
   }
 
+  get isConnected(): boolean {
+    return this.window.send !== undefined;
+  }
+
   /** Resolves when the relay has answered everything that was sent before. */
   settle = () => this.#connection.settle();
 }
 
-test("people write, drop out and come back while the relay restarts: all end equal, and no text is lost", async () => {
+/** A relay that stores its rooms, and can be closed or killed and started again. */
+class RestartingRelay {
+  relay!: TestRelay;
+  #folder!: Awaited<ReturnType<typeof temporaryFolder>>;
+
+  private constructor(readonly now: () => number) {}
+
+  static async start(now: () => number): Promise<RestartingRelay> {
+    const restarting = new RestartingRelay(now);
+    restarting.#folder = await temporaryFolder();
+    await restarting.#start();
+    return restarting;
+  }
+
+  async #start(): Promise<void> {
+    this.relay = await startRelay({
+      stateFile: join(this.#folder.path, "relay-state.json"),
+      now: this.now,
+    });
+  }
+
+  /** Its clients lose their connections and come back. */
+  async restart(clients: readonly Client[], isKilled: boolean): Promise<void> {
+    const connected = clients.filter(({ isConnected }) => isConnected);
+    const abandoned = this.#folder;
+    this.#folder = await temporaryFolder();
+    if (!isKilled) await this.relay.close();
+    for (const client of connected) client.disconnect();
+    // Unless it was closed, this is what a killed relay leaves: the disk as it is at this moment.
+    cpSync(abandoned.path, this.#folder.path, { recursive: true });
+    await this.relay.close();
+    await abandoned.remove();
+    await this.#start();
+    for (const client of connected) await client.connect(this.relay);
+  }
+
+  async close(): Promise<void> {
+    await this.relay.close();
+    await this.#folder.remove();
+  }
+}
+
+test("people write, drop out and come back while the relay restarts: all end equal, and no text is lost or doubled", async () => {
   let now = 1_000_000;
   for (const seed of SEEDS) {
     const random = createRandom(seed);
     const scribbler = new Scribbler(random, MAX_DELETIONS);
-    let folder = await temporaryFolder();
-    const start = () => startRelay({ stateFile: join(folder.path, "relay-state.json"), now: () => now });
-    let relay = await start();
+    const restarting = await RestartingRelay.start(() => now);
     const clients: Client[] = [];
-    for (const clientId of ["a", "b", "c"]) clients.push(await Client.create(clientId, relay));
+    for (const clientId of ["a", "b", "c"]) clients.push(await Client.create(clientId, restarting.relay));
     if (seed % 2) clients[0]!.window.edit((document) => ({ ...document, autoClearSeconds: 15 }));
-    let [clearings, restarts] = [0, 0];
+    let clearings = 0;
 
     for (let step = 0; step < STEPS; step++) {
       const client = scribbler.pick(clients);
@@ -85,28 +129,15 @@ test("people write, drop out and come back while the relay restarts: all end equ
         now += 20_000;
         client.window.requestAutoDelete();
       } else if (chance < 0.98) {
-        if (client.window.send) client.disconnect();
-        else await client.connect(relay);
-      } else {
-        restarts++;
-        const connected = clients.filter(({ window }) => window.send);
-        const abandoned = folder;
-        folder = await temporaryFolder();
-        if (random() < 0.5) await relay.close();
-        for (const other of connected) other.disconnect();
-        // Unless it was closed, this is what a killed relay leaves: the disk as it is at this moment.
-        cpSync(abandoned.path, folder.path, { recursive: true });
-        await relay.close();
-        await abandoned.remove();
-        relay = await start();
-        for (const other of connected) await other.connect(relay);
-      }
+        if (client.isConnected) client.disconnect();
+        else await client.connect(restarting.relay);
+      } else await restarting.restart(clients, random() < 0.5);
     }
-    for (const client of clients) if (!client.window.send) await client.connect(relay);
+    for (const client of clients) if (!client.isConnected) await client.connect(restarting.relay);
     // The second round brings everybody what the answers of the first one changed.
     for (let round = 0; round < 2; round++) for (const client of clients) await client.settle();
 
-    const { document, autoDeletedNotes } = await snapshotOf(relay);
+    const { document, autoDeletedNotes } = await snapshotOf(restarting.relay);
     expect(
       clients.flatMap(({ failures }) => failures),
       `seed ${seed}`,
@@ -114,22 +145,20 @@ test("people write, drop out and come back while the relay restarts: all end equ
     expect(isValidLiveDocument(document), `seed ${seed}`).toBe(true);
     for (const { window } of clients) expect(window.document, `seed ${seed}`).toEqual(document);
     expect(scribbler.findLost(document, autoDeletedNotes), `seed ${seed}`).toEqual([]);
-    // What is sent again to a relay that has forgotten it may be there twice where others write in the midst of it.
-    expect(scribbler.findDoubled(document).length, `seed ${seed}`).toBeLessThanOrEqual(restarts > 0 ? 2 : 0);
-    await relay.close();
-    await folder.remove();
+    expect(scribbler.findDoubled(document), `seed ${seed}`).toEqual([]);
+    await restarting.close();
   }
 });
 
 test.each(TYPING_PLACES)(
-  "people who type at once %s of one note all see every word whole",
-  async (where, placeOf) => {
+  "people who type at once %s of one note all see every word whole and once, also while the relay restarts",
+  async (_, placeOf) => {
     for (const seed of SEEDS) {
       const random = createRandom(seed);
-      const relay = await startRelay();
+      const restarting = await RestartingRelay.start(Date.now);
       const people: { client: Client; typist: Typist }[] = [];
       for (const clientId of ["a", "b", "d"].slice(0, 2 + (seed % 2))) {
-        const client = await Client.create(clientId, relay);
+        const client = await Client.create(clientId, restarting.relay);
         if (people.length === 0) {
           client.window.edit(({ version }) => ({ ...createTypedDocument(), version }));
           await client.settle();
@@ -137,22 +166,24 @@ test.each(TYPING_PLACES)(
         const typist = new Typist(client.window, clientId.toUpperCase(), placeOf(people.length));
         people.push({ client, typist });
       }
+      const clients = people.map(({ client }) => client);
       const haste = random();
       for (let now = 2; people.some(({ typist }) => !typist.isDone); now++) {
         const { client, typist } = people[Math.floor(random() * people.length)]!;
         if (random() > haste) await new Promise(setImmediate);
-        else if (random() < 0.01 && where === "in different places") {
+        else if (random() < 0.01) {
           client.disconnect();
-          await client.connect(relay);
-        } else if (!typist.isDone) typist.type(now, random() < 0.1);
+          await client.connect(restarting.relay);
+        } else if (random() < 0.02) await restarting.restart(clients, random() < 0.5);
+        else if (!typist.isDone) typist.type(now, random() < 0.1);
       }
-      for (let round = 0; round < 2; round++) for (const { client } of people) await client.settle();
+      for (let round = 0; round < 2; round++) for (const client of clients) await client.settle();
 
-      const { document } = await snapshotOf(relay);
+      const { document } = await snapshotOf(restarting.relay);
       const typists = people.map(({ typist }) => typist);
       expect(findTypingFaults(document, typists), `seed ${seed}`).toEqual([]);
-      for (const { client } of people) expect(client.window.document, `seed ${seed}`).toEqual(document);
-      await relay.close();
+      for (const client of clients) expect(client.window.document, `seed ${seed}`).toEqual(document);
+      await restarting.close();
     }
   },
 );

@@ -108,7 +108,6 @@ function enterRoom(
     clientRole: role,
     auxiliaryToken: isMainDesktop ? hello.auxiliaryToken : undefined,
     lastSeenAt: now,
-    welcomedAtVersion: room.document.version,
     relocateToRoom(target) {
       connection.room = target;
       connection.acceptedCode = target.code;
@@ -143,7 +142,6 @@ const isLocalDesktop = ({ options }: RelayContext, { hello, role, socket }: Hell
 
 function welcome(context: RelayContext, room: RelayRoom, client: RoomConnection): void {
   const { socket, deviceId, assetToken } = client;
-  client.welcomedAtVersion = room.document.version;
   sendFromRoom(socket, room, createRoomSnapshot(context, room, assetToken));
   const bootstrap = socket.secureDeviceId === deviceId ? room.meshBridge?.bootstrapFor(deviceId) : undefined;
   if (bootstrap) send(socket, { type: "group:bootstrap", ...bootstrap });

@@ -12,8 +12,6 @@ import { findAnchor, type WritingPlace, type WrittenText } from "./writingPlaces
 export interface Submitter {
   /** What it submitted before. */
   lastSubmitted?: LiveDocument;
-  /** Version of the document that its connection began with. */
-  welcomedAtVersion?: number;
   writingPlace?: WritingPlace;
   /** What other windows of the same device submitted last. Windows also send what they read from each other. */
   otherWindows?: readonly LiveDocument[];
@@ -24,13 +22,11 @@ export interface Submitter {
  * this changed.
  */
 export function createNoteJoins(
-  { lastSubmitted, welcomedAtVersion = 0, writingPlace, otherWindows = [] }: Submitter,
+  { lastSubmitted, writingPlace, otherWindows = [] }: Submitter,
   base: LiveDocument | undefined,
   submitted: LiveDocument,
   onWritten: (written: WrittenText) => void,
 ): NoteJoins {
-  // After a restart of the relay, a client sends once more what it hasn't seen confirmed.
-  const isSentAgain = base !== undefined && !lastSubmitted && base.version < welcomedAtVersion;
   // A window that took in a newer document keeps its base: what it submitted since, and others, it submits again.
   const hasMovedOn = base !== undefined && base.version !== submitted.version;
   const isOtherWindowAhead = (note: NuvrelNote) =>
@@ -43,7 +39,7 @@ export function createNoteJoins(
       const version = base === lastSubmitted ? undefined : base?.version;
       const joined = joinNoteTexts(notes, {
         anchor: isWriting ? findAnchor(writingPlace, notes.current.text, version) : undefined,
-        mayRepeat: isSentAgain || hasMovedOn || isOtherWindowAhead(notes.base),
+        mayRepeat: hasMovedOn || isOtherWindowAhead(notes.base),
       });
       if (joined?.change) onWritten({ noteId, change: joined.change, writtenTo: joined.writtenTo });
       return joined?.bundle ?? null;

@@ -1,8 +1,9 @@
-import { type DocumentUpdateMessage, dropOldest } from "@vantorel/protocol";
-import type { RelayRoom, RoomConnection } from "../rooms/room.js";
+import { type DocumentUpdateMessage, dropOldest, type LiveDocument } from "@vantorel/protocol";
+import type { RelayRoom, RoomConnection, Submission } from "../rooms/room.js";
 import type { Submitter } from "./createNoteJoins.js";
+import { findNote } from "./findNote.js";
 import type { DocumentUpdate } from "./reduceDocumentUpdate.js";
-import { findWritingPlace, followWriting } from "./writingPlaces.js";
+import { findWritingPlace, followWriting, type WritingPlace } from "./writingPlaces.js";
 
 /** More than the windows and phones of one group. */
 const MAX_SUBMISSIONS = 16;
@@ -22,9 +23,8 @@ export function describeSubmitter(
   return {
     lastSubmitted: isOwn ? last.document : undefined,
     writingPlace: isOwn ? last.writingPlace : undefined,
-    welcomedAtVersion: connection.welcomedAtVersion,
     otherWindows: [...submissions.values()].flatMap((other) =>
-      other !== last && other.connection.deviceId === deviceId ? other.document : [],
+      other !== last && other.deviceId === deviceId ? other.document : [],
     ),
   };
 }
@@ -39,10 +39,22 @@ export function rememberSubmission(
   { document: next, submitted, written }: DocumentUpdate,
 ): void {
   const { clientId } = connection.peer;
+  for (const [id, other] of submissions) {
+    const writingPlace = other.writingPlace && followWriting(other.writingPlace, document, next, written);
+    submissions.set(id, { ...other, writingPlace });
+  }
+  const writingPlace = written
+    ? findWritingPlace(next, written)
+    : keepWritingPlace(submissions.get(clientId), submitted);
   submissions.delete(clientId);
-  for (const other of submissions.values())
-    other.writingPlace &&= followWriting(other.writingPlace, document, next, written);
-  const writingPlace = written && findWritingPlace(next, written);
-  submissions.set(clientId, { document: submitted, connection, writingPlace });
+  submissions.set(clientId, { document: submitted, deviceId: connection.deviceId, connection, writingPlace });
   dropOldest(submissions, MAX_SUBMISSIONS);
+}
+
+/** Who sends once more what the room has already goes on writing in the same place. */
+function keepWritingPlace(last: Submission | undefined, submitted: LiveDocument): WritingPlace | undefined {
+  const place = last?.writingPlace;
+  const isSame =
+    place && findNote(last!.document, place.noteId)?.text === findNote(submitted, place.noteId)?.text;
+  return isSame ? place : undefined;
 }

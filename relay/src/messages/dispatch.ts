@@ -56,15 +56,7 @@ export async function dispatchClientMessage(
   if (isAssetMessage(message)) return context.assets.handleMessage(connection, message);
   if (await handleOutsideScope(request, message, bridge)) return;
 
-  const submission = room.submissions.get(clientId);
-  try {
-    await runInMutationScope(room, () => changeRoom(request, message));
-  } catch (error) {
-    // What the group didn't take is no base for the client's next document.
-    if (submission) room.submissions.set(clientId, submission);
-    else room.submissions.delete(clientId);
-    throw error;
-  }
+  await runInMutationScope(room, () => changeRoom(request, message));
 }
 
 function isStillInGroup({ room, clientId }: ClientRequest, { node }: GroupSyncBridge): boolean {

@@ -13,10 +13,11 @@ export async function runInMutationScope(room: RelayRoom, change: () => void | P
   if (!bridge) return change();
   const finish = bridge.beginLegacyMutation(room);
   room.meshBroadcasts = [];
+  const submissions = new Map(room.submissions);
   try {
     await change();
   } finally {
-    await closeScope(room, bridge, finish);
+    await closeScope(room, bridge, finish, submissions);
   }
 }
 
@@ -24,6 +25,7 @@ async function closeScope(
   room: RelayRoom,
   bridge: GroupSyncBridge,
   finish: () => Promise<void>,
+  submissions: RelayRoom["submissions"],
 ): Promise<void> {
   const takeHeld = () => {
     const held = room.meshBroadcasts ?? [];
@@ -34,6 +36,8 @@ async function closeScope(
     await finish();
   } catch (error) {
     const held = takeHeld();
+    // What the group didn't take is no base for the client's next document.
+    room.submissions = submissions;
     bridge.mirror();
     // Who came or went meanwhile has nothing to do with the change that failed.
     if (held.some(({ type }) => type === "peers:updated"))

@@ -48,7 +48,9 @@ export interface RelayRoom {
 /** The base of a client's next document. */
 export interface Submission {
   document: LiveDocument;
-  connection: RoomConnection;
+  deviceId: string;
+  /** Missing after a restart. */
+  connection?: RoomConnection;
   writingPlace?: WritingPlace;
 }
 
@@ -72,8 +74,6 @@ export interface RoomConnection {
   /** Given by a desktop's main window; its second window must present the same. */
   auxiliaryToken?: string;
   lastSeenAt: number;
-  /** Version of the document that it was welcomed with. What it changes in an older one, it wrote before. */
-  welcomedAtVersion: number;
   relocateToRoom(room: RelayRoom): void;
   peer: RoomPeer;
 }

@@ -2,9 +2,10 @@ import { createHash } from "node:crypto";
 import { closeSync, openSync, renameSync, rmSync, writeFileSync, writevSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
-import { isRecord } from "@vantorel/protocol";
+import { isRecord, type LiveDocument } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
 import { PRIVATE_FILE_MODE } from "./atomicFile.js";
+import { encodeSubmissions } from "./notedSubmissions.js";
 import { encodeRoom, type RoomTexts, writeMembers } from "./storedRoom.js";
 
 const ENDING = ".changes";
@@ -24,7 +25,7 @@ export class ChangeLog {
   /** Two while the state file is being written: only the outcome shows which of them counts. */
   #files: string[] = [];
   /** The rooms as the state file and the log tell them together; empty when a new log has to tell everything. */
-  #known: ReadonlyMap<string, RoomTexts> = new Map();
+  #known: ReadonlyMap<string, KnownRoom> = new Map();
   #appendedBytes = 0;
   /** Kept open: opening and closing a file takes longer than a note. */
   readonly #open = new Map<string, number>();
@@ -41,10 +42,16 @@ export class ChangeLog {
   note(rooms: ReadonlyMap<string, RelayRoom>): void {
     if (this.#appendedBytes > MAX_NOTED_BYTES) this.#known = new Map();
     try {
-      const texts = new Map(Array.from(rooms.values(), (room) => [room.code, encodeRoom(room)]));
-      const lines = [...texts].flatMap(([code, room]) => describeChange(room, this.#known.get(code)));
+      const known = new Map<string, KnownRoom>();
+      const lines: Buffer[] = [];
+      for (const room of rooms.values()) {
+        const texts = encodeRoom(room);
+        lines.push(...describeChange(room, texts, this.#known.get(room.code)));
+        const submitted = new Set(Array.from(room.submissions.values(), ({ document }) => document));
+        known.set(room.code, { texts, submitted });
+      }
       if (lines.length > 0) this.#write(lines);
-      this.#known = texts;
+      this.#known = known;
     } catch {
       // What may be half written now can't be built upon.
       this.#known = new Map();
@@ -67,8 +74,7 @@ export class ChangeLog {
 
   #replace(file: string, lines: readonly Buffer[]): void {
     this.#close(file);
-    writeFileSync(`${file}.tmp`, Buffer.concat(lines), { mode: PRIVATE_FILE_MODE });
-    renameSync(`${file}.tmp`, file);
+    replaceLog(file, lines);
   }
 
   /** One that can't be removed now means nothing any more, and goes at the next start. */
@@ -95,11 +101,12 @@ export class ChangeLog {
    * The state file is about to get this text, with all that was noted. Call the returned function when it has it;
    * where that isn't sure, find out and call `attach`.
    */
-  follow(stateText: Buffer): () => void {
+  follow(stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): () => void {
     const next = findLogFile(this.stateFile, stateText);
     const earlier = this.#files.filter((file) => file !== next);
-    this.#remove([next]);
+    this.#close(next);
     this.#files = [...earlier, next];
+    beginLog(this.stateFile, stateText, rooms);
     return () => {
       this.#files = [next];
       this.#appendedBytes = 0;
@@ -134,12 +141,49 @@ function append(file: number, pieces: readonly Buffer[]): void {
 
 const LINE_BREAK = Buffer.from("\n");
 
+interface KnownRoom {
+  texts: RoomTexts;
+  /** What clients submitted last. */
+  submitted: ReadonlySet<LiveDocument>;
+}
+
 /** A line with the members of the room that are not as known; nothing when all are. */
-function describeChange(room: RoomTexts, known: RoomTexts | undefined): Buffer[] {
-  const changed = Object.entries(room).filter(([name, text]) => name !== "code" && text !== known?.[name]);
-  if (changed.length === 0) return [];
+function describeChange(room: RelayRoom, texts: RoomTexts, known: KnownRoom | undefined): Buffer[] {
+  const changed = Object.entries(texts).filter(
+    ([name, text]) => name !== "code" && text !== known?.texts[name],
+  );
+  return changed.length === 0 ? [] : writeLine(room, changed, known?.submitted);
+}
+
+function writeLine(
+  room: RelayRoom,
+  members: readonly [string, string | Buffer][],
+  submitted?: ReadonlySet<LiveDocument>,
+): Buffer[] {
+  const submissions = encodeSubmissions(room, submitted);
   // The line break comes first, so that a line torn by a full disk spoils no other.
-  return [LINE_BREAK, ...writeMembers([["code", room.code!], ...changed])];
+  return [
+    LINE_BREAK,
+    ...writeMembers([["code", JSON.stringify(room.code)], ...members, ["submissions", submissions]]),
+  ];
+}
+
+function replaceLog(file: string, lines: readonly Buffer[]): void {
+  writeFileSync(`${file}.tmp`, Buffer.concat(lines), { mode: PRIVATE_FILE_MODE });
+  renameSync(`${file}.tmp`, file);
+}
+
+/**
+ * Begins the log of a text that the state file is about to get: with what clients submitted last, for which that file
+ * has no place. Never throws: it's the rooms that have to be stored.
+ */
+export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
+  const file = findLogFile(stateFile, stateText);
+  const lines = [...rooms.values()].flatMap((room) => (room.submissions.size > 0 ? writeLine(room, []) : []));
+  try {
+    rmSync(file, { force: true });
+    if (lines.length > 0) replaceLog(file, lines);
+  } catch {}
 }
 
 /** The changes noted since the state file got this text, oldest first; each holds some members of a room. */

@@ -34,7 +34,7 @@ export async function createPersistence(
   async function writeRooms(): Promise<void> {
     changes.note(rooms);
     const text = encodeRelayState(rooms);
-    const settle = changes.follow(text);
+    const settle = changes.follow(text, rooms);
     try {
       await replaceFile(stateFile!, text, ".tmp", files);
     } catch (error) {

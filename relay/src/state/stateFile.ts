@@ -3,7 +3,8 @@ import { access, readFile, rename, rm } from "node:fs/promises";
 import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
 import { replaceFile, type StateFiles, syncParentDirectory } from "./atomicFile.js";
-import { readChanges } from "./changeLog.js";
+import { beginLog, readChanges } from "./changeLog.js";
+import { followSubmissions } from "./notedSubmissions.js";
 import {
   encodeRoom,
   findStorableDocument,
@@ -32,8 +33,11 @@ export function encodeRelayState(rooms: Rooms): Buffer {
 }
 
 /** Stores the rooms; resolves when they outlive a power cut. A failure leaves the earlier file as it was. */
-export const persistRooms = (stateFile: string, rooms: Rooms, files?: StateFiles): Promise<void> =>
-  replaceFile(stateFile, encodeRelayState(rooms), ".tmp", files);
+export async function persistRooms(stateFile: string, rooms: Rooms, files?: StateFiles): Promise<void> {
+  const text = encodeRelayState(rooms);
+  beginLog(stateFile, text, rooms);
+  await replaceFile(stateFile, text, ".tmp", files);
+}
 
 /** The file's text, or null when there is no file. */
 export async function readOptionalRelayStateBytes(stateFile: string): Promise<string | null> {
@@ -88,7 +92,7 @@ export async function loadRooms(
   if (text !== null && state.version !== RELAY_STATE_SCHEMA_VERSION)
     await writeMigrationBackup(stateFile, text, state.version);
   if (requiresRewrite) await persistRooms(stateFile, rooms, files);
-  else if (changes.length > 0)
+  else if (changes.length > 0 && !encodeRelayState(rooms).equals(Buffer.from(text ?? "")))
     // On a full disk they just stay where they are.
     await persistRooms(stateFile, rooms, files).catch((error) =>
       console.warn("Vantorel could not persist relay state:", error),
@@ -126,9 +130,15 @@ function applyChanges(
 ): StoredRoom[] {
   const stored = new Map<unknown, StoredRoom>(rooms.map((room) => [room.code, room]));
   const changed = new Map<unknown, Record<string, unknown>>(stored);
-  for (const change of changes) changed.set(change.code, { ...changed.get(change.code), ...change });
+  for (const change of changes) {
+    const earlier = changed.get(change.code);
+    const room = { ...earlier, ...change };
+    const submissions = followSubmissions(earlier?.submissions, change.submissions, room.document);
+    changed.set(change.code, { ...room, submissions });
+  }
   return [...changed].flatMap(
-    ([code, room]) => [room, { ...room, document: stored.get(code)?.document }].find(isStoredRoom) ?? [],
+    ([code, room]) =>
+      [room, { ...room, document: stored.get(code)?.document, submissions: [] }].find(isStoredRoom) ?? [],
   );
 }
 

@@ -6,6 +6,8 @@ import { createRoomSnapshot } from "../../src/connection/snapshot.js";
 import type { RelayContext } from "../../src/context.js";
 import { dispatchClientMessage } from "../../src/messages/dispatch.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
+import { encodeSubmissions, followSubmissions } from "../../src/state/notedSubmissions.js";
+import { encodeRoom, readStoredRoom, writeMembers } from "../../src/state/storedRoom.js";
 import { addClient, addRoom, createTestContext } from "../support/context.js";
 import { createRandom, Scribbler, ScriptedWindow } from "../support/scriptedWindow.js";
 import { findTypingFaults, startWithText, TYPING_PLACES, Typist } from "../support/typist.js";
@@ -81,6 +83,16 @@ class Line {
   }
 }
 
+/** The relay is killed and started again: it knows what it has written, and what was on its way is lost. */
+function restart(room: RelayRoom, lines: readonly Line[]): void {
+  const connected = lines.filter((line) => line.window.send);
+  for (const line of lines) line.disconnect(true);
+  const stored = JSON.parse(Buffer.concat(writeMembers(Object.entries(encodeRoom(room)))).toString());
+  const submissions = followSubmissions(undefined, JSON.parse(encodeSubmissions(room)), stored.document);
+  Object.assign(room, readStoredRoom({ ...stored, submissions }, now).room);
+  for (const line of connected) line.connect();
+}
+
 /** Until nothing is on its way any more. */
 async function settle(lines: readonly Line[]): Promise<void> {
   while (lines.some((line) => !line.isQuiet))
@@ -109,7 +121,8 @@ test("whatever meets whatever, all end with one document and nothing written is 
         const deadline = room.document.autoClearDeadline;
         now = Math.max(now, deadline ?? 0);
         if (deadline !== null) context.autoDeleteNote(room, deadline);
-      } else if (chance > 0.96) line.window.send ? line.disconnect(random() < 0.5) : line.connect();
+      } else if (chance < 0.95) restart(room, lines);
+      else if (chance > 0.96) line.window.send ? line.disconnect(random() < 0.5) : line.connect();
     }
     for (const line of lines) if (!line.window.send) line.connect();
     await settle(lines);
@@ -124,7 +137,7 @@ test("whatever meets whatever, all end with one document and nothing written is 
 });
 
 test.each(TYPING_PLACES)(
-  "people who type at once %s of one note all see every word whole",
+  "people who type at once %s of one note all see every word whole and once, also while the relay restarts",
   async (_, placeOf) => {
     for (const seed of SEEDS.slice(0, 200)) {
       const random = createRandom(seed);
@@ -134,18 +147,19 @@ test.each(TYPING_PLACES)(
         const line = new Line(clientId, room);
         return { line, typist: new Typist(line.window, clientId.toUpperCase(), placeOf(index)) };
       });
+      const lines = people.map(({ line }) => line);
       // Up to far more letters than there are answers.
       const haste = random();
       while (people.some(({ line, typist }) => !typist.isDone || !line.isQuiet)) {
         const { line, typist } = people[Math.floor(random() * people.length)]!;
-        if (!typist.isDone && random() < haste) typist.type(now++, random() < 0.1);
+        if (random() < 0.01) restart(room, lines);
+        else if (!typist.isDone && random() < haste) typist.type(now++, random() < 0.1);
         else if (random() < 0.5) await line.send();
         else line.receive();
       }
       const typists = people.map(({ typist }) => typist);
       expect(findTypingFaults(room.document, typists), `seed ${seed}`).toEqual([]);
-      for (const { line } of people)
-        expect(line.window.document, `seed ${seed}`).toEqual(copy(room.document));
+      for (const line of lines) expect(line.window.document, `seed ${seed}`).toEqual(copy(room.document));
     }
   },
 );

@@ -128,7 +128,6 @@ test("what one window types and another of the same device sends too is there on
 });
 
 test.each([
-  ["sends again after a restart of the relay", "Milk, eggs", 5, "Milk, eggs, a", "Milk, eggs, a"],
   ["wrote offline beside others", "Milk, eggs", 5, "Milk, butter", "Milk, eggs, butter"],
   ["sends again with what it took in meanwhile", "2 Milk, eggs", 6, "2 Milk, eggs, a", "2 Milk, eggs, a"],
 ])("what a client %s is there once and whole", (_, current, version, sent, joined) => {
@@ -137,8 +136,7 @@ test.each([
     document: documentOf(note("live", sent), [], { version }),
     baseDocument: documentOf(note("live", "Milk")),
   };
-  const submitter = version === 5 ? { welcomedAtVersion: 7 } : { lastSubmitted: room.document };
-  expect(accept(room, submission, submitter).document.live.text).toBe(joined);
+  expect(accept(room, submission, { lastSubmitted: room.document }).document.live.text).toBe(joined);
 });
 
 test("what others write in a pin while somebody deletes it is in the history", () => {

@@ -45,6 +45,11 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
     (clientId) => addClient(room, clientId, "phone", { deviceKind: "mobile" }).socket,
   );
   context.pairingInvites.set("222222", { roomCode: "123456", ownerClientId: "pc-client", expiresAt: 9e15 });
+  for (const [clientId, deviceId] of [
+    ["pc-client", "pc"],
+    ["phone-1", "phone"],
+  ] as const)
+    room.submissions.set(clientId, { document: room.document, deviceId });
   context.performDeviceRemoval(room, "phone", "phone-1", "pc-client");
 
   for (const phone of phones) expect([phone.types, phone.closed]).toEqual([["device:removed"], CLOSED]);
@@ -58,6 +63,7 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
   });
   expect(room.group).toMatchObject({ revision: 1, members: [PC] });
   expect([...room.revokedDeviceIds]).toEqual(["phone", "phone-1", "phone-2"]);
+  expect([...room.submissions.keys()]).toEqual(["pc-client"]);
   expect([...room.deviceCredentials.keys(), ...room.clients.keys()]).toEqual(["pc", "pc-client"]);
   expect(context.pairingInvites.size).toBe(0);
   expect(removePeer).toHaveBeenCalledExactlyOnceWith("phone");

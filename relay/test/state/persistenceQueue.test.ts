@@ -113,14 +113,34 @@ const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] 
     },
   ],
 ];
-test.each(SITUATIONS)("a change %s survives a kill", async (_, arrange) => {
+const submit = (clientId: string, text: string) => {
+  const live = { ...room.document.live, text };
+  const document = { ...room.document, live, active: live };
+  const writingPlace = {
+    noteId: live.id,
+    own: 1,
+    shared: 0,
+    text: room.document.live.text,
+    seen: new Map([[1, 0]]),
+  };
+  room.submissions.set(clientId, { document, deviceId: `device-${clientId}`, writingPlace });
+};
+test.each(SITUATIONS)("a change %s survives a kill, and what clients submitted last", async (_, arrange) => {
+  submit("one", "Milk");
+  submit("two", "Eggs");
   await arrange();
   change();
+  submit("one", "Milk and bread");
   room.revokedDeviceIds.add("lost");
   change();
   const loaded = (await loadRooms(stateFile)).get(room.code)!;
   expect([loaded.lastActiveAt, [...loaded.revokedDeviceIds]]).toEqual([room.lastActiveAt, ["lost"]]);
   expect([loaded.document, loaded.group]).toEqual([room.document, room.group]);
+  expect(loaded.submissions).toEqual(room.submissions);
+  // Without a change in between, the next start finds it too.
+  expect((await loadRooms(stateFile)).get(room.code)!.submissions).toEqual(room.submissions);
+  expect(await readFile(stateFile, "utf8")).not.toContain("Milk");
+  room.submissions.clear();
 });
 
 test("a full disk neither keeps the relay from starting again nor costs a change", async () => {
@@ -141,10 +161,14 @@ test("a damaged document takes no other change with it", async () => {
   await persistence.persistNow();
   const { document } = room;
   room.document = { ...document, version: -1 };
+  submit("one", "Milk");
   room.revokedDeviceIds.add("stolen");
   change();
   room.document = document;
+  room.submissions.clear();
   const loaded = (await loadRooms(stateFile)).get(room.code)!;
+  // The earlier document doesn't hold what was submitted since.
+  expect(loaded.submissions.size).toBe(0);
   expect([loaded.document, loaded.revokedDeviceIds.has("stolen")]).toEqual([document, true]);
 });
 

@@ -79,7 +79,6 @@ export function addClient(
     deviceId,
     clientRole,
     lastSeenAt: 0,
-    welcomedAtVersion: room.document.version,
     relocateToRoom(target) {
       connection.room = target;
     },

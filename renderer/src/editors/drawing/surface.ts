@@ -1,5 +1,6 @@
 import {
   clampNonNegative,
+  clampUnit,
   type DrawingBounds,
   type DrawingPath,
   type DrawingPoint,
@@ -133,7 +134,7 @@ export function clientPointToDrawingPoint(
   const shownWidth = Math.max(0.0001, rectangle.width);
   const zoom = Math.max(0.0001, shownWidth / size.width);
   return {
-    x: Math.max(0, Math.min(1, (clientX - rectangle.left) / shownWidth)),
+    x: clampUnit((clientX - rectangle.left) / shownWidth),
     y: clampNonNegative(((clientY - rectangle.top) / zoom + clampNonNegative(contentOffset)) / size.height),
   };
 }

@@ -1,5 +1,7 @@
 import {
   type Attachment,
+  caretAt,
+  clampTextSelection,
   imageDisplayWidthToPixels,
   insertInlineAttachment,
   isValidStyleColor,
@@ -18,7 +20,7 @@ import {
 import type { EditorCore } from "./EditorCore.js";
 import { withListKind } from "./input/listFormatting.js";
 import { isImageAttachment } from "./media.js";
-import { caretAt, clampSelection, isCaret } from "./model/editDiff.js";
+import { isCaret } from "./model/editDiff.js";
 import { createEditorModel, type EditorModel } from "./model/editorModel.js";
 import { lineSettingsAt } from "./model/formattingState.js";
 import { lineStartAt } from "./model/lines.js";
@@ -112,7 +114,7 @@ export class EditorCommands {
 
   insertAttachment(attachment: UnplacedAttachment, selection: TextSelection = this.core.selection): void {
     const { core } = this;
-    const range = clampSelection(selection, core.model.text.length);
+    const range = clampTextSelection(selection, core.model.text.length);
     const {
       text,
       attachments,

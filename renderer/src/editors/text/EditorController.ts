@@ -1,4 +1,10 @@
-import type { Attachment, RichText, TextSelection } from "@vantorel/protocol";
+import {
+  type Attachment,
+  caretAt,
+  clampTextSelection,
+  type RichText,
+  type TextSelection,
+} from "@vantorel/protocol";
 import { EditorCommands } from "./EditorCommands.js";
 import { EditorCore, type EditorReports } from "./EditorCore.js";
 import { AttachmentDrag, type DragReports } from "./input/AttachmentDrag.js";
@@ -7,7 +13,7 @@ import { isSuppressedMarkerCaret } from "./input/listFormatting.js";
 import { TextInput } from "./input/TextInput.js";
 import type { MediaStates } from "./media.js";
 import { cleanInsertedText } from "./model/cleanInsertedText.js";
-import { caretAt, clampSelection, isCaret, isSameSelection } from "./model/editDiff.js";
+import { isCaret, isSameSelection } from "./model/editDiff.js";
 import { createEditorModel, editorModelSignature } from "./model/editorModel.js";
 import { EditorRegion, type RegionSettings } from "./view/EditorRegion.js";
 import { atomId, mediaAtomAround } from "./view/mediaAtom.js";
@@ -104,7 +110,7 @@ export class EditorController {
 
   getSelection(): TextSelection {
     const { core } = this;
-    return clampSelection(core.heldSelection ?? core.currentSelection(), core.model.text.length);
+    return clampTextSelection(core.heldSelection ?? core.currentSelection(), core.model.text.length);
   }
 
   setSelection(selection: TextSelection, focus = false, notify = true): void {
@@ -134,7 +140,7 @@ export class EditorController {
       return;
     }
     this.#remoteCaret ??= new RemoteCaret(this.element);
-    this.#remoteCaret.moveTo(clampSelection(remoteSelection, this.core.model.text.length).end);
+    this.#remoteCaret.moveTo(clampTextSelection(remoteSelection, this.core.model.text.length).end);
   }
 
   #listen(): void {

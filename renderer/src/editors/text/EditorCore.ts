@@ -1,11 +1,12 @@
 import {
   type Attachment,
+  clampTextSelection,
   hasValidNoteAttachments,
   type RichText,
   type TextSelection,
 } from "@vantorel/protocol";
 import type { SuppressedListMarker } from "./input/listFormatting.js";
-import { clampSelection, isSameSelection } from "./model/editDiff.js";
+import { isSameSelection } from "./model/editDiff.js";
 import type { EditorModel } from "./model/editorModel.js";
 import {
   createFormattingState,
@@ -67,7 +68,7 @@ export class EditorCore {
     selection: TextSelection = this.selection,
     previousSelection: TextSelection = this.selection,
   ): boolean {
-    const previous = clampSelection(previousSelection, this.model.text.length);
+    const previous = clampTextSelection(previousSelection, this.model.text.length);
     const refusal = findExceededLimit(this.model, model) ?? this.#findInvalidAttachment(model);
     if (refusal) {
       this.showNotice(refusal);
@@ -78,7 +79,7 @@ export class EditorCore {
     }
     this.showNotice(null);
     this.model = model;
-    this.selection = clampSelection(selection, model.text.length);
+    this.selection = clampTextSelection(selection, model.text.length);
     this.rerenderView();
     const isFormatted = model.richText.ranges.length > 0 || model.richText.paragraphs.length > 0;
     const richText = isFormatted ? model.richText : undefined;
@@ -137,13 +138,13 @@ export class EditorCore {
 
   /** Moves the selection, on the editor's own account or after the browser did. */
   moveSelection(selection: TextSelection): void {
-    this.selection = clampSelection(selection, this.model.text.length);
+    this.selection = clampTextSelection(selection, this.model.text.length);
     this.typing.follow(this.model, this.selection);
   }
 
   /** Keeps the selection against late reports of the browser, after the editor replaced what the region shows. */
   holdSelection(selection: TextSelection): void {
-    this.selection = clampSelection(selection, this.model.text.length);
+    this.selection = clampTextSelection(selection, this.model.text.length);
     this.#held = { selection: this.selection, until: performance.now() + HOLD_MS };
     this.region().select(this.selection);
   }
@@ -191,7 +192,7 @@ export class EditorCore {
       return;
     }
     this.releaseSelection();
-    if (this.isComposing) this.selection = clampSelection(reported, this.model.text.length);
+    if (this.isComposing) this.selection = clampTextSelection(reported, this.model.text.length);
     else this.moveSelection(reported);
   }
 }

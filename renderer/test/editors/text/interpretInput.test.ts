@@ -1,7 +1,6 @@
-import type { Attachment, TextSelection } from "@vantorel/protocol";
+import { type Attachment, caretAt, type TextSelection } from "@vantorel/protocol";
 import { describe, expect, it } from "vitest";
 import { type InputSnapshot, interpretInput } from "../../../src/editors/text/input/interpretInput.js";
-import { caretAt } from "../../../src/editors/text/model/editDiff.js";
 import { createEditorModel } from "../../../src/editors/text/model/editorModel.js";
 import { DEFAULT_RICH_TEXT_MARKS } from "../../../src/editors/text/model/formattingState.js";
 

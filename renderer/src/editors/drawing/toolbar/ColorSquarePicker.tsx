@@ -1,3 +1,4 @@
+import { clampUnit } from "@vantorel/protocol";
 import { type KeyboardEvent, type PointerEvent, useState } from "react";
 import styles from "./ColorSquarePicker.module.css";
 import { hexToHueSaturation, hsvToHex } from "./colorValues.js";
@@ -17,8 +18,6 @@ const KEY_STEPS: Record<string, [number, number]> = {
   ArrowDown: [0, 0.05],
 };
 
-const clampShare = (value: number): number => Math.max(0, Math.min(1, value));
-
 /** All hues from left to right, from white at the top to the full colour at the bottom. */
 export function ColorSquarePicker({ color, onChange, onCommit }: ColorSquarePickerProps) {
   // White lies along the whole top and red at both sides: the marker stays where it was put.
@@ -26,7 +25,7 @@ export function ColorSquarePicker({ color, onChange, onCommit }: ColorSquarePick
   const { hue, saturation } = hexToHueSaturation(color);
   const { across, down } = picked.color === color ? picked : { across: hue / 360, down: saturation };
   const pick = (toAcross: number, toDown: number) => {
-    const place = { across: clampShare(toAcross), down: clampShare(toDown) };
+    const place = { across: clampUnit(toAcross), down: clampUnit(toDown) };
     const pickedColor = hsvToHex(place.across * 360, place.down, 1);
     setPicked({ color: pickedColor, ...place });
     onChange(pickedColor);

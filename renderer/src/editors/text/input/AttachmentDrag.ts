@@ -1,7 +1,6 @@
-import { moveInlineAttachment, type TextSelection } from "@vantorel/protocol";
+import { caretAt, moveInlineAttachment, type TextSelection } from "@vantorel/protocol";
 import type { EditorCore } from "../EditorCore.js";
 import { dispatchMediaLayout, isImageAttachment } from "../media.js";
-import { caretAt } from "../model/editDiff.js";
 import { createEditorModel, type EditorModel, editorModelSignature } from "../model/editorModel.js";
 import {
   blockDropTargetFromPoint,

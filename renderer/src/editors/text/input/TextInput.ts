@@ -1,11 +1,6 @@
-import type { FullRichTextMarks, TextSelection } from "@vantorel/protocol";
+import { clampTextSelection, type FullRichTextMarks, type TextSelection } from "@vantorel/protocol";
 import type { EditorCore } from "../EditorCore.js";
-import {
-  clampSelection,
-  isCaret,
-  remapSelectionAcrossEdit,
-  type TextReplacement,
-} from "../model/editDiff.js";
+import { isCaret, remapSelectionAcrossEdit, type TextReplacement } from "../model/editDiff.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { isWithinTextLimit, TEXT_LIMIT_NOTICE } from "../model/textLimit.js";
 import { marksAt } from "../model/typingMarks.js";
@@ -187,7 +182,7 @@ export class TextInput {
 
   #read(snapshot: InputSnapshot): InterpretedInput | null {
     const view = readViewTextWithAttachments(this.core.region().element);
-    return interpretInput(snapshot, view, clampSelection(this.core.currentSelection(), view.text.length));
+    return interpretInput(snapshot, view, clampTextSelection(this.core.currentSelection(), view.text.length));
   }
 
   #applyViewInput(snapshot: InputSnapshot): void {

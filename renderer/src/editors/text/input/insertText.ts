@@ -1,6 +1,5 @@
-import type { FullRichTextMarks, TextSelection } from "@vantorel/protocol";
+import { caretAt, type FullRichTextMarks, type TextSelection } from "@vantorel/protocol";
 import { cleanInsertedText } from "../model/cleanInsertedText.js";
-import { caretAt } from "../model/editDiff.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { replaceText } from "../model/replaceText.js";
 import { type FormattedEdit, formatLists, type SuppressedListMarker } from "./listFormatting.js";

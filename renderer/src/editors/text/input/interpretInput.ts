@@ -1,10 +1,11 @@
 import {
+  caretAt,
   type FullRichTextMarks,
   MEDIA_PLACEHOLDER,
   remapRichTextAfterEdit,
   type TextSelection,
 } from "@vantorel/protocol";
-import { caretAt, findReplacement, isCaret, type TextReplacement } from "../model/editDiff.js";
+import { findReplacement, isCaret, type TextReplacement } from "../model/editDiff.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { replaceText } from "../model/replaceText.js";
 import type { ViewText } from "../view/readView.js";

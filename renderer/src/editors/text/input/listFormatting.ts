@@ -1,5 +1,6 @@
 import {
   applyListAutoFormat,
+  caretAt,
   type FullRichTextMarks,
   listKindFromLinePrefix,
   type RichTextListKind,
@@ -8,7 +9,7 @@ import {
   textEditSpan,
 } from "@vantorel/protocol";
 import type { TextReplacement } from "../model/editDiff.js";
-import { caretAt, isCaret } from "../model/editDiff.js";
+import { isCaret } from "../model/editDiff.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { lineSettingsAt } from "../model/formattingState.js";
 import { lineEndAt, lineStartAt } from "../model/lines.js";

@@ -1,11 +1,6 @@
 import { clampTextSelection, type TextSelection, textEditSpan } from "@vantorel/protocol";
 import { splitsCharacter } from "./keepCharactersWhole.js";
 
-/** The selection ordered and limited to a text of that length. */
-export const clampSelection = clampTextSelection;
-
-export const caretAt = (offset: number): TextSelection => ({ start: offset, end: offset });
-
 export const isCaret = ({ start, end }: TextSelection): boolean => start === end;
 
 export const isSameSelection = (left: TextSelection, right: TextSelection): boolean =>
@@ -23,7 +18,7 @@ export function remapSelectionAcrossEdit(
     const followed = offset >= previousEnd ? offset + nextEnd - previousEnd : nextEnd;
     return splitsCharacter(next, followed) ? followed + 1 : followed;
   };
-  return clampSelection({ start: follow(selection.start), end: follow(selection.end) }, next.length);
+  return clampTextSelection({ start: follow(selection.start), end: follow(selection.end) }, next.length);
 }
 
 /** The stretch of the previous text that an edit replaced, and what stands there now. */

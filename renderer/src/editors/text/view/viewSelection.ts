@@ -1,5 +1,5 @@
-import type { TextSelection } from "@vantorel/protocol";
-import { clampSelection, isCaret, isSameSelection } from "../model/editDiff.js";
+import { clampTextSelection, type TextSelection } from "@vantorel/protocol";
+import { isCaret, isSameSelection } from "../model/editDiff.js";
 import { offsetOfViewPoint } from "./viewOffsets.js";
 import { offsetToViewPoint } from "./viewPositions.js";
 
@@ -11,7 +11,7 @@ export function readViewSelection(region: Element): TextSelection | null {
   if (!region.contains(anchorNode) || !region.contains(focusNode)) return null;
   const start = offsetOfViewPoint(region, anchorNode, anchorOffset);
   const end = isCollapsed ? start : offsetOfViewPoint(region, focusNode, focusOffset);
-  return clampSelection({ start, end }, Number.MAX_SAFE_INTEGER);
+  return clampTextSelection({ start, end }, Number.MAX_SAFE_INTEGER);
 }
 
 /** What an input is about to replace, or null when the browser doesn't say. */
@@ -25,7 +25,7 @@ export function readInputTargetRange(
   const start = offsetOfViewPoint(region, range.startContainer, range.startOffset);
   const isEmpty = range.startContainer === range.endContainer && range.startOffset === range.endOffset;
   const end = isEmpty ? start : offsetOfViewPoint(region, range.endContainer, range.endOffset);
-  return clampSelection({ start, end }, textLength);
+  return clampTextSelection({ start, end }, textLength);
 }
 
 /**

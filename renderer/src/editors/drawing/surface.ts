@@ -9,6 +9,7 @@ import {
   keepDrawingSelectionInArea,
   MAX_SYNC_DRAWING_Y,
   type NoteLayout,
+  strokeReach,
 } from "@vantorel/protocol";
 
 /** The surface that the canvas draws on, as it lies there now. */
@@ -59,9 +60,7 @@ export function clampPointToDrawingBounds(
   hasInset = true,
 ): DrawingPoint {
   const { size } = surface;
-  // Pressure can make a pen wider than its width.
-  const halfStroke = width * Math.min(size.width, size.height) * (kind === "pen" ? 0.7 : 0.5);
-  const inset = Math.max(hasInset ? surface.edgePadding : 0, halfStroke);
+  const inset = Math.max(hasInset ? surface.edgePadding : 0, strokeReach({ width, kind }, size));
   const insetX = inset / size.width;
   const insetY = inset / size.height;
   const bottom = getDrawableArea(surface).maxY - insetY;

@@ -64,8 +64,10 @@ function placeInArea(
 }
 
 /** Pixels from a drawing's points to the edge of its ink. */
-const strokeReach = (drawing: DrawingPath, size: DrawingSurfaceSize): number =>
-  drawing.width * Math.min(size.width, size.height) * STROKE_REACH[drawing.kind];
+export const strokeReach = (
+  { width, kind }: Pick<DrawingPath, "width" | "kind">,
+  size: DrawingSurfaceSize,
+): number => width * Math.min(size.width, size.height) * STROKE_REACH[kind];
 
 /** The box around the drawings, each with its stroke or the inset around it, whichever is wider. */
 const boundsWithMargin = (

@@ -1,6 +1,7 @@
 import type { TextSelection } from "../note/types.js";
 import {
   BULLET_MARKER,
+  isLineMarker,
   listKindFromLinePrefix,
   readLineMarker,
   selectionTouchesParagraph,
@@ -92,7 +93,7 @@ const followingMarker = (marker: string): string =>
 function turnMarkerIntoText(previous: string, caret: number): ListMarkerEdit | null {
   const { start } = lineAt(previous, caret);
   const marker = previous.slice(start, caret);
-  if (marker === "" || readLineMarker(marker) !== marker) return null;
+  if (!isLineMarker(marker)) return null;
   const text = marker === BULLET_MARKER ? TYPED_BULLET : marker;
   return { text: previous.slice(0, start) + text + previous.slice(caret), selection: caretAt(caret) };
 }

@@ -40,6 +40,9 @@ export const BULLET_MARKER = "• ";
 /** The list marker that a line begins with, a bullet or a number, or "". */
 export const readLineMarker = (line: string): string => /^(?:• |[0-9]+\. )/.exec(line)?.[0] ?? "";
 
+/** Whether a text is a list marker and nothing else. */
+export const isLineMarker = (text: string): boolean => text !== "" && readLineMarker(text) === text;
+
 /** The list kind that a line shows through the marker it begins with. */
 export function listKindFromLinePrefix(line: string): "bullet" | "numbered" | null {
   const marker = readLineMarker(line);

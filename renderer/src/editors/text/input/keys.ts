@@ -1,4 +1,4 @@
-import { MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
+import { BULLET_MARKER, isLineMarker, MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
 import type { EditorCommands, ToggledMark } from "../EditorCommands.js";
 import type { EditorCore } from "../EditorCore.js";
 import { isCaret } from "../model/editDiff.js";
@@ -8,7 +8,7 @@ import { replaceText } from "../model/replaceText.js";
 import { marksAt } from "../model/typingMarks.js";
 import { leaveCaretAnchor } from "../view/besideAnchors.js";
 import { moveFocusOffset, readFocusOffset } from "../view/viewSelection.js";
-import { isNumberMarker, isSuppressedMarkerCaret, withListKind } from "./listFormatting.js";
+import { isSuppressedMarkerCaret, withListKind } from "./listFormatting.js";
 import type { TextInput } from "./TextInput.js";
 
 const MOVING_KEYS = new Set([
@@ -117,9 +117,9 @@ function turnMarkerIntoText(core: EditorCore, caret: TextSelection): boolean {
     return false;
   const lineStart = lineStartAt(model.text, caret.start);
   const marker = model.text.slice(lineStart, caret.start);
-  const isBullet = marker === "• ";
-  if (!isBullet && !isNumberMarker(marker)) return false;
+  if (!isLineMarker(marker)) return false;
 
+  const isBullet = marker === BULLET_MARKER;
   const bullet = { start: lineStart, end: lineStart + 1 };
   const text = isBullet ? replaceText(model, bullet, "-", marksAt(model, bullet)) : model;
   core.suppressed = { lineStart, text: isBullet ? "- " : marker };

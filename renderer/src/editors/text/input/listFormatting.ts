@@ -1,8 +1,9 @@
 import {
   applyListAutoFormat,
+  BULLET_MARKER,
   caretAt,
   type FullRichTextMarks,
-  listKindFromLinePrefix,
+  isLineMarker,
   type RichTextListKind,
   setRichTextListKind,
   type TextSelection,
@@ -61,9 +62,6 @@ export function isSuppressedMarkerCaret(
 /** The text of a line up to an offset in it. */
 const textBefore = (text: string, offset: number): string => text.slice(lineStartAt(text, offset), offset);
 
-/** Whether a text is a number as an item of a list has it, and nothing else. */
-export const isNumberMarker = (text: string): boolean => /^[0-9]+\. $/.test(text);
-
 /** The model with the lines under the selection made items of that kind, or plain lines. */
 export const withListKind = (
   model: EditorModel,
@@ -107,7 +105,8 @@ export function formatLists(
   );
   if (!formatted) {
     // Only 1 begins a list: a line that starts with a year or a date is none, though it reads like an item.
-    const isNumber = startsList && !isListLine && isNumberMarker(textBefore(next.text, caret.start));
+    const typed = textBefore(next.text, caret.start);
+    const isNumber = startsList && !isListLine && typed !== BULLET_MARKER && isLineMarker(typed);
     return isNumber
       ? { model: withListKind(next, caret, "plain"), selection: caret, suppressed: null }
       : null;
@@ -121,7 +120,7 @@ export function formatLists(
     suppressed,
   });
   if (edit.inserted === " ") {
-    const kind = text.startsWith("•", lineStartAt(text, selection.start)) ? "bullet" : "numbered";
+    const kind = text.startsWith(BULLET_MARKER, lineStartAt(text, selection.start)) ? "bullet" : "numbered";
     return { model: withListKind(model, selection, kind), selection, suppressed: null };
   }
   if (isLineBreak) {
@@ -136,6 +135,5 @@ export function formatLists(
 function endsList(text: string, edited: TextSelection): boolean {
   const lineStart = lineStartAt(text, edited.end);
   const line = text.slice(lineStart, lineEndAt(text, edited.end));
-  const isEmptyItem = listKindFromLinePrefix(line) !== null && line.indexOf(" ") === line.length - 1;
-  return isEmptyItem && edited.start >= lineStart;
+  return isLineMarker(line) && edited.start >= lineStart;
 }

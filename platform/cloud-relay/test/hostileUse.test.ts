@@ -13,6 +13,17 @@ const start = async (limits: Partial<Limits> = {}) => {
 };
 afterEach(() => relay?.close());
 
+/** Two devices that have talked, of which the listener then stops reading. */
+async function startWithSlowListener() {
+  await start();
+  const listener = await Device.open(relay.url, desktop);
+  const joiner = await Device.open(relay.url, phone);
+  joiner.send("first");
+  await listener.received(1);
+  listener.socket.pause();
+  return { listener, joiner };
+}
+
 async function expectOthersToTalk(): Promise<void> {
   const room = { session: token("q"), access: token("q") };
   const one = await Device.open(relay.url, { ...desktop, ...room });
@@ -24,12 +35,7 @@ async function expectOthersToTalk(): Promise<void> {
 }
 
 test("an end that stops reading pauses its partner, loses nothing, and leaves other rooms alone", async () => {
-  await start();
-  const listener = await Device.open(relay.url, desktop);
-  const joiner = await Device.open(relay.url, phone);
-  joiner.send("first");
-  await listener.received(1);
-  listener.socket.pause();
+  const { listener, joiner } = await startWithSlowListener();
   const frame = Buffer.alloc(65_536, "x");
   const frames = 1024;
   let handedOver = 0;
@@ -48,12 +54,7 @@ test("an end that stops reading pauses its partner, loses nothing, and leaves ot
 }, 60_000);
 
 test("a heartbeat is answered ahead of the frames that wait for a slow end", async () => {
-  await start();
-  const listener = await Device.open(relay.url, desktop);
-  const joiner = await Device.open(relay.url, phone);
-  joiner.send("first");
-  await listener.received(1);
-  listener.socket.pause();
+  const { listener, joiner } = await startWithSlowListener();
   for (let index = 0; index < 1024; index++) joiner.send(Buffer.alloc(65_536, "x"));
   await new Promise((resolve) => setTimeout(resolve, 300));
   listener.socket.send("vantorel.relay.heartbeat.v1");

@@ -16,11 +16,12 @@ export function findDifference(known: unknown, value: unknown): Members | [unkno
   return members.length > 0 ? Object.fromEntries(members) : undefined;
 }
 
-/** The value that differs so from the known one. */
+/** The value that differs so from the known one; undefined when that isn't a difference. */
 export function applyDifference(known: unknown, difference: unknown): unknown {
   if (Array.isArray(difference)) return difference[0];
+  if (!isHolder(difference)) return undefined;
   const members = new Map(isHolder(known) ? Object.entries(known) : []);
-  for (const [name, member] of Object.entries(difference ?? {}))
+  for (const [name, member] of Object.entries(difference))
     if (member === null) members.delete(name);
     else members.set(name, applyDifference(members.get(name), member));
   return Array.isArray(known) ? [...members.values()] : Object.fromEntries(members);

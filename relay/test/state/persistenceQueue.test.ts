@@ -172,6 +172,17 @@ test("a damaged document takes no other change with it", async () => {
   expect([loaded.document, loaded.revokedDeviceIds.has("stolen")]).toEqual([document, true]);
 });
 
+test("a log with submissions that make no sense doesn't keep the relay from starting", async () => {
+  await persistence.persistNow();
+  change();
+  const log = (await readdir(folder.path)).find((name) => name.endsWith(".changes"))!;
+  const submissions = [["one", "device", null, "text"], ["two", "device", null, { live: 1 }], ["three"], 4];
+  const line = `\n${JSON.stringify({ code: room.code, submissions })}`;
+  await writeFile(join(folder.path, log), line, { flag: "a" });
+  const loaded = (await loadRooms(stateFile)).get(room.code)!;
+  expect([loaded.lastActiveAt, loaded.submissions.size]).toEqual([room.lastActiveAt, 0]);
+});
+
 test("a burst without an end never fills the disk", async () => {
   const text = "x".repeat(1_000_000);
   const pins = Array.from({ length: 10 }, (_, index) => ({

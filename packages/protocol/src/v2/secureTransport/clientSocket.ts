@@ -5,6 +5,7 @@ import {
   timeStage,
 } from "../../syncTiming.js";
 import { bufferAcceptedGroupSocket } from "../groupSocketBuffer.js";
+import { assertJsonValue } from "../jsonValue.js";
 import type { RawCloseEvent, RawSocket } from "../rawSocket.js";
 import { closeEventOf } from "../rawSocketLifecycle.js";
 import type { SecureJsonSession } from "../secureSession.js";
@@ -94,6 +95,8 @@ export class SecureClientSocket extends SecureSocketEventTarget {
     this.sendChain = this.sendChain
       .then(async () => {
         stopWaiting?.();
+        // A number like 1e999 is valid text, but the other end would read infinity.
+        assertJsonValue(value);
         const { session, raw, routeId } = connection;
         const records = await timeStage("secure.sealApplication", () => session.sealApplicationText(json));
         recordSyncWireDiagnostic("wire.sent", () => ({ ...packet(), records: records.length }));

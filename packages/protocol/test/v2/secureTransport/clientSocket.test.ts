@@ -55,6 +55,16 @@ test("only JSON is sent, and only while the socket is open", async () => {
   expect(() => caller.socket.send("{}")).toThrow("secure_socket_not_open");
 });
 
+test("a number too large for any JSON value ends the socket instead of arriving as infinity", async () => {
+  const caller = call();
+  await caller.happened(1);
+  caller.socket.send("[1e999]");
+  expect((await caller.happened(3)).slice(1)).toEqual([
+    "error Invalid secure JSON value.",
+    "close 4403 Secure transport failed",
+  ]);
+});
+
 test("the last message before a close arrives before it, and the close keeps its code", async () => {
   const caller = call();
   await caller.happened(1);

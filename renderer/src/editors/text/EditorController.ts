@@ -2,6 +2,7 @@ import {
   type Attachment,
   caretAt,
   clampTextSelection,
+  deepEqual,
   type RichText,
   type TextSelection,
 } from "@vantorel/protocol";
@@ -86,10 +87,7 @@ export class EditorController {
       inputs.richText === previous.richText &&
       inputs.attachments === previous.attachments;
     if (!isSameNote) this.#adoptNote();
-    const hasNewMedia =
-      inputs.mediaStates !== previous.mediaStates &&
-      JSON.stringify(inputs.mediaStates) !== JSON.stringify(previous.mediaStates);
-    if (hasNewMedia) this.region.syncMedia(this.core.selection);
+    if (!deepEqual(inputs.mediaStates, previous.mediaStates)) this.region.syncMedia(this.core.selection);
     if (inputs.surfaceWidth !== previous.surfaceWidth) this.region.syncInlineImageWidths();
     if (
       inputs.surfaceWidth !== previous.surfaceWidth ||

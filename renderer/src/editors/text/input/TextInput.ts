@@ -64,14 +64,7 @@ export class TextInput {
       this.core.rerenderView();
       return;
     }
-    const { core } = this;
-    this.#applyViewInput(
-      this.#pending ?? {
-        ...this.#captureInputSnapshot(),
-        selection: core.selection,
-        inputType: event.inputType,
-      },
-    );
+    this.#applyViewInput(this.#pending ?? { ...this.#captureInputSnapshot(), inputType: event.inputType });
   }
 
   compositionStart(): void {
@@ -160,8 +153,7 @@ export class TextInput {
 
   #captureInputSnapshot(event?: InputEvent): InputSnapshot {
     const { core } = this;
-    const { model, typing } = core;
-    const { selection } = core;
+    const { model, typing, selection } = core;
     const target = event ? readInputTargetRange(core.region().element, event, model.text.length) : null;
     const isCarried = typing.isCarriedAt(selection);
     // The browser doesn't announce every selection that is typed over.

@@ -1,3 +1,4 @@
+import { isSixDigits } from "@vantorel/protocol";
 import type { RelayContext } from "../context.js";
 import { hashDeviceCredential } from "../rooms/credentials.js";
 import { runInApplicationQueue } from "./applicationQueue.js";
@@ -7,7 +8,7 @@ const isSandbox = ({ closing, options }: RelayContext, roomCode: string, deviceI
   !closing &&
   options.environment === "sandbox" &&
   options.groupSync !== undefined &&
-  /^[0-9]{6}$/.test(roomCode) &&
+  isSixDigits(roomCode) &&
   deviceId !== "";
 
 /** Whether the saved local connection must be prepared before this environment may use it. */

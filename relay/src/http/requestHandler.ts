@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { isSixDigits } from "@vantorel/protocol";
 import type { RelayContext } from "../context.js";
 import {
   getPairingAttemptKey,
@@ -69,7 +70,7 @@ function answerPairingProbe(
     response.setHeader("Retry-After", String(retryAfterSeconds(windowMs)));
     return json(response, 429, { available: false });
   }
-  const room = /^[0-9]{6}$/.test(code) ? resolvePairingRoom(rooms, pairingInvites, code, now) : undefined;
+  const room = isSixDigits(code) ? resolvePairingRoom(rooms, pairingInvites, code, now) : undefined;
   if (room && hasActivePrimaryMember(room))
     return json(response, 200, { available: true, publicRelayUrl, stableRelayUrl });
   recordFailedPairingAttempt(context.attempts.http, key, windowMs, now);

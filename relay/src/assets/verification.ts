@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { type BigIntStats, createReadStream } from "node:fs";
 import { pipeline } from "node:stream/promises";
+import { dropOldest } from "@vantorel/protocol";
 import { readFileStatus, type StoredAssetMetadata } from "./storedAsset.js";
 
 /** Files whose verdict is remembered. */
@@ -25,10 +26,7 @@ export function setVerificationCache(
 ): void {
   cache.delete(path);
   cache.set(path, entry);
-  for (const oldest of cache.keys()) {
-    if (cache.size <= MAX_VERIFICATION_CACHE_ENTRIES) return;
-    cache.delete(oldest);
-  }
+  dropOldest(cache, MAX_VERIFICATION_CACHE_ENTRIES);
 }
 
 const describe = (status: BigIntStats, sha256: string, valid: boolean): AssetVerificationEntry => ({

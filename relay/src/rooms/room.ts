@@ -1,9 +1,9 @@
 import type {
-  AutoDeletedNote,
   ClientRole,
   LiveDocument,
   PairingGroupState,
   RelayMessage,
+  RoomDocumentState,
   RoomPeer,
 } from "@vantorel/protocol";
 import type { WritingPlace } from "../merging/writingPlaces.js";
@@ -12,23 +12,12 @@ import type { GroupSyncBridge } from "../services/group.js";
 import type { ApplicationRequest } from "../services/secureGateway.js";
 
 /** Everything the relay knows of one room. The fields from `clients` on are never stored, but for the two marked. */
-export interface RelayRoom {
+export interface RelayRoom extends RoomDocumentState {
   /** Six digits; the key among the rooms. */
   code: string;
   group: PairingGroupState;
   /** Device id to the hash of its credential. */
   deviceCredentials: Map<string, string>;
-  document: LiveDocument;
-  /** Version to document, oldest first: the versions that clients may name as their base. */
-  documentHistory: Map<number, LiveDocument>;
-  /** Newest first. */
-  autoDeletedNotes: AutoDeletedNote[];
-  /** Ids of entries that were restored or deleted, oldest first. */
-  consumedHistoryIds: Set<string>;
-  /** Tombstones of pins, oldest first. */
-  deletedPinIds: Set<string>;
-  /** Restored pin to the document version of its restoration. */
-  protectedRestoredPins: Map<string, number>;
   /** Client id to connection, in the order of admission. */
   clients: Map<string, RoomConnection>;
   /** Client id to what it submitted last, also on an earlier connection. */

@@ -5,7 +5,7 @@ import { basename } from "node:path";
 import { isRecord, type LiveDocument } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
 import { PRIVATE_FILE_MODE } from "./atomicFile.js";
-import { encodeSubmissions } from "./notedSubmissions.js";
+import { encodeSubmissions, settledSubmissions } from "./notedSubmissions.js";
 import { encodeRoom, type RoomTexts, writeMembers } from "./storedRoom.js";
 
 const ENDING = ".changes";
@@ -46,8 +46,8 @@ export class ChangeLog {
       const lines: Buffer[] = [];
       for (const room of rooms.values()) {
         const texts = encodeRoom(room);
-        lines.push(...describeChange(room, texts, this.#known.get(room.code)));
-        const submitted = new Set(Array.from(room.submissions.values(), ({ document }) => document));
+        const submitted = new Set(Array.from(settledSubmissions(room).values(), ({ document }) => document));
+        lines.push(...describeChange(room, { texts, submitted }, this.#known.get(room.code)));
         known.set(room.code, { texts, submitted });
       }
       if (lines.length > 0) this.#write(lines);
@@ -147,12 +147,17 @@ interface KnownRoom {
   submitted: ReadonlySet<LiveDocument>;
 }
 
-/** A line with the members of the room that are not as known; nothing when all are. */
-function describeChange(room: RelayRoom, texts: RoomTexts, known: KnownRoom | undefined): Buffer[] {
+/** A line with what is not as known of the room; nothing when all is. */
+function describeChange(
+  room: RelayRoom,
+  { texts, submitted }: KnownRoom,
+  known: KnownRoom | undefined,
+): Buffer[] {
   const changed = Object.entries(texts).filter(
     ([name, text]) => name !== "code" && text !== known?.texts[name],
   );
-  return changed.length === 0 ? [] : writeLine(room, changed, known?.submitted);
+  const isKnown = changed.length === 0 && [...submitted].every((document) => known?.submitted.has(document));
+  return isKnown ? [] : writeLine(room, changed, known?.submitted);
 }
 
 function writeLine(
@@ -179,7 +184,9 @@ function replaceLog(file: string, lines: readonly Buffer[]): void {
  */
 export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
   const file = findLogFile(stateFile, stateText);
-  const lines = [...rooms.values()].flatMap((room) => (room.submissions.size > 0 ? writeLine(room, []) : []));
+  const lines = [...rooms.values()].flatMap((room) =>
+    settledSubmissions(room).size > 0 ? writeLine(room, []) : [],
+  );
   try {
     rmSync(file, { force: true });
     if (lines.length > 0) replaceLog(file, lines);

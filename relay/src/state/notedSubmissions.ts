@@ -14,13 +14,18 @@ type NotedSubmission = [clientId: string, deviceId: string, place: NotedPlace | 
 /** Without the text, which is the room's. */
 type NotedPlace = [noteId: string, own: number, shared: number, ...seen: [version: number, offset: number][]];
 
+/**
+ * The submissions that may be told: none while a change waits for the group. After a kill the room shows what the group
+ * has, and a client that sends again what is missing there must not be taken for one that changed nothing.
+ */
+export const settledSubmissions = (room: RelayRoom): RelayRoom["submissions"] =>
+  room.meshBroadcasts ? new Map() : room.submissions;
+
 /** The room's submissions as JSON. The log has told the documents in `noted` before. */
-export function encodeSubmissions(
-  { submissions, document }: RelayRoom,
-  noted?: ReadonlySet<LiveDocument>,
-): string {
+export function encodeSubmissions(room: RelayRoom, noted?: ReadonlySet<LiveDocument>): string {
+  const { document } = room;
   const list: NotedSubmission[] = [];
-  for (const [clientId, { document: submitted, deviceId, writingPlace }] of submissions) {
+  for (const [clientId, { document: submitted, deviceId, writingPlace }] of settledSubmissions(room)) {
     const difference = noted?.has(submitted) ? null : (findDifference(document, submitted) ?? {});
     list.push([clientId, deviceId, describePlace(writingPlace, document), difference]);
   }

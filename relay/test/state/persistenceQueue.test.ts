@@ -172,6 +172,26 @@ test("a damaged document takes no other change with it", async () => {
   expect([loaded.document, loaded.revokedDeviceIds.has("stolen")]).toEqual([document, true]);
 });
 
+test("what the group may not have yet is no base after a kill", async () => {
+  const changeInGroup = () => {
+    room.meshBroadcasts = [];
+    submit("one", "Milk");
+    change();
+  };
+  const load = async () => (await loadRooms(stateFile)).get(room.code)!.submissions;
+  changeInGroup();
+  room.meshBroadcasts = undefined;
+  persistence.schedulePersistence();
+  change();
+  expect(await load()).toEqual(room.submissions);
+
+  await persistence.persistNow();
+  changeInGroup();
+  expect((await load()).size).toBe(0);
+  room.meshBroadcasts = undefined;
+  room.submissions.clear();
+});
+
 test("a log with submissions that make no sense doesn't keep the relay from starting", async () => {
   await persistence.persistNow();
   change();

@@ -1,3 +1,6 @@
+import { isRecord, isWholeNumber } from "@vantorel/protocol";
+import { isFingerprintText, isPeerToken, isSecretToken } from "@vantorel/protocol/v2";
+
 /** A device paired over the secure transport. Session, access, peer and removal values are secrets. */
 export interface SecurePeerRecord {
   readonly deviceId: string;
@@ -19,37 +22,31 @@ export interface SecurePeerRecord {
 const MAX_LAN_URLS = 8;
 const MAX_URL_LENGTH = 512;
 
-const matches = (pattern: RegExp) => (value: unknown) => typeof value === "string" && pattern.test(value);
-const isIntegerFrom = (least: number) => (value: unknown) =>
-  Number.isSafeInteger(value) && (value as number) >= least;
-const isToken = matches(/^[A-Za-z0-9_-]{43}$/);
-
 /** Every field with its rule, in the order in which records are written. */
 const FIELDS: { readonly [Name in keyof Required<SecurePeerRecord>]: (value: unknown) => boolean } = {
-  deviceId: matches(/^[A-Za-z0-9_-]{16,128}$/),
-  fingerprintBase64: matches(/^[A-Za-z0-9+/]{22}==$/),
-  groupEpoch: isIntegerFrom(0),
-  session: isToken,
-  access: isToken,
-  peer: matches(/^[A-Za-z0-9_-]{22,43}$/),
-  listenerRemovalSecret: isToken,
+  deviceId: (value) => typeof value === "string" && /^[A-Za-z0-9_-]{16,128}$/.test(value),
+  fingerprintBase64: isFingerprintText,
+  groupEpoch: (value) => isWholeNumber(value),
+  session: isSecretToken,
+  access: isSecretToken,
+  peer: isPeerToken,
+  listenerRemovalSecret: isSecretToken,
   lanUrls: (value) =>
     Array.isArray(value) && value.length <= MAX_LAN_URLS && Array.from(value).every(isPrivateSecureSocketUrl),
-  createdAt: isIntegerFrom(1),
+  createdAt: (value) => isWholeNumber(value) && value > 0,
 };
 
 /** The frozen canonical record, without repeated addresses; null when a field is missing, wrong or unknown. */
 export function toSecurePeerRecord(value: unknown): SecurePeerRecord | null {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) return null;
+  if (!isRecord(value)) return null;
   if (Object.keys(value).some((name) => !Object.hasOwn(FIELDS, name))) return null;
-  const given = value as Record<string, unknown>;
   const record: Record<string, unknown> = {};
   for (const [name, isValid] of Object.entries(FIELDS)) {
-    if (name === "listenerRemovalSecret" && !Object.hasOwn(given, name)) continue;
-    if (!Object.hasOwn(given, name) || !isValid(given[name])) return null;
-    record[name] = given[name];
+    if (name === "listenerRemovalSecret" && !Object.hasOwn(value, name)) continue;
+    if (!Object.hasOwn(value, name) || !isValid(value[name])) return null;
+    record[name] = value[name];
   }
-  record.lanUrls = Object.freeze([...new Set(given.lanUrls as string[])]);
+  record.lanUrls = Object.freeze([...new Set(value.lanUrls as string[])]);
   return Object.freeze(record) as unknown as SecurePeerRecord;
 }
 

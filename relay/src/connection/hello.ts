@@ -1,13 +1,20 @@
 import type { HelloMessage } from "@vantorel/protocol";
 import type { RelayContext } from "../context.js";
 import { ensureGroupBridge } from "../group/ensureGroupBridge.js";
-import { broadcast, getPeers, send, sendError, sendFromRoom } from "../rooms/broadcast.js";
+import {
+  broadcast,
+  getPeers,
+  send,
+  sendError,
+  sendFromRoom,
+  sendPairingUnavailable,
+} from "../rooms/broadcast.js";
 import { constantTimeEqual, createAssetToken, hashDeviceCredential } from "../rooms/credentials.js";
 import { enrollGroupMember, findMember } from "../rooms/members.js";
 import type { RelayPairingInvite, RelayRoom, RoomConnection } from "../rooms/room.js";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
 import type { ApplicationConnection } from "./connectionState.js";
-import { isHelloBlocked, pairingUnavailable, resolveClientRole, resolveHelloRoom } from "./helloRoom.js";
+import { isHelloBlocked, resolveClientRole, resolveHelloRoom } from "./helloRoom.js";
 import {
   findHelloRefusal,
   type HelloClaim,
@@ -23,6 +30,7 @@ export async function admitHello(
   connection: ApplicationConnection,
   hello: HelloMessage,
 ): Promise<void> {
+  if (isHelloBlocked(context, connection)) return sendPairingUnavailable(connection.socket);
   const refusal = await admit(context, connection, hello);
   if (refusal) sendError(connection.socket, refusal.refusal, refusal.message);
 }
@@ -33,7 +41,6 @@ async function admit(
   hello: HelloMessage,
 ): Promise<Refusal | null> {
   const { socket } = connection;
-  if (isHelloBlocked(context, connection)) return pairingUnavailable();
   const role = resolveClientRole(hello.clientRole, hello.deviceName);
   const isPinBoard = hello.deviceKind === "desktop" && hello.deviceName === PIN_BOARD_DEVICE_NAME;
   if (role === "auxiliary" && !isPinBoard)
@@ -41,6 +48,10 @@ async function admit(
   // A socket may have closed while its hello waited; nobody would ever take its entry out of the room again.
   if (socket.readyState !== SOCKET_OPEN) return null;
   const found = resolveHelloRoom(context, connection, hello, role);
+  if (!found) {
+    sendPairingUnavailable(socket);
+    return null;
+  }
   if ("refusal" in found) return found;
 
   const invite = hello.deviceKind === "mobile" ? context.pairingInvites.get(hello.code) : undefined;

@@ -15,14 +15,14 @@ export const resolveClientRole = (requested: ClientRole | undefined, deviceName:
 
 /**
  * Finds the room that a hello leads to, or makes one for this computer's own main window. The connection points
- * at it from then on, also when a later step refuses the hello.
+ * at it from then on, also when a later step refuses the hello. Null when the code leads nowhere.
  */
 export function resolveHelloRoom(
   context: RelayContext,
   connection: ApplicationConnection,
   hello: HelloMessage,
   role: ClientRole,
-): RelayRoom | Refusal {
+): RelayRoom | Refusal | null {
   const { rooms, pairingInvites, attempts, options } = context;
   const now = options.now();
   const isOwnDesktop =
@@ -58,7 +58,7 @@ export function resolveHelloRoom(
     options.pairingAttemptWindowMs,
     now,
   );
-  return pairingUnavailable();
+  return null;
 }
 
 /** Whether this address has guessed too many codes of late; a correct one doesn't help it then. */
@@ -73,7 +73,3 @@ export const isHelloBlocked = (
     options.pairingAttemptWindowMs,
     options.now(),
   );
-
-/** One answer for a wrong code and for too many of them, so that neither tells anything. */
-export const pairingUnavailable = (): Refusal =>
-  refuse("room_not_found", "No device found or incorrect code.");

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import type { LiveDocument } from "@vantorel/protocol";
+import { EMPTY_DOCUMENT } from "@vantorel/protocol";
 import { measure, median, percentile, ratio, temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
@@ -62,19 +62,12 @@ const documentsArrive = (sockets: readonly WebSocket[], count: number) =>
   );
 
 function createTypist([sender, ...receivers]: readonly WebSocket[], length: number) {
+  const empty = EMPTY_DOCUMENT(1);
   let text = "All work and no play. ".repeat(length / 22 + 1).slice(0, length);
   const press = () => {
     text += "a";
-    const live = { id: "live", text, color: null, attachments: [], drawings: [], createdAt: 1, updatedAt: 1 };
-    const document: LiveDocument = {
-      active: live,
-      live,
-      pins: [],
-      defaultColor: "default",
-      autoClearSeconds: 0,
-      autoClearDeadline: null,
-      version: 0,
-    };
+    const live = { ...empty.live, id: "live", text };
+    const document = { ...empty, active: live, live };
     sender!.send(JSON.stringify({ type: "document:update", code: "123456", clientId: "bench-0", document }));
   };
   return async (keystrokes: number) => {

@@ -8,7 +8,8 @@ import {
   type NuvrelNote,
   type RichText,
 } from "../../../src/index.js";
-import { anyNote, asset, note, path } from "../../note/samples.js";
+import { note, path } from "../../note/samples.js";
+import { threeVersions, withImages } from "./samples.js";
 
 const join = (versions: readonly Partial<NuvrelNote>[], options?: JoinNoteOptions) => {
   const [base, current, incoming] = versions.map(note);
@@ -96,15 +97,8 @@ test("every mark and every line's setting is joined by itself", () => {
 });
 
 test("each image stays on its own placeholder", () => {
-  const images = (text: string) => ({
-    text: text.replace(/\d/g, "\uFFFC"),
-    attachments: [...text.matchAll(/\d/g)].map(({ 0: id, index }) => asset({ id, textOffset: index })),
-  });
-  expect(join(["1a2", "31a2", "a24"].map(images))).toEqual({
-    ...images("3a24"),
-    attachments: expect.any(Array),
-  });
-  const joined = join(["1a2", "31a2", "a24"].map(images))!;
+  const joined = join(["1a2", "31a2", "a24"].map((text) => withImages(text)))!;
+  expect(joined).toEqual({ text: withImages("3a24").text, attachments: expect.any(Array) });
   expect(joined.attachments.map(({ id, textOffset }) => [id, textOffset]).sort()).toEqual([
     ["2", 2],
     ["3", 0],
@@ -128,13 +122,9 @@ test("both strokes stay, also one that goes on meanwhile", () => {
 });
 
 describe("any three versions of a note", () => {
-  const versions = fc
-    .tuple(anyNote, anyNote, anyNote)
-    .map((notes) => notes.map((each) => ({ ...each, id: "n" })) as [NuvrelNote, NuvrelNote, NuvrelNote]);
-
   test("join into a valid one or none, and the change leads there from the current text", () => {
     fc.assert(
-      fc.property(versions, fc.boolean(), ([base, current, incoming], mayRepeat) => {
+      fc.property(threeVersions, fc.boolean(), ([base, current, incoming], mayRepeat) => {
         const joined = joinNoteTexts({ base, current, incoming }, { mayRepeat });
         if (!joined) return;
         const { richText: _, ...rest } = current;

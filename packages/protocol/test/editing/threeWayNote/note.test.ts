@@ -6,15 +6,9 @@ import {
   mergeNoteThreeWay,
   type NuvrelNote,
 } from "../../../src/index.js";
-import { anyNote, asset, note, path } from "../../note/samples.js";
+import { asset, note, path } from "../../note/samples.js";
+import { threeVersions, withImages } from "./samples.js";
 
-/** A note whose digits are images: "a1" is the letter a and the image "1". */
-const withImages = (text: string, fields: Partial<NuvrelNote> = {}): NuvrelNote =>
-  note({
-    text: text.replace(/\d/g, "\uFFFC"),
-    attachments: [...text.matchAll(/\d/g)].map(({ 0: id, index }) => asset({ id, textOffset: index })),
-    ...fields,
-  });
 const readImages = ({ text, attachments }: NuvrelNote) =>
   attachments.reduce((read, { id, textOffset: at }) => read.slice(0, at) + id + read.slice(at! + 1), text);
 
@@ -77,15 +71,11 @@ test("other fields follow the target where the current note left them alone", ()
 });
 
 describe("any three versions of a note", () => {
-  const versions = fc
-    .tuple(anyNote, anyNote, anyNote)
-    .map((notes) => notes.map((each) => ({ ...each, id: "n" })));
-
   test("merge into a valid note that shares nothing with them", () => {
     fc.assert(
-      fc.property(versions, ([target, base, current]) => {
+      fc.property(threeVersions, ([target, base, current]) => {
         const before = structuredClone([target, base, current]);
-        const merged = mergeNoteThreeWay(target!, base!, current!);
+        const merged = mergeNoteThreeWay(target, base, current);
         expect(isValidNuvrelNoteForSync(merged)).toBe(true);
         for (const item of [...merged.attachments, ...merged.drawings]) item.id += "changed";
         expect([target, base, current]).toEqual(before);

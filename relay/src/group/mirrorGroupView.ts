@@ -1,7 +1,7 @@
 import { deepEqualSameKeys, rememberDocumentVersion } from "@vantorel/protocol";
 import type { RelayContext } from "../context.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
-import { permanentlyRevokeDeviceState } from "../rooms/members.js";
+import { disconnectRemoved, findConnections, permanentlyRevokeDeviceState } from "../rooms/members.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncView } from "../services/group.js";
 
@@ -63,9 +63,7 @@ function showMemberNames({ clients, group }: RelayRoom): void {
 /** The local desktop's own windows stay connected: their next message tells them. */
 function dropMember(context: RelayContext, room: RelayRoom, deviceId: string, isLocal: boolean): void {
   room.revokedDeviceIds.add(deviceId);
-  const connections = isLocal
-    ? []
-    : [...room.clients].filter(([, connection]) => connection.deviceId === deviceId);
+  const connections = isLocal ? [] : findConnections(room, deviceId);
   if (!isLocal) permanentlyRevokeDeviceState(room, deviceId);
   for (const [clientId] of connections) room.revokedDeviceIds.add(clientId);
   broadcast(room, {
@@ -75,9 +73,6 @@ function dropMember(context: RelayContext, room: RelayRoom, deviceId: string, is
     removedBy: "group:mesh",
     disposition: "revoked",
   });
-  for (const [clientId, { socket }] of connections) {
-    room.clients.delete(clientId);
-    socket.close(4002, "Device removed");
-  }
+  for (const [clientId, connection] of connections) disconnectRemoved(room, clientId, connection);
   if (!isLocal) context.secureGateway?.removePeer(deviceId).catch(() => {});
 }

@@ -1,8 +1,13 @@
 import type { DeviceRemovalOperations, RelayContext } from "../context.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
-import { permanentlyRevokeDeviceState, removeGroupMember } from "../rooms/members.js";
+import {
+  disconnectRemoved,
+  findConnections,
+  permanentlyRevokeDeviceState,
+  removeGroupMember,
+} from "../rooms/members.js";
 import { removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
-import type { RelayRoom, RoomConnection } from "../rooms/room.js";
+import type { RelayRoom } from "../rooms/room.js";
 import { cloudListenerRemovalTransition } from "./cloudListenerRemoval.js";
 
 /** Both ways in which a device leaves a room for good: by a client's request, and by its phone's own removal. */
@@ -12,14 +17,6 @@ export const createDeviceRemoval = (context: RelayContext): DeviceRemovalOperati
     for (const room of context.rooms.values()) dissolvePair(context, room, remoteDeviceId);
   },
 });
-
-const findConnections = ({ clients }: RelayRoom, deviceId: string): [string, RoomConnection][] =>
-  [...clients].filter(([, client]) => client.deviceId === deviceId);
-
-function disconnect(room: RelayRoom, clientId: string, { socket }: RoomConnection): void {
-  room.clients.delete(clientId);
-  socket.close(4002, "Device removed");
-}
 
 /** The removed device hears of it before its connections close, the others before they see the new group. */
 function performDeviceRemoval(
@@ -46,7 +43,7 @@ function performDeviceRemoval(
   for (const [clientId, connection] of connections) {
     if (connection.peer.deviceKind === "mobile")
       removePairingInvitesForRoom(context.pairingInvites, room.code);
-    disconnect(room, clientId, connection);
+    disconnectRemoved(room, clientId, connection);
   }
   // What the gateway can't forget now it forgets at the next start.
   context.secureGateway?.removePeer(targetDeviceId).catch(() => {});
@@ -73,6 +70,6 @@ function dissolvePair(context: RelayContext, room: RelayRoom, phoneId: string): 
       removedBy: phoneId,
       disposition: "revoked",
     });
-    disconnect(room, clientId, connection);
+    disconnectRemoved(room, clientId, connection);
   }
 }

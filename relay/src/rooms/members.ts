@@ -54,6 +54,16 @@ export function permanentlyRevokeDeviceState(room: RelayRoom, deviceId: string):
     if (submission.deviceId === deviceId) room.submissions.delete(clientId);
 }
 
+/** The device's connections under their client ids. */
+export const findConnections = ({ clients }: RelayRoom, deviceId: string): [string, RoomConnection][] =>
+  [...clients].filter(([, client]) => client.deviceId === deviceId);
+
+/** Takes a connection of a removed device out of the room and closes it. */
+export function disconnectRemoved(room: RelayRoom, clientId: string, { socket }: RoomConnection): void {
+  room.clients.delete(clientId);
+  socket.close(4002, "Device removed");
+}
+
 const isLivePrimary = ({ clientRole, socket }: RoomConnection) =>
   clientRole === "primary" && socket.readyState === SOCKET_OPEN;
 

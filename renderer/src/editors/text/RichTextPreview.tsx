@@ -1,5 +1,6 @@
 import {
   type Attachment,
+  imageDisplayFraction,
   imageDisplayWidthToPixels,
   normalizeRichText,
   type RichText,
@@ -94,7 +95,7 @@ function PreviewMedia({ attachment, state, surfaceWidth, contentWidth }: Preview
     const { displayWidth, pixelWidth, pixelHeight } = attachment;
     const width =
       surfaceWidth === undefined
-        ? `${previewDisplayFraction(displayWidth) * 100}%`
+        ? `${imageDisplayFraction(displayWidth) * 100}%`
         : imageDisplayWidthToPixels(displayWidth, surfaceWidth, contentWidth ?? surfaceWidth);
     const aspectRatio = pixelWidth && pixelHeight ? `${pixelWidth} / ${pixelHeight}` : "4 / 3";
     return (
@@ -116,10 +117,6 @@ function PreviewMedia({ attachment, state, surfaceWidth, contentWidth }: Preview
     </span>
   );
 }
-
-/** An image's share of the width where no width in pixels is known. */
-const previewDisplayFraction = (fraction: number | undefined): number =>
-  fraction !== undefined && Number.isFinite(fraction) && fraction > 0 ? Math.min(1, fraction) : 0.5;
 
 interface PreviewPictureProps {
   attachment: Attachment;

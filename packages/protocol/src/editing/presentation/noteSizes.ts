@@ -18,14 +18,17 @@ const isPositive = (value: number | undefined): value is number =>
 /** The factor by which a note of this width shows its text. */
 export const noteDisplayScale = (width: number): number => atLeastOnePixel(width) / NORMAL_NOTE_WIDTH;
 
+/** The share of its container that an image takes. */
+export const imageDisplayFraction = (fraction: number | undefined): number =>
+  isPositive(fraction) ? Math.min(1, fraction) : DEFAULT_IMAGE_WIDTH;
+
 /** The width in pixels of an image that takes `fraction` of its container. */
 export function imageDisplayWidthToPixels(
   fraction: number | undefined,
   containerWidth: number,
   maximum: number = containerWidth,
 ): number {
-  const share = isPositive(fraction) ? Math.min(1, fraction) : DEFAULT_IMAGE_WIDTH;
-  return Math.min(atLeastOnePixel(maximum), atLeastOnePixel(containerWidth) * share);
+  return Math.min(atLeastOnePixel(maximum), atLeastOnePixel(containerWidth) * imageDisplayFraction(fraction));
 }
 
 /** The share of the width for a new image: most of the visible height, but never more than half of the width. */

@@ -5,7 +5,8 @@ import { type DrawingPosition, type DrawingTransformOptions, moveDrawingPoint } 
 
 type MovePoint = (point: DrawingPoint) => DrawingPoint;
 
-const DUPLICATE_OFFSET = 0.035;
+/** Fractions of the surface between a drawing and its copy. */
+export const DUPLICATE_OFFSET = 0.035;
 
 /** The drawing with its points and erasures moved, and its stroke and erasers `thickness` times as wide. */
 function transformDrawing(drawing: DrawingPath, move: MovePoint, thickness = 1): DrawingPath {

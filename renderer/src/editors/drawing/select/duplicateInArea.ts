@@ -1,8 +1,5 @@
-import { type DrawingPath, duplicateDrawings, moveDrawings } from "@vantorel/protocol";
+import { type DrawingPath, DUPLICATE_OFFSET, duplicateDrawings, moveDrawings } from "@vantorel/protocol";
 import { type DrawingSurface, keepInDrawableArea } from "../surface.js";
-
-/** Fractions of the surface between a drawing and its copy. */
-const OFFSET = 0.035;
 
 /** The list with copies of the drawings on top, a little to the right and down but inside the drawable area. */
 export function duplicateInArea(
@@ -11,6 +8,8 @@ export function duplicateInArea(
   selection: readonly string[],
 ): { drawings: DrawingPath[]; ids: string[] } {
   const copied = duplicateDrawings(drawings, selection, 0);
-  const moved = moveDrawings(copied.drawings, copied.ids, OFFSET, OFFSET, { unbounded: true });
+  const moved = moveDrawings(copied.drawings, copied.ids, DUPLICATE_OFFSET, DUPLICATE_OFFSET, {
+    unbounded: true,
+  });
   return { drawings: keepInDrawableArea(surface, moved, copied.ids), ids: copied.ids };
 }

@@ -38,8 +38,7 @@ async function expireNote(context: RelayContext, room: RelayRoom, expectedDeadli
   const { historyEntry: entry } = expiry;
   if (bridge) {
     const history = entry ? mergeAutoDeletedNotes([entry], room.autoDeletedNotes) : room.autoDeletedNotes;
-    const deletedPinIds = new Set(room.deletedPinIds);
-    if (entry) deletedPinIds.add(entry.note.id);
+    const deletedPinIds = mergePinTombstonesStrict(room.deletedPinIds, entry ? [entry.note.id] : []);
     // The room follows when the group has taken it.
     return bridge.node.updateDocument(document, expiry.document, history, [...deletedPinIds]);
   }

@@ -8,6 +8,6 @@ export default defineConfig({
     outDir: "../dist/desktop",
     emptyOutDir: false, // the main process is there already
     minify: false,
-    lib: { entry: "bridge/preload.ts", formats: ["iife"], name: "bridge", fileName: () => "bridge.js" },
+    lib: { entry: "src/bridge/preload.ts", formats: ["iife"], name: "bridge", fileName: () => "bridge.js" },
   },
 });

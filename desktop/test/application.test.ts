@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Rect, ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { CHANNELS } from "../bridge/channels.js";
+import { CHANNELS } from "../src/bridge/channels.js";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
 
 let display: Display;

@@ -10,7 +10,7 @@ import {
   createDesktopCryptoService,
   resolveWorkerPath,
   validateArgument,
-} from "../cryptoService.js";
+} from "../src/cryptoService.js";
 import { accountStore, plainStore } from "./support/secretStore.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -172,7 +172,7 @@ test.each([
 
 test("the worker's program lies beside the main process, or among a packaged build's resources", () => {
   expect(resolveWorkerPath({ packaged: true, resources: "/r" })).toBe(join("/r", "cryptoWorker.js"));
-  expect(resolveWorkerPath(app())).toBe(join(import.meta.dirname, "..", "cryptoWorker.js"));
+  expect(resolveWorkerPath(app())).toBe(join(import.meta.dirname, "../src/cryptoWorker.js"));
 });
 
 describe("the real worker thread", () => {
@@ -180,7 +180,7 @@ describe("the real worker thread", () => {
   let program: string;
   beforeAll(async () => {
     programs = await temporaryFolder();
-    program = await bundle(join(import.meta.dirname, "../cryptoWorker.ts"), "worker", programs.path);
+    program = await bundle(join(import.meta.dirname, "../src/cryptoWorker.ts"), "worker", programs.path);
   });
   afterAll(() => programs.remove());
 

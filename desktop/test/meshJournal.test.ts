@@ -2,7 +2,7 @@ import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { createMeshJournal, MESH_JOURNAL_FILE_NAME } from "../meshJournal.js";
+import { createMeshJournal, MESH_JOURNAL_FILE_NAME } from "../src/meshJournal.js";
 import { plainStore } from "./support/secretStore.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;

@@ -2,9 +2,9 @@ import { cp, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { createCryptoIdentityStore } from "../cryptoIdentityStore.js";
-import { createDesktopIdentityStore } from "../identityStore.js";
-import { createSecurePeerStore, SECURE_PEER_FILE_NAME, validateDocument } from "../securePeerStore.js";
+import { createCryptoIdentityStore } from "../src/cryptoIdentityStore.js";
+import { createDesktopIdentityStore } from "../src/identityStore.js";
+import { createSecurePeerStore, SECURE_PEER_FILE_NAME, validateDocument } from "../src/securePeerStore.js";
 import { peerRecord } from "./support/peerRecord.js";
 import { accountStore, plainStore } from "./support/secretStore.js";
 

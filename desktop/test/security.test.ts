@@ -17,7 +17,7 @@ import {
   resolveTrustedDevServerUrl,
   TRUSTED_EXTERNAL_HTTPS_HOSTS,
   TRUSTED_FEEDBACK_ADDRESS,
-} from "../security.js";
+} from "../src/security.js";
 
 const root = join(sep, "application", "dist");
 const entry = join(root, "index.html");

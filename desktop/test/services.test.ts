@@ -1,8 +1,8 @@
 import type { RelayServerHandle } from "@vantorel/relay";
 import type { DesktopShell } from "@vantorel/shell";
 import { expect, test } from "vitest";
-import type { DesktopCryptoService } from "../cryptoService.js";
-import { DesktopServices } from "../services.js";
+import type { DesktopCryptoService } from "../src/cryptoService.js";
+import { DesktopServices } from "../src/services.js";
 import { plainStore } from "./support/secretStore.js";
 
 test("a service that fails to close doesn't keep the relay from saving", async () => {

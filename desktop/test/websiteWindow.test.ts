@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createWebsiteWindow, isExternalWebsiteLink } from "../websiteWindow.js";
+import { createWebsiteWindow, isExternalWebsiteLink } from "../src/websiteWindow.js";
 import { createFakeShell, FakeWindow } from "./support/fakeShell.js";
 
 const SITE = "https://vantorel.example";

@@ -1,7 +1,7 @@
 import type { Sender } from "@vantorel/shell";
 import { expect, test } from "vitest";
-import { CHANNELS, type Channel, type ChannelName } from "../../bridge/channels.js";
-import { type ChannelHandlers, registerChannels } from "../../bridge/register.js";
+import { CHANNELS, type Channel, type ChannelName } from "../../src/bridge/channels.js";
+import { type ChannelHandlers, registerChannels } from "../../src/bridge/register.js";
 import { createFakeShell, FakeWindow } from "../support/fakeShell.js";
 
 const PAGE = "vantorel-app://app/index.html";

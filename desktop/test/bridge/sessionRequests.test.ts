@@ -2,7 +2,7 @@ import { readdir } from "node:fs/promises";
 import type { RelayServerHandle } from "@vantorel/relay";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { createSessionRequests, type SessionState } from "../../bridge/sessionRequests.js";
+import { createSessionRequests, type SessionState } from "../../src/bridge/sessionRequests.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let done: string[];

@@ -1,6 +1,6 @@
 import type { DesktopBridge } from "@vantorel/renderer/bridge/desktopBridge";
 import { beforeEach, expect, test } from "vitest";
-import { createWindowBridge } from "../../bridge/windowBridge.js";
+import { createWindowBridge } from "../../src/bridge/windowBridge.js";
 
 let sent: unknown[][];
 const scope = {

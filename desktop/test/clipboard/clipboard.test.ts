@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { createClipboardRequests } from "../../clipboard/clipboardRequests.js";
-import { readClipboardMedia } from "../../clipboard/readMedia.js";
+import { createClipboardRequests } from "../../src/clipboard/clipboardRequests.js";
+import { readClipboardMedia } from "../../src/clipboard/readMedia.js";
 import { FakeWindow, fakeClipboard } from "../support/fakeShell.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;

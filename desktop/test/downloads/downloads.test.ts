@@ -3,9 +3,9 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { safeDownloadName, validDownloadMetadata } from "../../downloads/downloadMetadata.js";
-import { Downloads } from "../../downloads/downloads.js";
-import { removeInterruptedDownloads } from "../../downloads/interruptedDownloads.js";
+import { safeDownloadName, validDownloadMetadata } from "../../src/downloads/downloadMetadata.js";
+import { Downloads } from "../../src/downloads/downloads.js";
+import { removeInterruptedDownloads } from "../../src/downloads/interruptedDownloads.js";
 import { FakeWindow } from "../support/fakeShell.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;

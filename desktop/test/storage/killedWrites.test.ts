@@ -5,10 +5,10 @@ import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { createCryptoIdentityStore } from "../../cryptoIdentityStore.js";
-import { createDesktopIdentityStore } from "../../identityStore.js";
-import { createSecurePeerStore } from "../../securePeerStore.js";
-import { removeInterruptedWrites } from "../../storage/writeFile.js";
+import { createCryptoIdentityStore } from "../../src/cryptoIdentityStore.js";
+import { createDesktopIdentityStore } from "../../src/identityStore.js";
+import { createSecurePeerStore } from "../../src/securePeerStore.js";
+import { removeInterruptedWrites } from "../../src/storage/writeFile.js";
 import { accountStore } from "../support/secretStore.js";
 
 const KILLS = 100;

@@ -2,8 +2,8 @@ import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { type FileSystem, realFileSystem } from "../../storage/fileSystem.js";
-import { createFileOnce, removeInterruptedWrites, replaceFile } from "../../storage/writeFile.js";
+import { type FileSystem, realFileSystem } from "../../src/storage/fileSystem.js";
+import { createFileOnce, removeInterruptedWrites, replaceFile } from "../../src/storage/writeFile.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let target: string;

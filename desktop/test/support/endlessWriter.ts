@@ -1,9 +1,9 @@
 import { writeSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
-import { createCryptoIdentityStore } from "../../cryptoIdentityStore.js";
-import { createDesktopIdentityStore } from "../../identityStore.js";
-import { createSecurePeerStore } from "../../securePeerStore.js";
-import { realFileSystem } from "../../storage/fileSystem.js";
+import { createCryptoIdentityStore } from "../../src/cryptoIdentityStore.js";
+import { createDesktopIdentityStore } from "../../src/identityStore.js";
+import { createSecurePeerStore } from "../../src/securePeerStore.js";
+import { realFileSystem } from "../../src/storage/fileSystem.js";
 import { peerRecord } from "./peerRecord.js";
 import { accountStore } from "./secretStore.js";
 

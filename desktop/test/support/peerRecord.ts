@@ -1,4 +1,4 @@
-import type { SecurePeerRecord } from "../../securePeerStore.js";
+import type { SecurePeerRecord } from "../../src/securePeerStore.js";
 
 export function peerRecord(changes: Partial<SecurePeerRecord> = {}): SecurePeerRecord {
   return {

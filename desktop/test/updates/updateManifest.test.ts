@@ -1,6 +1,6 @@
 import { generateKeyPairSync, type KeyObject, sign } from "node:crypto";
 import { describe, expect, test } from "vitest";
-import { APPLICATION_ID } from "../../buildSettings.js";
+import { APPLICATION_ID } from "../../src/buildSettings.js";
 import {
   assertUpdaterResultMatchesManifest,
   canonicalJson,
@@ -8,7 +8,7 @@ import {
   type UpdatePolicy,
   validatePolicy,
   verifySignedUpdateManifest,
-} from "../../updates/updateManifest.js";
+} from "../../src/updates/updateManifest.js";
 
 const now = Date.parse("2030-06-01T12:00:00.000Z");
 const at = (offset: number) => new Date(now + offset).toISOString();

@@ -2,7 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { expect, test } from "vitest";
-import { ApplicationWindows } from "../../windows/applicationWindows.js";
+import { ApplicationWindows } from "../../src/windows/applicationWindows.js";
 import { createFakeShell } from "../support/fakeShell.js";
 
 test("a pin board that goes before it has appeared doesn't change where the next one stands", async () => {

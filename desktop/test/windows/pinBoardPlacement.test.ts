@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { normalizePinBoardWindowState, PinBoardPlacement } from "../../windows/pinBoardPlacement.js";
+import { normalizePinBoardWindowState, PinBoardPlacement } from "../../src/windows/pinBoardPlacement.js";
 import { FakeWindow } from "../support/fakeShell.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { initialPinBoardBounds } from "../../windowDefaults.js";
-import { bestWorkArea, reachableBounds } from "../../windows/workAreas.js";
+import { initialPinBoardBounds } from "../../src/windowDefaults.js";
+import { bestWorkArea, reachableBounds } from "../../src/windows/workAreas.js";
 
 const rect = (x: number, y: number, width: number, height: number) => ({ x, y, width, height });
 

@@ -4,7 +4,7 @@ import { isDeviceKind, normalizeDeviceName } from "../document/pairingGroup.js";
 import { isAttachmentKind, isAttachmentName } from "../note/attachment.js";
 import { MAX_SYNC_NOTE_TEXT_LENGTH } from "../note/limits.js";
 import type { TextSelection } from "../note/types.js";
-import { assertSecurePairingInvitation } from "../v2/pairingInvitation.js";
+import { assertSecurePairingInvitation } from "../v2/invitation/pairingInvitation.js";
 import { getBase64ByteLength } from "../values/base64.js";
 import { hasBoundedNesting } from "../values/nesting.js";
 import {

@@ -1,6 +1,6 @@
 import type { AutoDeletedNote, DeviceKind, LiveDocument } from "../document/types.js";
 import type { TextSelection } from "../note/types.js";
-import type { SecurePairingInvitation } from "../v2/pairingInvitation.js";
+import type { SecurePairingInvitation } from "../v2/invitation/pairingInvitation.js";
 
 export type ClientRole = "primary" | "auxiliary";
 

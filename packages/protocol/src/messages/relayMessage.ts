@@ -1,6 +1,6 @@
 import type { AutoDeletedNote, DeviceKind, LiveDocument, PairingGroupState } from "../document/types.js";
 import type { TextSelection } from "../note/types.js";
-import type { SecureReconnectProfile } from "../v2/secureTransport/reconnectProfile.js";
+import type { SecureReconnectProfile } from "../v2/transport/reconnectProfile.js";
 import type { ClientRole } from "./clientMessage.js";
 
 /** What the other clients of a room see of one connection. */

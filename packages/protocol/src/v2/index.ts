@@ -1,70 +1,69 @@
+// From a socket to an application message; README.md beside this file tells the way.
+
 // The calling end: `SecureClientSocket` has the face of a WebSocket and finds the way to the other device.
 
-export * from "./secureTransport/clientSocket.js";
-export * from "./secureTransport/errors.js";
-export * from "./secureTransport/reconnectProfile.js";
-export * from "./secureTransport/routes.js";
-export * from "./secureTransport/socketEvents.js";
-export * from "./secureTransport/types.js";
-export * from "./secureTransport/waits.js";
-export * from "./transportPlanner.js";
-export * from "./transportRace.js";
+export * from "./transport/addresses.js";
+export * from "./transport/clientSocket.js";
+export * from "./transport/cloudHeartbeat.js";
+export * from "./transport/cloudListenerRemoval.js";
+export * from "./transport/errors.js";
+export * from "./transport/groupLan.js";
+export * from "./transport/reconnectProfile.js";
+export * from "./transport/relayAdmission.js";
+export * from "./transport/routes.js";
+export * from "./transport/socketEvents.js";
+export * from "./transport/transportPlanner.js";
+export * from "./transport/transportRace.js";
+export * from "./transport/types.js";
+export * from "./transport/waits.js";
 
 // Handshakes: the answering end runs `NativePairingHost` or `NativeReconnectResponder` and gets a channel.
 
-export * from "./securePairing/client.js";
-export * from "./securePairing/frames.js";
-export * from "./securePairing/host.js";
-export * from "./securePairing/transcript.js";
-export * from "./securePairing/types.js";
-export * from "./secureReconnect/frames.js";
-export * from "./secureReconnect/initiator.js";
-export * from "./secureReconnect/responder.js";
-export * from "./secureReconnect/transcript.js";
-export * from "./secureReconnect/types.js";
+export * from "./handshakes/pairing/client.js";
+export * from "./handshakes/pairing/frames.js";
+export * from "./handshakes/pairing/host.js";
+export * from "./handshakes/pairing/transcript.js";
+export * from "./handshakes/pairing/types.js";
+export * from "./handshakes/reconnect/frames.js";
+export * from "./handshakes/reconnect/initiator.js";
+export * from "./handshakes/reconnect/responder.js";
+export * from "./handshakes/reconnect/transcript.js";
+export * from "./handshakes/reconnect/types.js";
 
 // On the channel: `SecureJsonSession` turns messages into sealed records and back.
 
-export * from "./secureChannel.js";
-export * from "./secureRecords/frame.js";
-export * from "./secureRecords/reader.js";
-export * from "./secureRecords/types.js";
-export * from "./secureRecords/writer.js";
-export * from "./secureSession.js";
-export * from "./secureSessionTypes.js";
-export * from "./secureTransport/controls.js";
+export * from "./records/controls.js";
+export * from "./records/frame.js";
+export * from "./records/reader.js";
+export * from "./records/secureChannel.js";
+export * from "./records/secureSession.js";
+export * from "./records/secureSessionTypes.js";
+export * from "./records/types.js";
+export * from "./records/writer.js";
 
 // On the socket: one envelope in each binary message.
 
-export * from "./groupSocketBuffer.js";
-export * from "./rawSocket.js";
-export * from "./rawSocketLifecycle.js";
-export * from "./sending.js";
-export * from "./wireEnvelope.js";
-export * from "./wireEnvelopeTypes.js";
+export * from "./wire/groupSocketBuffer.js";
+export * from "./wire/rawSocket.js";
+export * from "./wire/rawSocketLifecycle.js";
+export * from "./wire/sending.js";
+export * from "./wire/wireEnvelope.js";
+export * from "./wire/wireEnvelopeTypes.js";
 
 // Invitations, and the user's yes to a six-digit code.
 
-export * from "./manualPairingApproval/approval.js";
-export * from "./manualPairingApproval/controlInbox.js";
-export * from "./manualPairingApproval/controls.js";
-export * from "./manualPairingApproval/deviceName.js";
-export * from "./pairingInvitation.js";
-
-// Where devices meet: addresses, the cloud relay, sockets between the desktops of a group.
-
-export * from "./addresses.js";
-export * from "./cloudHeartbeat.js";
-export * from "./cloudListenerRemoval.js";
-export * from "./groupLan.js";
-export * from "./relayAdmission.js";
+export * from "./invitation/manualApproval/approval.js";
+export * from "./invitation/manualApproval/controlInbox.js";
+export * from "./invitation/manualApproval/controls.js";
+export * from "./invitation/manualApproval/deviceName.js";
+export * from "./invitation/pairingInvitation.js";
 
 // The service that holds the private key.
 
-export * from "./fingerprints.js";
-export * from "./nativeCrypto.js";
-export * from "./nativeCryptoTypes.js";
-export * from "./nativeReplies.js";
+export * from "./crypto/fingerprints.js";
+export * from "./crypto/nativeCrypto.js";
+export * from "./crypto/nativeCryptoTypes.js";
+export * from "./crypto/nativeReplies.js";
 
 // What all of them use.
 

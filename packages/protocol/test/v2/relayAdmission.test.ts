@@ -7,7 +7,7 @@ import {
   digestToken,
   relayAdmissionProtocols,
   secureRelayPeerFromFingerprint,
-} from "../../src/v2/relayAdmission.js";
+} from "../../src/v2/transport/relayAdmission.js";
 
 const fingerprint = (byte: number, length = 16) => encodeNativeBase64(new Uint8Array(length).fill(byte));
 const invitation = { invitationId: "i".repeat(16), qrSecret: "q".repeat(43), rendezvous: "r".repeat(43) };

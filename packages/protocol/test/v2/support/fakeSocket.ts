@@ -1,4 +1,4 @@
-import type { RawSocket, RawSocketEvents } from "../../../src/v2/rawSocket.js";
+import type { RawSocket, RawSocketEvents } from "../../../src/v2/wire/rawSocket.js";
 
 type Listeners = { [Type in keyof RawSocketEvents]: Set<(event: RawSocketEvents[Type]) => void> };
 

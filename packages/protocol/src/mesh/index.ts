@@ -1,0 +1,3 @@
+// The links between the computers of a group.
+
+export {};

@@ -1,0 +1,55 @@
+import { isRecord } from "../../../values/primitives.js";
+import type { SecureJsonSession } from "../../records/secureSession.js";
+import { RAW_SOCKET_OPEN, type RawSocket } from "../../wire/rawSocket.js";
+import { sendSealedRecords } from "../../wire/sending.js";
+import type { SecureWireEnvelope } from "../../wire/wireEnvelopeTypes.js";
+import type { ManualPairingResult } from "./approval.js";
+
+/** What the user reads when the other device pairs by six digits in an older way, or in none. */
+export const MANUAL_PAIRING_UPDATE_REQUIRED =
+  "Update Vantorel on both devices to connect with a six-digit code.";
+
+/** The sealed messages between the secret's exchange and the user's decision, in their order. */
+export type ManualPairingControl =
+  | { readonly type: "manual.approval.request"; readonly deviceName: string }
+  | { readonly type: "manual.approval.pending"; readonly attemptId: string; readonly remainingMs: number }
+  | {
+      readonly type: "manual.approval.result";
+      readonly attemptId: string;
+      readonly result: ManualPairingResult;
+    };
+
+/** Seals and sends one control message; fails with "manual_pairing_closed" once the socket isn't open. */
+export async function sendManualControl(
+  socket: Pick<RawSocket, "readyState" | "send">,
+  routeId: string,
+  session: SecureJsonSession,
+  control: ManualPairingControl,
+): Promise<void> {
+  const records = await session.sealControl(control);
+  if (socket.readyState !== RAW_SOCKET_OPEN) throw new Error("manual_pairing_closed");
+  sendSealedRecords(socket, routeId, records);
+}
+
+/** The next whole control message on the route, whatever its type; any other message is a failure. */
+export async function readManualControl(
+  next: (timeoutMs: number) => Promise<SecureWireEnvelope>,
+  routeId: string,
+  session: SecureJsonSession,
+  timeoutMs: number,
+): Promise<Record<string, unknown>> {
+  const deadline = performance.now() + timeoutMs;
+  for (;;) {
+    const timeLeft = deadline - performance.now();
+    if (timeLeft <= 0) throw new Error("manual_pairing_timeout");
+    const envelope = await next(timeLeft);
+    if (envelope.kind !== "sealed" || envelope.routeId !== routeId) throw invalidControl();
+    const result = await session.open(envelope.payload);
+    if (result.status === "incomplete") continue;
+    const { message } = result;
+    if (message.kind !== "control" || !isRecord(message.value)) throw invalidControl();
+    return message.value;
+  }
+}
+
+const invalidControl = () => new Error("invalid_manual_pairing_control");

@@ -4,6 +4,7 @@ import {
   syncWirePacketKind,
   timeStage,
 } from "../../syncTiming.js";
+import { SerialQueue } from "../../values/serialQueue.js";
 import { assertJsonValue } from "../jsonValue.js";
 import { isSecurePeerReadyControl, type SecurePeerReadyControl } from "../records/controls.js";
 import type { SecureJsonSession } from "../records/secureSession.js";
@@ -52,8 +53,8 @@ export class SecureClientSocket extends SecureSocketEventTarget {
   /** Set once this end has given up: what still arrives is for nobody. */
   private hasGivenUp = false;
   private readyTimer: ReturnType<typeof setTimeout> | undefined;
-  private sendChain: Promise<void> = Promise.resolve();
-  private receiveChain: Promise<void> = Promise.resolve();
+  private readonly sending = new SerialQueue();
+  private readonly receiving = new SerialQueue();
 
   constructor(private readonly options: SecureClientSocketOptions) {
     super();
@@ -92,8 +93,8 @@ export class SecureClientSocket extends SecureSocketEventTarget {
       return packet();
     });
     const stopWaiting = startSyncTiming("secure.sendQueueWait");
-    this.sendChain = this.sendChain
-      .then(async () => {
+    this.sending
+      .run(async () => {
         stopWaiting?.();
         // A number like 1e999 is valid text, but the other end would read infinity.
         assertJsonValue(value);
@@ -108,7 +109,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
 
   /** Resolves once every message sent so far was handed to the raw socket; never fails. */
   flush(): Promise<void> {
-    return this.sendChain;
+    return this.sending.settled();
   }
 
   close(code = 1000, reason = ""): void {
@@ -162,8 +163,8 @@ export class SecureClientSocket extends SecureSocketEventTarget {
 
   private listen({ raw, routeId, session }: EstablishedSecureConnection): void {
     const inTurn = (step: () => Promise<void> | void) => {
-      this.receiveChain = this.receiveChain
-        .then(step)
+      this.receiving
+        .run(step)
         // A record that was being opened when this end hung up fails, which is no news to anybody.
         .catch((error) => (this.hasGivenUp ? undefined : this.fail(error)));
     };

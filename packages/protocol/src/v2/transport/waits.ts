@@ -1,3 +1,4 @@
+import { SerialQueue } from "../../values/serialQueue.js";
 import {
   isSecureProfileControl,
   isSecureReadyControl,
@@ -159,9 +160,9 @@ function waitForControl<Result>(
         if (result === null) throw new Error(`invalid_secure_${name}`);
         wait.resolve(result);
       };
-      let last = Promise.resolve();
+      const steps = new SerialQueue();
       const inTurn = (step: () => Promise<void> | void) => {
-        last = last.then(() => (wait.isOver() ? undefined : step())).catch(wait.reject);
+        steps.run(() => (wait.isOver() ? undefined : step())).catch(wait.reject);
       };
       return {
         message: ({ data }) => inTurn(() => read(data)),

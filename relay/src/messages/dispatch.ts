@@ -1,4 +1,4 @@
-import type { AssetMessage, ClientMessage, HelloMessage, PingMessage } from "@vantorel/protocol";
+import type { AssetClientMessage, ClientMessage, HelloMessage, PingMessage } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../connection/connectionState.js";
 import type { RelayContext } from "../context.js";
 import { sendError } from "../rooms/broadcast.js";
@@ -64,7 +64,7 @@ function isStillInGroup({ room, clientId }: ClientRequest, { node }: GroupSyncBr
   return deviceId === undefined || node.view.group.members.some((member) => member.deviceId === deviceId);
 }
 
-const isAssetMessage = (message: AdmittedMessage): message is AssetMessage =>
+const isAssetMessage = (message: AdmittedMessage): message is AssetClientMessage =>
   message.type.startsWith("asset:");
 
 /** Messages that change no room, and those that change the group itself. Returns whether it was one of them. */

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import type { AssetMessage } from "@vantorel/protocol";
+import type { AssetClientMessage } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../connection/connectionState.js";
 import type { RelayContext } from "../context.js";
 
@@ -28,7 +28,7 @@ export interface AssetTransfers {
   /** Answers one request of the HTTP asset API, a 404 for any other path included; may fail. */
   handleRequest(request: IncomingMessage, response: ServerResponse): Promise<void>;
   /** Appends the message to the connection's own chain of transfers and returns at once; never throws. */
-  handleMessage(connection: ApplicationConnection, message: AssetMessage): void;
+  handleMessage(connection: ApplicationConnection, message: AssetClientMessage): void;
   /** Whether an attachment of that room is being written. */
   isWritingTo(roomCode: string): boolean;
   /** Ends what the closed connection had under way; resumable uploads stay. */

@@ -1,11 +1,9 @@
 import { isValidAutoDeletedNoteForSync } from "../document/history.js";
 import { isValidLiveDocument, MAX_SYNC_PINS } from "../document/liveDocument.js";
 import { isDeviceKind, normalizeDeviceName } from "../document/pairingGroup.js";
-import { isAttachmentKind, isAttachmentName } from "../note/attachment.js";
 import { MAX_SYNC_NOTE_TEXT_LENGTH } from "../note/limits.js";
 import type { TextSelection } from "../note/types.js";
 import { assertSecurePairingInvitation } from "../v2/invitation/pairingInvitation.js";
-import { getBase64ByteLength } from "../values/base64.js";
 import { hasBoundedNesting } from "../values/nesting.js";
 import {
   isAbsentOr,
@@ -16,15 +14,9 @@ import {
   isRecord,
   isSixDigits,
   isTrue,
-  isValidMediaAssetId,
-  isValidMediaMimeType,
   isWholeNumber,
 } from "../values/primitives.js";
-import {
-  MAX_ASSET_WINDOW_CHUNKS,
-  MAX_SECURE_ASSET_CHUNK_BASE64_LENGTH,
-  SECURE_ASSET_CHUNK_BYTES,
-} from "./assetChunks.js";
+import { ASSET_CLIENT_RULES } from "./assetTransfer.js";
 import type { ClientMessage } from "./clientMessage.js";
 
 /** Removed devices that a hello may name. */
@@ -49,9 +41,6 @@ export const isValidTextSelectionForSync = (value: unknown): value is TextSelect
   hasBoundedNesting(value);
 
 const namesHistoryEntry: Rule = ({ historyId }) => isBoundedIdentifier(historyId);
-const namesTransfer: Rule = ({ transferId }) => isBoundedIdentifier(transferId);
-const asksForAsset: Rule = ({ requestId, assetId }) =>
-  isBoundedIdentifier(requestId) && isValidMediaAssetId(assetId);
 const hasNothingElse: Rule = () => true;
 
 /** What each type requires beyond the envelope. */
@@ -103,38 +92,8 @@ const RULES: { readonly [Type in Exclude<ClientMessage["type"], "ping">]: Rule }
       : invitation === undefined && isSixDigits(pairingCode)),
   "group:manual:decision": ({ attemptId, approve }) => isBoundedIdentifier(attemptId) && isBoolean(approve),
   "group:manual:cancel": ({ requestId }) => isAbsentOr(requestId, isBoundedIdentifier),
-  "asset:head": asksForAsset,
-  "asset:download:start": (message) =>
-    asksForAsset(message) &&
-    isAbsentOr(message.acknowledgedChunks, isTrue) &&
-    // Without acknowledgements there is neither a window nor a place to go on from.
-    (message.acknowledgedChunks
-      ? isAbsentOr(message.windowChunks, isWindowSize) && isAbsentOr(message.startIndex, isIndex)
-      : message.windowChunks === undefined && message.startIndex === undefined),
-  "asset:download:ack": ({ requestId, transferId, nextIndex }) =>
-    isBoundedIdentifier(requestId) && isBoundedIdentifier(transferId) && isIndex(nextIndex),
-  "asset:upload:start": (message) =>
-    namesTransfer(message) &&
-    isValidMediaAssetId(message.assetId) &&
-    isAttachmentKind(message.kind) &&
-    isAttachmentName(message.name) &&
-    isValidMediaMimeType(message.mimeType) &&
-    isWholeNumber(message.byteLength) &&
-    message.chunkBytes === SECURE_ASSET_CHUNK_BYTES &&
-    message.chunkCount === Math.ceil(message.byteLength / SECURE_ASSET_CHUNK_BYTES) &&
-    isAbsentOr(message.resumable, isTrue),
-  "asset:upload:chunk": (message) =>
-    namesTransfer(message) &&
-    isIndex(message.index) &&
-    typeof message.dataBase64 === "string" &&
-    message.dataBase64.length <= MAX_SECURE_ASSET_CHUNK_BASE64_LENGTH &&
-    getBase64ByteLength(message.dataBase64) !== null,
-  "asset:upload:finish": namesTransfer,
-  "asset:transfer:cancel": namesTransfer,
+  ...ASSET_CLIENT_RULES,
 };
-
-const isIndex = (value: unknown): boolean => isWholeNumber(value);
-const isWindowSize = (value: unknown): boolean => isWholeNumber(value, MAX_ASSET_WINDOW_CHUNKS) && value > 0;
 
 function isOpenInvitation(value: unknown): boolean {
   try {

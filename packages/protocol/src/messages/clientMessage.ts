@@ -1,17 +1,12 @@
 import type { AutoDeletedNote, DeviceKind, LiveDocument } from "../document/types.js";
 import type { TextSelection } from "../note/types.js";
 import type { SecurePairingInvitation } from "../v2/invitation/pairingInvitation.js";
+import type { AssetClientMessage } from "./assetTransfer.js";
+import type { ClientEnvelope } from "./clientEnvelope.js";
 
 export type ClientRole = "primary" | "auxiliary";
 
-interface Envelope<Type extends string> {
-  type: Type;
-  /** Six digits: the room's code, or in a phone's hello a pairing invite code. */
-  code: string;
-  clientId: string;
-}
-
-export interface HelloMessage extends Envelope<"hello"> {
+export interface HelloMessage extends ClientEnvelope<"hello"> {
   deviceKind: DeviceKind;
   deviceName: string;
   deviceId?: string;
@@ -26,7 +21,7 @@ export interface PingMessage {
   type: "ping";
 }
 
-export interface DocumentUpdateMessage extends Envelope<"document:update"> {
+export interface DocumentUpdateMessage extends ClientEnvelope<"document:update"> {
   document: LiveDocument;
   baseDocument?: LiveDocument;
   deletedPinIds?: string[];
@@ -35,123 +30,69 @@ export interface DocumentUpdateMessage extends Envelope<"document:update"> {
   autoClearIntervalMs?: 15000 | 30000 | 60000;
 }
 
-export interface PresenceUpdateMessage extends Envelope<"presence:update"> {
+export interface PresenceUpdateMessage extends ClientEnvelope<"presence:update"> {
   isEditing: boolean;
   selection?: TextSelection;
   activeNoteId?: string;
 }
 
-export interface NoteAutoDeleteMessage extends Envelope<"note:auto-delete"> {
+export interface NoteAutoDeleteMessage extends ClientEnvelope<"note:auto-delete"> {
   expectedDeadline: number;
 }
 
-export interface HistoryRestoreMessage extends Envelope<"history:restore"> {
+export interface HistoryRestoreMessage extends ClientEnvelope<"history:restore"> {
   historyId: string;
   restoredNoteId?: string;
 }
 
-export interface HistoryArchiveMessage extends Envelope<"history:archive"> {
+export interface HistoryArchiveMessage extends ClientEnvelope<"history:archive"> {
   entry: AutoDeletedNote;
 }
 
-export interface HistoryDeleteMessage extends Envelope<"history:delete"> {
+export interface HistoryDeleteMessage extends ClientEnvelope<"history:delete"> {
   historyId: string;
 }
 
-export interface DeviceNameMessage extends Envelope<"device:name"> {
+export interface DeviceNameMessage extends ClientEnvelope<"device:name"> {
   deviceName: string;
 }
 
-export interface DeviceRenameMessage extends Envelope<"device:rename"> {
+export interface DeviceRenameMessage extends ClientEnvelope<"device:rename"> {
   targetDeviceId: string;
   deviceName: string;
 }
 
-export interface DeviceRemovalCheckMessage extends Envelope<"device:removal-check"> {
+export interface DeviceRemovalCheckMessage extends ClientEnvelope<"device:removal-check"> {
   requestId: string;
   targetDeviceId: string;
 }
 
 /** At least one of the two targets is present. */
-export interface DeviceRemoveMessage extends Envelope<"device:remove"> {
+export interface DeviceRemoveMessage extends ClientEnvelope<"device:remove"> {
   targetClientId?: string;
   targetDeviceId?: string;
 }
 
-export interface PairingInviteMessage extends Envelope<"pairing:invite"> {
+export interface PairingInviteMessage extends ClientEnvelope<"pairing:invite"> {
   inviteCode: string;
 }
 
-export type MobilePeersRequestMessage = Envelope<"mobile:peers:request">;
-export type GroupBootstrapRequestMessage = Envelope<"group:bootstrap:request">;
+export type MobilePeersRequestMessage = ClientEnvelope<"mobile:peers:request">;
+export type GroupBootstrapRequestMessage = ClientEnvelope<"group:bootstrap:request">;
 
-export type GroupJoinMessage = Envelope<"group:join"> & { requestId?: string } & (
+export type GroupJoinMessage = ClientEnvelope<"group:join"> & { requestId?: string } & (
     | { pairingCode: string; invitation?: undefined }
     | { invitation: SecurePairingInvitation; pairingCode?: undefined }
   );
 
-export interface GroupManualDecisionMessage extends Envelope<"group:manual:decision"> {
+export interface GroupManualDecisionMessage extends ClientEnvelope<"group:manual:decision"> {
   attemptId: string;
   approve: boolean;
 }
 
-export interface GroupManualCancelMessage extends Envelope<"group:manual:cancel"> {
+export interface GroupManualCancelMessage extends ClientEnvelope<"group:manual:cancel"> {
   requestId?: string;
 }
-
-export interface AssetHeadMessage extends Envelope<"asset:head"> {
-  requestId: string;
-  assetId: string;
-}
-
-export interface AssetDownloadStartMessage extends Envelope<"asset:download:start"> {
-  requestId: string;
-  assetId: string;
-  acknowledgedChunks?: true;
-  windowChunks?: number;
-  startIndex?: number;
-}
-
-export interface AssetDownloadAckMessage extends Envelope<"asset:download:ack"> {
-  requestId: string;
-  transferId: string;
-  nextIndex: number;
-}
-
-export interface AssetUploadStartMessage extends Envelope<"asset:upload:start"> {
-  transferId: string;
-  assetId: string;
-  kind: "image" | "file";
-  name: string;
-  mimeType: string;
-  byteLength: number;
-  chunkBytes: number;
-  chunkCount: number;
-  resumable?: true;
-}
-
-export interface AssetUploadChunkMessage extends Envelope<"asset:upload:chunk"> {
-  transferId: string;
-  index: number;
-  dataBase64: string;
-}
-
-export interface AssetUploadFinishMessage extends Envelope<"asset:upload:finish"> {
-  transferId: string;
-}
-
-export interface AssetTransferCancelMessage extends Envelope<"asset:transfer:cancel"> {
-  transferId: string;
-}
-
-export type AssetMessage =
-  | AssetHeadMessage
-  | AssetDownloadStartMessage
-  | AssetDownloadAckMessage
-  | AssetUploadStartMessage
-  | AssetUploadChunkMessage
-  | AssetUploadFinishMessage
-  | AssetTransferCancelMessage;
 
 /** Every JSON message that a client sends to the relay, told apart by `type`. */
 export type ClientMessage =
@@ -173,4 +114,4 @@ export type ClientMessage =
   | GroupJoinMessage
   | GroupManualDecisionMessage
   | GroupManualCancelMessage
-  | AssetMessage;
+  | AssetClientMessage;

@@ -1,6 +1,7 @@
 import type { AutoDeletedNote, DeviceKind, LiveDocument, PairingGroupState } from "../document/types.js";
 import type { TextSelection } from "../note/types.js";
 import type { SecureReconnectProfile } from "../v2/transport/reconnectProfile.js";
+import type { AssetRelayMessage } from "./assetTransfer.js";
 import type { ClientRole } from "./clientMessage.js";
 
 /** What the other clients of a room see of one connection. */
@@ -54,12 +55,6 @@ export interface PendingManualPairing {
   attemptId: string;
   deviceName: string;
   expiresAt: number;
-}
-
-/** Replies of the attachment transfers; their fields are the transfers' own. */
-export interface AssetReply {
-  type: `asset:${string}`;
-  [field: string]: unknown;
 }
 
 /** Every JSON message that the relay sends to a client, told apart by `type`. Absent fields are omitted. */
@@ -125,4 +120,4 @@ export type RelayMessage =
       sandboxPairingRequired: boolean;
       message?: string;
     }
-  | AssetReply;
+  | AssetRelayMessage;

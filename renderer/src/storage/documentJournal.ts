@@ -1,0 +1,43 @@
+import type { LiveDocument } from "@vantorel/protocol";
+
+/** What a window has changed and no answer has confirmed yet. */
+export interface PendingOutbox {
+  /** What `document` was made from; null when that is not known. */
+  baseDocument: LiveDocument | null;
+  document: LiveDocument;
+  /** The relay is to merge the document without a base. Always set where there is none. */
+  unknownBase?: true;
+}
+
+interface JournalFields {
+  schemaVersion: 1;
+  /** Pins that this window knows to be deleted, oldest first; the newest 2000. */
+  deletedPinIds: string[];
+  /** How the ids of this room's local data were changed when it came from another group. */
+  sandboxDocumentImport?: unknown;
+  /** Grows with every change of this window, so that the other one can say which of them it has. */
+  revision?: number;
+  /** In the main window's journal: the pin board's revision up to which its changes are in this document. */
+  acceptedRevision?: number;
+}
+
+/** Nothing of this window is under way. */
+export interface AcknowledgedJournal extends JournalFields {
+  state: "acknowledged";
+  document: LiveDocument;
+}
+
+export interface PendingJournal extends JournalFields {
+  state: "pending";
+  outbox: PendingOutbox;
+  /**
+   * In the pin board's journal: it has no connection of its own, and the main window is to send this change. Without
+   * it, the board does so itself, and the main window steps in only when the board is gone.
+   */
+  awaitsPrimary?: true;
+  /** Earlier versions let the main window write this into the pin board's journal: it has the change. */
+  acceptedByPrimary?: true;
+}
+
+/** What survives a window: its document, and whatever it couldn't tell the relay yet. */
+export type DocumentJournal = AcknowledgedJournal | PendingJournal;

@@ -1,0 +1,33 @@
+/**
+ * The key-value store that both windows share; `localStorage` is one. A write may fail, as when the store is full, and
+ * then leaves the earlier value. Nothing here can be read and written in one step while the other window writes too:
+ * so each key has one window that writes it.
+ */
+export type WindowStorage = Pick<Storage, "getItem" | "setItem" | "removeItem" | "key" | "length">;
+
+/** The text under the key; null also when the store can't be read. */
+export function readStorageKey(storage: WindowStorage, key: string): string | null {
+  try {
+    return storage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** Whether the text was stored. */
+export function writeStorageKey(storage: WindowStorage, key: string, text: string): boolean {
+  try {
+    storage.setItem(key, text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function removeStorageKey(storage: WindowStorage, key: string): void {
+  try {
+    storage.removeItem(key);
+  } catch {
+    // What stays is read again and means the same.
+  }
+}

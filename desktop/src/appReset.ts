@@ -1,8 +1,13 @@
 import { dirname, join, resolve } from "node:path";
+import {
+  type FileSystem,
+  isMissing,
+  readIfPresent,
+  realFileSystem,
+  replaceFile,
+  syncFolderOf,
+} from "@vantorel/files";
 import type { DesktopShell } from "@vantorel/shell";
-import { type FileSystem, isMissing, realFileSystem, syncFolderOf } from "./storage/fileSystem.js";
-import { readIfPresent } from "./storage/protectedFile.js";
-import { replaceFile } from "./storage/writeFile.js";
 
 /** The marker of a reset that the next start has to complete. */
 export const RESET_FILE = "app-reset-pending.v1.json";

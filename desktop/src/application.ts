@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { removeLeftovers } from "@vantorel/files";
 import type { DesktopShell, ShellWindow } from "@vantorel/shell";
 import { completeAppReset } from "./appReset.js";
 import { createIdentityRequests } from "./bridge/identityRequests.js";
@@ -10,7 +11,6 @@ import { Downloads } from "./downloads/downloads.js";
 import { removeInterruptedDownloads } from "./downloads/interruptedDownloads.js";
 import { resolveTrustedDevServerUrl } from "./security.js";
 import { DesktopServices } from "./services.js";
-import { removeInterruptedWrites } from "./storage/writeFile.js";
 import { ApplicationWindows } from "./windows/applicationWindows.js";
 import { installPackagedRendererProtocol } from "./windows/rendererPages.js";
 import { createWindowRequests } from "./windows/windowRequests.js";
@@ -75,7 +75,7 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
     await shell.dialogs.error("Reset incomplete", "Restart Vantorel to finish resetting.");
     return shell.quit();
   }
-  await removeInterruptedWrites(shell.userData);
+  await removeLeftovers(shell.userData);
   await removeInterruptedDownloads(shell.userData);
   installPackagedRendererProtocol(shell, rendererRoot);
   await services.start();

@@ -1,4 +1,4 @@
-import { errorCode } from "./storage/fileSystem.js";
+import { errorCode } from "@vantorel/files";
 
 const LOST_OUTPUT = new Set<unknown>(["ENOSPC", "EDQUOT", "EPIPE"]); // full disk, exhausted quota, closed pipe
 

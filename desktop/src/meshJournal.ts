@@ -1,8 +1,7 @@
 import { join } from "node:path";
+import { createFileOnce, type FileSystem, readIfPresent, realFileSystem, replaceFile } from "@vantorel/files";
 import type { SecretStore } from "@vantorel/shell";
-import { type FileSystem, realFileSystem } from "./storage/fileSystem.js";
-import { isCiphertext, readIfPresent, requireUserData } from "./storage/protectedFile.js";
-import { createFileOnce, replaceFile } from "./storage/writeFile.js";
+import { isCiphertext, requireUserData } from "./storage/protectedFile.js";
 
 export const MESH_JOURNAL_FILE_NAME = "group-mesh-v1.bin";
 const MAX_ENCRYPTED_JOURNAL_BYTES = 64 * 1024 * 1024; // bounds what a start has to read and decrypt

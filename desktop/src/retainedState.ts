@@ -1,4 +1,4 @@
-import { type FileSystem, isMissing } from "./storage/fileSystem.js";
+import { type FileSystem, isMissing } from "@vantorel/files";
 
 const RETAINED_STATE_NAMES = new Set([
   "group-sync-v1.json",

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
+import { isMissing } from "@vantorel/files";
 import { isSixDigits } from "@vantorel/protocol";
-import { isMissing } from "./storage/fileSystem.js";
 
 /** What the live-note window has to know before it loads its screens. */
 export interface DesktopSavedSession {

@@ -1,10 +1,10 @@
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { realFileSystem } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { completeAppReset, RESET_FILE, requestAppReset } from "../src/appReset.js";
 import { hasRetainedDesktopState } from "../src/retainedState.js";
-import { realFileSystem } from "../src/storage/fileSystem.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let cleared: number;

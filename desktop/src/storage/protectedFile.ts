@@ -1,7 +1,6 @@
 import { join } from "node:path";
+import { type FileSystem, readIfPresent, realFileSystem, replaceFile, temporaryPath } from "@vantorel/files";
 import type { SecretStore } from "@vantorel/shell";
-import { type FileSystem, isMissing, realFileSystem } from "./fileSystem.js";
-import { replaceFile, temporaryPath } from "./writeFile.js";
 
 export interface ProtectedFileOptions {
   secretStore: SecretStore;
@@ -80,13 +79,4 @@ export function isAccountProtected(secretStore: SecretStore, platform: NodeJS.Pl
 /** A ciphertext is never empty, and each store knows how long its own can get. */
 export function isCiphertext(value: unknown, maxBytes = Number.POSITIVE_INFINITY): value is Uint8Array {
   return value instanceof Uint8Array && value.length > 0 && value.length <= maxBytes;
-}
-
-export async function readIfPresent(path: string, fileSystem: FileSystem): Promise<Uint8Array | null> {
-  try {
-    return await fileSystem.readFile(path);
-  } catch (error) {
-    if (isMissing(error)) return null;
-    throw error;
-  }
 }

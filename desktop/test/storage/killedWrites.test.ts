@@ -2,13 +2,13 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { removeLeftovers } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createCryptoIdentityStore } from "../../src/cryptoIdentityStore.js";
 import { createDesktopIdentityStore } from "../../src/identityStore.js";
 import { createSecurePeerStore } from "../../src/securePeerStore.js";
-import { removeInterruptedWrites } from "../../src/storage/writeFile.js";
 import { accountStore } from "../support/secretStore.js";
 
 const KILLS = 100;
@@ -56,7 +56,7 @@ async function startAfterKill(root: string, confirmed: Map<string, string>): Pro
   const temporaryFiles = async () =>
     (await readdir(userData).catch(() => [])).filter((name) => name.endsWith(".tmp")).length;
   const left = await temporaryFiles();
-  await removeInterruptedWrites(userData);
+  await removeLeftovers(userData);
   expect(await temporaryFiles()).toBe(0);
 
   const options = { secretStore: accountStore(Buffer.from(KEY, "hex")), userData };

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, open, readdir, readFile, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { replaceFile } from "@vantorel/files";
 
 /** Keeps small entries across restarts; what `put` has confirmed survives a crash. */
 export interface Shelf {
@@ -19,13 +20,6 @@ export const noShelf: Shelf = {
 
 const UNFINISHED = ".unfinished";
 
-async function syncFolder(folder: string): Promise<void> {
-  // Windows can't open a folder, and needs no sync of it.
-  if (process.platform === "win32") return;
-  const handle = await open(folder, "r");
-  await handle.sync().finally(() => handle.close());
-}
-
 /** A shelf of one file for each entry. */
 export async function openShelf(folder: string): Promise<Shelf> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -38,20 +32,7 @@ export async function openShelf(folder: string): Promise<Shelf> {
     },
     async put(content, name = randomUUID()) {
       const temporary = join(folder, randomUUID() + UNFINISHED);
-      try {
-        const file = await open(temporary, "wx", 0o600);
-        try {
-          await file.writeFile(content);
-          await file.sync();
-        } finally {
-          await file.close();
-        }
-        await rename(temporary, join(folder, name));
-        await syncFolder(folder);
-      } catch (error) {
-        await rm(temporary, { force: true });
-        throw error;
-      }
+      await replaceFile(join(folder, name), content, { temporary });
       return name;
     },
     remove: (name) => rm(join(folder, name), { force: true }),

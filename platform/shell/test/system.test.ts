@@ -1,8 +1,8 @@
 import { execFile } from "node:child_process";
-import * as disk from "node:fs/promises";
 import { readFile, stat, writeFile } from "node:fs/promises";
 import { promisify } from "node:util";
 import { deflateSync } from "node:zlib";
+import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { loadAccountKey } from "../src/system/accountKey.js";
@@ -219,27 +219,27 @@ describe("the user's key", () => {
   test("is on the disk, with the folders that were made for it, before anything is sealed with it", async () => {
     const home = await temporaryFolder();
     const steps: string[] = [];
-    const recording = {
-      ...disk,
-      async link(from: string, to: string) {
+    const recording: FileSystem = {
+      ...realFileSystem,
+      async link(from, to) {
         steps.push(`link ${to}`);
-        await disk.link(from, to);
+        await realFileSystem.link(from, to);
       },
-      async open(path: string) {
-        const folder = await disk.open(path);
-        const sync = folder.sync.bind(folder);
-        folder.sync = async () => {
-          steps.push(`sync ${path}`);
+      async open(path, flags, mode) {
+        const file = await realFileSystem.open(path, flags, mode);
+        const sync = file.sync.bind(file);
+        file.sync = async () => {
+          steps.push(flags === "wx" ? "sync the draft" : `sync ${path}`);
           await sync();
         };
-        return folder;
+        return file;
       },
-    } as typeof disk;
+    };
     const folder = `${home.path}/new/vantorel`;
     const { keyRing } = memoryKeyRing();
-    await loadAccountKey({ folder, keyRing, mayUseFile: true, log: () => {}, disk: recording });
+    await loadAccountKey({ folder, keyRing, mayUseFile: true, log: () => {}, fileSystem: recording });
     const synced = [folder, `${home.path}/new`, home.path].map((path) => `sync ${path}`);
-    expect(steps).toEqual([`link ${folder}/secret-store`, ...synced]);
+    expect(steps).toEqual(["sync the draft", `link ${folder}/secret-store`, ...synced]);
     await home.remove();
   });
 });

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { constants } from "node:fs";
 import { copyFile, lstat, rename, rm, rmdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { PRIVATE_FILE_MODE } from "@vantorel/files";
 import { compareStableIdentifiers } from "@vantorel/protocol";
 import type { AssetFolder } from "../assets/store.js";
 import {
@@ -14,7 +15,6 @@ import {
 } from "../assets/storedAsset.js";
 import { rememberVerifiedAsset, verifyStoredAsset } from "../assets/verification.js";
 import type { RelayRoom } from "../rooms/room.js";
-import { PRIVATE_FILE_MODE } from "../state/atomicFile.js";
 
 export interface StoredAssetRecord {
   roomCode: string;

@@ -2,9 +2,9 @@ import { createHash } from "node:crypto";
 import { closeSync, openSync, renameSync, rmSync, writeFileSync, writevSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
+import { PRIVATE_FILE_MODE } from "@vantorel/files";
 import { isRecord, type LiveDocument } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
-import { PRIVATE_FILE_MODE } from "./atomicFile.js";
 import { encodeSubmissions, settledSubmissions } from "./notedSubmissions.js";
 import { encodeRoom, type RoomTexts, writeMembers } from "./storedRoom.js";
 

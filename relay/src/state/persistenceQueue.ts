@@ -1,7 +1,8 @@
+import { basename, dirname } from "node:path";
+import { type FileSystem, isInterruptedWrite, removeLeftovers } from "@vantorel/files";
 import type { PersistenceOperations, RelayState } from "../context.js";
-import { removeLeftovers, replaceFile, type StateFiles } from "./atomicFile.js";
 import { ChangeLog } from "./changeLog.js";
-import { encodeRelayState, readOptionalRelayStateBytes } from "./stateFile.js";
+import { encodeRelayState, readOptionalRelayStateBytes, writeStateFile } from "./stateFile.js";
 
 /** A burst of changes makes one write, this long after the last of them. */
 export const PERSISTENCE_DEBOUNCE_MS = 200;
@@ -17,13 +18,17 @@ const withoutStateFile: PersistenceOperations = {
 /** Decides when the rooms are written. Call it when they are loaded: it tidies up beside the state file. */
 export async function createPersistence(
   context: Pick<RelayState, "rooms" | "closing"> & { options: { stateFile?: string } },
-  files?: StateFiles,
+  files?: FileSystem,
 ): Promise<PersistenceOperations> {
   const { rooms, options } = context;
   const { stateFile } = options;
   if (!stateFile) return withoutStateFile;
   const changes = new ChangeLog(stateFile, (await readOptionalRelayStateBytes(stateFile)) ?? "");
-  await removeLeftovers(stateFile, (name) => changes.isOutdated(name));
+  const isBesideIt = (name: string) => name.startsWith(`${basename(stateFile)}.`);
+  await removeLeftovers(
+    dirname(stateFile),
+    (name) => isBesideIt(name) && (isInterruptedWrite(name) || changes.isOutdated(name)),
+  );
 
   let queue: Promise<void> = Promise.resolve();
   let waitingWrite: Promise<void> | undefined;
@@ -36,7 +41,7 @@ export async function createPersistence(
     const text = encodeRelayState(rooms);
     const settle = changes.follow(text, rooms);
     try {
-      await replaceFile(stateFile!, text, ".tmp", files);
+      await writeStateFile(stateFile!, text, files);
     } catch (error) {
       // The new text may be in place already.
       await attachChanges();

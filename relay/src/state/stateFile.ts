@@ -1,8 +1,17 @@
 import { randomBytes } from "node:crypto";
-import { access, readFile, rename, rm } from "node:fs/promises";
+import { rename, rm } from "node:fs/promises";
+import { dirname } from "node:path";
+import {
+  createFileOnce,
+  type FileSystem,
+  readIfPresent,
+  realFileSystem,
+  replaceFile,
+  syncFolderOf,
+  temporaryPath,
+} from "@vantorel/files";
 import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
-import { replaceFile, type StateFiles, syncParentDirectory } from "./atomicFile.js";
 import { beginLog, readChanges } from "./changeLog.js";
 import { followSubmissions } from "./notedSubmissions.js";
 import {
@@ -32,31 +41,38 @@ export function encodeRelayState(rooms: Rooms): Buffer {
   return Buffer.concat(state);
 }
 
+/** Puts the text in place of the state file's own, in one step. `ending` tells what kind of write a kill has left. */
+export async function writeStateFile(
+  stateFile: string,
+  text: string | Uint8Array,
+  files: FileSystem = realFileSystem,
+  ending: "" | ".rollback" = "",
+): Promise<void> {
+  await files.mkdir(dirname(stateFile), { recursive: true });
+  const temporary = temporaryPath(stateFile, randomBytes(6).toString("hex") + ending);
+  await replaceFile(stateFile, text, { fileSystem: files, temporary });
+}
+
 /** Stores the rooms; resolves when they outlive a power cut. A failure leaves the earlier file as it was. */
-export async function persistRooms(stateFile: string, rooms: Rooms, files?: StateFiles): Promise<void> {
+export async function persistRooms(stateFile: string, rooms: Rooms, files?: FileSystem): Promise<void> {
   const text = encodeRelayState(rooms);
   beginLog(stateFile, text, rooms);
-  await replaceFile(stateFile, text, ".tmp", files);
+  await writeStateFile(stateFile, text, files);
 }
 
 /** The file's text, or null when there is no file. */
 export async function readOptionalRelayStateBytes(stateFile: string): Promise<string | null> {
-  try {
-    return await readFile(stateFile, "utf8");
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    throw error;
-  }
+  return (await readIfPresent(stateFile))?.toString() ?? null;
 }
 
 export const replaceRelayStateBytes = (stateFile: string, text: string): Promise<void> =>
-  replaceFile(stateFile, text, ".rollback.tmp");
+  writeStateFile(stateFile, text, realFileSystem, ".rollback");
 
 /** Puts back what `readOptionalRelayStateBytes` gave. */
 export async function restoreRelayStateBytes(stateFile: string, text: string | null): Promise<void> {
   if (text !== null) return replaceRelayStateBytes(stateFile, text);
   await rm(stateFile, { force: true });
-  await syncParentDirectory(stateFile);
+  await syncFolderOf(stateFile);
 }
 
 /**
@@ -67,7 +83,7 @@ export async function loadRooms(
   stateFile: string | undefined,
   recoverInvalidStateFile = false,
   now: number = Date.now(),
-  files?: StateFiles,
+  files?: FileSystem,
 ): Promise<Map<string, RelayRoom>> {
   if (!stateFile) return new Map();
   const text = await readOptionalRelayStateBytes(stateFile).catch(refuseToStart);
@@ -148,12 +164,7 @@ export async function writeMigrationBackup(
   text: string,
   sourceVersion: number,
 ): Promise<void> {
-  const backup = `${stateFile}.schema-v${sourceVersion}.backup`;
-  const exists = await access(backup).then(
-    () => true,
-    () => false,
-  );
-  if (!exists) await replaceFile(backup, text);
+  await createFileOnce(`${stateFile}.schema-v${sourceVersion}.backup`, text);
 }
 
 /** Moves the file aside under a name of its own. */

@@ -90,7 +90,9 @@ const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] 
     "after a write that failed when its file was in place",
     async () => {
       const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-      watched.files.chmod = () => Promise.reject(new Error("EIO"));
+      const { open } = watched.files;
+      watched.files.open = (path, flags, mode) =>
+        flags === "r" ? Promise.reject(new Error("EIO")) : open(path, flags, mode);
       await persistence.persistNow();
       expect(warn).toHaveBeenCalledOnce();
       warn.mockRestore();

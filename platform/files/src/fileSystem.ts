@@ -1,10 +1,10 @@
 import * as disk from "node:fs/promises";
 import { dirname } from "node:path";
 
-/** The file operations of the main process's state files; tests hand in one that fails or keeps a record. */
+/** The file operations that state files need; tests hand in one that fails or keeps a record. */
 export interface FileSystem {
   link(existing: string, path: string): Promise<void>;
-  mkdir(path: string, options: { recursive: true; mode: number }): Promise<unknown>;
+  mkdir(path: string, options: { recursive: true; mode?: number }): Promise<string | undefined>;
   open(path: string, flags: "r" | "wx", mode?: number): Promise<disk.FileHandle>;
   readFile(path: string): Promise<Buffer>;
   readdir(path: string): Promise<string[]>;
@@ -22,6 +22,19 @@ export function isMissing(error: unknown): boolean {
 
 export function errorCode(error: unknown): unknown {
   return (error as { code?: unknown } | null | undefined)?.code;
+}
+
+/** The file's content, or null when there is no file. */
+export async function readIfPresent(
+  path: string,
+  fileSystem: FileSystem = realFileSystem,
+): Promise<Buffer | null> {
+  try {
+    return await fileSystem.readFile(path);
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw error;
+  }
 }
 
 // Some network and user-space file systems can't sync a folder at all; they order their renames themselves.

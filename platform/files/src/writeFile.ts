@@ -2,6 +2,9 @@ import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { errorCode, type FileSystem, isMissing, realFileSystem, syncFolderOf } from "./fileSystem.js";
 
+/** Only the account that runs the program may read what it stores. */
+export const PRIVATE_FILE_MODE = 0o600;
+
 export interface WriteOptions {
   fileSystem?: FileSystem;
   platform?: NodeJS.Platform;
@@ -19,23 +22,27 @@ export function temporaryPath(
 }
 
 /**
- * Replaces a file in one step: afterwards it holds exactly `bytes`, power cut included. When it fails before the
+ * Replaces a file in one step: afterwards it holds exactly `content`, power cut included. When it fails before the
  * move, the old file stands and nothing else is left behind.
  */
-export function replaceFile(path: string, bytes: Uint8Array, options: WriteOptions = {}): Promise<void> {
+export function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  options: WriteOptions = {},
+): Promise<void> {
   const { fileSystem = realFileSystem } = options;
-  return writeAside(path, bytes, options, (temporary) => fileSystem.rename(temporary, path));
+  return writeAside(path, content, options, (temporary) => fileSystem.rename(temporary, path));
 }
 
 /** Like `replaceFile`, but never touches a file that is already there; false when there was one. */
 export async function createFileOnce(
   path: string,
-  bytes: Uint8Array,
+  content: string | Uint8Array,
   options: WriteOptions = {},
 ): Promise<boolean> {
   const { fileSystem = realFileSystem } = options;
   let created = true;
-  await writeAside(path, bytes, options, async (temporary) => {
+  await writeAside(path, content, options, async (temporary) => {
     created = await moveToFreeName(temporary, path, fileSystem);
   });
   return created;
@@ -64,15 +71,15 @@ async function moveToFreeName(temporary: string, path: string, fileSystem: FileS
 
 async function writeAside(
   path: string,
-  bytes: Uint8Array,
+  content: string | Uint8Array,
   { fileSystem = realFileSystem, platform, temporary = temporaryPath(path) }: WriteOptions,
   move: (temporary: string) => Promise<void>,
 ): Promise<void> {
-  const file = await fileSystem.open(temporary, "wx", 0o600);
+  const file = await fileSystem.open(temporary, "wx", PRIVATE_FILE_MODE);
   try {
     try {
-      await file.writeFile(bytes);
-      await file.chmod(0o600).catch(() => {}); // not every file system has modes
+      await file.writeFile(content);
+      await file.chmod(PRIVATE_FILE_MODE).catch(() => {}); // not every file system has modes
       await file.sync();
     } finally {
       await file.close();
@@ -86,15 +93,19 @@ async function writeAside(
 
 const TEMPORARY_NAME = /\.\d+\.[\w.-]+\.tmp$/;
 
+/** Whether a file has the name of a write that was killed. */
+export const isInterruptedWrite = (name: string): boolean => TEMPORARY_NAME.test(name);
+
 /**
- * Removes what killed writes left in the application-data folder. Call it once at start, before the first write.
- * A file that can't be removed stays until the next start.
+ * Removes what killed writes left in a folder, or whatever else `isLeftover` names. Call it once at start, before the
+ * first write. A file that can't be removed stays until the next start.
  */
-export async function removeInterruptedWrites(
+export async function removeLeftovers(
   folder: string,
+  isLeftover: (name: string) => boolean = isInterruptedWrite,
   fileSystem: FileSystem = realFileSystem,
 ): Promise<void> {
   const names = await fileSystem.readdir(folder).catch(() => []);
-  const left = names.filter((name) => TEMPORARY_NAME.test(name));
+  const left = names.filter(isLeftover);
   await Promise.all(left.map((name) => fileSystem.rm(join(folder, name), { force: true }).catch(() => {})));
 }

@@ -1,0 +1,2 @@
+export * from "./fileSystem.js";
+export * from "./writeFile.js";

@@ -1,3 +1,8 @@
+export * from "./attachments/assetSendWindow.js";
+export * from "./attachments/fileName.js";
+export type { DetectedAssetType } from "./attachments/imageFormats.js";
+export * from "./attachments/inspectAttachment.js";
+export { isInlineSafeRasterMimeType, normalizeMimeType } from "./attachments/mediaTypes.js";
 export * from "./document/autoClear.js";
 export * from "./document/history.js";
 export * from "./document/liveDocument.js";
@@ -49,6 +54,7 @@ export * from "./merge/timerOff.js";
 export * from "./messages/acceptList.js";
 export * from "./messages/assetTransfer.js";
 export * from "./messages/clientMessage.js";
+export * from "./messages/isRelayMessage.js";
 export * from "./messages/relayMessage.js";
 export * from "./note/appearance.js";
 export * from "./note/attachment.js";

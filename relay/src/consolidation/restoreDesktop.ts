@@ -1,9 +1,4 @@
-import {
-  type HelloMessage,
-  MAX_GROUP_DEVICES,
-  type PairingGroupMember,
-  type RoomSnapshot,
-} from "@vantorel/protocol";
+import { type HelloMessage, MAX_GROUP_DEVICES, type PairingGroupMember } from "@vantorel/protocol";
 import { countAsset } from "../assets/usage.js";
 import type { ApplicationConnection } from "../connection/connectionState.js";
 import { type Refusal, refuse } from "../connection/helloRules.js";
@@ -156,7 +151,7 @@ async function restore(
     sendFromRoom(socket, phoneRoom, {
       type: "snapshot",
       ...describeRoom(context, phoneRoom, assetToken),
-    } as RoomSnapshot);
+    });
   send(owner.socket, { type: "pairing:invite:ready", inviteCode: hello.code, accepted: false });
   const updatedBy = hello.deviceId!;
   broadcast(phoneRoom, { type: "group:updated", group: phoneRoom.group, updatedBy });

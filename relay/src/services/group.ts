@@ -66,7 +66,7 @@ export interface GroupSyncBridge {
   beginLegacyMutation(room: RelayRoom): () => Promise<void>;
   mirror(): void;
   publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;
-  bootstrapFor(deviceId: string): { state: unknown; profiles: unknown[] } | undefined;
+  bootstrapFor(deviceId: string): { state: object; profiles: readonly object[] } | undefined;
   prepareSandboxPairing(): Promise<void>;
   prepareForDataReset(): Promise<void>;
 }

@@ -1,9 +1,8 @@
 import {
   type AutoDeletedNote,
   createPairingGroupState,
-  isAutoClearSeconds,
+  isAutoDeletedNote,
   isRecord,
-  isValidNuvrelNoteForSync,
   isValidPairingGroupState,
   type LiveDocument,
   MAX_SYNC_IDENTIFIER_LENGTH,
@@ -79,22 +78,6 @@ function readCredentialHash(entry: Record<string, unknown>): string | null {
 /** The stored group, or a fresh one without members when it is damaged. */
 export const normalizePersistedPairingGroup = (value: unknown): PairingGroupState =>
   isValidPairingGroupState(value) ? value : createPairingGroupState(createRelayGroupId());
-
-/** Stored history entries may have longer ids than those that clients send. */
-export function isAutoDeletedNote(value: unknown): value is AutoDeletedNote {
-  if (!isRecord(value)) return false;
-  const { id, note, deletedAt, autoClearSeconds, deletionReason } = value;
-  return (
-    isText(id) &&
-    id !== "" &&
-    Number.isFinite(deletedAt) &&
-    isAutoClearSeconds(autoClearSeconds) &&
-    (autoClearSeconds === 0
-      ? deletionReason === "manual"
-      : deletionReason === undefined || deletionReason === "timer") &&
-    isValidNuvrelNoteForSync(note)
-  );
-}
 
 export const normalizeAutoDeletedNotes = (value: unknown): AutoDeletedNote[] =>
   mergeAutoDeletedNotes(readList(value).filter(isAutoDeletedNote));

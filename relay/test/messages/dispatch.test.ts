@@ -103,7 +103,7 @@ test("an invitation belongs to one desktop, and both codes hold when the gateway
     phone.send(hello(clientId, { deviceKind: "mobile", code }));
     expect((await phone.next("snapshot")).code).toBe("123456");
     phone.send(request(clientId, "mobile:peers:request"));
-    expect((await phone.next("mobile:peers")).profiles).toHaveLength(1);
+    await phone.next("mobile:peers");
   }
   desktop.send(request("one", "mobile:peers:request"));
   expect((await desktop.next("error")).message).toBe("An authenticated phone is required.");

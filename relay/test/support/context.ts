@@ -10,6 +10,7 @@ import { createRoom } from "../../src/rooms/createRoom.js";
 import type { RelayRoom, RoomConnection } from "../../src/rooms/room.js";
 import { type ApplicationSocket, SOCKET_OPEN } from "../../src/services/applicationSocket.js";
 import { createPersistence } from "../../src/state/persistenceQueue.js";
+import { readRelayMessage } from "./relay.js";
 
 /** A relay without its server: its state and all that changes it. */
 export async function createTestContext(options: RelayServerOptions): Promise<RelayContext> {
@@ -48,7 +49,7 @@ export class FakeSocket {
   closed: [number?, string?] | undefined;
 
   send(text: Buffer) {
-    this.received.push(JSON.parse(text.toString()));
+    this.received.push(readRelayMessage(text.toString()));
   }
   close(...end: [number?, string?]) {
     this.readyState = SOCKET_OPEN + 1;

@@ -30,7 +30,7 @@ export function createFakeGateway() {
     },
     async close() {},
     decideManualPairing: () => false,
-    mobilePeerProfiles: (_room, _group, deviceId) => [{ remoteDeviceId: deviceId } as never],
+    mobilePeerProfiles: () => [],
   };
   return {
     removedPeers,

@@ -1,10 +1,17 @@
-import type { LiveDocument, RelayMessage } from "@vantorel/protocol";
+import { isRelayMessage, type LiveDocument, type RelayMessage } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { WebSocket } from "ws";
 import type { RelayServerOptions } from "../../src/options.js";
 import { createRelayServer, type RelayServerHandle } from "../../src/server.js";
 
 type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
+
+/** What the relay sends, whichever test makes it do so, must be what windows accept. */
+export function readRelayMessage(text: string): RelayMessage {
+  const message: unknown = JSON.parse(text);
+  if (!isRelayMessage(message)) throw new Error(`No window would accept this: ${text}`);
+  return message;
+}
 
 /** A client of the relay that keeps what it receives until the test asks for it. */
 export class TestClient {
@@ -14,7 +21,7 @@ export class TestClient {
 
   constructor(readonly socket: WebSocket) {
     socket.on("message", (data) => {
-      const message = JSON.parse(data.toString()) as RelayMessage;
+      const message = readRelayMessage(data.toString());
       const index = this.#waiting.findIndex(({ type }) => type === message.type);
       if (index < 0) this.received.push(message);
       else this.#waiting.splice(index, 1)[0]!.resolve(message);

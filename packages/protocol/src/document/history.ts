@@ -25,6 +25,22 @@ export function isValidAutoDeletedNoteForSync(value: unknown): value is AutoDele
   );
 }
 
+/** Whether a stored value is an entry. Stored ones may have longer ids than those that clients send. */
+export function isAutoDeletedNote(value: unknown): value is AutoDeletedNote {
+  if (!isRecord(value)) return false;
+  const { id, note, deletedAt, autoClearSeconds, deletionReason } = value;
+  return (
+    typeof id === "string" &&
+    id !== "" &&
+    Number.isFinite(deletedAt) &&
+    isAutoClearSeconds(autoClearSeconds) &&
+    (autoClearSeconds === 0
+      ? deletionReason === "manual"
+      : deletionReason === undefined || deletionReason === "timer") &&
+    isValidNuvrelNoteForSync(note)
+  );
+}
+
 /** The newest entries of all lists, newest first. Of one id the latest stays, of equally late ones the first. */
 export function mergeAutoDeletedNotes(...lists: readonly (readonly AutoDeletedNote[])[]): AutoDeletedNote[] {
   const latest = new Map<string, AutoDeletedNote>();

@@ -20,7 +20,8 @@ export interface RoomPeer {
 /** What an admitted client receives first. */
 export interface RoomSnapshot {
   type: "snapshot";
-  sandboxPairingRequired: boolean;
+  /** Absent, like the import, where the client's room has just been merged into another. */
+  sandboxPairingRequired?: boolean;
   /** Opaque to the relay: the group bridge's mapping of an imported document. */
   sandboxDocumentImport?: unknown;
   /** The room's code, which may differ from the one that the hello carried. */
@@ -35,14 +36,16 @@ export interface RoomSnapshot {
   group: PairingGroupState;
 }
 
-export type RelayErrorCode =
-  | "invalid_message"
-  | "room_not_found"
-  | "device_already_connected"
-  | "device_limit_reached"
-  | "device_removed"
-  | "room_full"
-  | "removal_verification_required";
+export const RELAY_ERROR_CODES = [
+  "invalid_message",
+  "room_not_found",
+  "device_already_connected",
+  "device_limit_reached",
+  "device_removed",
+  "room_full",
+  "removal_verification_required",
+] as const;
+export type RelayErrorCode = (typeof RELAY_ERROR_CODES)[number];
 
 export interface RelayError {
   type: "error";
@@ -96,7 +99,8 @@ export type RelayMessage =
     }
   | { type: "peers:updated"; peers: RoomPeer[] }
   | { type: "group:updated"; group: PairingGroupState; updatedBy: string }
-  | { type: "group:bootstrap"; state: unknown; profiles: unknown[] }
+  /** Records of the group, whose own guards read them. */
+  | { type: "group:bootstrap"; state: object; profiles: readonly object[] }
   | { type: "group:join:started" | "group:join:ended"; attemptId: string }
   | { type: "group:join:result"; requestId?: string; accepted: boolean; message?: string }
   | { type: "group:manual:request"; pending: PendingManualPairing | null }
@@ -105,7 +109,7 @@ export type RelayMessage =
   | { type: "pairing:invite:ready"; inviteCode: string; accepted: boolean; pairingUrl?: string }
   | { type: "mobile:peers"; profiles: SecureReconnectProfile[] }
   | { type: "device:removal-check"; requestId: string; ready: boolean }
-  | { type: "device:removal-pending"; targetDeviceId: string | null }
+  | { type: "device:removal-pending"; targetDeviceId: string }
   | {
       type: "device:removed";
       targetClientId: string;

@@ -70,6 +70,7 @@ export * from "./room/protectedPins.js";
 export * from "./room/roomDocumentState.js";
 export * from "./room/tombstones.js";
 export * from "./syncTiming.js";
+export * from "./values/canonicalJson.js";
 export * from "./values/deepCopy.js";
 export * from "./values/equality.js";
 export * from "./values/identifiers.js";

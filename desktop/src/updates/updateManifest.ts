@@ -1,12 +1,10 @@
 import { createPublicKey, verify } from "node:crypto";
-import { isRecord } from "@vantorel/protocol";
-import { canonicalJson } from "./canonicalJson.js";
+import { canonicalJson as canonicalText, isRecord } from "@vantorel/protocol";
 import { compareSemver, parseSemver } from "./compareSemver.js";
 import { type RunningPlatform, selectArtifact, type UpdateArtifact } from "./selectArtifact.js";
 import { isInValidityWindow, type UpdatePolicy, validatePolicy } from "./updatePolicy.js";
 import { decodeCanonicalBase64, KEY_ID_PATTERN, matches, parseTimestamp } from "./values.js";
 
-export { canonicalJson } from "./canonicalJson.js";
 export { compareSemver } from "./compareSemver.js";
 export { UPDATE_POLICY_SCHEMA_VERSION, type UpdatePolicy, validatePolicy } from "./updatePolicy.js";
 
@@ -99,6 +97,16 @@ export function assertUpdaterResultMatchesManifest(
   if (!updateInfo.files?.some(isSigned))
     throw new Error("Update feed artifact does not match the authenticated manifest.");
   return true;
+}
+
+/** The text over which manifests are signed. */
+export function canonicalJson(payload: unknown): string {
+  JSON.stringify(payload, (_key, value) => {
+    if (typeof value === "number" && !Number.isFinite(value))
+      throw new Error("Update manifests cannot contain non-finite numbers.");
+    return value;
+  });
+  return canonicalText(payload);
 }
 
 type Envelope = Record<string, unknown> & { payload: Record<string, unknown> };

@@ -216,10 +216,6 @@ test("versions are ordered by precedence", () => {
     expect(() => compareSemver(wrong, "1.0.0"), wrong).toThrow("not a supported semantic version");
 });
 
-test("the signed text has one form", () => {
-  const value = { b: [1e21, 0.1, -5, null, true], a: '"/\\\u0001\n\ud800ü', "\uffff": {}, "\u{1f600}": 1 };
-  expect(canonicalJson(value)).toBe(
-    '{"a":"\\"/\\\\\\u0001\\n\\ud800ü","b":[1e+21,0.1,-5,null,true],"\u{1f600}":1,"\uffff":{}}',
-  );
+test("a number that no JSON text can hold is never signed", () => {
   expect(() => canonicalJson({ size: JSON.parse("1e999") })).toThrow("non-finite numbers");
 });

@@ -1,5 +1,6 @@
 import type { LiveDocument } from "../document/types.js";
 import type { DrawingPath, DrawingPoint, NuvrelNote } from "../note/types.js";
+import { canonicalJson } from "../values/canonicalJson.js";
 import { deepEqual } from "../values/equality.js";
 import { normalizeRichText } from "./richText/normalizeRichText.js";
 
@@ -20,20 +21,13 @@ type EditableContent = Pick<NuvrelNote, "text" | "richText" | "attachments" | "d
 
 /** A text that two notes share exactly when a user would call their content the same. */
 export const noteEditFingerprint = (note: EditableContent): string =>
-  writeSorted({
+  canonicalJson({
     text: note.text,
     richText: normalizeRichText(note.text, note.richText),
     attachments: note.attachments.map(({ uploadingDeviceId: _, ...attachment }) => attachment),
     drawings: drawingsOf(note),
     color: note.color ?? null,
   });
-
-const writeSorted = (value: unknown): string => JSON.stringify(value, sortFields);
-
-const sortFields = (_key: string, value: unknown): unknown =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
-    ? Object.fromEntries(Object.entries(value).sort(([left], [right]) => (left < right ? -1 : 1)))
-    : value;
 
 /**
  * Whether two notes have the same fingerprint. This is asked of every note at every change of a document, so notes
@@ -44,7 +38,8 @@ function hasSameContent(left: NuvrelNote, right: NuvrelNote): boolean {
   const [drawings, otherDrawings] = [drawingsOf(left), drawingsOf(right)];
   if (left.text !== right.text || drawings.length !== otherDrawings.length) return false;
   const isSameDrawing = (drawing: DrawingPath, index: number) =>
-    deepEqual(drawing, otherDrawings[index]) || writeSorted(drawing) === writeSorted(otherDrawings[index]);
+    deepEqual(drawing, otherDrawings[index]) ||
+    canonicalJson(drawing) === canonicalJson(otherDrawings[index]);
   if (!drawings.every(isSameDrawing)) return false;
   const [rest, otherRest] = [contentBesideDrawings(left), contentBesideDrawings(right)];
   return deepEqual(rest, otherRest) || noteEditFingerprint(rest) === noteEditFingerprint(otherRest);

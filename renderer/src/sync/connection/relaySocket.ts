@@ -1,0 +1,51 @@
+import { createId } from "@vantorel/protocol";
+import { SecureClientSocket, type SecureRouteDiagnostic } from "@vantorel/protocol/v2";
+import type { LocalSecureProfile } from "../../bridge/localSecureProfile.js";
+import { createWindowNativeCrypto } from "../../bridge/windowNativeCrypto.js";
+
+export const RELAY_SOCKET_OPEN = 1;
+
+interface RelaySocketEvents {
+  open: unknown;
+  /** The JSON text of one message. */
+  message: { readonly data: string };
+  close: { readonly code: number; readonly reason: string };
+  error: { readonly error?: unknown };
+}
+
+/** A connection to the relay, whichever way it goes: what a plain and a secure socket have in common. */
+export interface RelaySocket {
+  readonly readyState: number;
+  /** Throws when the socket isn't open. */
+  send(text: string): void;
+  close(code?: number, reason?: string): void;
+  addEventListener<Type extends keyof RelaySocketEvents>(
+    type: Type,
+    listener: (event: RelaySocketEvents[Type]) => void,
+  ): void;
+}
+
+/** Null: this window has no way to connect, now or later. */
+export type OpenRelaySocket = (profile: LocalSecureProfile) => RelaySocket | null;
+
+/** A page of the development server; the relay of such a run speaks plain JSON. */
+const isDevelopmentPage = () => globalThis.location?.protocol === "http:";
+
+const logRoute = ({ phase, elapsedMs, errorCode }: SecureRouteDiagnostic) =>
+  console.debug(`Vantorel local route ${JSON.stringify({ phase, elapsedMs, errorCode })}`);
+
+/** The windows' one door to the relay of this desktop. */
+export const openRelaySocket: OpenRelaySocket = (profile) => {
+  if (isDevelopmentPage()) return new WebSocket(new URL("/sync", profile.relayUrl));
+  const native = createWindowNativeCrypto();
+  return (
+    native &&
+    new SecureClientSocket({
+      native,
+      target: { mode: "reconnect", profile },
+      createRawSocket: (url, protocols) => new WebSocket(url, protocols),
+      createMessageId: () => createId("secure-record"),
+      onRouteDiagnostic: logRoute,
+    })
+  );
+};

@@ -1,0 +1,150 @@
+import { isRelayMessage, type RelayMessage } from "@vantorel/protocol";
+import type { Clock } from "./clock.js";
+import { type Heartbeat, startHeartbeat } from "./heartbeat.js";
+import { RELAY_SOCKET_OPEN, type RelaySocket } from "./relaySocket.js";
+
+/** Always the same: the relay runs on this machine and is back within a moment, or not at all. */
+const RECONNECT_DELAY_MS = 1500;
+
+/**
+ * "removed": this device has left the room. "replaced": another connection of this window took over. "lost":
+ * everything else.
+ */
+export type ConnectionEnd = "lost" | "removed" | "replaced";
+
+export function readConnectionEnd({ code, reason }: { code: number; reason: string }): ConnectionEnd {
+  if (code === 4002 || reason === "Device removed") return "removed";
+  return reason === "Connection replaced" ? "replaced" : "lost";
+}
+
+export interface ConnectionEvents {
+  connecting(): void;
+  /** There is no way to connect from here. */
+  unavailable(): void;
+  opened(): void;
+  received(message: RelayMessage): void;
+  failed(error: unknown): void;
+  closed(end: ConnectionEnd): void;
+}
+
+export interface SyncConnection {
+  /** Whether a message would be sent. */
+  readonly isOpen: boolean;
+  /** Whether the message was handed over. A connection that fails at it ends, and the next one begins anew. */
+  send(message: object): boolean;
+  /** Ends the connection; unless `isFinal`, another one follows after the usual pause. */
+  drop(isFinal: boolean, code?: number, reason?: string): void;
+  /** Connects again after a final end; does nothing meanwhile. */
+  resume(): void;
+  /** Ends everything; no event comes after it. */
+  stop(): void;
+}
+
+/** Keeps one connection to the relay, and a new one after each that is lost. */
+export function runSyncConnection(
+  open: () => RelaySocket | null,
+  clock: Clock,
+  events: ConnectionEvents,
+): SyncConnection {
+  /** Events of any other socket mean nothing any more. */
+  let current: RelaySocket | null = null;
+  let heartbeat: Heartbeat | undefined;
+  let isFinal = false;
+  let cancelReconnect: (() => void) | undefined;
+
+  function connect(): void {
+    cancelReconnect = undefined;
+    events.connecting();
+    const socket = open();
+    if (!socket) {
+      isFinal = true;
+      return events.unavailable();
+    }
+    current = socket;
+    const whenCurrent =
+      <Event>(handle: (event: Event) => void) =>
+      (event: Event) => {
+        if (socket === current) handle(event);
+      };
+    socket.addEventListener("open", whenCurrent(greet));
+    socket.addEventListener("message", whenCurrent(receive));
+    socket.addEventListener(
+      "error",
+      whenCurrent(({ error }: { error?: unknown }) => {
+        const text = error instanceof Error ? error.message : "unknown";
+        console.debug(`Vantorel local transport error ${text}`);
+        events.failed(error);
+      }),
+    );
+    socket.addEventListener("close", ({ code, reason }) => {
+      console.debug(`Vantorel local close ${JSON.stringify({ code, reason })}`);
+      if (socket === current) end(readConnectionEnd({ code, reason }));
+    });
+  }
+
+  function greet(): void {
+    heartbeat = startHeartbeat(
+      clock,
+      () => send({ type: "ping" }),
+      () => current?.close(4000, "Sync heartbeat timed out"),
+    );
+    events.opened();
+  }
+
+  function receive({ data }: { data: string }): void {
+    heartbeat?.hear();
+    let message: unknown;
+    try {
+      message = JSON.parse(data);
+    } catch {
+      return;
+    }
+    if (isRelayMessage(message)) events.received(message);
+  }
+
+  function end(how: ConnectionEnd): void {
+    current = null;
+    heartbeat?.stop();
+    heartbeat = undefined;
+    if (how !== "lost") isFinal = true;
+    if (!isFinal) cancelReconnect = clock.after(RECONNECT_DELAY_MS, connect);
+    events.closed(how);
+  }
+
+  const isOpen = () => current?.readyState === RELAY_SOCKET_OPEN;
+
+  function send(message: object): boolean {
+    if (!isOpen()) return false;
+    try {
+      current!.send(JSON.stringify(message));
+      return true;
+    } catch {
+      current?.close();
+      return false;
+    }
+  }
+
+  connect();
+  return {
+    get isOpen() {
+      return isOpen();
+    },
+    send,
+    drop(isLast, code, reason) {
+      isFinal ||= isLast;
+      current?.close(code, reason);
+    },
+    resume() {
+      if (!isFinal || current) return;
+      isFinal = false;
+      connect();
+    },
+    stop() {
+      const socket = current;
+      current = null;
+      cancelReconnect?.();
+      heartbeat?.stop();
+      socket?.close();
+    },
+  };
+}

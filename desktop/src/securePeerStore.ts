@@ -1,12 +1,10 @@
+import { type SecurePeerRecord, toSecurePeerRecord } from "@vantorel/protocol/v2";
 import {
   isCiphertext,
   openProtectedFile,
   type ProtectedFileOptions,
   StoreError,
 } from "./storage/protectedFile.js";
-import { type SecurePeerRecord, toSecurePeerRecord } from "./storage/securePeerRecord.js";
-
-export { isPrivateAddress, type SecurePeerRecord } from "./storage/securePeerRecord.js";
 
 export const SECURE_PEER_FILE_NAME = "protocol-v2-peers.bin";
 export const MAX_PEERS = 4; // with this desktop the group of five is complete

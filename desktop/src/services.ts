@@ -1,11 +1,11 @@
-import type { SecureReconnectProfile } from "@vantorel/protocol/v2";
+import type { SecurePeerRecord, SecureReconnectProfile } from "@vantorel/protocol/v2";
 import type { RelayServerHandle } from "@vantorel/relay";
 import type { DesktopShell } from "@vantorel/shell";
 import type { IdentityState, SecurePeerSummaryItem } from "./bridge/identityRequests.js";
 import type { SessionState } from "./bridge/sessionRequests.js";
 import { createDesktopCryptoService, type DesktopCryptoService } from "./cryptoService.js";
 import { createDesktopIdentityStore } from "./identityStore.js";
-import { createSecurePeerStore, type SecurePeerRecord, type SecurePeerStore } from "./securePeerStore.js";
+import { createSecurePeerStore, type SecurePeerStore } from "./securePeerStore.js";
 import type { DesktopSavedSession } from "./sessionRecovery.js";
 
 /**

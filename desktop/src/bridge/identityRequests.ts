@@ -1,9 +1,8 @@
 import { hostname } from "node:os";
 import { isRecord, isSixDigits } from "@vantorel/protocol";
-import type { SecureReconnectProfile } from "@vantorel/protocol/v2";
+import type { SecurePeerRecord, SecureReconnectProfile } from "@vantorel/protocol/v2";
 import type { DesktopCryptoService } from "../cryptoService.js";
 import type { DesktopIdentityStore } from "../identityStore.js";
-import type { SecurePeerRecord } from "../securePeerStore.js";
 import type { ChannelHandlers } from "./register.js";
 
 /** What a window may know of a paired device. */

@@ -1,4 +1,4 @@
-import type { SecurePeerRecord } from "../../src/securePeerStore.js";
+import type { SecurePeerRecord } from "@vantorel/protocol/v2";
 
 export function peerRecord(changes: Partial<SecurePeerRecord> = {}): SecurePeerRecord {
   return {

@@ -11,6 +11,7 @@ export * from "./transport/groupLan.js";
 export * from "./transport/reconnectProfile.js";
 export * from "./transport/relayAdmission.js";
 export * from "./transport/routes.js";
+export * from "./transport/securePeerRecord.js";
 export * from "./transport/socketEvents.js";
 export * from "./transport/transportPlanner.js";
 export * from "./transport/transportRace.js";

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import {
+  isDesktopLanUrl,
   isGroupLanEndpoint,
   isPrivateSecureSocketUrl,
   isPrivateV2Endpoint,
@@ -10,12 +11,14 @@ import {
 const rules = {
   endpoint: isSecureSocketEndpoint,
   invitation: isPrivateSecureSocketUrl,
+  desktop: isDesktopLanUrl,
   profile: isPrivateV2Endpoint,
   group: isGroupLanEndpoint,
   lanRoute: (url: unknown) => isSecureTransportUrl(url, "lan"),
   cloudRoute: (url: unknown) => isSecureTransportUrl(url, "cloud"),
 };
-const local = ["endpoint", "invitation", "profile", "group", "lanRoute"];
+const loopback = ["endpoint", "invitation", "profile", "group", "lanRoute", "cloudRoute"];
+const local = ["endpoint", "invitation", "desktop", "profile", "group", "lanRoute"];
 
 test.each<[unknown, string[]]>([
   ["ws://192.168.1.20:8787/sync/v2", local],
@@ -23,12 +26,12 @@ test.each<[unknown, string[]]>([
   ["ws://172.31.255.1/sync/v2", local],
   ["ws://[fd12:3456:789a::1]:8787/sync/v2", local],
   ["ws://0x0a.1/sync/v2", local],
-  ["ws://127.0.0.1:8787/sync/v2", [...local, "cloudRoute"]],
-  ["ws://[::1]/sync/v2", [...local, "cloudRoute"]],
+  ["ws://127.0.0.1:8787/sync/v2", loopback],
+  ["ws://[::1]/sync/v2", loopback],
   ["ws://127.0.0.2/sync/v2", ["endpoint", "group", "lanRoute"]],
   ["ws://localhost/sync/v2", ["endpoint", "profile", "lanRoute", "cloudRoute"]],
   ["ws://10.0.0.7/sync/v2?x=1", ["endpoint", "invitation", "profile", "lanRoute"]],
-  ["ws://fdesk.example/sync/v2", ["endpoint", "invitation", "profile", "lanRoute"]],
+  ["ws://fdesk.example/sync/v2", ["endpoint", "invitation", "desktop", "profile", "lanRoute"]],
   ["ws://[fd00::1]/v2/connect", ["endpoint", "invitation", "lanRoute"]],
   ["ws://172.32.0.1/sync/v2", ["endpoint", "lanRoute"]],
   ["ws://169.254.1.1/sync/v2", ["endpoint", "lanRoute"]],
@@ -50,10 +53,11 @@ test.each<[unknown, string[]]>([
 
 test.each([
   [isPrivateSecureSocketUrl, 512],
+  [isDesktopLanUrl, 512],
   [isGroupLanEndpoint, 256],
 ])("%o has a longest address", (accepts, longest) => {
   const address = (length: number) => {
-    const start = "ws://127.0.0.1:";
+    const start = "ws://10.0.0.1:";
     const end = "80/sync/v2";
     return start + "0".repeat(length - start.length - end.length) + end;
   };

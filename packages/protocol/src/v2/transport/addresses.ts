@@ -7,6 +7,7 @@
  * | isPrivateSecureSocketUrl | ws       | /sync/v2, /v2/connect  | 127.0.0.1, ::1, private                   |
  * | isPrivateV2Endpoint      | ws       | /sync/v2               | the same and localhost                    |
  * | isGroupLanEndpoint       | ws       | /sync/v2, no query     | literal loopback and private addresses    |
+ * | isDesktopLanUrl          | ws       | /sync/v2, no query     | private alone                             |
  * | isSecureTransportUrl     | ws, wss  | any                    | any; to the cloud, plain ws loopback only |
  *
  * None of them resolves a name, and none ever throws.
@@ -14,6 +15,7 @@
 
 const SYNC_PATH = "/sync/v2";
 const CLOUD_PATH = "/v2/connect";
+const MAX_URL_LENGTH = 512;
 
 /** The parsed address, or null when it doesn't parse or carries a user, a password or a fragment. */
 function parseAddress(value: unknown): URL | null {
@@ -32,12 +34,15 @@ const hostText = (url: URL) => url.hostname.replace(/^\[(.*)\]$/, "$1");
 export const isLoopbackHost = ({ hostname }: URL): boolean =>
   ["127.0.0.1", "[::1]", "localhost"].includes(hostname);
 
-/** Looks at the text of the host alone, as the URL parser leaves it. */
-const isPrivateHostText = (host: string) =>
-  host === "127.0.0.1" ||
-  host === "::1" ||
-  host === "10" ||
-  /^(10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.|f[cd])/i.test(host);
+/**
+ * True for a host that reads like a private network address (no loopback, no link-local), without brackets. It looks
+ * at the text alone, as the URL parser leaves it.
+ */
+export const isPrivateAddress = (host: string): boolean =>
+  /^(10(\.|$)|192\.168\.|172\.(1[6-9]|2\d|3[01])\.|f[cd])/i.test(host);
+
+const isPrivateOrLoopback = (host: string) =>
+  host === "127.0.0.1" || host === "::1" || isPrivateAddress(host);
 
 /** An address at which a secure socket can be opened at all, in the local network or at the cloud relay. */
 export function isSecureSocketEndpoint(value: unknown): value is string {
@@ -55,9 +60,22 @@ export const wantsRelayAdmission = (endpoint: string): boolean =>
 
 /** An address that an invitation may list. */
 export function isPrivateSecureSocketUrl(value: unknown): value is string {
-  if (typeof value !== "string" || value.length > 512 || !isSecureSocketEndpoint(value)) return false;
+  if (typeof value !== "string" || value.length > MAX_URL_LENGTH || !isSecureSocketEndpoint(value))
+    return false;
   const url = new URL(value);
-  return url.protocol === "ws:" && isPrivateHostText(hostText(url));
+  return url.protocol === "ws:" && isPrivateOrLoopback(hostText(url));
+}
+
+/**
+ * An address of this desktop, as a paired device was told it. A record of that device stands or falls with it, so no
+ * more is asked than of the addresses that were ever given out.
+ */
+export function isDesktopLanUrl(value: unknown): value is string {
+  if (typeof value !== "string" || value.length > MAX_URL_LENGTH) return false;
+  const url = parseAddress(value);
+  return (
+    url?.protocol === "ws:" && url.pathname === SYNC_PATH && !url.search && isPrivateAddress(hostText(url))
+  );
 }
 
 /** A local address that a reconnect profile may list. */
@@ -66,7 +84,9 @@ export function isPrivateV2Endpoint(value: unknown): value is string {
   const url = new URL(value);
   const host = hostText(url);
   return (
-    url.protocol === "ws:" && url.pathname === SYNC_PATH && (host === "localhost" || isPrivateHostText(host))
+    url.protocol === "ws:" &&
+    url.pathname === SYNC_PATH &&
+    (host === "localhost" || isPrivateOrLoopback(host))
   );
 }
 

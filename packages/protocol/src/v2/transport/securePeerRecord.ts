@@ -1,7 +1,12 @@
-import { isRecord, isWholeNumber } from "@vantorel/protocol";
-import { isFingerprintText, isPeerToken, isSecretToken } from "@vantorel/protocol/v2";
+import { isRecord, isWholeNumber } from "../../values/primitives.js";
+import { isFingerprintText, isPeerToken, isRouteId, isSecretToken } from "../identifiers.js";
+import { MAX_LAN_ENDPOINTS } from "../invitation/pairingInvitation.js";
+import { isDesktopLanUrl } from "./addresses.js";
 
-/** A device paired over the secure transport. Session, access, peer and removal values are secrets. */
+/**
+ * What a desktop keeps of a device that it has paired with; the device's half is its reconnect profile. Session,
+ * access, peer and removal values are secrets.
+ */
 export interface SecurePeerRecord {
   readonly deviceId: string;
   /** Of the peer's public key. */
@@ -19,12 +24,9 @@ export interface SecurePeerRecord {
   readonly createdAt: number;
 }
 
-const MAX_LAN_URLS = 8;
-const MAX_URL_LENGTH = 512;
-
 /** Every field with its rule, in the order in which records are written. */
 const FIELDS: { readonly [Name in keyof Required<SecurePeerRecord>]: (value: unknown) => boolean } = {
-  deviceId: (value) => typeof value === "string" && /^[A-Za-z0-9_-]{16,128}$/.test(value),
+  deviceId: isRouteId,
   fingerprintBase64: isFingerprintText,
   groupEpoch: (value) => isWholeNumber(value),
   session: isSecretToken,
@@ -32,7 +34,7 @@ const FIELDS: { readonly [Name in keyof Required<SecurePeerRecord>]: (value: unk
   peer: isPeerToken,
   listenerRemovalSecret: isSecretToken,
   lanUrls: (value) =>
-    Array.isArray(value) && value.length <= MAX_LAN_URLS && Array.from(value).every(isPrivateSecureSocketUrl),
+    Array.isArray(value) && value.length <= MAX_LAN_ENDPOINTS && Array.from(value).every(isDesktopLanUrl),
   createdAt: (value) => isWholeNumber(value) && value > 0,
 };
 
@@ -48,28 +50,4 @@ export function toSecurePeerRecord(value: unknown): SecurePeerRecord | null {
   }
   record.lanUrls = Object.freeze([...new Set(value.lanUrls as string[])]);
   return Object.freeze(record) as unknown as SecurePeerRecord;
-}
-
-function isPrivateSecureSocketUrl(value: unknown): boolean {
-  if (typeof value !== "string" || value.length > MAX_URL_LENGTH || !URL.canParse(value)) return false;
-  const url = new URL(value);
-  const host = url.hostname.replace(/^\[|\]$/g, "");
-  return (
-    url.protocol === "ws:" &&
-    !url.username &&
-    !url.password &&
-    !url.search &&
-    !url.hash &&
-    url.pathname === "/sync/v2" &&
-    isPrivateAddress(host)
-  );
-}
-
-/**
- * True for a host that reads like a private network address (no loopback, no link-local), without brackets. No name is
- * resolved: these are this desktop's own addresses, and one that is refused takes every paired device with it.
- */
-export function isPrivateAddress(host: string): boolean {
-  const second = Number(/^172\.(\d{1,3})\./.exec(host)?.[1]);
-  return /^(10(\.|$)|192\.168\.|f[cd])/i.test(host) || (second >= 16 && second <= 31);
 }

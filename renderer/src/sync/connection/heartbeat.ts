@@ -21,9 +21,11 @@ export function startHeartbeat(clock: Clock, ping: () => void, giveUp: () => voi
     // Timers of a hidden window run late. Until it has asked again, silence says nothing about the relay.
     const isLate = now - beatAt >= 2 * PING_INTERVAL_MS;
     beatAt = now;
-    if (now - heardAt > SILENCE_LIMIT_MS && (!isLate || isProbing)) return giveUp();
-    isProbing ||= isLate;
-    ping();
+    if (now - heardAt > SILENCE_LIMIT_MS && (!isLate || isProbing)) giveUp();
+    else {
+      isProbing ||= isLate;
+      ping();
+    }
   });
   return {
     hear() {

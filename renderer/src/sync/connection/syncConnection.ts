@@ -56,10 +56,12 @@ export function runSyncConnection(
     cancelReconnect = undefined;
     events.connecting();
     const socket = open();
-    if (!socket) {
-      isFinal = true;
-      return events.unavailable();
-    }
+    isFinal = socket === null;
+    if (socket) listen(socket);
+    else events.unavailable();
+  }
+
+  function listen(socket: RelaySocket): void {
     current = socket;
     const whenCurrent =
       <Event>(handle: (event: Event) => void) =>

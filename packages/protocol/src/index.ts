@@ -65,6 +65,7 @@ export * from "./note/richText.js";
 export * from "./note/types.js";
 export * from "./room/conflictPinHealing.js";
 export * from "./room/creators.js";
+export * from "./room/newNoteIds.js";
 export * from "./room/offlineTimerOff.js";
 export * from "./room/protectedPins.js";
 export * from "./room/roomDocumentState.js";

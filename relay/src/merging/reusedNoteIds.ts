@@ -3,8 +3,8 @@ import {
   hasNuvrelNoteContent,
   type LiveDocument,
   type NuvrelNote,
+  newNoteIds,
   type RoomDocumentState,
-  sha256HexOfText,
 } from "@vantorel/protocol";
 import { findNote } from "./findNote.js";
 
@@ -18,14 +18,6 @@ import { findNote } from "./findNote.js";
 
 /** Old id to new id. */
 export type NoteRenames = ReadonlyMap<string, string>;
-
-/**
- * New ids follow from the old one. So they also hold for what a client repeats after a restart of the relay, and
- * two desktops of a group choose the same.
- */
-function* newIdsOf(id: string): Generator<string, never> {
-  for (let attempt = 0; ; attempt++) yield `note-${sha256HexOfText(`${id}:${attempt}`).slice(0, 32)}`;
-}
 
 /** The notes of a submission that need another id; hardly ever any. */
 export function findNoteRenames(
@@ -57,7 +49,7 @@ function findEarlierId(
   deletedPinIds: ReadonlySet<string>,
   isFree: (id: string) => boolean,
 ): string | undefined {
-  for (const id of newIdsOf(noteId)) {
+  for (const id of newNoteIds(noteId)) {
     const isSaved = pins.some((pin) => pin.id === id);
     if (isSaved && isFree(id)) return id;
     if (!isSaved && !deletedPinIds.has(id)) return undefined;
@@ -71,7 +63,7 @@ function findNewId(
   isFree: (id: string) => boolean,
 ): string | undefined {
   if (!hasNuvrelNoteContent(note)) return undefined;
-  for (const id of newIdsOf(note.id))
+  for (const id of newNoteIds(note.id))
     if (!deletedPinIds.has(id) && !findNote(current, id) && isFree(id)) return id;
 }
 

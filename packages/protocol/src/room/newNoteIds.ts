@@ -1,0 +1,9 @@
+import { sha256HexOfText } from "../incrementalSha256.js";
+
+/**
+ * The ids under which a note lives on when its own counts as deleted. They follow from that one, so that whoever
+ * gives the note a new id, window or relay, here or on another desktop, chooses the same.
+ */
+export function* newNoteIds(id: string): Generator<string, never> {
+  for (let attempt = 0; ; attempt++) yield `note-${sha256HexOfText(`${id}:${attempt}`).slice(0, 32)}`;
+}

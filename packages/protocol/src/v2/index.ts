@@ -11,6 +11,7 @@ export * from "./transport/groupLan.js";
 export * from "./transport/reconnectProfile.js";
 export * from "./transport/relayAdmission.js";
 export * from "./transport/routes.js";
+export * from "./transport/sandboxRelay.js";
 export * from "./transport/securePeerRecord.js";
 export * from "./transport/socketEvents.js";
 export * from "./transport/transportPlanner.js";
@@ -18,8 +19,17 @@ export * from "./transport/transportRace.js";
 export * from "./transport/types.js";
 export * from "./transport/waits.js";
 
-// Handshakes: the answering end runs `NativePairingHost` or `NativeReconnectResponder` and gets a channel.
+// Being called: what a desktop needs to invite devices and to wait for them, whatever becomes of them then.
 
+export * from "./hosting/askForApproval.js";
+export * from "./hosting/attempts.js";
+export * from "./hosting/cloudHeartbeat.js";
+export * from "./hosting/cloudListeners.js";
+export * from "./hosting/drawPairingCode.js";
+
+// Handshakes: the answering end runs `answerPairing` or `answerReconnect` and gets a channel.
+
+export * from "./handshakes/answer.js";
 export * from "./handshakes/pairing/client.js";
 export * from "./handshakes/pairing/frames.js";
 export * from "./handshakes/pairing/host.js";
@@ -44,6 +54,7 @@ export * from "./records/writer.js";
 
 // On the socket: one envelope in each binary message.
 
+export * from "./wire/envelopeInbox.js";
 export * from "./wire/groupSocketBuffer.js";
 export * from "./wire/rawSocket.js";
 export * from "./wire/rawSocketLifecycle.js";

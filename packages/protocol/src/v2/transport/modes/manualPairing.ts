@@ -4,7 +4,7 @@ import { createSecurePairingTranscript } from "../../handshakes/pairing/transcri
 import type { PairingApprovalOfferFrame } from "../../handshakes/pairing/types.js";
 import { isSecureId, requireId } from "../../identifiers.js";
 import { MANUAL_PAIRING_APPROVAL_MS } from "../../invitation/manualApproval/approval.js";
-import { type ManualControlInbox, manualControlInbox } from "../../invitation/manualApproval/controlInbox.js";
+import { manualControlInbox } from "../../invitation/manualApproval/controlInbox.js";
 import {
   MANUAL_PAIRING_UPDATE_REQUIRED,
   readManualControl,
@@ -13,6 +13,7 @@ import {
 import { manualPairingDeviceName, UNNAMED_DEVICE } from "../../invitation/manualApproval/deviceName.js";
 import { isSecureProfileControl } from "../../records/controls.js";
 import { SecureJsonSession } from "../../records/secureSession.js";
+import type { EnvelopeInbox } from "../../wire/envelopeInbox.js";
 import type { RawSocket } from "../../wire/rawSocket.js";
 import { sendPairingFrame } from "../../wire/sending.js";
 import { SECURE_HANDSHAKE_REJECTED } from "../errors.js";
@@ -100,7 +101,7 @@ async function requestOffer(
 
 /** Waits for the other device's user, and then for the profile that their yes brings. */
 async function awaitApproval(
-  { next }: ManualControlInbox,
+  { next }: EnvelopeInbox,
   routeId: string,
   session: SecureJsonSession,
   { onManualPairingPending }: SecureClientSocketOptions,

@@ -1,6 +1,6 @@
-import { NativeReconnectResponder } from "../../handshakes/reconnect/responder.js";
+import { answerReconnect } from "../../handshakes/answer.js";
 import { createSecureReconnectTranscript } from "../../handshakes/reconnect/transcript.js";
-import type { SecureReconnectTranscript } from "../../handshakes/reconnect/types.js";
+import type { SecureReconnectFrame, SecureReconnectTranscript } from "../../handshakes/reconnect/types.js";
 import type { SecureReadyControl } from "../../records/controls.js";
 import { SecureJsonSession } from "../../records/secureSession.js";
 import { sendReconnectFrame } from "../../wire/sending.js";
@@ -56,12 +56,19 @@ async function answerReconnectEndpoint(
   const route = await openEndpoint(socket, url, relayAdmission, signal);
   return runHandshake(route, "Reconnect failed", async (raw, onFailure) => {
     const timeoutMs = handshakeTimeoutOf(options);
-    const responder = new NativeReconnectResponder(options.native, transcript, remoteFingerprintBase64);
-    onFailure(() => responder.abort());
-    const { payload: request } = await waitForEnvelope(raw, "reconnect", routeId, timeoutMs);
-    sendReconnectFrame(raw, routeId, await responder.acceptRequest(request));
-    const { payload: finalization } = await waitForEnvelope(raw, "reconnect", routeId, timeoutMs);
-    const channel = await responder.acceptFinalization(finalization);
+    const receive = async () => (await waitForEnvelope(raw, "reconnect", routeId, timeoutMs)).payload;
+    const caller = {
+      send: (frame: SecureReconnectFrame) => sendReconnectFrame(raw, routeId, frame),
+      receive,
+    };
+    const { native } = options;
+    const channel = await answerReconnect(
+      native,
+      transcript,
+      remoteFingerprintBase64,
+      await receive(),
+      caller,
+    );
     const session = new SecureJsonSession(channel, options.createMessageId);
     onFailure(() => session.close());
     const ready: SecureReadyControl = { type: "secure.ready", protocol: 2 };

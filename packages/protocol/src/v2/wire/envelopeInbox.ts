@@ -1,0 +1,108 @@
+import { VANTOREL_CLOUD_RELAY_HEARTBEAT_RESPONSE } from "../transport/cloudHeartbeat.js";
+import { type RawSocket, type RawSocketEvents, viewBytes } from "./rawSocket.js";
+import { decodeSecureWireEnvelope } from "./wireEnvelope.js";
+import type { SecureWireEnvelope } from "./wireEnvelopeTypes.js";
+
+/** The envelopes that arrive on a socket, for one reader who takes them one after another. */
+export interface EnvelopeInbox {
+  /** Whether anything has arrived, were it nonsense. */
+  readonly hasReceived: boolean;
+  /** The next envelope; with a time-out it fails after that many milliseconds, and may be asked again. */
+  next(timeoutMs?: number): Promise<SecureWireEnvelope>;
+  dispose(): void;
+}
+
+export interface EnvelopeInboxRules {
+  /** Envelopes that may wait unread. */
+  readonly maxWaiting: number;
+  /** What each failure is called. A text counts as invalid unless it has a code of its own. */
+  readonly codes: {
+    readonly closed: string;
+    readonly invalid: string;
+    readonly text?: string;
+    readonly timeout: string;
+    readonly busy: string;
+  };
+}
+
+interface Reader {
+  readonly take: (envelope: SecureWireEnvelope) => void;
+  readonly fail: (error: Error) => void;
+}
+
+/** Listens from now on. After a message that is no envelope, or one too many, it has failed for good. */
+export function createEnvelopeInbox(
+  socket: RawSocket,
+  { maxWaiting, codes }: EnvelopeInboxRules,
+): EnvelopeInbox {
+  const waiting: SecureWireEnvelope[] = [];
+  let hasReceived = false;
+  let reader: Reader | null = null;
+  let failure: Error | null = null;
+
+  function fail(code: string): void {
+    failure ??= new Error(code);
+    reader?.fail(failure);
+  }
+
+  function refuse(code: string): void {
+    waiting.length = 0;
+    fail(code);
+  }
+
+  const onMessage = ({ data }: RawSocketEvents["message"]) => {
+    if (failure || data === VANTOREL_CLOUD_RELAY_HEARTBEAT_RESPONSE) return;
+    hasReceived = true;
+    const bytes = viewBytes(data);
+    const envelope = bytes && decodeSecureWireEnvelope(bytes);
+    if (!bytes) refuse(codes.text ?? codes.invalid);
+    else if (!envelope || waiting.length === maxWaiting) refuse(codes.invalid);
+    else if (reader) reader.take(envelope);
+    else waiting.push(envelope);
+  };
+  // What came before the close still counts: the last message says why the other end hung up.
+  const onClose = () => fail(codes.closed);
+
+  socket.addEventListener("message", onMessage);
+  socket.addEventListener("close", onClose);
+  socket.addEventListener("error", onClose);
+
+  return {
+    get hasReceived() {
+      return hasReceived;
+    },
+    async next(timeoutMs) {
+      const envelope = waiting.shift();
+      if (envelope) return envelope;
+      if (failure) throw failure;
+      if (reader) throw new Error(codes.busy);
+      return new Promise((resolve, reject) => {
+        const end = () => {
+          clearTimeout(timer);
+          reader = null;
+        };
+        const failWith = (error: Error) => {
+          end();
+          reject(error);
+        };
+        const timer =
+          timeoutMs === undefined
+            ? undefined
+            : setTimeout(() => failWith(new Error(codes.timeout)), timeoutMs);
+        reader = {
+          take: (next) => {
+            end();
+            resolve(next);
+          },
+          fail: failWith,
+        };
+      });
+    },
+    dispose() {
+      refuse(codes.closed);
+      socket.removeEventListener("message", onMessage);
+      socket.removeEventListener("close", onClose);
+      socket.removeEventListener("error", onClose);
+    },
+  };
+}

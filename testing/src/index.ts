@@ -1,4 +1,5 @@
 export * from "./browser.js";
 export * from "./display.js";
+export * from "./manualClock.js";
 export * from "./measure.js";
 export * from "./temporaryFolder.js";

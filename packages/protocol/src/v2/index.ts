@@ -6,7 +6,6 @@ export * from "./transport/addresses.js";
 export * from "./transport/clientSocket.js";
 export * from "./transport/cloudHeartbeat.js";
 export * from "./transport/cloudListenerRemoval.js";
-export * from "./transport/errors.js";
 export * from "./transport/groupLan.js";
 export * from "./transport/reconnectProfile.js";
 export * from "./transport/relayAdmission.js";
@@ -81,6 +80,7 @@ export * from "./crypto/nativeReplies.js";
 
 export * from "../syncTiming.js";
 export * from "./base64.js";
+export * from "./errors.js";
 export * from "./identifiers.js";
 export * from "./jsonValue.js";
 export * from "./protocolNames.js";

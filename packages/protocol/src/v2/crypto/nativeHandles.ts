@@ -1,3 +1,4 @@
+import { type SecureErrorCode, secureError } from "../errors.js";
 import type { VantorelNativeCrypto } from "./nativeCryptoTypes.js";
 
 /** Releases the handles that are there. Never fails: a service that is gone has released them itself. */
@@ -18,9 +19,9 @@ export async function keepHandle(
   native: VantorelNativeCrypto,
   handle: string,
   aborted: boolean,
-  code: string,
+  code: SecureErrorCode,
 ): Promise<string> {
   if (!aborted) return handle;
   await dropHandles(native, handle);
-  throw new Error(code);
+  throw secureError(code);
 }

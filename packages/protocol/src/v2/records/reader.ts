@@ -1,5 +1,6 @@
 import { timeStage } from "../../syncTiming.js";
 import { decodeNativeBase64 } from "../base64.js";
+import { type SecureErrorCode, secureError } from "../errors.js";
 import { decodeUtf8 } from "../strictText.js";
 import { decodeSecureRecordFrame } from "./frame.js";
 import type { RecordOpener, SecureRecordFrame, SecureRecordKind, SecureRecordResult } from "./types.js";
@@ -42,7 +43,7 @@ export class SecureRecordReader {
     this.dropExpired();
     const plaintext = await timeStage("native.openRecord", () => this.channel.open(record));
     const frame = decodeSecureRecordFrame(plaintext);
-    if (!frame) throw new Error("invalid_secure_record");
+    if (!frame) throw secureError("invalid_secure_record");
     const { messageId, kind } = frame;
     const assembly = this.assemblies.get(messageId) ?? this.begin(frame);
     if (
@@ -70,7 +71,7 @@ export class SecureRecordReader {
     try {
       return JSON.parse(decodeUtf8(result.payload));
     } catch {
-      throw new Error("invalid_secure_application_json");
+      throw secureError("invalid_secure_application_json");
     }
   }
 
@@ -82,9 +83,9 @@ export class SecureRecordReader {
 
   private begin({ messageId, kind, chunkCount, totalBytes }: SecureRecordFrame): Assembly {
     if (this.assemblies.size >= MAX_CONCURRENT_SECURE_REASSEMBLIES)
-      throw new Error("secure_reassembly_limit");
+      throw secureError("secure_reassembly_limit");
     if (this.reservedBytes + totalBytes > MAX_SECURE_REASSEMBLY_BYTES)
-      throw new Error("secure_reassembly_memory_limit");
+      throw secureError("secure_reassembly_memory_limit");
     const assembly = {
       kind,
       chunkCount,
@@ -97,9 +98,9 @@ export class SecureRecordReader {
     return assembly;
   }
 
-  private refuse(messageId: string, code: string): Error {
+  private refuse(messageId: string, code: SecureErrorCode): Error {
     this.drop(messageId);
-    return new Error(code);
+    return secureError(code);
   }
 
   private drop(messageId: string): void {

@@ -1,5 +1,6 @@
 import type { VantorelNativeCrypto } from "../crypto/nativeCryptoTypes.js";
 import { dropHandles } from "../crypto/nativeHandles.js";
+import { secureError } from "../errors.js";
 import type { SecureSessionChannel } from "./secureSessionTypes.js";
 
 /** The sealed channel that a finished handshake leaves. Whoever gets it owns it and closes it. */
@@ -33,7 +34,7 @@ export class NativeSecureChannel implements SecureSessionChannel {
   }
 
   private requireOpen(): string {
-    if (this.closed) throw new Error("secure_channel_closed");
+    if (this.closed) throw secureError("secure_channel_closed");
     return this.channelHandle;
   }
 }

@@ -1,3 +1,4 @@
+import { secureError } from "../errors.js";
 import { assertJsonValue } from "../jsonValue.js";
 import { SecureRecordReader } from "./reader.js";
 import type { SecureSessionChannel, SecureSessionResult } from "./secureSessionTypes.js";
@@ -66,7 +67,7 @@ export class SecureJsonSession {
         this.openingRecords > MAX_SECURE_SESSION_QUEUE_RECORDS ||
         this.openingBytes > MAX_SECURE_SESSION_BUFFERED_BYTES
       )
-        throw new Error("secure_session_backpressure_limit");
+        throw secureError("secure_session_backpressure_limit");
       return await this.read(record);
     } catch (error) {
       await this.close();
@@ -103,6 +104,6 @@ export class SecureJsonSession {
   }
 
   private requireOpen(): void {
-    if (this.closed) throw new Error("secure_session_closed");
+    if (this.closed) throw secureError("secure_session_closed");
   }
 }

@@ -5,6 +5,7 @@ import {
   timeStage,
 } from "../../syncTiming.js";
 import { SerialQueue } from "../../values/serialQueue.js";
+import { asError, secureError } from "../errors.js";
 import { assertJsonValue } from "../jsonValue.js";
 import { isSecurePeerReadyControl, type SecurePeerReadyControl } from "../records/controls.js";
 import type { SecureJsonSession } from "../records/secureSession.js";
@@ -15,7 +16,6 @@ import type { RawCloseEvent, RawSocket } from "../wire/rawSocket.js";
 import { closeEventOf } from "../wire/rawSocketLifecycle.js";
 import { sendSealedRecords } from "../wire/sending.js";
 import { decodeSecureWireEnvelope } from "../wire/wireEnvelope.js";
-import { asError } from "./errors.js";
 import { connectManualPairing } from "./modes/manualPairing.js";
 import { connectPairing } from "./modes/pairing.js";
 import { connectPeer } from "./modes/peer.js";
@@ -78,7 +78,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
   /** Queues one JSON text, which arrives as it is. Throws when the socket isn't open or the text isn't JSON. */
   send(text: string): void {
     const { connection } = this;
-    if (this.state !== SECURE_SOCKET_OPEN || !connection) throw new Error("secure_socket_not_open");
+    if (this.state !== SECURE_SOCKET_OPEN || !connection) throw secureError("secure_socket_not_open");
     let value: unknown;
     try {
       value = JSON.parse(text);
@@ -121,7 +121,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
 
   private async connect(acceptedSocket: RawSocket | null): Promise<void> {
     const status = await this.options.native.status();
-    if (!status.available || !status.fingerprintBase64) throw new Error("native_crypto_unavailable");
+    if (!status.available || !status.fingerprintBase64) throw secureError("native_crypto_unavailable");
     const connecting: ConnectingSocket = {
       options: this.options,
       acceptedSocket,
@@ -140,7 +140,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
     const { raw, routeId, session, profile, readyRecords } = connection;
     this.connection = connection;
     if (readyRecords) {
-      const giveUp = () => this.fail(new Error("secure_peer_ready_timeout"));
+      const giveUp = () => this.fail(secureError("secure_peer_ready_timeout"));
       this.readyTimer = setTimeout(giveUp, handshakeTimeoutOf(this.options));
     }
     this.listen(connection);
@@ -181,7 +181,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
       });
     });
     raw.addEventListener("error", () =>
-      this.emitSafely("error", { error: new Error("secure_socket_error") }),
+      this.emitSafely("error", { error: secureError("secure_socket_error") }),
     );
     // Between the handshake and here nobody has listened.
     const closed = closeEventOf(raw);
@@ -191,17 +191,18 @@ export class SecureClientSocket extends SecureSocketEventTarget {
 
   private async receive(data: unknown, routeId: string, session: SecureJsonSession): Promise<void> {
     const envelope = decodeSecureWireEnvelope(await toBytes(data));
-    if (envelope?.kind !== "sealed" || envelope.routeId !== routeId) throw new Error("invalid_secure_record");
+    if (envelope?.kind !== "sealed" || envelope.routeId !== routeId)
+      throw secureError("invalid_secure_record");
     const result = await timeStage("secure.openRecord", () => session.open(envelope.payload));
     if (result.status === "complete" && !this.hasGivenUp) this.deliver(result.message);
   }
 
   private deliver(message: SecureSessionMessage): void {
-    if (message.kind === "attachment") throw new Error("unexpected_attachment_record");
+    if (message.kind === "attachment") throw secureError("unexpected_attachment_record");
     const { kind, value, bytes } = message;
     if (kind === "control") {
       if (this.readyTimer === undefined || this.hasOpened) return;
-      if (!isSecurePeerReadyControl(value)) throw new Error("invalid_secure_peer_ready");
+      if (!isSecurePeerReadyControl(value)) throw secureError("invalid_secure_peer_ready");
       clearTimeout(this.readyTimer);
       this.open();
       return;
@@ -209,7 +210,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
     if (this.options.target.mode === "peer" && !this.hasOpened) {
       // The line broke while the peer's first records were being opened: there is nobody to tell.
       if (this.state === SECURE_SOCKET_CLOSING) return;
-      throw new Error("secure_peer_not_ready");
+      throw secureError("secure_peer_not_ready");
     }
     recordSyncWireDiagnostic("wire.received", () => ({
       packet: syncWirePacketKind(value),

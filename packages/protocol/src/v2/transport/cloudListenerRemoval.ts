@@ -1,3 +1,4 @@
+import { type SecureErrorCode, secureError } from "../errors.js";
 import { isSecretToken } from "../identifiers.js";
 import { isLoopbackHost } from "./addresses.js";
 import { isSecureRelayAdmission, type SecureRelayAdmission } from "./relayAdmission.js";
@@ -70,11 +71,11 @@ function headers(admission: SecureRelayAdmission): Record<string, string> {
   };
 }
 
-const FAILURES: Record<number, string> = {
+const FAILURES: Record<number, SecureErrorCode> = {
   409: "cloud_listener_removal_conflict",
   429: "cloud_listener_removal_rate_limited",
 };
 
 function requireCommitted({ status }: { readonly status: number }): void {
-  if (status !== 204) throw new Error(FAILURES[status] ?? "cloud_listener_removal_unavailable");
+  if (status !== 204) throw secureError(FAILURES[status] ?? "cloud_listener_removal_unavailable");
 }

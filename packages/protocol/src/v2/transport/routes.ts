@@ -1,3 +1,4 @@
+import { asError, secureError } from "../errors.js";
 import { MAX_LAN_ENDPOINTS } from "../invitation/pairingInvitation.js";
 import { bufferAcceptedGroupSocket } from "../wire/groupSocketBuffer.js";
 import type { RawSocket } from "../wire/rawSocket.js";
@@ -8,7 +9,6 @@ import {
   isSecureSocketEndpoint,
   wantsRelayAdmission,
 } from "./addresses.js";
-import { asError } from "./errors.js";
 import { groupLanProtocols, groupPairingLanProtocols, isGroupPairingLanInvitation } from "./groupLan.js";
 import { relayAdmissionProtocols, type SecureRelayAdmission } from "./relayAdmission.js";
 import type { SecureTransportCandidate } from "./transportPlanner.js";
@@ -70,7 +70,7 @@ export async function raceAuthenticatedEndpoints(
     secureV2Available: true,
     candidates: candidatesOf(lanUrls, relayUrl),
     connect: async (candidate, signal) => {
-      if (!socket.isConnecting()) throw new Error("secure_socket_closed");
+      if (!socket.isConnecting()) throw secureError("secure_socket_closed");
       report(candidate, "attempt");
       let established: EstablishedSecureConnection;
       try {
@@ -117,10 +117,10 @@ export async function openEndpoint(
   admission: SecureRelayAdmission,
   signal?: AbortSignal,
 ): Promise<OpenedSecureEndpoint> {
-  if (!isSecureSocketEndpoint(endpoint)) throw new Error("secure_transport_unavailable");
+  if (!isSecureSocketEndpoint(endpoint)) throw secureError("secure_transport_unavailable");
   const signals = signal ? [signal, cancellation] : [cancellation];
   const requireWanted = () => {
-    if (signals.some(({ aborted }) => aborted)) throw new Error("secure_transport_aborted");
+    if (signals.some(({ aborted }) => aborted)) throw secureError("secure_transport_aborted");
   };
   requireWanted();
 

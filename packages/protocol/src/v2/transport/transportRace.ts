@@ -1,4 +1,5 @@
 import { isWholeNumber } from "../../values/primitives.js";
+import { type SecureErrorCode, secureError } from "../errors.js";
 import {
   planSecureTransportAttempts,
   type SecureTransportAttempt,
@@ -42,7 +43,7 @@ export async function raceSecureTransportCandidates<Connection extends RacedSecu
   input: SecureTransportRaceInput<Connection>,
 ): Promise<SecureTransportRaceResult<Connection>> {
   const attempts = planSecureTransportAttempts(input);
-  if (attempts.length === 0) throw new Error("secure_transport_unavailable");
+  if (attempts.length === 0) throw secureError("secure_transport_unavailable");
   const indicatorDelayMs = input.connectingIndicatorDelayMs ?? DEFAULT_CONNECTING_INDICATOR_DELAY_MS;
   if (!isWholeNumber(indicatorDelayMs, MAX_CONNECTING_INDICATOR_DELAY_MS))
     throw new TypeError("Invalid connecting indicator delay.");
@@ -73,7 +74,7 @@ export async function raceSecureTransportCandidates<Connection extends RacedSecu
       } catch (error) {
         errors.push(error);
         if (isSettled || errors.length < attempts.length) return;
-        reject(new AggregateError(errors, "secure_transport_all_routes_failed"));
+        reject(new AggregateError(errors, "secure_transport_all_routes_failed" satisfies SecureErrorCode));
         settle();
         return;
       }
@@ -115,7 +116,7 @@ export async function openAttempt<Connection extends RacedSecureConnection>(
       // It is refused in any case.
     }
   }
-  throw new Error("secure_transport_invalid_connection");
+  throw secureError("secure_transport_invalid_connection");
 }
 
 export function clearTimers(timers: Timers): void {

@@ -1,4 +1,5 @@
 import { SerialQueue } from "../../values/serialQueue.js";
+import { asError, SECURE_HANDSHAKE_REJECTED, type SecureErrorCode, secureError } from "../errors.js";
 import {
   isSecureProfileControl,
   isSecureReadyControl,
@@ -15,7 +16,6 @@ import {
 import { closeEventOf, guardRawSocketErrors } from "../wire/rawSocketLifecycle.js";
 import { decodeSecureWireEnvelope } from "../wire/wireEnvelope.js";
 import type { PairingEnvelope, ReconnectEnvelope } from "../wire/wireEnvelopeTypes.js";
-import { asError, SECURE_HANDSHAKE_REJECTED } from "./errors.js";
 import { assertSecureReconnectProfile, type SecureReconnectProfile } from "./reconnectProfile.js";
 
 const HANDSHAKE_REFUSED = 4403;
@@ -48,13 +48,13 @@ interface Wait<Result> {
 }
 
 const closeError = ({ code }: RawCloseEvent) =>
-  new Error(code === HANDSHAKE_REFUSED ? SECURE_HANDSHAKE_REJECTED : "secure_transport_closed");
+  secureError(code === HANDSHAKE_REFUSED ? SECURE_HANDSHAKE_REJECTED : "secure_transport_closed");
 
 /** Listens to a socket until the wait is over, which a close and the time-out end as well. */
 function waitOnSocket<Result>(
   raw: RawSocket,
   timeoutMs: number,
-  onTimeout: () => string,
+  onTimeout: () => SecureErrorCode,
   listen: (wait: Wait<Result>) => Listeners,
 ): Promise<Result> {
   return new Promise((resolve, reject) => {
@@ -79,7 +79,7 @@ function waitOnSocket<Result>(
     const onClose = (event: RawCloseEvent) => wait.reject(closeError(event));
     const listeners = { close: onClose, ...listen(wait) };
     const entries = Object.entries(listeners);
-    const timer = setTimeout(() => wait.reject(new Error(onTimeout())), timeoutMs);
+    const timer = setTimeout(() => wait.reject(secureError(onTimeout())), timeoutMs);
     for (const [type, listener] of entries)
       raw.addEventListener(type as keyof RawSocketEvents, listener as never);
     // It may have closed while this end was busy with its own step.
@@ -88,11 +88,11 @@ function waitOnSocket<Result>(
   });
 }
 
-const failUnavailable = (wait: Wait<never>) => () => wait.reject(new Error("secure_transport_unavailable"));
+const failUnavailable = (wait: Wait<never>) => () => wait.reject(secureError("secure_transport_unavailable"));
 
 export function waitForRawOpen(raw: RawSocket, timeoutMs: number): Promise<void> {
   if (raw.readyState === RAW_SOCKET_OPEN) return Promise.resolve();
-  const onTimeout = () => {
+  const onTimeout = (): SecureErrorCode => {
     closeRawSocket(raw, 4408, "Secure handshake timed out");
     return "secure_transport_timeout";
   };
@@ -126,7 +126,7 @@ export function waitForEnvelope<Kind extends keyof HandshakeEnvelopes>(
           .then((bytes) => {
             const envelope = decodeSecureWireEnvelope(bytes);
             if (envelope?.kind !== kind || envelope.routeId !== routeId)
-              throw new Error("invalid_secure_handshake_frame");
+              throw secureError("invalid_secure_handshake_frame");
             wait.resolve(envelope as Result);
           })
           .catch(wait.reject);
@@ -152,12 +152,12 @@ function waitForControl<Result>(
       const read = async (data: unknown) => {
         const envelope = decodeSecureWireEnvelope(await toBytes(data));
         if (envelope?.kind !== "sealed" || envelope.routeId !== routeId)
-          throw new Error(`invalid_secure_${name}_record`);
+          throw secureError(`invalid_secure_${name}_record`);
         const opened = await session.open(envelope.payload);
         if (opened.status === "incomplete") return;
         const { message } = opened;
         const result = message.kind === "control" ? accept(message.value) : null;
-        if (result === null) throw new Error(`invalid_secure_${name}`);
+        if (result === null) throw secureError(`invalid_secure_${name}`);
         wait.resolve(result);
       };
       const steps = new SerialQueue();

@@ -60,8 +60,9 @@ test.each<[object, boolean]>([
 });
 
 test("a code is found at any depth of an error", () => {
-  const nested = new AggregateError([new Error("x"), new AggregateError([new Error("code")])]);
-  expect([errorTreeContainsCode(nested, "code"), errorTreeContainsCode(nested, "y")]).toEqual([true, false]);
+  const nested = new AggregateError([new Error("x"), new AggregateError([new Error("pairing_failed")])]);
+  expect(errorTreeContainsCode(nested, "pairing_failed")).toBe(true);
+  expect(errorTreeContainsCode(nested, "pairing_expired")).toBe(false);
 });
 
 test("bytes are taken from whatever a socket gives, but never from a text", async () => {

@@ -1,6 +1,7 @@
 import { fingerprintsMatch, requireFingerprint } from "../../crypto/fingerprints.js";
 import type { VantorelNativeCrypto } from "../../crypto/nativeCryptoTypes.js";
 import { dropHandles, keepHandle } from "../../crypto/nativeHandles.js";
+import { secureError } from "../../errors.js";
 import { NativeSecureChannel } from "../../records/secureChannel.js";
 import { requireFrame } from "./frames.js";
 import { encodeSecurePairingTranscript } from "./transcript.js";
@@ -28,8 +29,8 @@ export class NativePairingClient {
 
   /** Returns the first frame; fails with "native_crypto_unavailable" when the service has no identity. */
   async start(): Promise<SecurePairingFrame> {
-    if (this.finished || this.clientHandle) throw new Error(INVALID_STATE);
-    if (!(await this.native.status()).available) throw new Error("native_crypto_unavailable");
+    if (this.finished || this.clientHandle) throw secureError(INVALID_STATE);
+    if (!(await this.native.status()).available) throw secureError("native_crypto_unavailable");
     const { handle, messageBase64 } = await this.native.clientStart(
       this.secret,
       encodeSecurePairingTranscript(this.transcript),
@@ -45,10 +46,10 @@ export class NativePairingClient {
 
   /** Fails when the other end has another secret or transcript; else returns the proof to send. */
   async acceptOpaqueResponse(frame: SecurePairingFrame): Promise<SecurePairingFrame> {
-    if (this.finished) throw new Error(INVALID_STATE);
+    if (this.finished) throw secureError(INVALID_STATE);
     const { payloadBase64 } = this.expect(frame, "pairing.opaque.response");
     const login = this.clientHandle;
-    if (!login) throw new Error(INVALID_STATE);
+    if (!login) throw secureError(INVALID_STATE);
     this.clientHandle = null;
     const finalization = await this.native.clientFinish(login, payloadBase64);
     const noise = await this.native.clientNoiseStart(finalization.handle);
@@ -68,19 +69,19 @@ export class NativePairingClient {
   async acceptNoiseResponse(
     frame: SecurePairingFrame,
   ): Promise<{ frame: SecurePairingFrame; channel: NativeSecureChannel }> {
-    if (this.finished) throw new Error(INVALID_STATE);
+    if (this.finished) throw secureError(INVALID_STATE);
     const { payloadBase64 } = this.expect(frame, "pairing.noise.response");
     const initiator = this.initiatorHandle;
-    if (!initiator) throw new Error(INVALID_STATE);
+    if (!initiator) throw secureError(INVALID_STATE);
     this.initiatorHandle = null;
     const { handle, messageBase64 } = await this.native.clientNoiseFinish(initiator, payloadBase64);
     const channel = new NativeSecureChannel(this.native, await this.keep(handle));
     try {
       const expected = this.expectedPeerFingerprintBase64;
       const isExpected = !expected || fingerprintsMatch(await channel.peerFingerprint(), expected);
-      if (this.finished) throw new Error(INVALID_STATE);
+      if (this.finished) throw secureError(INVALID_STATE);
       this.finished = true;
-      if (!isExpected) throw new Error("pairing_failed");
+      if (!isExpected) throw secureError("pairing_failed");
     } catch (error) {
       await channel.close();
       throw error;

@@ -1,6 +1,7 @@
 import { isRecord } from "../../../values/primitives.js";
 import { decodeNativeBase64 } from "../../base64.js";
 import { requireFingerprint } from "../../crypto/fingerprints.js";
+import { secureError } from "../../errors.js";
 import { isPaddedBase64, isSecureId } from "../../identifiers.js";
 import { encodeUtf8, hasExactKeys, readCanonical, writeInOrder } from "../../strictText.js";
 import type { SecurePairingFrame } from "./types.js";
@@ -102,7 +103,7 @@ export function requireFrame<Type extends SecurePairingFrame["type"]>(
   type: Type,
   invitationId: string,
 ): FrameOf<Type> {
-  if (frame.type !== type || frame.invitationId !== invitationId) throw new Error("pairing_failed");
+  if (frame.type !== type || frame.invitationId !== invitationId) throw secureError("pairing_failed");
   for (const payload of payloadsOf(frame)) decodeNativeBase64(requirePayload(payload));
   return frame as FrameOf<Type>;
 }

@@ -1,5 +1,6 @@
 import type { VantorelNativeCrypto } from "../../crypto/nativeCryptoTypes.js";
 import { dropHandles, keepHandle } from "../../crypto/nativeHandles.js";
+import { secureError } from "../../errors.js";
 import { NativeSecureChannel } from "../../records/secureChannel.js";
 import { requireFrame } from "./frames.js";
 import { encodeSecurePairingTranscript } from "./transcript.js";
@@ -25,7 +26,7 @@ export class NativePairingHost {
     secret: string,
     transcript: SecurePairingTranscript,
   ): Promise<NativePairingHost> {
-    if (!(await native.status()).available) throw new Error("native_crypto_unavailable");
+    if (!(await native.status()).available) throw secureError("native_crypto_unavailable");
     const { invitation_id, server_device_id } = transcript;
     const invitationHandle = await native.createInvitation(secret, invitation_id, server_device_id);
     return new NativePairingHost(native, transcript, invitationHandle);
@@ -33,7 +34,7 @@ export class NativePairingHost {
 
   /** Takes the joining end's request and returns the answer to send. */
   async acceptOpaqueRequest(frame: SecurePairingFrame): Promise<SecurePairingFrame> {
-    if (this.finished || this.serverHandle) throw new Error(INVALID_STATE);
+    if (this.finished || this.serverHandle) throw secureError(INVALID_STATE);
     const request = this.expect(frame, "pairing.opaque.request");
     const { handle, messageBase64 } = await this.native.invitationBeginLogin(
       this.invitationHandle,
@@ -46,10 +47,10 @@ export class NativePairingHost {
 
   /** Checks the joining end's proof of the secret and returns the answer to send. */
   async acceptOpaqueFinalization(frame: SecurePairingFrame): Promise<SecurePairingFrame> {
-    if (this.finished) throw new Error(INVALID_STATE);
+    if (this.finished) throw secureError(INVALID_STATE);
     const finalization = this.expect(frame, "pairing.opaque.finalization");
     const login = this.serverHandle;
-    if (!login) throw new Error(INVALID_STATE);
+    if (!login) throw secureError(INVALID_STATE);
     this.serverHandle = null;
     const keyHandle = await this.native.serverFinish(login, finalization.finalizationBase64);
     const { handle, messageBase64 } = await this.native.serverNoiseStart(
@@ -62,17 +63,17 @@ export class NativePairingHost {
 
   /** Completes the pairing: the invitation is consumed and the channel is open. */
   async acceptNoiseFinalization(frame: SecurePairingFrame): Promise<NativeSecureChannel> {
-    if (this.finished) throw new Error(INVALID_STATE);
+    if (this.finished) throw secureError(INVALID_STATE);
     const { payloadBase64 } = this.expect(frame, "pairing.noise.finalization");
     const responder = this.responderHandle;
-    if (!responder) throw new Error(INVALID_STATE);
+    if (!responder) throw secureError(INVALID_STATE);
     this.responderHandle = null;
     const channelHandle = await this.keep(await this.native.serverNoiseFinish(responder, payloadBase64));
     const channel = new NativeSecureChannel(this.native, channelHandle);
     try {
       await this.native.invitationMarkConsumed(this.invitationHandle);
       await this.native.dropHandle(this.invitationHandle);
-      if (this.finished) throw new Error(INVALID_STATE);
+      if (this.finished) throw secureError(INVALID_STATE);
     } catch (error) {
       await channel.close();
       throw error;

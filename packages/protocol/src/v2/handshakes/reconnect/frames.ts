@@ -1,5 +1,6 @@
 import { isRecord } from "../../../values/primitives.js";
 import { decodeNativeBase64 } from "../../base64.js";
+import { secureError } from "../../errors.js";
 import { isPaddedBase64, isSecureId } from "../../identifiers.js";
 import { encodeUtf8, hasExactKeys, readCanonical, writeInOrder } from "../../strictText.js";
 import type { SecureReconnectFrame } from "./types.js";
@@ -47,7 +48,7 @@ export function requireReconnectPayload(
   type: SecureReconnectFrame["type"],
   sessionId: string,
 ): string {
-  if (frame.type !== type || frame.sessionId !== sessionId) throw new Error("reconnect_failed");
+  if (frame.type !== type || frame.sessionId !== sessionId) throw secureError("reconnect_failed");
   decodeNativeBase64(frame.payloadBase64);
   return frame.payloadBase64;
 }

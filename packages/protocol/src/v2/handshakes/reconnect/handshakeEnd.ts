@@ -1,6 +1,7 @@
 import { requireFingerprint } from "../../crypto/fingerprints.js";
 import type { VantorelNativeCrypto } from "../../crypto/nativeCryptoTypes.js";
 import { dropHandles, keepHandle } from "../../crypto/nativeHandles.js";
+import { secureError } from "../../errors.js";
 import { NativeSecureChannel } from "../../records/secureChannel.js";
 import { requireReconnectPayload } from "./frames.js";
 import type { SecureReconnectFrame, SecureReconnectTranscript } from "./types.js";
@@ -36,10 +37,10 @@ export abstract class ReconnectHandshakeEnd {
 
   /** The payload of the other end's last frame, and the handshake's handle, which the step uses up. */
   protected beginLastStep(frame: SecureReconnectFrame, type: SecureReconnectFrame["type"]) {
-    if (this.finished) throw new Error("reconnect_failed");
+    if (this.finished) throw secureError("reconnect_failed");
     const payload = requireReconnectPayload(frame, type, this.transcript.session_id);
     const handshake = this.handle;
-    if (!handshake) throw new Error(INVALID_STATE);
+    if (!handshake) throw secureError(INVALID_STATE);
     this.handle = null;
     return { handshake, payload };
   }

@@ -1,4 +1,5 @@
 import { keepHandle } from "../../crypto/nativeHandles.js";
+import { secureError } from "../../errors.js";
 import type { NativeSecureChannel } from "../../records/secureChannel.js";
 import { INVALID_STATE, ReconnectHandshakeEnd } from "./handshakeEnd.js";
 import { encodeSecureReconnectTranscript } from "./transcript.js";
@@ -8,8 +9,8 @@ import type { SecureReconnectFrame } from "./types.js";
 export class NativeReconnectInitiator extends ReconnectHandshakeEnd {
   /** Returns the request to send; fails with "native_crypto_unavailable" when the service has no identity. */
   async start(): Promise<SecureReconnectFrame> {
-    if (this.finished || this.handle) throw new Error(INVALID_STATE);
-    if (!(await this.native.status()).available) throw new Error("native_crypto_unavailable");
+    if (this.finished || this.handle) throw secureError(INVALID_STATE);
+    if (!(await this.native.status()).available) throw secureError("native_crypto_unavailable");
     const { handle, messageBase64 } = await this.native.reconnectInitiatorStart(
       encodeSecureReconnectTranscript(this.transcript),
     );

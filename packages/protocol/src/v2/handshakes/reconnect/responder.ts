@@ -1,4 +1,5 @@
 import { keepHandle } from "../../crypto/nativeHandles.js";
+import { secureError } from "../../errors.js";
 import type { NativeSecureChannel } from "../../records/secureChannel.js";
 import { requireReconnectPayload } from "./frames.js";
 import { ReconnectHandshakeEnd } from "./handshakeEnd.js";
@@ -9,7 +10,7 @@ import type { SecureReconnectFrame } from "./types.js";
 export class NativeReconnectResponder extends ReconnectHandshakeEnd {
   /** Takes the initiator's request and returns the response to send. */
   async acceptRequest(request: SecureReconnectFrame): Promise<SecureReconnectFrame> {
-    if (this.finished || this.handle) throw new Error("reconnect_failed");
+    if (this.finished || this.handle) throw secureError("reconnect_failed");
     const payload = requireReconnectPayload(request, "reconnect.noise.request", this.transcript.session_id);
     const { handle, messageBase64 } = await this.native.reconnectResponderStart(
       encodeSecureReconnectTranscript(this.transcript),

@@ -1,3 +1,4 @@
+import { secureError } from "../../errors.js";
 import { manualPairingDeviceName } from "./deviceName.js";
 
 /** One minute to look at the other device and decide. */
@@ -41,7 +42,7 @@ export class ManualPairingApproval {
     attemptId: string,
     deviceName: string,
   ): { readonly request: ManualPairingRequest; readonly result: Promise<ManualPairingResult> } {
-    if (this.active) throw new Error("manual_pairing_busy");
+    if (this.active) throw secureError("manual_pairing_busy");
     const wallStartedAt = this.wallNow();
     const request = Object.freeze({
       attemptId,

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../values/primitives.js";
+import { secureError } from "../../errors.js";
 import type { SecureJsonSession } from "../../records/secureSession.js";
 import { RAW_SOCKET_OPEN, type RawSocket } from "../../wire/rawSocket.js";
 import { sendSealedRecords } from "../../wire/sending.js";
@@ -27,7 +28,7 @@ export async function sendManualControl(
   control: ManualPairingControl,
 ): Promise<void> {
   const records = await session.sealControl(control);
-  if (socket.readyState !== RAW_SOCKET_OPEN) throw new Error("manual_pairing_closed");
+  if (socket.readyState !== RAW_SOCKET_OPEN) throw secureError("manual_pairing_closed");
   sendSealedRecords(socket, routeId, records);
 }
 
@@ -41,7 +42,7 @@ export async function readManualControl(
   const deadline = performance.now() + timeoutMs;
   for (;;) {
     const timeLeft = deadline - performance.now();
-    if (timeLeft <= 0) throw new Error("manual_pairing_timeout");
+    if (timeLeft <= 0) throw secureError("manual_pairing_timeout");
     const envelope = await next(timeLeft);
     if (envelope.kind !== "sealed" || envelope.routeId !== routeId) throw invalidControl();
     const result = await session.open(envelope.payload);
@@ -52,4 +53,4 @@ export async function readManualControl(
   }
 }
 
-const invalidControl = () => new Error("invalid_manual_pairing_control");
+const invalidControl = () => secureError("invalid_manual_pairing_control");

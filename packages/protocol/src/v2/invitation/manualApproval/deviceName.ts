@@ -1,4 +1,5 @@
 import { isBoundedText } from "../../../values/primitives.js";
+import { secureError } from "../../errors.js";
 
 const MAX_DEVICE_NAME_LENGTH = 40;
 
@@ -10,6 +11,6 @@ export function manualPairingDeviceName(value: unknown): string {
   const name = typeof value === "string" ? value.trim() : "";
   // The untrimmed text is tested too: a tab at either end is no blank.
   if (!isBoundedText(name, MAX_DEVICE_NAME_LENGTH) || !isBoundedText(value, Number.POSITIVE_INFINITY))
-    throw new Error("invalid_manual_pairing_device_name");
+    throw secureError("invalid_manual_pairing_device_name");
   return name;
 }

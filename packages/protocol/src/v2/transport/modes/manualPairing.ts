@@ -1,4 +1,5 @@
 import { isSixDigits, isWholeNumber } from "../../../values/primitives.js";
+import { errorTreeContainsCode, SECURE_HANDSHAKE_REJECTED, secureError } from "../../errors.js";
 import { NativePairingClient } from "../../handshakes/pairing/client.js";
 import { createSecurePairingTranscript } from "../../handshakes/pairing/transcript.js";
 import type { PairingApprovalOfferFrame } from "../../handshakes/pairing/types.js";
@@ -16,7 +17,6 @@ import { SecureJsonSession } from "../../records/secureSession.js";
 import type { EnvelopeInbox } from "../../wire/envelopeInbox.js";
 import type { RawSocket } from "../../wire/rawSocket.js";
 import { sendPairingFrame } from "../../wire/sending.js";
-import { SECURE_HANDSHAKE_REJECTED } from "../errors.js";
 import { assertSecureReconnectProfile, type SecureReconnectProfile } from "../reconnectProfile.js";
 import { deriveManualPairingRelayMaterial } from "../relayAdmission.js";
 import { handshakeTimeoutOf, openEndpoint, runHandshake } from "../routes.js";
@@ -40,7 +40,7 @@ export async function connectManualPairing(
   const { options } = socket;
   const { target, native } = options;
   if (target.mode !== "manual-pairing" || !isSixDigits(target.pairingCode))
-    throw new Error("invalid_secure_target");
+    throw secureError("invalid_secure_target");
   const { pairingCode, localDeviceId, relayUrl, deviceName = UNNAMED_DEVICE } = target;
   requireId(localDeviceId);
   const { invitationId: routeId, admission } = deriveManualPairingRelayMaterial(
@@ -91,11 +91,13 @@ async function requestOffer(
   });
   const { payload: offer } = await waitForEnvelope(raw, "pairing", routeId, timeoutMs).catch(
     (error: Error) => {
-      throw error.message === SECURE_HANDSHAKE_REJECTED ? new Error(MANUAL_PAIRING_UPDATE_REQUIRED) : error;
+      throw errorTreeContainsCode(error, SECURE_HANDSHAKE_REJECTED)
+        ? new Error(MANUAL_PAIRING_UPDATE_REQUIRED)
+        : error;
     },
   );
   if (offer.type !== "pairing.manual.approval.offer") throw new Error(MANUAL_PAIRING_UPDATE_REQUIRED);
-  if (offer.expiresAt <= Date.now()) throw new Error("pairing_expired");
+  if (offer.expiresAt <= Date.now()) throw secureError("pairing_expired");
   return offer;
 }
 
@@ -119,7 +121,7 @@ async function awaitApproval(
   onManualPairingPending?.({ attemptId, deviceName: "", expiresAt: Date.now() + remainingMs });
 
   const decision = await read(remainingMs).catch((error: Error) => {
-    throw error.message === "manual_pairing_timeout" ? new Error(EXPIRED) : error;
+    throw errorTreeContainsCode(error, "manual_pairing_timeout") ? new Error(EXPIRED) : error;
   });
   const isForThis = decision.type === "manual.approval.result" && decision.attemptId === attemptId;
   if (!isForThis || decision.result !== "approved")
@@ -127,7 +129,7 @@ async function awaitApproval(
   onManualPairingPending?.(null);
 
   const control = await read(timeoutMs);
-  if (!isSecureProfileControl(control)) throw new Error("invalid_secure_profile");
+  if (!isSecureProfileControl(control)) throw secureError("invalid_secure_profile");
   const { profile } = control;
   assertSecureReconnectProfile(profile);
   return profile;

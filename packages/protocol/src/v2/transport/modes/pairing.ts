@@ -1,3 +1,4 @@
+import { secureError } from "../../errors.js";
 import { NativePairingClient } from "../../handshakes/pairing/client.js";
 import { createSecurePairingTranscript } from "../../handshakes/pairing/transcript.js";
 import type { SecurePairingFrame, SecurePairingTranscript } from "../../handshakes/pairing/types.js";
@@ -21,7 +22,7 @@ export async function connectPairing(
   localFingerprintBase64: string,
 ): Promise<EstablishedSecureConnection> {
   const { target, native } = socket.options;
-  if (target.mode !== "pairing") throw new Error("invalid_secure_target");
+  if (target.mode !== "pairing") throw secureError("invalid_secure_target");
   const { invitation, localDeviceId, relayUrl } = target;
   assertSecurePairingInvitation(invitation);
   const { invitationId, serverDeviceId, qrSecret, rendezvous, lanUrls } = invitation;
@@ -73,7 +74,7 @@ export async function proveSecret(
 ): Promise<{ frame: SecurePairingFrame; channel: NativeSecureChannel }> {
   const receive = async (type: SecurePairingFrame["type"]) => {
     const { payload } = await waitForEnvelope(raw, "pairing", routeId, timeoutMs);
-    if (payload.type !== type) throw new Error("pairing_failed");
+    if (payload.type !== type) throw secureError("pairing_failed");
     return payload;
   };
   sendPairingFrame(raw, routeId, await client.start());
@@ -93,5 +94,5 @@ export function requireProfileOf(
     profile.localDeviceId === localDeviceId &&
     profile.remoteDeviceId === serverDeviceId &&
     profile.remoteFingerprintBase64 === serverFingerprint;
-  if (!isTheirs) throw new Error("pairing_profile_mismatch");
+  if (!isTheirs) throw secureError("pairing_profile_mismatch");
 }

@@ -1,3 +1,4 @@
+import { secureError } from "../../errors.js";
 import { answerReconnect } from "../../handshakes/answer.js";
 import { createSecureReconnectTranscript } from "../../handshakes/reconnect/transcript.js";
 import type { SecureReconnectFrame, SecureReconnectTranscript } from "../../handshakes/reconnect/types.js";
@@ -18,7 +19,7 @@ export async function connectPeer(
   localFingerprintBase64: string,
 ): Promise<EstablishedSecureConnection> {
   const { target, peerLanOnly } = socket.options;
-  if (target.mode !== "peer") throw new Error("invalid_secure_target");
+  if (target.mode !== "peer") throw secureError("invalid_secure_target");
   const { profile } = target;
   assertSecureReconnectProfile(profile);
   const { localDeviceId, remoteDeviceId, relayAdmission, relayUrl } = profile;
@@ -26,7 +27,7 @@ export async function connectPeer(
     localDeviceId === remoteDeviceId ||
     relayAdmission.peer !== secureRelayPeerFromFingerprint(localFingerprintBase64)
   )
-    throw new Error("secure_peer_profile_mismatch");
+    throw secureError("secure_peer_profile_mismatch");
 
   const isInitiator = localDeviceId < remoteDeviceId;
   const transcript = createSecureReconnectTranscript({

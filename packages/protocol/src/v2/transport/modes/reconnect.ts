@@ -1,10 +1,15 @@
+import {
+  errorTreeContainsCode,
+  SECURE_HANDSHAKE_REJECTED,
+  SECURE_RECONNECT_REJECTED,
+  secureError,
+} from "../../errors.js";
 import { NativeReconnectInitiator } from "../../handshakes/reconnect/initiator.js";
 import { createSecureReconnectTranscript } from "../../handshakes/reconnect/transcript.js";
 import type { SecureReconnectTranscript } from "../../handshakes/reconnect/types.js";
 import type { SecureReadyControl } from "../../records/controls.js";
 import { SecureJsonSession } from "../../records/secureSession.js";
 import { sendReconnectFrame } from "../../wire/sending.js";
-import { errorTreeContainsCode, SECURE_HANDSHAKE_REJECTED, SECURE_RECONNECT_REJECTED } from "../errors.js";
 import { assertSecureReconnectProfile, type SecureReconnectProfile } from "../reconnectProfile.js";
 import { handshakeTimeoutOf, openEndpoint, raceAuthenticatedEndpoints, runHandshake } from "../routes.js";
 import type { ConnectingSocket, EstablishedSecureConnection } from "../types.js";
@@ -13,7 +18,7 @@ import { waitForEnvelope, waitForSecureReady } from "../waits.js";
 /** Back to a known peer: its addresses against its relay. */
 export async function connectReconnect(socket: ConnectingSocket): Promise<EstablishedSecureConnection> {
   const { target } = socket.options;
-  if (target.mode !== "reconnect") throw new Error("invalid_secure_target");
+  if (target.mode !== "reconnect") throw secureError("invalid_secure_target");
   const { profile } = target;
   assertSecureReconnectProfile(profile);
   const transcript = createSecureReconnectTranscript({
@@ -27,7 +32,7 @@ export async function connectReconnect(socket: ConnectingSocket): Promise<Establ
       connectReconnectEndpoint(socket, profile, transcript, url, signal),
     );
   } catch (error) {
-    if (errorTreeContainsCode(error, SECURE_HANDSHAKE_REJECTED)) throw new Error(SECURE_RECONNECT_REJECTED);
+    if (errorTreeContainsCode(error, SECURE_HANDSHAKE_REJECTED)) throw secureError(SECURE_RECONNECT_REJECTED);
     throw error;
   }
 }

@@ -1,0 +1,147 @@
+/**
+ * Every way in which the secure transport fails. The code is the error's message, and all that callers, windows and
+ * logs get to see. A malformed argument is no failure but a mistake of the caller: a `TypeError` with a sentence.
+ */
+export type SecureErrorCode =
+  // The service that holds the private key.
+
+  /** It hasn't started, or has ended. */
+  | "native_crypto_unavailable"
+
+  // The way to the other device.
+
+  /** The caller asks for another kind of connection than this one. */
+  | "invalid_secure_target"
+  /** There is no route that could be tried, or this one can't be opened. */
+  | "secure_transport_unavailable"
+  /** A socket took too long to open. */
+  | "secure_transport_timeout"
+  /** Another route was faster. */
+  | "secure_transport_aborted"
+  /** The other end hung up during the handshake. */
+  | "secure_transport_closed"
+  /** A route led to something that is no connection. */
+  | "secure_transport_invalid_connection"
+  /** Every route has failed; the errors of each are with it. */
+  | "secure_transport_all_routes_failed"
+  /** Something was thrown that is no error. */
+  | "secure_transport_failed"
+
+  // Handshakes.
+
+  /** The other end refused the handshake and closed the socket with 4403. */
+  | "secure_handshake_rejected"
+  /** The peer refused to take this device back. */
+  | "secure_reconnect_rejected"
+  /** The other end was silent for too long. */
+  | "secure_handshake_timeout"
+  /** What arrived belongs to no handshake, or to another one. */
+  | "invalid_secure_handshake_frame"
+  /** The secret is wrong, or the other end is not the one that it claims to be. */
+  | "pairing_failed"
+  /** The invitation has run out. */
+  | "pairing_expired"
+  /** The steps of a pairing were taken out of order, or after its end. */
+  | "invalid_pairing_state"
+  /** The peer is not the one that this device knows. */
+  | "reconnect_failed"
+  /** The steps of a reconnect were taken out of order, or after its end. */
+  | "invalid_reconnect_state"
+
+  // What ends a handshake: the peer's profile, or its word that it listens.
+
+  /** The profile didn't come in time. */
+  | "secure_profile_timeout"
+  /** Something else came where the profile was expected. */
+  | "invalid_secure_profile_record"
+  /** The message holds no valid profile. */
+  | "invalid_secure_profile"
+  /** The profile names another pair of devices than the handshake did. */
+  | "pairing_profile_mismatch"
+  /** A known peer didn't say in time that it is ready. */
+  | "secure_ready_timeout"
+  /** Something else came where that was expected. */
+  | "invalid_secure_ready_record"
+  /** The message doesn't say that. */
+  | "invalid_secure_ready"
+  /** Another desktop of the group didn't say in time that it listens. */
+  | "secure_peer_ready_timeout"
+  /** The message doesn't say that. */
+  | "invalid_secure_peer_ready"
+  /** It sent a message before it said that it listens. */
+  | "secure_peer_not_ready"
+  /** The profile is not that of the desktop to be called. */
+  | "secure_peer_profile_mismatch"
+
+  // A six-digit code, which the other device's user has to approve.
+
+  /** Another request is being asked about. */
+  | "manual_pairing_busy"
+  /** Nobody answered in time. */
+  | "manual_pairing_timeout"
+  /** The other end hung up, or sent what it must not. */
+  | "manual_pairing_cancelled"
+  /** The socket is no longer open. */
+  | "manual_pairing_closed"
+  /** The message says nothing about an approval. */
+  | "invalid_manual_pairing_control"
+  /** The name is empty, too long or unprintable. */
+  | "invalid_manual_pairing_device_name"
+  /** Two readers wait for the next message at once. */
+  | "concurrent_manual_pairing_read"
+
+  // Sealed records and the messages in them.
+
+  /** It can't be opened, is malformed, or belongs to another conversation. */
+  | "invalid_secure_record"
+  /** The same part of a message came twice. */
+  | "secure_record_duplicate"
+  /** The parts of a message contradict each other. */
+  | "secure_reassembly_conflict"
+  /** Too many messages have begun and not ended. */
+  | "secure_reassembly_limit"
+  /** Messages that have begun would take too much memory. */
+  | "secure_reassembly_memory_limit"
+  /** A message is no JSON. */
+  | "invalid_secure_application_json"
+  /** A part of an attachment came to an end that takes none. */
+  | "unexpected_attachment_record"
+  /** Records arrive faster than they can be opened. */
+  | "secure_session_backpressure_limit"
+  /** The session has ended. */
+  | "secure_session_closed"
+  /** The channel has ended. */
+  | "secure_channel_closed"
+
+  // The socket as callers see it.
+
+  /** It isn't open yet, or no longer. */
+  | "secure_socket_not_open"
+  /** It was closed while it connected. */
+  | "secure_socket_closed"
+  /** The system reports a broken line. */
+  | "secure_socket_error"
+
+  // Whoever may take a listener away from the cloud relay.
+
+  /** Another secret is registered for this listener. */
+  | "cloud_listener_removal_conflict"
+  /** The cloud relay has had too many registrations. */
+  | "cloud_listener_removal_rate_limited"
+  /** The cloud relay didn't store it. */
+  | "cloud_listener_removal_unavailable";
+
+export const SECURE_HANDSHAKE_REJECTED = "secure_handshake_rejected";
+export const SECURE_RECONNECT_REJECTED = "secure_reconnect_rejected";
+
+export const secureError = (code: SecureErrorCode, options?: ErrorOptions): Error => new Error(code, options);
+
+/** Whether the error, or one nested in it at any depth, has this code. */
+export function errorTreeContainsCode(error: unknown, code: SecureErrorCode): boolean {
+  if (error instanceof Error && error.message === code) return true;
+  const nested = (error as { errors?: unknown } | null | undefined)?.errors;
+  return Array.isArray(nested) && nested.some((inner) => errorTreeContainsCode(inner, code));
+}
+
+export const asError = (value: unknown): Error =>
+  value instanceof Error ? value : secureError("secure_transport_failed");

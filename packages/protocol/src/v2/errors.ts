@@ -41,12 +41,31 @@ export type SecureErrorCode =
   | "pairing_failed"
   /** The invitation has run out. */
   | "pairing_expired"
+  /** The invitation has been tried too often. */
+  | "pairing_attempt_limit"
   /** The steps of a pairing were taken out of order, or after its end. */
   | "invalid_pairing_state"
   /** The peer is not the one that this device knows. */
   | "reconnect_failed"
   /** The steps of a reconnect were taken out of order, or after its end. */
   | "invalid_reconnect_state"
+
+  // The step at which the answering end gave up; the cause is with it.
+
+  /** It couldn't begin. */
+  | "pairing_host_create_failed"
+  /** The first message of the OPAQUE exchange. */
+  | "pairing_opaque_request_failed"
+  /** The last message of the OPAQUE exchange. */
+  | "pairing_opaque_finalization_failed"
+  /** The last message of the Noise handshake. */
+  | "pairing_noise_finalization_failed"
+  /** The fingerprint of the new peer's key. */
+  | "pairing_peer_fingerprint_failed"
+  /** The first message of a known peer's Noise handshake. */
+  | "reconnect_noise_request_failed"
+  /** The last message of a known peer's Noise handshake. */
+  | "reconnect_noise_finalization_failed"
 
   // What ends a handshake: the peer's profile, or its word that it listens.
 
@@ -81,6 +100,10 @@ export type SecureErrorCode =
   | "manual_pairing_timeout"
   /** The other end hung up, or sent what it must not. */
   | "manual_pairing_cancelled"
+  /** The user said no. */
+  | "manual_pairing_declined"
+  /** The user said nothing within the minute. */
+  | "manual_pairing_expired"
   /** The socket is no longer open. */
   | "manual_pairing_closed"
   /** The message says nothing about an approval. */
@@ -122,8 +145,14 @@ export type SecureErrorCode =
   /** The system reports a broken line. */
   | "secure_socket_error"
 
-  // Whoever may take a listener away from the cloud relay.
+  // Listeners at the cloud relay, and who may take them away.
 
+  /** The cloud relay didn't answer. */
+  | "secure_cloud_listener_timeout"
+  /** A newer socket listens in its place. */
+  | "secure_cloud_listener_superseded"
+  /** The cloud relay hung up before it listened. */
+  | "secure_cloud_listener_closed"
   /** Another secret is registered for this listener. */
   | "cloud_listener_removal_conflict"
   /** The cloud relay has had too many registrations. */

@@ -1,5 +1,6 @@
 import { encodeNativeBase64 } from "../base64.js";
 import type { VantorelNativeCrypto } from "../crypto/nativeCryptoTypes.js";
+import { type SecureErrorCode, secureError } from "../errors.js";
 import type { NativeSecureChannel } from "../records/secureChannel.js";
 import { NativePairingHost } from "./pairing/host.js";
 import type {
@@ -17,11 +18,14 @@ export interface HandshakeCaller<Frame> {
 }
 
 /** Runs one step of a handshake; its failure gets the step's name as its code, and the cause stays with it. */
-export async function runHandshakeStage<Result>(stage: string, step: () => Promise<Result>): Promise<Result> {
+export async function runHandshakeStage<Result>(
+  stage: SecureErrorCode,
+  step: () => Promise<Result>,
+): Promise<Result> {
   try {
     return await step();
   } catch (cause) {
-    throw new Error(stage, { cause });
+    throw secureError(stage, { cause });
   }
 }
 
@@ -38,7 +42,7 @@ export async function answerPairing(
   );
   const receive = async (type: SecurePairingFrame["type"]) => {
     const frame = await caller.receive();
-    if (frame.type !== type) throw new Error("pairing_failed");
+    if (frame.type !== type) throw secureError("pairing_failed");
     return frame;
   };
   try {
@@ -83,7 +87,7 @@ export async function answerReconnect(
       await runHandshakeStage("reconnect_noise_request_failed", () => responder.acceptRequest(request)),
     );
     const finalization = await caller.receive();
-    if (finalization.type !== "reconnect.noise.finalization") throw new Error("reconnect_failed");
+    if (finalization.type !== "reconnect.noise.finalization") throw secureError("reconnect_failed");
     return await runHandshakeStage("reconnect_noise_finalization_failed", () =>
       responder.acceptFinalization(finalization),
     );

@@ -1,3 +1,4 @@
+import { secureError } from "../errors.js";
 import {
   MANUAL_PAIRING_APPROVAL_MS,
   type ManualPairingApproval,
@@ -28,7 +29,7 @@ export interface ApprovalQuestion {
 export async function askForApproval(question: ApprovalQuestion): Promise<void> {
   const { approval, attemptId, socket, inbox, routeId, session, timeoutMs, onAsked } = question;
   const request = await readManualControl((ms) => inbox.next(ms), routeId, session, timeoutMs);
-  if (request.type !== "manual.approval.request") throw new Error("invalid_manual_pairing_control");
+  if (request.type !== "manual.approval.request") throw secureError("invalid_manual_pairing_control");
   const { result } = approval.begin(attemptId, manualPairingDeviceName(request.deviceName));
   const cancel = () => approval.cancel(attemptId);
   socket.addEventListener("close", cancel);
@@ -46,7 +47,7 @@ export async function askForApproval(question: ApprovalQuestion): Promise<void> 
       attemptId,
       result: decision,
     });
-    if (decision !== "approved") throw new Error(`manual_pairing_${decision}`);
+    if (decision !== "approved") throw secureError(`manual_pairing_${decision}`);
   } finally {
     cancel();
     socket.removeEventListener("close", cancel);

@@ -1,3 +1,5 @@
+import { secureError } from "../errors.js";
+
 /** Enough for a few mistyped digits and the two routes by which one right device may come. */
 export const MAX_PAIRING_ATTEMPTS = 5;
 
@@ -21,7 +23,7 @@ export const createPairingAttemptBudget = (remaining = MAX_PAIRING_ATTEMPTS): Pa
 
 /** Counts an attempt before any secret is used. Throws "pairing_attempt_limit" when none is left. */
 export function beginPairingAttempt(budget: PairingAttemptBudget, socket: object): void {
-  if (budget.remaining === 0) throw new Error("pairing_attempt_limit");
+  if (budget.remaining === 0) throw secureError("pairing_attempt_limit");
   budget.remaining--;
   budget.running.add(socket);
 }

@@ -1,3 +1,4 @@
+import { type SecureErrorCode, secureError } from "../errors.js";
 import type { SecureRelayAdmission } from "../transport/relayAdmission.js";
 import { closeRawSocket } from "../transport/waits.js";
 import { RAW_SOCKET_OPEN, type RawCloseEvent } from "../wire/rawSocket.js";
@@ -21,7 +22,7 @@ export interface CloudListenerRules<Socket extends CloudSocket> {
   /** Somebody may speak on the socket from now on. */
   opened(key: string, socket: Socket): void;
   /** Milliseconds until the next socket, or the code of a refusal that another one would get as well. */
-  closed(key: string, socket: Socket, event: RawCloseEvent): number | string;
+  closed(key: string, socket: Socket, event: RawCloseEvent): number | SecureErrorCode;
 }
 
 /** Sockets that wait at the cloud relay for devices which can't reach this one, one for each key. */
@@ -70,7 +71,7 @@ export function createCloudListeners<Socket extends CloudSocket>(
 
     await new Promise<void>((resolve, reject) => {
       const timer = setTimeout(() => {
-        reject(new Error("secure_cloud_listener_timeout"));
+        reject(secureError("secure_cloud_listener_timeout"));
         socket.terminate();
       }, OPEN_TIMEOUT_MS);
       socket.addEventListener("open", () => {
@@ -83,7 +84,7 @@ export function createCloudListeners<Socket extends CloudSocket>(
         clearTimeout(timer);
         const next = isCurrent() ? rules.closed(key, socket, event) : "secure_cloud_listener_superseded";
         const isRefused = typeof next === "string";
-        reject(new Error(isRefused ? next : "secure_cloud_listener_closed"));
+        reject(secureError(isRefused ? next : "secure_cloud_listener_closed"));
         if (!isCurrent()) return;
         listener.socket = undefined;
         if (!isRefused) retry(listener, next);

@@ -1,3 +1,4 @@
+import { type SecureErrorCode, secureError } from "../errors.js";
 import { VANTOREL_CLOUD_RELAY_HEARTBEAT_RESPONSE } from "../transport/cloudHeartbeat.js";
 import { type RawSocket, type RawSocketEvents, viewBytes } from "./rawSocket.js";
 import { decodeSecureWireEnvelope } from "./wireEnvelope.js";
@@ -17,11 +18,11 @@ export interface EnvelopeInboxRules {
   readonly maxWaiting: number;
   /** What each failure is called. A text counts as invalid unless it has a code of its own. */
   readonly codes: {
-    readonly closed: string;
-    readonly invalid: string;
-    readonly text?: string;
-    readonly timeout: string;
-    readonly busy: string;
+    readonly closed: SecureErrorCode;
+    readonly invalid: SecureErrorCode;
+    readonly text?: SecureErrorCode;
+    readonly timeout: SecureErrorCode;
+    readonly busy: SecureErrorCode;
   };
 }
 
@@ -40,12 +41,12 @@ export function createEnvelopeInbox(
   let reader: Reader | null = null;
   let failure: Error | null = null;
 
-  function fail(code: string): void {
-    failure ??= new Error(code);
+  function fail(code: SecureErrorCode): void {
+    failure ??= secureError(code);
     reader?.fail(failure);
   }
 
-  function refuse(code: string): void {
+  function refuse(code: SecureErrorCode): void {
     waiting.length = 0;
     fail(code);
   }
@@ -75,7 +76,7 @@ export function createEnvelopeInbox(
       const envelope = waiting.shift();
       if (envelope) return envelope;
       if (failure) throw failure;
-      if (reader) throw new Error(codes.busy);
+      if (reader) throw secureError(codes.busy);
       return new Promise((resolve, reject) => {
         const end = () => {
           clearTimeout(timer);
@@ -88,7 +89,7 @@ export function createEnvelopeInbox(
         const timer =
           timeoutMs === undefined
             ? undefined
-            : setTimeout(() => failWith(new Error(codes.timeout)), timeoutMs);
+            : setTimeout(() => failWith(secureError(codes.timeout)), timeoutMs);
         reader = {
           take: (next) => {
             end();

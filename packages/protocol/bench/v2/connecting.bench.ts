@@ -11,9 +11,9 @@ import {
 import { measure, median, ratio } from "@vantorel/testing";
 import { startTestDevice } from "@vantorel/testing/nativeCrypto";
 import { expect, test } from "vitest";
-import { Caller, createRawSocket } from "../../test/v2/secureTransport/caller.js";
-import { PHONE_ID, TestHost } from "../../test/v2/secureTransport/host.js";
+import { Caller, createRawSocket } from "../../test/v2/support/caller.js";
 import { createMessageId } from "../../test/v2/support/device.js";
+import { PHONE_ID, TestHost } from "../../test/v2/support/host.js";
 
 test("connecting over the LAN against the bare handshake", async () => {
   const [desktop, phone] = await Promise.all([startTestDevice(), startTestDevice()]);

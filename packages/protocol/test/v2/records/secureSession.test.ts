@@ -1,6 +1,6 @@
 import { assertJsonValue, SecureJsonSession } from "@vantorel/protocol/v2";
 import { describe, expect, it, vi } from "vitest";
-import { encodeUtf8 } from "../../src/v2/strictText.js";
+import { encodeUtf8 } from "../../../src/v2/strictText.js";
 
 const createMessageId = () => "message_abcdefgh";
 

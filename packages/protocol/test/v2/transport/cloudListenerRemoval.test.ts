@@ -6,7 +6,7 @@ import {
   type RemovalFetch,
   registerCloudListenerRemovalCapability,
   removalUrl,
-} from "../../src/v2/transport/cloudListenerRemoval.js";
+} from "../../../src/v2/transport/cloudListenerRemoval.js";
 
 const admission = { session: "s".repeat(43), access: "a".repeat(43), peer: "p".repeat(22) };
 const secret = "k".repeat(43);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { encodeNativeBase64 } from "../../src/v2/base64.js";
+import { encodeNativeBase64 } from "../../../src/v2/base64.js";
 import {
   createRelaySecret,
   deriveManualPairingRelayMaterial,
@@ -7,7 +7,7 @@ import {
   digestToken,
   relayAdmissionProtocols,
   secureRelayPeerFromFingerprint,
-} from "../../src/v2/transport/relayAdmission.js";
+} from "../../../src/v2/transport/relayAdmission.js";
 
 const fingerprint = (byte: number, length = 16) => encodeNativeBase64(new Uint8Array(length).fill(byte));
 const invitation = { invitationId: "i".repeat(16), qrSecret: "q".repeat(43), rendezvous: "r".repeat(43) };

@@ -2,11 +2,11 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import {
   ManualPairingApproval,
   type ManualPairingRequest,
-} from "../../src/v2/invitation/manualApproval/approval.js";
-import { manualControlInbox } from "../../src/v2/invitation/manualApproval/controlInbox.js";
-import { manualPairingDeviceName } from "../../src/v2/invitation/manualApproval/deviceName.js";
-import { encodeSecureWireEnvelope } from "../../src/v2/wire/wireEnvelope.js";
-import { FakeSocket } from "./support/fakeSocket.js";
+} from "../../../src/v2/invitation/manualApproval/approval.js";
+import { manualControlInbox } from "../../../src/v2/invitation/manualApproval/controlInbox.js";
+import { manualPairingDeviceName } from "../../../src/v2/invitation/manualApproval/deviceName.js";
+import { encodeSecureWireEnvelope } from "../../../src/v2/wire/wireEnvelope.js";
+import { FakeSocket } from "../support/fakeSocket.js";
 
 test.each<[unknown, string | null]>([
   ["  Ana's phone ", "Ana's phone"],

@@ -26,8 +26,8 @@ import {
 } from "@vantorel/protocol/v2";
 import type { TestDevice } from "@vantorel/testing/nativeCrypto";
 import { WebSocket, WebSocketServer } from "ws";
-import { createMessageId } from "../support/device.js";
-import { type Link, linkOver } from "../support/link.js";
+import { createMessageId } from "./device.js";
+import { type Link, linkOver } from "./link.js";
 
 export const DESKTOP_ID = "desktop-000000000";
 export const PHONE_ID = "phone-00000000000";

@@ -4,11 +4,11 @@ import {
   groupPairingLanProtocols,
   parseGroupLanSession,
   parseGroupPairingLanInvitation,
-} from "../../src/v2/transport/groupLan.js";
-import { bufferAcceptedGroupSocket } from "../../src/v2/wire/groupSocketBuffer.js";
-import { type RawCloseEvent, viewBytes } from "../../src/v2/wire/rawSocket.js";
-import { closeEventOf, guardRawSocketErrors } from "../../src/v2/wire/rawSocketLifecycle.js";
-import { FakeSocket } from "./support/fakeSocket.js";
+} from "../../../src/v2/transport/groupLan.js";
+import { bufferAcceptedGroupSocket } from "../../../src/v2/wire/groupSocketBuffer.js";
+import { type RawCloseEvent, viewBytes } from "../../../src/v2/wire/rawSocket.js";
+import { closeEventOf, guardRawSocketErrors } from "../../../src/v2/wire/rawSocketLifecycle.js";
+import { FakeSocket } from "../support/fakeSocket.js";
 
 test("what a group socket offers is read back, and nothing else is", () => {
   const session = "s".repeat(43);

@@ -12,8 +12,8 @@ import {
 import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { WebSocketServer } from "ws";
-import { Caller, createRawSocket } from "./caller.js";
-import { CODE, DESKTOP_ID, PHONE_ID, TestHost } from "./host.js";
+import { Caller, createRawSocket } from "../support/caller.js";
+import { CODE, DESKTOP_ID, PHONE_ID, TestHost } from "../support/host.js";
 
 let relay: CloudRelay;
 let desktop: TestDevice;

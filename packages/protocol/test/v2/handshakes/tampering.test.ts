@@ -7,8 +7,8 @@ import {
 import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
 import fc from "fast-check";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { answerAgain, callAgain, createMessageId, invite, join, ROUTE } from "./support/device.js";
-import { createLinkPair } from "./support/link.js";
+import { answerAgain, callAgain, createMessageId, invite, join, ROUTE } from "../support/device.js";
+import { createLinkPair } from "../support/link.js";
 
 let desktop: TestDevice;
 let phone: TestDevice;

@@ -7,7 +7,7 @@ import {
 } from "@vantorel/protocol/v2";
 import type { TestDevice } from "@vantorel/testing/nativeCrypto";
 import { WebSocket } from "ws";
-import { createMessageId } from "../support/device.js";
+import { createMessageId } from "./device.js";
 
 export const createRawSocket = (url: string, protocols: string[] = []): RawSocket =>
   new WebSocket(url, protocols, { perMessageDeflate: false });

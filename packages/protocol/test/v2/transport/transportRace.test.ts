@@ -2,8 +2,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import {
   planSecureTransportAttempts,
   type SecureTransportCandidate,
-} from "../../src/v2/transport/transportPlanner.js";
-import { raceSecureTransportCandidates } from "../../src/v2/transport/transportRace.js";
+} from "../../../src/v2/transport/transportPlanner.js";
+import { raceSecureTransportCandidates } from "../../../src/v2/transport/transportRace.js";
 
 const lan = (id: string, url = `ws://10.0.0.1/${id}`) => ({ id, kind: "lan", url }) as const;
 const cloud = (id: string, url = `wss://relay.example/${id}`) => ({ id, kind: "cloud", url }) as const;

@@ -1,9 +1,9 @@
 import { type SecureReconnectProfile, secureRelayPeerFromFingerprint } from "@vantorel/protocol/v2";
 import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Caller } from "../support/caller.js";
 import { FakeSocket } from "../support/fakeSocket.js";
-import { Caller } from "./caller.js";
-import { PHONE_ID, TestHost } from "./host.js";
+import { PHONE_ID, TestHost } from "../support/host.js";
 
 /** Nobody listens there. */
 const NOWHERE = "ws://127.0.0.1:1/v2/connect";

@@ -6,7 +6,7 @@ import {
   PAIRING_INVITATION_TTL_MS,
   parseSecurePairingInvitationUrl,
   type SecurePairingInvitation,
-} from "../../src/v2/invitation/pairingInvitation.js";
+} from "../../../src/v2/invitation/pairingInvitation.js";
 
 const now = 1_800_000_000_000;
 const invitation: SecurePairingInvitation = {

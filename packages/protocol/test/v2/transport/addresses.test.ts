@@ -6,7 +6,7 @@ import {
   isPrivateV2Endpoint,
   isSecureSocketEndpoint,
   isSecureTransportUrl,
-} from "../../src/v2/transport/addresses.js";
+} from "../../../src/v2/transport/addresses.js";
 
 const rules = {
   endpoint: isSecureSocketEndpoint,

@@ -1,4 +1,4 @@
-import type { LiveDocument } from "@vantorel/protocol";
+import { applyPinTombstones, type LiveDocument } from "@vantorel/protocol";
 
 /** What a window has changed and no answer has confirmed yet. */
 export interface PendingOutbox {
@@ -12,11 +12,9 @@ export interface PendingOutbox {
 interface JournalFields {
   schemaVersion: 1;
   /** Pins that this window knows to be deleted, oldest first; the newest 2000. */
-  deletedPinIds: string[];
+  deletedPinIds: readonly string[];
   /** How the ids of this room's local data were changed when it came from another group. */
   sandboxDocumentImport?: unknown;
-  /** Grows with every change of this window, so that the other one can say which of them it has. */
-  revision?: number;
   /** In the main window's journal: the pin board's revision up to which its changes are in this document. */
   acceptedRevision?: number;
 }
@@ -30,6 +28,10 @@ export interface AcknowledgedJournal extends JournalFields {
 export interface PendingJournal extends JournalFields {
   state: "pending";
   outbox: PendingOutbox;
+  /** In the pin board's journal: grows with every change, so that the main window can say which of them it has. */
+  revision?: number;
+  /** The revision of the first change in the outbox. */
+  firstRevision?: number;
   /**
    * In the pin board's journal: it has no connection of its own, and the main window is to send this change. Without
    * it, the board does so itself, and the main window steps in only when the board is gone.
@@ -41,3 +43,12 @@ export interface PendingJournal extends JournalFields {
 
 /** What survives a window: its document, and whatever it couldn't tell the relay yet. */
 export type DocumentJournal = AcknowledgedJournal | PendingJournal;
+
+/** The newest document in a journal, sent or not, without the pins that others have deleted. */
+export function journalDocument(
+  journal: DocumentJournal,
+  deletedPinIds: readonly string[] = [],
+): LiveDocument {
+  const document = journal.state === "pending" ? journal.outbox.document : journal.document;
+  return applyPinTombstones(document, new Set(deletedPinIds));
+}

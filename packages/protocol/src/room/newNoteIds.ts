@@ -7,3 +7,11 @@ import { sha256HexOfText } from "../incrementalSha256.js";
 export function* newNoteIds(id: string): Generator<string, never> {
   for (let attempt = 0; ; attempt++) yield `note-${sha256HexOfText(`${id}:${attempt}`).slice(0, 32)}`;
 }
+
+/** The first of those ids that is free. */
+export function findNewNoteId(id: string, isFree: (id: string) => boolean): string {
+  const ids = newNoteIds(id);
+  let candidate = ids.next().value;
+  while (!isFree(candidate)) candidate = ids.next().value;
+  return candidate;
+}

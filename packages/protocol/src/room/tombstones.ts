@@ -1,5 +1,6 @@
 import { MAX_SYNC_PINS } from "../document/liveDocument.js";
 import type { LiveDocument } from "../document/types.js";
+import type { NuvrelNote } from "../note/types.js";
 import { MAX_SYNC_IDENTIFIER_LENGTH } from "../values/primitives.js";
 import { dropOldest } from "./roomDocumentState.js";
 
@@ -21,12 +22,11 @@ export function mergePinTombstonesStrict(
   return merged;
 }
 
-/** The document without its deleted pins. The live note always stays. */
+/** The document without its deleted pins, the same one when it has none of them. The live note always stays. */
 export function applyPinTombstones(document: LiveDocument, deletedPinIds: ReadonlySet<string>): LiveDocument {
-  if (deletedPinIds.size === 0) return document;
-  return {
-    ...document,
-    active: deletedPinIds.has(document.active.id) ? document.live : document.active,
-    pins: document.pins.filter((pin) => !deletedPinIds.has(pin.id)),
-  };
+  const isDeleted = ({ id }: NuvrelNote) => deletedPinIds.has(id);
+  const { active, live, pins } = document;
+  const shown = isDeleted(active) ? live : active;
+  if (deletedPinIds.size === 0 || (shown === active && !pins.some(isDeleted))) return document;
+  return { ...document, active: shown, pins: pins.filter((pin) => !isDeleted(pin)) };
 }

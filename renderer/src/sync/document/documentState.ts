@@ -1,0 +1,104 @@
+import {
+  type ClientRole,
+  EMPTY_DOCUMENT,
+  type LiveDocument,
+  normalizeTimerOff,
+  preserveLocalActiveNavigation,
+} from "@vantorel/protocol";
+import { type DocumentJournal, journalDocument, type PendingOutbox } from "../../storage/documentJournal.js";
+import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
+
+/** A document that was sent on the present connection. */
+export type InFlightUpdate = PendingOutbox;
+
+/** All that a window knows of the shared document. Never changed in place. */
+export interface DocumentState {
+  readonly role: ClientRole;
+  /** What the user sees; every change starts from it. */
+  readonly document: LiveDocument;
+  /** What nobody has confirmed yet; null when there is nothing. */
+  readonly outbox: PendingOutbox | null;
+  /** What the relay hasn't answered yet, oldest first. */
+  readonly inFlight: readonly InFlightUpdate[];
+  /** The relay's document as it came last, without its deleted pins. */
+  readonly server: LiveDocument | null;
+  /** Known deletions, oldest first. */
+  readonly deletedPinIds: readonly string[];
+  /** The relay has sent its snapshot on the present connection. */
+  readonly isReady: boolean;
+  /** Grows with each change of this window. */
+  readonly revision: number;
+  /** That of the first change in the outbox. */
+  readonly firstRevision: number;
+  /** The pin board has no way to the relay but the main window. */
+  readonly awaitsPrimary: boolean;
+  /** The main window: which change of the pin board it took over last, and the board's document of that moment. */
+  readonly accepted: { readonly revision: number; readonly document: LiveDocument | null } | null;
+  readonly sandboxDocumentImport?: unknown;
+}
+
+/** What a window begins with. The pin board also gets the main window's journal. */
+export interface StoredDocuments {
+  role: ClientRole;
+  journal: DocumentJournal | null;
+  primaryJournal?: DocumentJournal | null;
+}
+
+export function openDocument(
+  { role, journal, primaryJournal = null }: StoredDocuments,
+  now: number = Date.now(),
+): DocumentState {
+  const outbox = journal && readOwnOutbox(journal, primaryJournal);
+  const confirmed = journal?.state === "acknowledged" ? journal : primaryJournal;
+  const document = outbox?.document ?? (confirmed && journalDocument(confirmed)) ?? EMPTY_DOCUMENT(now);
+  const own = journal?.state === "pending" ? journal : null;
+  const revision = Math.max(own?.revision ?? 0, primaryJournal?.acceptedRevision ?? 0);
+  const state: DocumentState = {
+    role,
+    document: normalizeTimerOff(document),
+    outbox,
+    inFlight: [],
+    server: null,
+    deletedPinIds: (journal ?? primaryJournal)?.deletedPinIds ?? [],
+    isReady: false,
+    revision,
+    firstRevision: own?.firstRevision ?? revision,
+    awaitsPrimary: false,
+    accepted:
+      journal?.acceptedRevision === undefined ? null : { revision: journal.acceptedRevision, document: null },
+  };
+  const sandboxDocumentImport = (journal ?? primaryJournal)?.sandboxDocumentImport;
+  return sandboxDocumentImport === undefined ? state : { ...state, sandboxDocumentImport };
+}
+
+/** What a window has yet to send; null when there is nothing, or the main window has all of it. */
+export function readOwnOutbox(
+  journal: DocumentJournal,
+  primaryJournal: DocumentJournal | null,
+): PendingOutbox | null {
+  if (journal.state !== "pending" || journal.acceptedByPrimary) return null;
+  const isAccepted = journal.revision !== undefined && journal.revision === primaryJournal?.acceptedRevision;
+  return isAccepted ? null : journal.outbox;
+}
+
+/** What to store; null when the key is to be removed: the pin board keeps a journal only while something waits. */
+export function createJournal(state: DocumentState): DocumentJournal | null {
+  const { role, document, outbox, accepted, revision, firstRevision, sandboxDocumentImport } = state;
+  const isBoard = role === "auxiliary";
+  if (!outbox && isBoard) return null;
+  return {
+    schemaVersion: 1,
+    ...(outbox ? { state: "pending", outbox } : { state: "acknowledged", document }),
+    deletedPinIds: state.deletedPinIds,
+    ...(isBoard && { revision, firstRevision }),
+    ...(state.awaitsPrimary && { awaitsPrimary: true }),
+    ...(accepted && { acceptedRevision: accepted.revision }),
+    ...(sandboxDocumentImport !== undefined && { sandboxDocumentImport }),
+  };
+}
+
+/** Shows a document in which nothing of this window is missing. The user's choice of note stays. */
+export function adoptDocument(state: DocumentState, incoming: LiveDocument): DocumentState {
+  const kept = keepUnchangedNotes(state.document, normalizeTimerOff(incoming));
+  return { ...state, outbox: null, document: preserveLocalActiveNavigation(state.document, kept) };
+}

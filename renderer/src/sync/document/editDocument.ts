@@ -1,0 +1,110 @@
+import {
+  type AutoDeletedNote,
+  applyPinTombstones,
+  expireAutoClear,
+  findNewNoteId,
+  isValidLiveDocument,
+  type LiveDocument,
+  MAX_SYNC_PINS,
+  type NuvrelNote,
+  normalizeTimerOff,
+} from "@vantorel/protocol";
+import { unionTombstones } from "../../storage/tombstones.js";
+import type { DocumentState } from "./documentState.js";
+
+/**
+ * What the user's change makes of the state. Null when the changed document breaks a limit: neither the relay nor the
+ * next start of this window would take it.
+ */
+export function editDocument(
+  state: DocumentState,
+  changed: LiveDocument,
+  now: number = Date.now(),
+): DocumentState | null {
+  const previous = state.document;
+  if (changed === previous) return state;
+  const document = normalizeTimerOff(renameDeletedPins(state, changed));
+  if (!isValidChange(previous, document)) return null;
+  const revision = Math.max(state.revision + 1, now);
+  return {
+    ...state,
+    document,
+    outbox: state.outbox ? { ...state.outbox, document } : { baseDocument: previous, document },
+    deletedPinIds: unionTombstones(state.deletedPinIds, findRemovedPinIds(previous, document)),
+    revision,
+    firstRevision: state.outbox ? state.firstRevision : revision,
+  };
+}
+
+/** The pins of one document that the next one lacks. One that is the live note now was not deleted. */
+export function findRemovedPinIds(previous: LiveDocument, { live, pins }: LiveDocument): string[] {
+  if (previous.pins === pins) return [];
+  const kept = new Set([live.id, ...pins.map(({ id }) => id)]);
+  return previous.pins.map(({ id }) => id).filter((id) => !kept.has(id));
+}
+
+/**
+ * Gives a pin that is new on the board another id when its own counts as deleted: everybody would drop it. That happens
+ * to a live pin that is saved after the timer has cleared it, and to a deleted pin that an undo brings back.
+ */
+function renameDeletedPins({ document, deletedPinIds }: DocumentState, changed: LiveDocument): LiveDocument {
+  if (changed.pins === document.pins || deletedPinIds.length === 0) return changed;
+  const known = new Set(document.pins.map(({ id }) => id));
+  const deleted = new Set(deletedPinIds);
+  const reused = changed.pins.filter(({ id }) => deleted.has(id) && !known.has(id));
+  return reused.reduce((renamed, pin) => renameNote(renamed, pin.id, deleted), changed);
+}
+
+function renameNote(document: LiveDocument, noteId: string, deleted: ReadonlySet<string>): LiveDocument {
+  const taken = new Set([document.active, document.live, ...document.pins].map((note) => note.id));
+  const id = findNewNoteId(noteId, (candidate) => !taken.has(candidate) && !deleted.has(candidate));
+  const rename = (note: NuvrelNote): NuvrelNote => (note.id === noteId ? { ...note, id } : note);
+  const live = rename(document.live);
+  const pins = document.pins.map(rename);
+  const active = [live, ...pins].find((note) => note.id === id && document.active.id === noteId);
+  return { ...document, active: active ?? document.active, live, pins };
+}
+
+/** `isValidLiveDocument` for a document whose unchanged notes have passed it: a full board costs nothing per letter. */
+function isValidChange(previous: LiveDocument, next: LiveDocument): boolean {
+  const { live, pins } = next;
+  if (pins === previous.pins)
+    return isValidLiveDocument({ ...next, pins: [] }) && (live.id === previous.live.id || hasUniqueIds(next));
+  const known = new Set(previous.pins);
+  const changed = pins.filter((pin) => !known.has(pin));
+  return (
+    pins.length <= MAX_SYNC_PINS && hasUniqueIds(next) && isValidLiveDocument({ ...next, pins: changed })
+  );
+}
+
+const hasUniqueIds = ({ live, pins }: LiveDocument): boolean =>
+  new Set([live.id, ...pins.map(({ id }) => id)]).size === pins.length + 1;
+
+/** What a note that was cleared leaves behind. */
+export interface ClearedNote {
+  state: DocumentState;
+  /** For the history; null when the note was empty. */
+  entry: AutoDeletedNote | null;
+}
+
+/**
+ * Clears the note whose time has run out while no relay does it. Null when nothing is due at that deadline. The note's id
+ * counts as deleted from then on, so what is written next gets another one.
+ */
+export function clearDueNote(state: DocumentState, deadline: number, now: number): ClearedNote | null {
+  const expiry = expireAutoClear(state.document, deadline, Math.max(now, deadline));
+  if (!expiry) return null;
+  const { document, historyEntry: entry } = expiry;
+  if (!entry) {
+    const next = editDocument(state, document, now);
+    return next && { state: next, entry };
+  }
+  const deletedPinIds = unionTombstones(state.deletedPinIds, [entry.note.id]);
+  const deleted = new Set(deletedPinIds);
+  const isLive = entry.note.id === document.live.id;
+  const cleared = isLive
+    ? renameNote(document, entry.note.id, deleted)
+    : applyPinTombstones(document, deleted);
+  const next = editDocument({ ...state, deletedPinIds }, cleared, now);
+  return next && { state: next, entry };
+}

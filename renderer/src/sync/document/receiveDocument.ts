@@ -1,0 +1,125 @@
+import {
+  type AutoDeletedNote,
+  addsContent,
+  applyPinTombstones,
+  createId,
+  createManualDeleteHistoryEntry,
+  deepEqualSameKeys,
+  hasNuvrelNoteContent,
+  type LiveDocument,
+  type NuvrelNote,
+  normalizeTimerOff,
+} from "@vantorel/protocol";
+import { unionTombstones } from "../../storage/tombstones.js";
+import { adoptDocument, type DocumentState, type InFlightUpdate } from "./documentState.js";
+
+/** A document of the relay, and the deletions of its room. */
+export interface RoomDocument {
+  document: LiveDocument;
+  deletedPinIds: readonly string[];
+}
+
+const isPending = ({ outbox, inFlight }: DocumentState): boolean => outbox !== null || inFlight.length > 0;
+
+/** The state with what the relay has. What this window has yet to send is left alone: the relay will join it. */
+function hearOf(state: DocumentState, { document, deletedPinIds }: RoomDocument): DocumentState {
+  return {
+    ...state,
+    server: applyPinTombstones(document, new Set(deletedPinIds)),
+    deletedPinIds: isPending(state) ? unionTombstones(state.deletedPinIds, deletedPinIds) : deletedPinIds,
+  };
+}
+
+/** The relay's first message on a connection. What waits here is to be sent next, again if need be. */
+export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): DocumentState {
+  const connected = { ...state, isReady: true, awaitsPrimary: false, inFlight: [] };
+  const next = hearOf(connected, snapshot);
+  const server = next.server!;
+  const { document, outbox } = state;
+  if (isSameDocument(document, server)) return adoptDocument(next, server);
+  if (outbox) return next;
+  if (!isAhead(state, server)) return adoptDocument(next, server);
+  return {
+    ...next,
+    outbox: { baseDocument: null, document, unknownBase: true },
+    deletedPinIds: unionTombstones(state.deletedPinIds, snapshot.deletedPinIds),
+  };
+}
+
+/** Which note is open is each window's own choice. */
+const isSameDocument = (document: LiveDocument, { active, version, ...server }: LiveDocument): boolean =>
+  deepEqualSameKeys({ ...document, active, version }, { active, version, ...server });
+
+/** The relay has lost what it once confirmed to this window, as after a power failure, or begins anew. */
+function isAhead({ role, document }: DocumentState, server: LiveDocument): boolean {
+  if (role === "auxiliary" || document.version < server.version) return false;
+  const hasContent = ({ active, live }: LiveDocument) => [active, live].some(hasNuvrelNoteContent);
+  return (
+    document.version > server.version ||
+    (document.autoClearSeconds === 0 && hasContent(document) && !hasContent(server))
+  );
+}
+
+/**
+ * A document that the relay sends to everybody. `isOwn`: it answers what this window has sent. While something else is
+ * under way, the window keeps what it shows, and the answer to that will hold both.
+ */
+export function receiveDocument(state: DocumentState, update: RoomDocument, isOwn: boolean): DocumentState {
+  const next = hearOf(state, update);
+  const server = next.server!;
+  if (!isOwn) return isPending(state) ? next : adoptDocument(next, server);
+  const [answered, ...inFlight] = state.inFlight;
+  // The answer to something that an earlier connection has sent.
+  if (!answered && state.outbox) return next;
+  const isNewest = inFlight.length === 0 && (state.outbox ?? answered)?.document === answered?.document;
+  return isNewest ? adoptDocument({ ...next, inFlight }, server) : { ...next, inFlight };
+}
+
+/** A restored pin has its id back, should that have counted as deleted. */
+export function receiveRestoredPin(
+  state: DocumentState,
+  document: LiveDocument,
+  restoredNoteId: string,
+): DocumentState {
+  const deletedPinIds = state.deletedPinIds.filter((id) => id !== restoredNoteId);
+  return receiveDocument({ ...state, deletedPinIds }, { document, deletedPinIds }, false);
+}
+
+export const loseConnection = (state: DocumentState): DocumentState =>
+  state.isReady || state.inFlight.length > 0 ? { ...state, isReady: false, inFlight: [] } : state;
+
+/**
+ * The relay has answered everything up to that update, and an error doesn't say what it is about: what has no
+ * confirmation by now was refused. It still waits, and is sent again with the next submission.
+ */
+export function dropRefused(state: DocumentState, last: InFlightUpdate): DocumentState {
+  const count = state.inFlight.indexOf(last) + 1;
+  return count === 0 ? state : { ...state, inFlight: state.inFlight.slice(count) };
+}
+
+/** The state with the relay's document, and what this window had written beyond that, for the history. */
+export interface GivenUpDocument {
+  state: DocumentState;
+  entries: AutoDeletedNote[];
+}
+
+/** Gives up what the relay refuses for good; null while there is nothing to go back to. */
+export function giveUpDocument(state: DocumentState, now: number = Date.now()): GivenUpDocument | null {
+  const { outbox, server } = state;
+  if (!outbox || !server) return null;
+  const notesOf = ({ live, pins }: LiveDocument) => [live, ...pins];
+  const known = new Map<string, NuvrelNote[]>();
+  for (const note of [server, outbox.baseDocument].flatMap((document) => (document ? notesOf(document) : [])))
+    known.set(note.id, [...(known.get(note.id) ?? []), note]);
+  const entries = notesOf(outbox.document)
+    .filter((note) => addsContent(note, known.get(note.id) ?? []))
+    // Under an id of its own: the history would count the note's as deleted, and the note may live on.
+    .map((note) =>
+      createManualDeleteHistoryEntry(
+        { ...note, id: createId("note", now) },
+        outbox.document.defaultColor,
+        now,
+      ),
+    );
+  return { state: adoptDocument({ ...state, inFlight: [] }, normalizeTimerOff(server)), entries };
+}

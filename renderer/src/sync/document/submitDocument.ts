@@ -1,0 +1,37 @@
+import { type DocumentUpdateMessage, getAutoClearSeconds, type LiveDocument } from "@vantorel/protocol";
+import type { DocumentState } from "./documentState.js";
+import { findRemovedPinIds } from "./editDocument.js";
+
+/** `document:update` without the fields that every message has. */
+export type DocumentSubmission = Omit<DocumentUpdateMessage, "type" | "code" | "clientId">;
+
+/** What the relay hasn't been sent yet, and the state after sending it; null when there is nothing or no connection. */
+export function submitDocument(
+  state: DocumentState,
+): { state: DocumentState; submission: DocumentSubmission } | null {
+  const { outbox, inFlight, isReady } = state;
+  const previous = inFlight.at(-1);
+  if (!isReady || !outbox || previous?.document === outbox.document) return null;
+  const { document } = outbox;
+  const baseDocument = chooseUploadBaseDocument(state);
+  const submission: DocumentSubmission = {
+    document,
+    deletedPinIds: [
+      ...(outbox.baseDocument ? findRemovedPinIds(outbox.baseDocument, document) : state.deletedPinIds),
+    ],
+  };
+  // The relay goes by what this connection has sent last, so a burst of letters needs no base of its own.
+  if (!previous && baseDocument) submission.baseDocument = baseDocument;
+  else if (!previous) submission.unknownBase = true;
+  const interval = getAutoClearSeconds(document) * 1000;
+  const reference = previous?.document ?? baseDocument;
+  if (document.autoClearDeadline !== null && reference?.autoClearDeadline !== document.autoClearDeadline)
+    submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
+  return { state: { ...state, inFlight: [...inFlight, outbox] }, submission };
+}
+
+/** What the waiting document was made from; null where the relay has lost that, as after a power failure. */
+function chooseUploadBaseDocument({ outbox, server }: DocumentState): LiveDocument | null {
+  const base = outbox?.unknownBase ? null : (outbox?.baseDocument ?? null);
+  return base && server && base.version > server.version ? null : base;
+}

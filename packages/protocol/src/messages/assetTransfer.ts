@@ -107,9 +107,16 @@ export interface AssetHeadResult {
   exists: boolean;
 }
 
-/** Answers a start ("ready") and every chunk ("ack") with the index of the chunk that is expected next. */
-export interface AssetUploadProgress {
-  type: "asset:upload:ready" | "asset:upload:ack";
+/** Answers a start: the chunks from this index on are needed. */
+export interface AssetUploadReady {
+  type: "asset:upload:ready";
+  transferId: string;
+  nextIndex: number;
+}
+
+/** Answers a chunk with the index of the next. */
+export interface AssetUploadAck {
+  type: "asset:upload:ack";
   transferId: string;
   nextIndex: number;
 }
@@ -172,7 +179,8 @@ export interface AssetAvailable {
 
 export type AssetRelayMessage =
   | AssetHeadResult
-  | AssetUploadProgress
+  | AssetUploadReady
+  | AssetUploadAck
   | AssetUploadComplete
   | AssetDownloadMeta
   | AssetDownloadChunk

@@ -2,7 +2,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { MAX_SECURE_WIRE_FRAME_BYTES, ManualPairingApproval } from "@vantorel/protocol/v2";
 import { WebSocketServer } from "ws";
-import { createNoAssetTransfers } from "./assets/noAssetTransfers.js";
+import { createAssetTransfers } from "./assets/transfers.js";
 import { createAutoDelete } from "./autoDelete/createAutoDelete.js";
 import { handleApplicationConnection } from "./connection/applicationConnection.js";
 import { createDesktopRestore } from "./consolidation/restoreDesktop.js";
@@ -41,7 +41,7 @@ const MAX_HTTP_HEADERS = 64;
 
 /** The implementations of the relay's neighbours. */
 const SERVICES: RelayServices = {
-  createAssetTransfers: createNoAssetTransfers,
+  createAssetTransfers,
 };
 
 export interface RelayServerHandle {
@@ -185,7 +185,7 @@ async function createContext(
     createDeviceRemoval(context),
     createDesktopRestore(context),
   );
-  Object.assign(context, { assets: await services.createAssetTransfers(context) });
+  Object.assign(context, { assets: services.createAssetTransfers(context) });
   return context;
 }
 

@@ -3,7 +3,8 @@ import { join } from "node:path";
 import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { createNoAssetTransfers } from "../src/assets/noAssetTransfers.js";
+import { createAssetTransfers } from "../src/assets/transfers.js";
+import type { RelayContext } from "../src/context.js";
 import { hello, startRelay, type TestClient, type TestRelay } from "./support/relay.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -95,8 +96,10 @@ test("the rooms are stored even when something else fails to close", async () =>
   await relay.close();
   const stateFile = join(folder.path, "relay-state.json");
   const close = () => Promise.reject(new Error("An upload didn't end."));
-  const createAssetTransfers = async () => ({ ...(await createNoAssetTransfers()), close });
-  const failing = await startRelay({ stateFile, services: { createAssetTransfers } });
+  const services = {
+    createAssetTransfers: (context: RelayContext) => ({ ...createAssetTransfers(context), close }),
+  };
+  const failing = await startRelay({ stateFile, services });
   const client = await failing.join("one");
   await change(client, client.document, write(client.document.live, "Last words"));
   await expect(failing.close()).rejects.toThrow("An upload didn't end.");

@@ -1,7 +1,12 @@
 import { lstat, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isSixDigits, isValidMediaAssetId } from "@vantorel/protocol";
-import { getAssetPaths, readFileStatus, readMetadataFile, type StoredAssetMetadata } from "./storedAsset.js";
+import {
+  getAssetPaths,
+  readFileStatus,
+  readStoredAssetMetadata,
+  type StoredAssetMetadata,
+} from "./storedAsset.js";
 
 const ASSET_FILE = /^(.+)\.(?:asset|json)$/;
 /** Assets that are looked at together; each takes an open file, and the system allows a thousand or so. */
@@ -42,7 +47,7 @@ export async function listStoredAssets(
 
 async function readCompleteAsset(directory: string, assetId: string): Promise<StoredAssetMetadata | null> {
   const paths = getAssetPaths(directory, assetId);
-  const metadata = await readMetadataFile(paths.metadata, assetId);
+  const metadata = await readStoredAssetMetadata(paths.metadata, assetId);
   const content = metadata && (await readFileStatus(paths.asset));
   return content && Number(content.size) === metadata.size ? metadata : null;
 }

@@ -1,3 +1,4 @@
+import { type FileSystem, realFileSystem } from "@vantorel/files";
 import type { RelayOptions } from "../options.js";
 import type { AssetQuotaPolicy } from "../services/assets.js";
 import { resolveAssetQuotaPolicy } from "./quota.js";
@@ -14,10 +15,49 @@ export interface AssetFolder {
 export interface AssetStore extends AssetFolder {
   quotaPolicy: AssetQuotaPolicy;
   usage: AssetUsage;
+  fileSystem: FileSystem;
+  /** Held by a write over HTTP from its beginning to its end. */
+  assetWriteLocks: AssetLocks;
+  /** Held by every write while it puts its files in place. */
+  assetCommitLocks: AssetLocks;
 }
 
+/** Lock key to the end of the last action that waits for it. */
+export type AssetLocks = Map<string, Promise<unknown>>;
+
 /** Counts what the folder holds. Throws a range error for a bad limit. */
-export async function openAssetStore(folder: AssetFolder, options: RelayOptions): Promise<AssetStore> {
+export async function openAssetStore(
+  folder: AssetFolder,
+  options: RelayOptions,
+  fileSystem: FileSystem = realFileSystem,
+): Promise<AssetStore> {
   const quotaPolicy = resolveAssetQuotaPolicy(options);
-  return { ...folder, quotaPolicy, usage: await loadAssetUsage(folder.directory) };
+  return {
+    ...folder,
+    quotaPolicy,
+    usage: await loadAssetUsage(folder.directory),
+    fileSystem,
+    assetWriteLocks: new Map(),
+    assetCommitLocks: new Map(),
+  };
+}
+
+/** One key for ids that differ in case only: some file systems take them for the same name. */
+export const getAssetLockKey = (roomCode: string, assetId: string): string =>
+  `${roomCode}:${assetId.toLowerCase()}`;
+
+/** Runs the action when all earlier ones of that key have ended, whatever became of them. */
+export async function withAssetWriteLock<Result>(
+  locks: AssetLocks,
+  key: string,
+  action: () => Promise<Result>,
+): Promise<Result> {
+  const outcome = (locks.get(key) ?? Promise.resolve()).then(action);
+  const ended = outcome.catch(() => {});
+  locks.set(key, ended);
+  try {
+    return await outcome;
+  } finally {
+    if (locks.get(key) === ended) locks.delete(key);
+  }
 }

@@ -58,22 +58,28 @@ export async function readFileStatus(path: string): Promise<BigIntStats | null> 
   }
 }
 
-/** The metadata of that asset; null when the file is missing, damaged, a link or another asset's. */
-export const readStoredAssetMetadata = (
-  path: string,
-  expectedAssetId: string,
-): Promise<StoredAssetMetadata | null> => readMetadataFile(path, expectedAssetId).catch(() => null);
-
-/** The same for those who delete what has no metadata: throws when the disk didn't let the file be read. */
-export async function readMetadataFile(path: string, assetId: string): Promise<StoredAssetMetadata | null> {
+/**
+ * What a metadata file says, whichever asset it belongs to; null when it is missing, damaged or a link. Throws when the
+ * disk didn't let it be read: then nobody knows whether there is an asset, and nobody may write over it.
+ */
+export async function readMetadataFile(path: string): Promise<StoredAssetMetadata | null> {
   if (!(await readFileStatus(path))) return null;
   const text = await readFile(path, "utf8");
   try {
     const metadata: unknown = JSON.parse(text);
-    return isStoredAssetMetadata(metadata) && metadata.assetId === assetId ? metadata : null;
+    return isStoredAssetMetadata(metadata) ? metadata : null;
   } catch {
     return null;
   }
+}
+
+/** The metadata of that very asset; a file system that ignores case finds the file of another one too. */
+export async function readStoredAssetMetadata(
+  path: string,
+  assetId: string,
+): Promise<StoredAssetMetadata | null> {
+  const metadata = await readMetadataFile(path);
+  return metadata?.assetId === assetId ? metadata : null;
 }
 
 const isStoredAssetMetadata = (value: unknown): value is StoredAssetMetadata =>
@@ -88,8 +94,11 @@ const isStoredAssetMetadata = (value: unknown): value is StoredAssetMetadata =>
   /^[0-9a-f]{64}$/.test(value.sha256) &&
   isWholeNumber(value.createdAt);
 
-/** Whether two records stand for the same bytes under the same id; names and times don't count. */
-export const sameStoredAssetContent = (left: StoredAssetMetadata, right: StoredAssetMetadata): boolean =>
+/** What never changes once an asset is stored. */
+export type StoredAssetContent = Omit<StoredAssetMetadata, "version" | "name" | "createdAt">;
+
+/** Whether two records stand for the same bytes under the same id. */
+export const sameStoredAssetContent = (left: StoredAssetContent, right: StoredAssetContent): boolean =>
   left.assetId === right.assetId &&
   left.kind === right.kind &&
   left.mimeType === right.mimeType &&

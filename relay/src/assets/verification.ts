@@ -1,8 +1,15 @@
 import { createHash } from "node:crypto";
 import { type BigIntStats, createReadStream } from "node:fs";
+import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { dropOldest } from "@vantorel/protocol";
-import { readFileStatus, type StoredAssetMetadata } from "./storedAsset.js";
+import type { AssetFolder } from "./store.js";
+import {
+  getAssetPaths,
+  readFileStatus,
+  readStoredAssetMetadata,
+  type StoredAssetMetadata,
+} from "./storedAsset.js";
 
 /** Files whose verdict is remembered. */
 export const MAX_VERIFICATION_CACHE_ENTRIES = 2048;
@@ -73,6 +80,19 @@ export async function verifyStoredAsset(
   const valid = hash.digest("hex") === sha256;
   setVerificationCache(cache, path, { ...state, valid });
   return valid;
+}
+
+/** An asset of a room, or why there is none: "damaged" is one whose bytes are not those that were stored. */
+export async function findStoredAsset(
+  { directory, verificationCache }: AssetFolder,
+  roomCode: string,
+  assetId: string,
+): Promise<{ metadata: StoredAssetMetadata; path: string } | "missing" | "damaged"> {
+  const paths = getAssetPaths(join(directory, roomCode), assetId);
+  const metadata = await readStoredAssetMetadata(paths.metadata, assetId);
+  if (!metadata) return "missing";
+  const isIntact = await verifyStoredAsset(paths.asset, metadata, verificationCache);
+  return isIntact ? { metadata, path: paths.asset } : "damaged";
 }
 
 /** Records a file that has just been put in place with known content, so that nobody reads it again for that. */

@@ -8,7 +8,7 @@ import {
 } from "../rooms/attemptLimiter.js";
 import { hasActivePrimaryMember } from "../rooms/members.js";
 import { resolvePairingRoom } from "../rooms/pairingInvites.js";
-import { AssetHttpError } from "../services/assets.js";
+import { findAssetRefusal } from "../services/assets.js";
 import { isAllowedRequestOrigin } from "./origins.js";
 import {
   json,
@@ -20,8 +20,6 @@ import {
 
 /** Request targets are paths; the host that parsing needs is never seen by anybody. */
 const TARGET_BASE = "http://relay.invalid";
-
-const STORAGE_FULL_CODES = ["ENOSPC", "EDQUOT", "EFBIG"];
 
 /** Answers every plain HTTP request. A packaged relay answers none but with "Upgrade Required". */
 export function handleRelayHttpRequest(
@@ -78,10 +76,9 @@ function answerPairingProbe(
 }
 
 function answerAssetFailure(response: ServerResponse, error: unknown): void {
+  const refusal = findAssetRefusal(error);
   if (response.headersSent) response.destroy();
-  else if (error instanceof AssetHttpError) json(response, error.status, { error: error.message });
-  else if (STORAGE_FULL_CODES.includes((error as NodeJS.ErrnoException)?.code ?? ""))
-    json(response, 507, { error: "There is not enough local storage available for this asset." });
+  else if (refusal) json(response, refusal.status, { error: refusal.message });
   else {
     console.warn("Vantorel asset request failed:", error);
     json(response, 500, { error: "Asset request failed." });

@@ -23,6 +23,16 @@ export class AssetHttpError extends Error {
   }
 }
 
+const STORAGE_FULL_CODES: unknown[] = ["ENOSPC", "EDQUOT", "EFBIG"];
+
+/** The refusal that a failure stands for, a full disk's included; null for one that says nothing to a client. */
+export function findAssetRefusal(error: unknown): AssetHttpError | null {
+  if (error instanceof AssetHttpError) return error;
+  return STORAGE_FULL_CODES.includes((error as NodeJS.ErrnoException | undefined)?.code)
+    ? new AssetHttpError(507, "There is not enough local storage available for this asset.")
+    : null;
+}
+
 /** Attachments as the relay's handlers see them: every transfer, over HTTP, a client's socket or the mesh. */
 export interface AssetTransfers {
   /** Answers one request of the HTTP asset API, a 404 for any other path included; may fail. */
@@ -42,4 +52,4 @@ export interface AssetTransfers {
 }
 
 /** Makes the relay's one set of transfers while it starts, after the rooms are loaded. */
-export type CreateAssetTransfers = (context: RelayContext) => Promise<AssetTransfers>;
+export type CreateAssetTransfers = (context: RelayContext) => AssetTransfers;

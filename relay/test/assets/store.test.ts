@@ -44,6 +44,7 @@ test("interrupted writes go, complete assets stay and are counted", async () => 
     bytesByRoom: new Map([[ROOM, 7n]]),
     totalBytes: 7n,
     totalAssets: 1,
+    reservations: new Set(),
   });
   await cleanupInterruptedAssetWrites(join(folder.path, "missing"));
 });

@@ -1,5 +1,5 @@
 import type { RelayMessage } from "@vantorel/protocol";
-import { createNoAssetTransfers } from "../../src/assets/noAssetTransfers.js";
+import { createAssetTransfers } from "../../src/assets/transfers.js";
 import { createAutoDelete } from "../../src/autoDelete/createAutoDelete.js";
 import { createDesktopRestore } from "../../src/consolidation/restoreDesktop.js";
 import type { RelayContext } from "../../src/context.js";
@@ -21,7 +21,6 @@ export async function createTestContext(options: RelayServerOptions): Promise<Re
     pairingInvites: new Map(),
     roomMutationBarriers: new Map(),
     closing: false,
-    assets: await createNoAssetTransfers(),
   } as unknown as RelayContext;
   Object.assign(
     context,
@@ -29,6 +28,7 @@ export async function createTestContext(options: RelayServerOptions): Promise<Re
     createAutoDelete(context),
     createDeviceRemoval(context),
     createDesktopRestore(context),
+    { assets: createAssetTransfers(context) },
   );
   return context;
 }

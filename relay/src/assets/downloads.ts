@@ -1,0 +1,146 @@
+import { randomBytes } from "node:crypto";
+import { type FileHandle, open } from "node:fs/promises";
+import {
+  type AssetDownloadAckMessage,
+  type AssetDownloadStartMessage,
+  type AssetRelayMessage,
+  type AssetSendWindow,
+  countAssetChunks,
+  createAssetSendWindow,
+  getAssetChunkLength,
+  SECURE_ASSET_CHUNK_BYTES,
+} from "@vantorel/protocol";
+import { AssetHttpError } from "../services/assets.js";
+import type { AssetFolder } from "./store.js";
+import type { StoredAssetMetadata } from "./storedAsset.js";
+import { findStoredAsset } from "./verification.js";
+
+/** Who gets a download: a client of the relay, or another computer of the group. */
+export interface AssetReceiver {
+  readonly isOpen: boolean;
+  send(message: AssetRelayMessage): void;
+  /** Resolves when the receiver has read most of what it was sent, or is gone. */
+  drained(): Promise<void>;
+}
+
+/** The downloads of one receiver, under their transfer ids. Whoever takes one out ends it. */
+export type AssetDownloads = Map<string, AssetDownload>;
+
+export interface AssetDownload {
+  readonly requestId: string;
+  readonly transferId: string;
+  readonly metadata: StoredAssetMetadata;
+  readonly file: FileHandle;
+  readonly window: AssetSendWindow;
+  /** False: every chunk counts as acknowledged once it was sent. */
+  readonly isAcknowledged: boolean;
+}
+
+/** Tells the receiver what comes, and sends as much as it has asked for at once. */
+export async function beginAssetDownload(
+  folder: AssetFolder,
+  roomCode: string,
+  receiver: AssetReceiver,
+  downloads: AssetDownloads,
+  message: AssetDownloadStartMessage,
+): Promise<void> {
+  const { requestId, assetId, acknowledgedChunks = false, startIndex = 0, windowChunks } = message;
+  const asset = await findStoredAsset(folder, roomCode, assetId);
+  if (asset === "missing") throw new AssetHttpError(404, "Attachment not found.");
+  if (asset === "damaged") throw new AssetHttpError(409, "Stored attachment failed its integrity check.");
+  const { metadata, path } = asset;
+  const { kind, name, mimeType, size, sha256 } = metadata;
+  const chunkCount = countAssetChunks(size);
+  if (startIndex > chunkCount) throw new AssetHttpError(400, "Attachment resume position is invalid.");
+  const transferId = `download_${randomBytes(18).toString("base64url")}`;
+  const download: AssetDownload = {
+    requestId,
+    transferId,
+    metadata,
+    file: await open(path),
+    window: createAssetSendWindow(startIndex, chunkCount, windowChunks),
+    isAcknowledged: acknowledgedChunks,
+  };
+  downloads.set(transferId, download);
+  receiver.send({
+    type: "asset:download:meta",
+    requestId,
+    transferId,
+    assetId,
+    kind,
+    name,
+    mimeType,
+    byteLength: size,
+    chunkBytes: SECURE_ASSET_CHUNK_BYTES,
+    chunkCount,
+    sha256,
+  });
+  try {
+    await sendAssetChunks(receiver, downloads, download);
+  } catch (error) {
+    await endAssetDownload(downloads, transferId);
+    throw error;
+  }
+}
+
+/** Takes the receiver's word for one more chunk, and sends the next. */
+export async function acknowledgeAssetChunk(
+  receiver: AssetReceiver,
+  downloads: AssetDownloads,
+  { requestId, transferId, nextIndex }: AssetDownloadAckMessage,
+): Promise<void> {
+  const download = downloads.get(transferId);
+  if (download?.requestId !== requestId)
+    throw new AssetHttpError(400, "Attachment transfer was not started.");
+  if (!download.window.acknowledge(nextIndex))
+    throw new AssetHttpError(400, "Attachment acknowledgement is out of sequence.");
+  await sendAssetChunks(receiver, downloads, download);
+}
+
+async function sendAssetChunks(
+  receiver: AssetReceiver,
+  downloads: AssetDownloads,
+  download: AssetDownload,
+): Promise<void> {
+  const { requestId, transferId, window } = download;
+  for (let index = window.take(); index !== null; index = window.take()) {
+    await receiver.drained();
+    if (!receiver.isOpen) throw new Error("secure_socket_closed");
+    const chunk = await readChunk(download, index);
+    if (!downloads.has(transferId)) return;
+    receiver.send({
+      type: "asset:download:chunk",
+      requestId,
+      transferId,
+      index,
+      dataBase64: chunk.toString("base64"),
+    });
+    if (!download.isAcknowledged) window.acknowledge(index + 1);
+  }
+  if (!window.complete) return;
+  await endAssetDownload(downloads, transferId);
+  receiver.send({ type: "asset:download:complete", requestId, transferId });
+}
+
+async function readChunk({ file, metadata }: AssetDownload, index: number): Promise<Buffer> {
+  const chunk = Buffer.allocUnsafe(getAssetChunkLength(metadata.size, index));
+  const { bytesRead } = await file.read(chunk, 0, chunk.length, index * SECURE_ASSET_CHUNK_BYTES);
+  if (bytesRead < chunk.length) throw new AssetHttpError(409, "Stored attachment changed during transfer.");
+  return chunk;
+}
+
+/** Ends the download of that transfer or request, if there is one; nobody hears of it. */
+export async function endAssetDownload(downloads: AssetDownloads, id: string): Promise<void> {
+  for (const { transferId, requestId, file } of downloads.values()) {
+    if (transferId !== id && requestId !== id) continue;
+    downloads.delete(transferId);
+    await file.close().catch(() => {});
+  }
+}
+
+/** Stops a download that fills its receiver's queue, where a cancel would only be read after its last chunk. */
+export function stopUnacknowledgedDownload(downloads: AssetDownloads, id: string): void {
+  for (const { transferId, requestId, isAcknowledged } of downloads.values())
+    if (!isAcknowledged && (transferId === id || requestId === id))
+      void endAssetDownload(downloads, transferId);
+}

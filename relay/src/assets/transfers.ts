@@ -1,0 +1,232 @@
+import { setTimeout } from "node:timers/promises";
+import { type AssetClientMessage, type AssetTransferErrorCode, SerialQueue } from "@vantorel/protocol";
+import type { ApplicationConnection } from "../connection/connectionState.js";
+import type { RelayContext } from "../context.js";
+import { broadcast, send } from "../rooms/broadcast.js";
+import { findOwnConnection } from "../rooms/members.js";
+import type { RelayRoom } from "../rooms/room.js";
+import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
+import { AssetHttpError, type AssetTransfers, findAssetRefusal } from "../services/assets.js";
+import {
+  type AssetDownloads,
+  type AssetReceiver,
+  acknowledgeAssetChunk,
+  beginAssetDownload,
+  endAssetDownload,
+  stopUnacknowledgedDownload,
+} from "./downloads.js";
+import { handleAssetRequest } from "./httpApi.js";
+import type { StoredAssetMetadata } from "./storedAsset.js";
+import {
+  type AssetUploads,
+  abandonIdleUploads,
+  abandonSecureAssetUpload,
+  appendSecureAssetChunk,
+  beginSecureAssetUpload,
+  type ConnectionUploads,
+  finishSecureAssetUpload,
+} from "./uploads.js";
+import { findStoredAsset } from "./verification.js";
+
+/** What a receiver may leave unread before the next chunk waits for it. Other messages want to get through as well. */
+const MAX_UNREAD_BYTES = 256 * 1024;
+/** A socket doesn't tell when it has room again. */
+const DRAIN_CHECK_MS = 5;
+
+/** What one connection has under way. */
+interface ConnectionTransfers {
+  readonly uploads: ConnectionUploads;
+  readonly downloads: AssetDownloads;
+  readonly receiver: AssetReceiver;
+  /** Its messages of attachments, in turn and beside all others: disks are slow. */
+  readonly queue: SerialQueue;
+  isClosed: boolean;
+}
+
+/** Everything that moves attachments: over HTTP, and in pieces over the connections of the relay's clients. */
+export function createAssetTransfers(context: RelayContext): AssetTransfers {
+  const { assetStore: store, rooms, roomMutationBarriers, options } = context;
+  const state: TransferState = {
+    context,
+    connections: new WeakMap(),
+    pendingMutations: new Set(),
+    uploads: { store, now: options.now, secureAssetLocks: new Map(), resumable: new Map() },
+  };
+  const api = { store, rooms, roomMutationBarriers, announce: announceAsset };
+  return {
+    handleRequest: (request, response) => handleAssetRequest(api, request, response),
+    handleMessage: (connection, message) => handleAssetMessage(state, connection, message),
+    isWritingTo: (roomCode) => isWritingTo(state, roomCode),
+    connectionClosed: (connection) => closeConnection(state, connection),
+    abandonIdleUploads: () => void abandonIdleUploads(state.uploads),
+    meshConnectionChanged() {},
+    async close() {
+      const running = [...state.uploads.secureAssetLocks.values()];
+      await Promise.all(running.map((upload) => abandonSecureAssetUpload(state.uploads, upload)));
+    },
+  };
+}
+
+interface TransferState {
+  readonly context: RelayContext;
+  readonly connections: WeakMap<ApplicationConnection, ConnectionTransfers>;
+  /** One for each message that may change an asset, from its arrival until it was handled. */
+  readonly pendingMutations: Set<{ roomCode: string }>;
+  readonly uploads: AssetUploads;
+}
+
+function announceAsset(room: RelayRoom, { assetId, size, mimeType, kind }: StoredAssetMetadata): void {
+  broadcast(room, { type: "asset:available", assetId, size, mimeType, kind });
+}
+
+function isWritingTo({ uploads, pendingMutations }: TransferState, roomCode: string): boolean {
+  const locks = [...uploads.secureAssetLocks.keys(), ...uploads.store.assetWriteLocks.keys()];
+  return (
+    locks.some((key) => key.startsWith(`${roomCode}:`)) ||
+    [...pendingMutations].some((mutation) => mutation.roomCode === roomCode)
+  );
+}
+
+function findTransfers(
+  { connections }: TransferState,
+  connection: ApplicationConnection,
+): ConnectionTransfers {
+  const known = connections.get(connection);
+  if (known) return known;
+  const transfers: ConnectionTransfers = {
+    uploads: new Map(),
+    downloads: new Map(),
+    receiver: createReceiver(connection.socket),
+    queue: new SerialQueue(),
+    isClosed: false,
+  };
+  connections.set(connection, transfers);
+  return transfers;
+}
+
+const createReceiver = (socket: ApplicationSocket): AssetReceiver => ({
+  get isOpen() {
+    return socket.readyState === SOCKET_OPEN;
+  },
+  send: (message) => send(socket, message),
+  async drained() {
+    while (this.isOpen && socket.bufferedAmount > MAX_UNREAD_BYTES) await setTimeout(DRAIN_CHECK_MS);
+  },
+});
+
+/** Room and sender are those of this moment: the connection may move on before the message's turn comes. */
+function handleAssetMessage(
+  state: TransferState,
+  connection: ApplicationConnection,
+  message: AssetClientMessage,
+): void {
+  const { socket, clientId } = connection;
+  const room = connection.room!;
+  const transfers = findTransfers(state, connection);
+  const mutation = { roomCode: room.code };
+  if (/^asset:(upload|transfer):/.test(message.type)) state.pendingMutations.add(mutation);
+  if (message.type === "asset:transfer:cancel")
+    stopUnacknowledgedDownload(transfers.downloads, message.transferId);
+
+  void transfers.queue.run(async () => {
+    try {
+      if (transfers.isClosed || state.context.closing) return;
+      const client = findOwnConnection(room, clientId, socket);
+      if (!client) throw new AssetHttpError(401, "Attachment session is not authenticated.");
+      await handleInTurn(state, { room, deviceId: client.deviceId, transfers }, message);
+    } catch (error) {
+      await answerFailure(state, transfers, message, error);
+    } finally {
+      state.pendingMutations.delete(mutation);
+    }
+  });
+}
+
+interface Sender {
+  room: RelayRoom;
+  deviceId: string;
+  transfers: ConnectionTransfers;
+}
+
+async function handleInTurn(
+  { context: { assetStore }, uploads }: TransferState,
+  { room, deviceId, transfers }: Sender,
+  message: AssetClientMessage,
+): Promise<void> {
+  const { receiver, downloads } = transfers;
+  switch (message.type) {
+    case "asset:head": {
+      const { requestId, assetId } = message;
+      const exists = typeof (await findStoredAsset(assetStore, room.code, assetId)) === "object";
+      return receiver.send({ type: "asset:head:result", requestId, assetId, exists });
+    }
+    case "asset:download:start":
+      return beginAssetDownload(assetStore, room.code, receiver, downloads, message);
+    case "asset:download:ack":
+      return acknowledgeAssetChunk(receiver, downloads, message);
+  }
+
+  const { transferId } = message;
+  const upload = transfers.uploads.get(transferId);
+  if (message.type === "asset:transfer:cancel") {
+    if (upload) await abandonSecureAssetUpload(uploads, upload);
+    return endAssetDownload(downloads, transferId);
+  }
+  if (message.type === "asset:upload:start") {
+    const uploader = { roomCode: room.code, deviceId, uploads: transfers.uploads };
+    const nextIndex = await beginSecureAssetUpload(uploads, uploader, message);
+    return receiver.send({ type: "asset:upload:ready", transferId, nextIndex });
+  }
+  if (!upload) throw new AssetHttpError(400, "Attachment transfer was not started.");
+  if (message.type === "asset:upload:chunk") {
+    const nextIndex = await appendSecureAssetChunk(uploads, upload, message);
+    return receiver.send({ type: "asset:upload:ack", transferId, nextIndex });
+  }
+  const stored = await finishSecureAssetUpload(uploads, upload);
+  const { assetId, sha256, created } = stored;
+  receiver.send({ type: "asset:upload:complete", transferId, assetId, sha256, created });
+  announceAsset(room, stored);
+}
+
+const ERROR_CODES: Record<number, AssetTransferErrorCode> = {
+  404: "not_found",
+  409: "integrity_failed",
+  507: "storage_unavailable",
+};
+
+/** A transfer ends with its first refused message. */
+async function answerFailure(
+  { uploads }: TransferState,
+  transfers: ConnectionTransfers,
+  message: AssetClientMessage,
+  error: unknown,
+): Promise<void> {
+  const { requestId, transferId }: { requestId?: string; transferId?: string } = message;
+  if (transferId !== undefined) {
+    const upload = transfers.uploads.get(transferId);
+    if (upload) await abandonSecureAssetUpload(uploads, upload);
+    await endAssetDownload(transfers.downloads, transferId);
+  }
+  const refusal = findAssetRefusal(error);
+  transfers.receiver.send({
+    type: "asset:transfer:error",
+    requestId,
+    transferId,
+    code: ERROR_CODES[refusal?.status ?? 500] ?? "invalid_transfer",
+    message: (refusal ?? (error as Error)).message || "Attachment transfer failed.",
+  });
+}
+
+/** Ends what the connection had under way, when its last message has been handled. Resumable uploads wait for the next. */
+async function closeConnection(
+  { connections, uploads }: TransferState,
+  connection: ApplicationConnection,
+): Promise<void> {
+  const transfers = connections.get(connection);
+  if (!transfers) return;
+  transfers.isClosed = true;
+  await transfers.queue.settled();
+  for (const id of transfers.downloads.keys()) await endAssetDownload(transfers.downloads, id);
+  for (const upload of transfers.uploads.values())
+    if (upload.resumeKey === null) await abandonSecureAssetUpload(uploads, upload);
+}

@@ -1,0 +1,224 @@
+import {
+  type AssetTransferDescriptor,
+  type AssetUploadChunkMessage,
+  type AssetUploadStartMessage,
+  deepEqualSameKeys,
+  getAssetChunkLength,
+  SerialQueue,
+  sanitizeAttachmentFilename,
+} from "@vantorel/protocol";
+import { AssetHttpError } from "../services/assets.js";
+import { type AssetQuotaReservation, reserveAssetSpace } from "./quota.js";
+import { type AssetStore, getAssetLockKey } from "./store.js";
+import {
+  type AssetWriter,
+  type AssetWriting,
+  appendAssetBytes,
+  beginAssetWriting,
+  commitAssetWriting,
+  discardAssetWriting,
+  type StoredAsset,
+} from "./writing.js";
+
+/** After that long without a chunk, nobody goes on with a resumable upload any more. */
+export const SECURE_ASSET_RESUME_TTL_MS = 10 * 60_000;
+const MAX_UPLOADS_PER_CONNECTION = 2;
+
+const WRITER: AssetWriter = {
+  temporaryEnding: ".v2.tmp",
+  conflictMessage: "That attachment id is already used by different content.",
+};
+
+/** The uploads of all clients. */
+export interface AssetUploads {
+  readonly store: AssetStore;
+  readonly now: () => number;
+  /** Under their lock keys: nobody else can upload the same asset. */
+  readonly secureAssetLocks: Map<string, SecureAssetUpload>;
+  /** Under their resume keys, whether a connection runs them or not. */
+  readonly resumable: Map<string, SecureAssetUpload>;
+}
+
+/** The uploads that one connection runs, under their transfer ids. */
+export type ConnectionUploads = Map<string, SecureAssetUpload>;
+
+export interface SecureAssetUpload {
+  readonly descriptor: AssetTransferDescriptor;
+  readonly lockKey: string;
+  /** Null for an upload that ends with its connection. */
+  readonly resumeKey: string | null;
+  /** Everything that touches the file, in turn: an earlier connection may still write when the next one goes on. */
+  readonly steps: SerialQueue;
+  /** Both made by the first step. */
+  reservation?: AssetQuotaReservation;
+  writing?: AssetWriting;
+  /** Where it is listed now. A connection that has lost it to the next one can't end it any more. */
+  holder: ConnectionUploads;
+  nextIndex: number;
+  /** Takes no more chunks: it is being stored or was given up. */
+  closed: boolean;
+  /** Resolves when nothing is left of it; set once somebody ends it. */
+  ended?: Promise<void>;
+  lastTouchedAt: number;
+}
+
+/** On whose behalf an upload begins. */
+export interface Uploader {
+  roomCode: string;
+  deviceId: string;
+  uploads: ConnectionUploads;
+}
+
+/** Starts an upload, or goes on with the one that a cut has left. Returns the index of the chunk that is needed next. */
+export async function beginSecureAssetUpload(
+  state: AssetUploads,
+  uploader: Uploader,
+  message: AssetUploadStartMessage,
+): Promise<number> {
+  const { roomCode, deviceId, uploads } = uploader;
+  const descriptor = describeUpload(message);
+  const resumeKey = message.resumable ? [roomCode, deviceId, message.transferId].join("\0") : null;
+  const interrupted = resumeKey === null ? undefined : state.resumable.get(resumeKey);
+  if (interrupted) {
+    const nextIndex = await resumeUpload(state, uploads, interrupted, descriptor);
+    if (nextIndex !== null) return nextIndex;
+  }
+
+  if (uploads.size >= MAX_UPLOADS_PER_CONNECTION)
+    throw new AssetHttpError(429, "Too many attachment transfers are active.");
+  if (uploads.has(descriptor.transferId))
+    throw new AssetHttpError(409, "Attachment transfer already exists.");
+  if (descriptor.kind === "image" && !message.mimeType.startsWith("image/"))
+    throw new AssetHttpError(415, "Image assets require an image Content-Type.");
+  const lockKey = getAssetLockKey(roomCode, descriptor.assetId);
+  if (state.secureAssetLocks.has(lockKey))
+    throw new AssetHttpError(409, "That attachment is already being transferred.");
+
+  // Known to everybody before the first wait: nobody begins the same meanwhile, and whoever ends it waits for it.
+  const upload: SecureAssetUpload = {
+    descriptor,
+    lockKey,
+    resumeKey,
+    steps: new SerialQueue(),
+    holder: uploads,
+    nextIndex: 0,
+    closed: false,
+    lastTouchedAt: state.now(),
+  };
+  state.secureAssetLocks.set(lockKey, upload);
+  uploads.set(descriptor.transferId, upload);
+  if (resumeKey !== null) state.resumable.set(resumeKey, upload);
+  try {
+    await upload.steps.run(() => openUpload(state, roomCode, upload));
+    return 0;
+  } catch (error) {
+    await abandonSecureAssetUpload(state, upload);
+    throw error;
+  }
+}
+
+const describeUpload = (message: AssetUploadStartMessage): AssetTransferDescriptor => ({
+  transferId: message.transferId,
+  assetId: message.assetId,
+  kind: message.kind,
+  name: sanitizeAttachmentFilename(message.name, message.assetId),
+  mimeType: message.mimeType.trim().toLowerCase(),
+  byteLength: message.byteLength,
+  chunkBytes: message.chunkBytes,
+  chunkCount: message.chunkCount,
+});
+
+async function openUpload(
+  { store }: AssetUploads,
+  roomCode: string,
+  upload: SecureAssetUpload,
+): Promise<void> {
+  const { descriptor } = upload;
+  try {
+    upload.reservation = await reserveAssetSpace(store, roomCode, descriptor.assetId, descriptor.byteLength);
+    upload.writing = await beginAssetWriting(store, { ...descriptor, roomCode }, WRITER);
+  } catch (error) {
+    upload.closed = true;
+    throw error;
+  }
+}
+
+/** Takes the upload over from the connection that ran it; null when it has ended meanwhile. */
+async function resumeUpload(
+  state: AssetUploads,
+  uploads: ConnectionUploads,
+  upload: SecureAssetUpload,
+  descriptor: AssetTransferDescriptor,
+): Promise<number | null> {
+  if (!deepEqualSameKeys(upload.descriptor, descriptor))
+    throw new AssetHttpError(409, "Attachment resume metadata does not match the original transfer.");
+  if (!upload.closed) {
+    upload.holder.delete(descriptor.transferId);
+    upload.holder = uploads.set(descriptor.transferId, upload);
+    upload.lastTouchedAt = state.now();
+    await upload.steps.settled();
+  }
+  if (!upload.closed) return upload.nextIndex;
+  await abandonSecureAssetUpload(state, upload);
+  return null;
+}
+
+/** Writes one chunk. Returns the index of the next. */
+export const appendSecureAssetChunk = (
+  { now }: AssetUploads,
+  upload: SecureAssetUpload,
+  { index, dataBase64 }: AssetUploadChunkMessage,
+): Promise<number> =>
+  upload.steps.run(async () => {
+    const { byteLength, chunkCount } = upload.descriptor;
+    if (upload.closed || index !== upload.nextIndex || index >= chunkCount)
+      throw new AssetHttpError(400, "Attachment chunk is out of sequence.");
+    const bytes = Buffer.from(dataBase64, "base64");
+    if (bytes.toString("base64") !== dataBase64)
+      throw new AssetHttpError(400, "Attachment chunk is not canonical base64.");
+    if (bytes.length !== getAssetChunkLength(byteLength, index))
+      throw new AssetHttpError(400, "Attachment chunk size is invalid.");
+    await appendAssetBytes(upload.writing!, bytes);
+    upload.lastTouchedAt = now();
+    return ++upload.nextIndex;
+  });
+
+/** Stores the asset. The upload has ended afterwards, also when this fails. */
+export async function finishSecureAssetUpload(
+  state: AssetUploads,
+  upload: SecureAssetUpload,
+): Promise<StoredAsset> {
+  try {
+    return await upload.steps.run(async () => {
+      if (upload.closed || upload.nextIndex !== upload.descriptor.chunkCount)
+        throw new AssetHttpError(400, "Attachment transfer is incomplete.");
+      upload.closed = true;
+      const stored = await commitAssetWriting(state.store, upload.writing!);
+      upload.reservation!.commit(stored.size);
+      return stored;
+    });
+  } finally {
+    await abandonSecureAssetUpload(state, upload);
+  }
+}
+
+/** Ends an upload however far it has come. Nothing is left of it afterwards but what was stored. */
+export function abandonSecureAssetUpload(state: AssetUploads, upload: SecureAssetUpload): Promise<void> {
+  upload.closed = true;
+  upload.holder.delete(upload.descriptor.transferId);
+  upload.ended ??= upload.steps.run(async () => {
+    if (upload.writing) await discardAssetWriting(state.store, upload.writing);
+    upload.reservation?.release();
+    state.secureAssetLocks.delete(upload.lockKey);
+    if (upload.resumeKey !== null) state.resumable.delete(upload.resumeKey);
+  });
+  return upload.ended;
+}
+
+/** Ends the resumable uploads that nobody has gone on with for too long. */
+export async function abandonIdleUploads(state: AssetUploads): Promise<void> {
+  const isIdle = ({ lastTouchedAt }: SecureAssetUpload) =>
+    state.now() - lastTouchedAt >= SECURE_ASSET_RESUME_TTL_MS;
+  const idle = [...state.resumable.values()].filter(isIdle);
+  await Promise.all(idle.map((upload) => abandonSecureAssetUpload(state, upload)));
+}

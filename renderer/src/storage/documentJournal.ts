@@ -52,3 +52,12 @@ export function journalDocument(
   const document = journal.state === "pending" ? journal.outbox.document : journal.document;
   return applyPinTombstones(document, new Set(deletedPinIds));
 }
+
+/** Whether the main window has all that waits in the pin board's journal. */
+export const isAcceptedByPrimary = (
+  journal: DocumentJournal,
+  primaryJournal: DocumentJournal | null,
+): boolean =>
+  journal.state === "pending" &&
+  (journal.acceptedByPrimary === true ||
+    (journal.revision !== undefined && journal.revision === primaryJournal?.acceptedRevision));

@@ -1,4 +1,4 @@
-import { MAX_SYNC_PINS } from "@vantorel/protocol";
+import { isBoundedIdentifier, MAX_SYNC_PINS } from "@vantorel/protocol";
 
 /** All lists in one, each id at its first place: the newest 2000, which is what a room remembers. */
 export function unionTombstones(...lists: readonly (readonly string[])[]): readonly string[] {
@@ -6,3 +6,7 @@ export function unionTombstones(...lists: readonly (readonly string[])[]): reado
   if (others.every((list) => list.length === 0) && first.length <= MAX_SYNC_PINS) return first;
   return [...new Set(lists.flat())].slice(-MAX_SYNC_PINS);
 }
+
+/** The deletions in a stored value; what is no id is skipped. */
+export const normalizeJournalTombstones = (value: unknown): readonly string[] =>
+  Array.isArray(value) ? [...new Set(value.filter(isBoundedIdentifier))].slice(-MAX_SYNC_PINS) : [];

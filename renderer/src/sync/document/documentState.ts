@@ -5,7 +5,12 @@ import {
   normalizeTimerOff,
   preserveLocalActiveNavigation,
 } from "@vantorel/protocol";
-import { type DocumentJournal, journalDocument, type PendingOutbox } from "../../storage/documentJournal.js";
+import {
+  type DocumentJournal,
+  isAcceptedByPrimary,
+  journalDocument,
+  type PendingOutbox,
+} from "../../storage/documentJournal.js";
 import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
 
 /** A document that was sent on the present connection. */
@@ -48,7 +53,8 @@ export function openDocument(
   { role, journal, primaryJournal = null }: StoredDocuments,
   now: number = Date.now(),
 ): DocumentState {
-  const outbox = journal && readOwnOutbox(journal, primaryJournal);
+  const isWaiting = journal?.state === "pending" && !isAcceptedByPrimary(journal, primaryJournal);
+  const outbox = isWaiting ? journal.outbox : null;
   const confirmed = journal?.state === "acknowledged" ? journal : primaryJournal;
   const document = outbox?.document ?? (confirmed && journalDocument(confirmed)) ?? EMPTY_DOCUMENT(now);
   const own = journal?.state === "pending" ? journal : null;
@@ -69,16 +75,6 @@ export function openDocument(
   };
   const sandboxDocumentImport = (journal ?? primaryJournal)?.sandboxDocumentImport;
   return sandboxDocumentImport === undefined ? state : { ...state, sandboxDocumentImport };
-}
-
-/** What a window has yet to send; null when there is nothing, or the main window has all of it. */
-export function readOwnOutbox(
-  journal: DocumentJournal,
-  primaryJournal: DocumentJournal | null,
-): PendingOutbox | null {
-  if (journal.state !== "pending" || journal.acceptedByPrimary) return null;
-  const isAccepted = journal.revision !== undefined && journal.revision === primaryJournal?.acceptedRevision;
-  return isAccepted ? null : journal.outbox;
 }
 
 /** What to store; null when the key is to be removed: the pin board keeps a journal only while something waits. */

@@ -2,9 +2,9 @@
 
 // The calling end: `SecureClientSocket` has the face of a WebSocket and finds the way to the other device.
 
+export * from "./protocolNames.js";
 export * from "./transport/addresses.js";
 export * from "./transport/clientSocket.js";
-export * from "./transport/cloudHeartbeat.js";
 export * from "./transport/cloudListenerRemoval.js";
 export * from "./transport/groupLan.js";
 export * from "./transport/reconnectProfile.js";
@@ -33,12 +33,9 @@ export * from "./handshakes/pairing/client.js";
 export * from "./handshakes/pairing/frames.js";
 export * from "./handshakes/pairing/host.js";
 export * from "./handshakes/pairing/transcript.js";
-export * from "./handshakes/pairing/types.js";
 export * from "./handshakes/reconnect/frames.js";
-export * from "./handshakes/reconnect/initiator.js";
-export * from "./handshakes/reconnect/responder.js";
+export * from "./handshakes/reconnect/handshake.js";
 export * from "./handshakes/reconnect/transcript.js";
-export * from "./handshakes/reconnect/types.js";
 
 // On the channel: `SecureJsonSession` turns messages into sealed records and back.
 
@@ -47,8 +44,6 @@ export * from "./records/frame.js";
 export * from "./records/reader.js";
 export * from "./records/secureChannel.js";
 export * from "./records/secureSession.js";
-export * from "./records/secureSessionTypes.js";
-export * from "./records/types.js";
 export * from "./records/writer.js";
 
 // On the socket: one envelope in each binary message.
@@ -56,17 +51,12 @@ export * from "./records/writer.js";
 export * from "./wire/envelopeInbox.js";
 export * from "./wire/groupSocketBuffer.js";
 export * from "./wire/rawSocket.js";
-export * from "./wire/rawSocketLifecycle.js";
-export * from "./wire/sending.js";
 export * from "./wire/wireEnvelope.js";
-export * from "./wire/wireEnvelopeTypes.js";
 
 // Invitations, and the user's yes to a six-digit code.
 
-export * from "./invitation/manualApproval/approval.js";
-export * from "./invitation/manualApproval/controlInbox.js";
-export * from "./invitation/manualApproval/controls.js";
-export * from "./invitation/manualApproval/deviceName.js";
+export * from "./invitation/manualApproval.js";
+export * from "./invitation/manualControls.js";
 export * from "./invitation/pairingInvitation.js";
 
 // The service that holds the private key.
@@ -74,7 +64,6 @@ export * from "./invitation/pairingInvitation.js";
 export * from "./crypto/fingerprints.js";
 export * from "./crypto/nativeCrypto.js";
 export * from "./crypto/nativeCryptoTypes.js";
-export * from "./crypto/nativeReplies.js";
 
 // What all of them use.
 

@@ -2,14 +2,12 @@ import { encodeNativeBase64 } from "../base64.js";
 import type { VantorelNativeCrypto } from "../crypto/nativeCryptoTypes.js";
 import { type SecureErrorCode, secureError } from "../errors.js";
 import type { NativeSecureChannel } from "../records/secureChannel.js";
+import type { PairingOpaqueRequestFrame, SecurePairingFrame } from "./pairing/frames.js";
 import { NativePairingHost } from "./pairing/host.js";
-import type {
-  PairingOpaqueRequestFrame,
-  SecurePairingFrame,
-  SecurePairingTranscript,
-} from "./pairing/types.js";
-import { NativeReconnectResponder } from "./reconnect/responder.js";
-import type { SecureReconnectFrame, SecureReconnectTranscript } from "./reconnect/types.js";
+import type { SecurePairingTranscript } from "./pairing/transcript.js";
+import type { SecureReconnectFrame } from "./reconnect/frames.js";
+import { NativeReconnectResponder } from "./reconnect/handshake.js";
+import type { SecureReconnectTranscript } from "./reconnect/transcript.js";
 
 /** The other end of a handshake. `receive` fails when its next frame doesn't come, or isn't of this handshake. */
 export interface HandshakeCaller<Frame> {

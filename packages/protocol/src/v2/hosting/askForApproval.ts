@@ -2,9 +2,9 @@ import { secureError } from "../errors.js";
 import {
   MANUAL_PAIRING_APPROVAL_MS,
   type ManualPairingApproval,
-} from "../invitation/manualApproval/approval.js";
-import { readManualControl, sendManualControl } from "../invitation/manualApproval/controls.js";
-import { manualPairingDeviceName } from "../invitation/manualApproval/deviceName.js";
+  manualPairingDeviceName,
+} from "../invitation/manualApproval.js";
+import { readManualControl, sendManualControl } from "../invitation/manualControls.js";
 import type { SecureJsonSession } from "../records/secureSession.js";
 import type { EnvelopeInbox } from "../wire/envelopeInbox.js";
 import type { RawSocket } from "../wire/rawSocket.js";

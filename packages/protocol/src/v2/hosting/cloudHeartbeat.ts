@@ -1,7 +1,7 @@
 import {
   VANTOREL_CLOUD_RELAY_HEARTBEAT_REQUEST,
   VANTOREL_CLOUD_RELAY_HEARTBEAT_RESPONSE,
-} from "../transport/cloudHeartbeat.js";
+} from "../protocolNames.js";
 import { RAW_SOCKET_OPEN, type RawSocket } from "../wire/rawSocket.js";
 
 /** The socket on which a desktop waits at the cloud relay. */

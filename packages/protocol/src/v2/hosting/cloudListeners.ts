@@ -1,8 +1,11 @@
 import { type SecureErrorCode, secureError } from "../errors.js";
 import type { SecureRelayAdmission } from "../transport/relayAdmission.js";
-import { closeRawSocket } from "../transport/waits.js";
-import { RAW_SOCKET_OPEN, type RawCloseEvent } from "../wire/rawSocket.js";
-import { guardRawSocketErrors } from "../wire/rawSocketLifecycle.js";
+import {
+  closeRawSocket,
+  guardRawSocketErrors,
+  RAW_SOCKET_OPEN,
+  type RawCloseEvent,
+} from "../wire/rawSocket.js";
 import {
   type CloudSocket,
   type HeartbeatTimes,

@@ -2,7 +2,20 @@ import { getBase64ByteLength } from "../../values/base64.js";
 import { isRecord, isWholeNumber } from "../../values/primitives.js";
 import { isRouteId } from "../identifiers.js";
 import { encodeUtf8, hasExactKeys, readCanonical } from "../strictText.js";
-import type { SecureRecordFrame, SecureRecordKind } from "./types.js";
+
+/** The program's own JSON, raw bytes, or the JSON of the secure transport itself. */
+export type SecureRecordKind = "application" | "attachment" | "control";
+
+/** The plaintext of one sealed record: one chunk of a message. */
+export interface SecureRecordFrame {
+  readonly version: 2;
+  readonly kind: SecureRecordKind;
+  readonly messageId: string;
+  readonly chunkIndex: number;
+  readonly chunkCount: number;
+  readonly totalBytes: number;
+  readonly payloadBase64: string;
+}
 
 export const SECURE_RECORD_VERSION = 2;
 

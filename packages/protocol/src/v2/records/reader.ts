@@ -2,8 +2,23 @@ import { timeStage } from "../../syncTiming.js";
 import { decodeNativeBase64 } from "../base64.js";
 import { type SecureErrorCode, secureError } from "../errors.js";
 import { decodeUtf8 } from "../strictText.js";
-import { decodeSecureRecordFrame } from "./frame.js";
-import type { RecordOpener, SecureRecordFrame, SecureRecordKind, SecureRecordResult } from "./types.js";
+import { decodeSecureRecordFrame, type SecureRecordFrame, type SecureRecordKind } from "./frame.js";
+
+export interface RecordOpener {
+  open(record: Uint8Array): Promise<Uint8Array>;
+}
+
+export interface CompleteSecureMessage {
+  readonly status: "complete";
+  readonly messageId: string;
+  readonly kind: SecureRecordKind;
+  readonly payload: Uint8Array;
+}
+
+/** What one record brought: a part of a message, or the last missing part and with it the message. */
+export type SecureRecordResult =
+  | { readonly status: "incomplete"; readonly messageId: string; readonly kind: SecureRecordKind }
+  | CompleteSecureMessage;
 
 /** 24 MiB: declared size of all unfinished messages together; room for the largest one and a few others. */
 export const MAX_SECURE_REASSEMBLY_BYTES = 25_165_824;

@@ -1,7 +1,7 @@
 import type { VantorelNativeCrypto } from "../crypto/nativeCryptoTypes.js";
 import { dropHandles } from "../crypto/nativeHandles.js";
 import { secureError } from "../errors.js";
-import type { SecureSessionChannel } from "./secureSessionTypes.js";
+import type { SecureSessionChannel } from "./secureSession.js";
 
 /** The sealed channel that a finished handshake leaves. Whoever gets it owns it and closes it. */
 export class NativeSecureChannel implements SecureSessionChannel {

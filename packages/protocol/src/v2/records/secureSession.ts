@@ -1,8 +1,22 @@
 import { secureError } from "../errors.js";
 import { assertJsonValue } from "../jsonValue.js";
-import { SecureRecordReader } from "./reader.js";
-import type { SecureSessionChannel, SecureSessionResult } from "./secureSessionTypes.js";
-import { SecureRecordWriter } from "./writer.js";
+import { type RecordOpener, SecureRecordReader } from "./reader.js";
+import { type RecordSealer, SecureRecordWriter } from "./writer.js";
+
+/** What a session needs of its channel; `NativeSecureChannel` is one. */
+export interface SecureSessionChannel extends RecordSealer, RecordOpener {
+  close(): Promise<void>;
+}
+
+/** A whole message. `bytes` is what was sent: of a JSON message its text, for readers that pass it on. */
+export type SecureSessionMessage = { readonly messageId: string; readonly bytes: Uint8Array } & (
+  | { readonly kind: "application" | "control"; readonly value: unknown }
+  | { readonly kind: "attachment" }
+);
+
+/** What one record brought to the session: nothing whole yet, or a message. */
+export type SecureSessionResult =
+  { readonly status: "incomplete" } | { readonly status: "complete"; readonly message: SecureSessionMessage };
 
 /** Records that may be opening at once: those of one message of 16 MiB. */
 export const MAX_SECURE_SESSION_QUEUE_RECORDS = 512;

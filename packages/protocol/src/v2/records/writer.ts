@@ -9,8 +9,12 @@ import {
   isRecordKind,
   MAX_SECURE_APPLICATION_MESSAGE_BYTES,
   SECURE_RECORD_VERSION,
+  type SecureRecordKind,
 } from "./frame.js";
-import type { RecordSealer, SecureRecordKind } from "./types.js";
+
+export interface RecordSealer {
+  seal(plaintext: Uint8Array): Promise<Uint8Array>;
+}
 
 /** Cuts messages into chunks and seals each as a record. */
 export class SecureRecordWriter {

@@ -8,14 +8,17 @@ import { SerialQueue } from "../../values/serialQueue.js";
 import { asError, secureError } from "../errors.js";
 import { assertJsonValue } from "../jsonValue.js";
 import { isSecurePeerReadyControl, type SecurePeerReadyControl } from "../records/controls.js";
-import type { SecureJsonSession } from "../records/secureSession.js";
-import type { SecureSessionMessage } from "../records/secureSessionTypes.js";
+import type { SecureJsonSession, SecureSessionMessage } from "../records/secureSession.js";
 import { decodeUtf8, encodeUtf8 } from "../strictText.js";
 import { bufferAcceptedGroupSocket } from "../wire/groupSocketBuffer.js";
-import type { RawCloseEvent, RawSocket } from "../wire/rawSocket.js";
-import { closeEventOf } from "../wire/rawSocketLifecycle.js";
-import { sendSealedRecords } from "../wire/sending.js";
-import { decodeSecureWireEnvelope } from "../wire/wireEnvelope.js";
+import {
+  closeEventOf,
+  closeRawSocket,
+  type RawCloseEvent,
+  type RawSocket,
+  toBytes,
+} from "../wire/rawSocket.js";
+import { decodeSecureWireEnvelope, sendSealedRecords } from "../wire/wireEnvelope.js";
 import { connectManualPairing } from "./modes/manualPairing.js";
 import { connectPairing } from "./modes/pairing.js";
 import { connectPeer } from "./modes/peer.js";
@@ -28,7 +31,6 @@ import type {
   SecureClientSocketOptions,
   SecureTransportKind,
 } from "./types.js";
-import { closeRawSocket, toBytes } from "./waits.js";
 
 export const SECURE_SOCKET_CONNECTING = 0;
 export const SECURE_SOCKET_OPEN = 1;

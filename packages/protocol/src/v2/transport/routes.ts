@@ -1,8 +1,7 @@
 import { asError, secureError } from "../errors.js";
 import { MAX_LAN_ENDPOINTS } from "../invitation/pairingInvitation.js";
 import { bufferAcceptedGroupSocket } from "../wire/groupSocketBuffer.js";
-import type { RawSocket } from "../wire/rawSocket.js";
-import { guardRawSocketErrors } from "../wire/rawSocketLifecycle.js";
+import { closeRawSocket, guardRawSocketErrors, type RawSocket } from "../wire/rawSocket.js";
 import {
   isGroupLanEndpoint,
   isPrivateV2Endpoint,
@@ -20,7 +19,7 @@ import type {
   SecureRouteDiagnostic,
   SecureSocketTarget,
 } from "./types.js";
-import { closeRawSocket, waitForRawOpen } from "./waits.js";
+import { waitForRawOpen } from "./waits.js";
 
 /** The peer's addresses in the local network and the cloud relay. */
 const MAX_ENDPOINTS = MAX_LAN_ENDPOINTS + 1;

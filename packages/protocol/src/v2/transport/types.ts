@@ -1,5 +1,5 @@
 import type { VantorelNativeCrypto } from "../crypto/nativeCryptoTypes.js";
-import type { ManualPairingRequest } from "../invitation/manualApproval/approval.js";
+import type { ManualPairingRequest } from "../invitation/manualApproval.js";
 import type { SecurePairingInvitation } from "../invitation/pairingInvitation.js";
 import type { NativeSecureChannel } from "../records/secureChannel.js";
 import type { SecureJsonSession } from "../records/secureSession.js";

@@ -7,37 +7,22 @@ import {
 } from "../records/controls.js";
 import type { SecureJsonSession } from "../records/secureSession.js";
 import {
+  closeEventOf,
+  closeRawSocket,
   RAW_SOCKET_OPEN,
   type RawCloseEvent,
   type RawSocket,
   type RawSocketEvents,
-  viewBytes,
+  toBytes,
 } from "../wire/rawSocket.js";
-import { closeEventOf, guardRawSocketErrors } from "../wire/rawSocketLifecycle.js";
-import { decodeSecureWireEnvelope } from "../wire/wireEnvelope.js";
-import type { PairingEnvelope, ReconnectEnvelope } from "../wire/wireEnvelopeTypes.js";
+import {
+  decodeSecureWireEnvelope,
+  type PairingEnvelope,
+  type ReconnectEnvelope,
+} from "../wire/wireEnvelope.js";
 import { assertSecureReconnectProfile, type SecureReconnectProfile } from "./reconnectProfile.js";
 
 const HANDSHAKE_REFUSED = 4403;
-
-/** Closes a socket in any state; never throws. */
-export function closeRawSocket(raw: RawSocket, code: number, reason: string): void {
-  guardRawSocketErrors(raw);
-  try {
-    raw.close(code, reason);
-  } catch {
-    // It is closed, or will never open.
-  }
-}
-
-/** The bytes of a socket message. Fails for a text: every message of the protocol is binary. */
-export async function toBytes(data: unknown): Promise<Uint8Array> {
-  if (data instanceof Blob) return new Uint8Array(await data.arrayBuffer());
-  const bytes = viewBytes(data);
-  if (!bytes) throw new TypeError("Secure transport requires binary WebSocket frames.");
-  // A view may lie in a buffer that the socket uses again; a buffer of its own is the message's alone.
-  return data instanceof ArrayBuffer ? bytes : Uint8Array.from(bytes);
-}
 
 type Listeners = { [Type in keyof RawSocketEvents]?: (event: RawSocketEvents[Type]) => void };
 

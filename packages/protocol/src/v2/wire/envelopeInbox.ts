@@ -1,8 +1,7 @@
 import { type SecureErrorCode, secureError } from "../errors.js";
-import { VANTOREL_CLOUD_RELAY_HEARTBEAT_RESPONSE } from "../transport/cloudHeartbeat.js";
+import { VANTOREL_CLOUD_RELAY_HEARTBEAT_RESPONSE } from "../protocolNames.js";
 import { type RawSocket, type RawSocketEvents, viewBytes } from "./rawSocket.js";
-import { decodeSecureWireEnvelope } from "./wireEnvelope.js";
-import type { SecureWireEnvelope } from "./wireEnvelopeTypes.js";
+import { decodeSecureWireEnvelope, type SecureWireEnvelope } from "./wireEnvelope.js";
 
 /** The envelopes that arrive on a socket, for one reader who takes them one after another. */
 export interface EnvelopeInbox {

@@ -6,7 +6,7 @@ import {
   type RawSocketEvents,
   viewBytes,
 } from "./rawSocket.js";
-import { MAX_SECURE_WIRE_FRAME_BYTES } from "./wireEnvelopeTypes.js";
+import { MAX_SECURE_WIRE_FRAME_BYTES } from "./wireEnvelope.js";
 
 /** The first frames of a handshake; a peer sends no more before it is answered. */
 const MAX_EARLY_FRAMES = 4;

@@ -1,16 +1,37 @@
 import { isRecord } from "../../values/primitives.js";
-import { encodeSecurePairingFrame, isSecurePairingFrame } from "../handshakes/pairing/frames.js";
-import { encodeSecureReconnectFrame, isSecureReconnectFrame } from "../handshakes/reconnect/frames.js";
+import {
+  encodeSecurePairingFrame,
+  isSecurePairingFrame,
+  type SecurePairingFrame,
+} from "../handshakes/pairing/frames.js";
+import {
+  encodeSecureReconnectFrame,
+  isSecureReconnectFrame,
+  type SecureReconnectFrame,
+} from "../handshakes/reconnect/frames.js";
 import { isRouteId } from "../identifiers.js";
 import { decodeUtf8, encodeUtf8, readCanonical } from "../strictText.js";
-import {
-  MAX_SECURE_WIRE_FRAME_BYTES,
-  type PairingEnvelope,
-  type ReconnectEnvelope,
-  SECURE_WIRE_VERSION,
-  type SealedEnvelope,
-  type SecureWireEnvelope,
-} from "./wireEnvelopeTypes.js";
+import type { RawSocket } from "./rawSocket.js";
+
+/** 64 KiB: the largest socket message of the protocol, in either form of the envelope. */
+export const MAX_SECURE_WIRE_FRAME_BYTES = 65_536;
+
+export const SECURE_WIRE_VERSION = 2;
+
+interface Envelope<Kind extends string, Payload> {
+  readonly version: typeof SECURE_WIRE_VERSION;
+  readonly kind: Kind;
+  /** The conversation on the socket that the message belongs to. */
+  readonly routeId: string;
+  readonly payload: Payload;
+}
+
+export type SealedEnvelope = Envelope<"sealed", Uint8Array>;
+export type PairingEnvelope = Envelope<"pairing", SecurePairingFrame>;
+export type ReconnectEnvelope = Envelope<"reconnect", SecureReconnectFrame>;
+
+/** One socket message: a sealed record, or a frame of one of the two handshakes. */
+export type SecureWireEnvelope = SealedEnvelope | PairingEnvelope | ReconnectEnvelope;
 
 /** Sealed form: version, this mark, the route id's length in two bytes, the route id, the record. */
 const SEALED_MARK = 0x03;
@@ -74,3 +95,17 @@ const isHandshakeEnvelope = (value: unknown): value is HandshakeEnvelope =>
   (value.kind === "pairing"
     ? isSecurePairingFrame(value.payload)
     : value.kind === "reconnect" && isSecureReconnectFrame(value.payload));
+
+type Sender = Pick<RawSocket, "send">;
+
+export const sendPairingFrame = (raw: Sender, routeId: string, payload: SecurePairingFrame): void =>
+  raw.send(encodeSecureWireEnvelope({ version: 2, kind: "pairing", routeId, payload }));
+
+export const sendReconnectFrame = (raw: Sender, routeId: string, payload: SecureReconnectFrame): void =>
+  raw.send(encodeSecureWireEnvelope({ version: 2, kind: "reconnect", routeId, payload }));
+
+/** Sends the records of one message, each in an envelope of its own. */
+export function sendSealedRecords(raw: Sender, routeId: string, records: readonly Uint8Array[]): void {
+  for (const payload of records)
+    raw.send(encodeSecureWireEnvelope({ version: 2, kind: "sealed", routeId, payload }));
+}

@@ -2,9 +2,9 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import {
   ManualPairingApproval,
   type ManualPairingRequest,
-} from "../../../src/v2/invitation/manualApproval/approval.js";
-import { manualControlInbox } from "../../../src/v2/invitation/manualApproval/controlInbox.js";
-import { manualPairingDeviceName } from "../../../src/v2/invitation/manualApproval/deviceName.js";
+  manualPairingDeviceName,
+} from "../../../src/v2/invitation/manualApproval.js";
+import { manualControlInbox } from "../../../src/v2/invitation/manualControls.js";
 import { encodeSecureWireEnvelope } from "../../../src/v2/wire/wireEnvelope.js";
 import { FakeSocket } from "../support/fakeSocket.js";
 

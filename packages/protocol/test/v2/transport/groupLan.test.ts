@@ -6,8 +6,12 @@ import {
   parseGroupPairingLanInvitation,
 } from "../../../src/v2/transport/groupLan.js";
 import { bufferAcceptedGroupSocket } from "../../../src/v2/wire/groupSocketBuffer.js";
-import { type RawCloseEvent, viewBytes } from "../../../src/v2/wire/rawSocket.js";
-import { closeEventOf, guardRawSocketErrors } from "../../../src/v2/wire/rawSocketLifecycle.js";
+import {
+  closeEventOf,
+  guardRawSocketErrors,
+  type RawCloseEvent,
+  viewBytes,
+} from "../../../src/v2/wire/rawSocket.js";
 import { FakeSocket } from "../support/fakeSocket.js";
 
 test("what a group socket offers is read back, and nothing else is", () => {

@@ -3,9 +3,8 @@ import type { VantorelNativeCrypto } from "../../crypto/nativeCryptoTypes.js";
 import { dropHandles, keepHandle } from "../../crypto/nativeHandles.js";
 import { secureError } from "../../errors.js";
 import { NativeSecureChannel } from "../../records/secureChannel.js";
-import { requireFrame } from "./frames.js";
-import { encodeSecurePairingTranscript } from "./transcript.js";
-import type { SecurePairingFrame, SecurePairingTranscript } from "./types.js";
+import { requireFrame, type SecurePairingFrame } from "./frames.js";
+import { encodeSecurePairingTranscript, type SecurePairingTranscript } from "./transcript.js";
 
 const INVALID_STATE = "invalid_pairing_state";
 

@@ -4,7 +4,50 @@ import { requireFingerprint } from "../../crypto/fingerprints.js";
 import { secureError } from "../../errors.js";
 import { isPaddedBase64, isSecureId } from "../../identifiers.js";
 import { encodeUtf8, hasExactKeys, readCanonical, writeInOrder } from "../../strictText.js";
-import type { SecurePairingFrame } from "./types.js";
+
+/** The joining device asks for the six-digit pairing that its code names. */
+export interface PairingApprovalRequestFrame {
+  readonly type: "pairing.manual.approval.request" | "pairing.manual.request";
+  readonly invitationId: string;
+  readonly clientDeviceId: string;
+}
+
+/** The inviting device's answer: who it is, and until when its code holds (milliseconds since 1970). */
+export interface PairingApprovalOfferFrame {
+  readonly type: "pairing.manual.approval.offer" | "pairing.manual.offer";
+  readonly invitationId: string;
+  readonly serverDeviceId: string;
+  readonly serverFingerprint: string;
+  readonly expiresAt: number;
+}
+
+export interface PairingOpaqueRequestFrame {
+  readonly type: "pairing.opaque.request";
+  readonly invitationId: string;
+  readonly clientDeviceId: string;
+  readonly payloadBase64: string;
+}
+
+export interface PairingOpaqueFinalizationFrame {
+  readonly type: "pairing.opaque.finalization";
+  readonly invitationId: string;
+  readonly finalizationBase64: string;
+  readonly noiseMessage1Base64: string;
+}
+
+export interface PairingPayloadFrame {
+  readonly type: "pairing.opaque.response" | "pairing.noise.response" | "pairing.noise.finalization";
+  readonly invitationId: string;
+  readonly payloadBase64: string;
+}
+
+/** Every message of the pairing handshake, told apart by `type`. */
+export type SecurePairingFrame =
+  | PairingApprovalRequestFrame
+  | PairingApprovalOfferFrame
+  | PairingOpaqueRequestFrame
+  | PairingOpaqueFinalizationFrame
+  | PairingPayloadFrame;
 
 /** Several times what any message of the exchange needs. */
 export const MAX_SECURE_PAIRING_PAYLOAD_BASE64 = 8192;

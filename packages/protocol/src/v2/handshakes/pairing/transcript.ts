@@ -6,7 +6,18 @@ import {
   VANTOREL_V2_VERSION,
 } from "../../protocolNames.js";
 import { writeInOrder } from "../../strictText.js";
-import type { SecurePairingTranscript } from "./types.js";
+
+/** What both ends of a pairing bind into the exchange; it fails unless theirs are the same. */
+export interface SecurePairingTranscript {
+  readonly protocol: string;
+  readonly version: number;
+  readonly invitation_id: string;
+  readonly client_device_id: string;
+  readonly server_device_id: string;
+  readonly noise_pattern: string;
+  readonly capabilities: readonly string[];
+  readonly qr_commitment: string | null;
+}
 
 const KEYS: readonly (keyof SecurePairingTranscript)[] = [
   "protocol",

@@ -3,7 +3,13 @@ import { decodeNativeBase64 } from "../../base64.js";
 import { secureError } from "../../errors.js";
 import { isPaddedBase64, isSecureId } from "../../identifiers.js";
 import { encodeUtf8, hasExactKeys, readCanonical, writeInOrder } from "../../strictText.js";
-import type { SecureReconnectFrame } from "./types.js";
+
+/** One message of the handshake between two devices that have paired before. */
+export interface SecureReconnectFrame {
+  readonly type: "reconnect.noise.request" | "reconnect.noise.response" | "reconnect.noise.finalization";
+  readonly sessionId: string;
+  readonly payloadBase64: string;
+}
 
 /** Many times what a message of the handshake needs. */
 export const MAX_RECONNECT_FRAME_BYTES = 12_288;

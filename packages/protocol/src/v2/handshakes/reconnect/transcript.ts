@@ -6,7 +6,18 @@ import {
   VANTOREL_V2_VERSION,
 } from "../../protocolNames.js";
 import { writeInOrder } from "../../strictText.js";
-import type { SecureReconnectTranscript } from "./types.js";
+
+/** What both ends of a reconnect bind into the handshake; it fails unless theirs are the same. */
+export interface SecureReconnectTranscript {
+  readonly protocol: string;
+  readonly version: number;
+  readonly session_id: string;
+  readonly initiator_device_id: string;
+  readonly responder_device_id: string;
+  readonly noise_pattern: string;
+  readonly capabilities: readonly string[];
+  readonly group_epoch: number;
+}
 
 const KEYS: readonly (keyof SecureReconnectTranscript)[] = [
   "protocol",

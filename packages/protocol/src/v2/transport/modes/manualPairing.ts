@@ -1,22 +1,25 @@
 import { isSixDigits, isWholeNumber } from "../../../values/primitives.js";
 import { errorTreeContainsCode, SECURE_HANDSHAKE_REJECTED, secureError } from "../../errors.js";
 import { NativePairingClient } from "../../handshakes/pairing/client.js";
+import type { PairingApprovalOfferFrame } from "../../handshakes/pairing/frames.js";
 import { createSecurePairingTranscript } from "../../handshakes/pairing/transcript.js";
-import type { PairingApprovalOfferFrame } from "../../handshakes/pairing/types.js";
 import { isSecureId, requireId } from "../../identifiers.js";
-import { MANUAL_PAIRING_APPROVAL_MS } from "../../invitation/manualApproval/approval.js";
-import { manualControlInbox } from "../../invitation/manualApproval/controlInbox.js";
+import {
+  MANUAL_PAIRING_APPROVAL_MS,
+  manualPairingDeviceName,
+  UNNAMED_DEVICE,
+} from "../../invitation/manualApproval.js";
 import {
   MANUAL_PAIRING_UPDATE_REQUIRED,
+  manualControlInbox,
   readManualControl,
   sendManualControl,
-} from "../../invitation/manualApproval/controls.js";
-import { manualPairingDeviceName, UNNAMED_DEVICE } from "../../invitation/manualApproval/deviceName.js";
+} from "../../invitation/manualControls.js";
 import { isSecureProfileControl } from "../../records/controls.js";
 import { SecureJsonSession } from "../../records/secureSession.js";
 import type { EnvelopeInbox } from "../../wire/envelopeInbox.js";
 import type { RawSocket } from "../../wire/rawSocket.js";
-import { sendPairingFrame } from "../../wire/sending.js";
+import { sendPairingFrame } from "../../wire/wireEnvelope.js";
 import { assertSecureReconnectProfile, type SecureReconnectProfile } from "../reconnectProfile.js";
 import { deriveManualPairingRelayMaterial } from "../relayAdmission.js";
 import { handshakeTimeoutOf, openEndpoint, runHandshake } from "../routes.js";

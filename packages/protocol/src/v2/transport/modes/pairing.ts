@@ -1,13 +1,16 @@
 import { secureError } from "../../errors.js";
 import { NativePairingClient } from "../../handshakes/pairing/client.js";
-import { createSecurePairingTranscript } from "../../handshakes/pairing/transcript.js";
-import type { SecurePairingFrame, SecurePairingTranscript } from "../../handshakes/pairing/types.js";
+import type { SecurePairingFrame } from "../../handshakes/pairing/frames.js";
+import {
+  createSecurePairingTranscript,
+  type SecurePairingTranscript,
+} from "../../handshakes/pairing/transcript.js";
 import { requireId } from "../../identifiers.js";
 import { assertSecurePairingInvitation } from "../../invitation/pairingInvitation.js";
 import type { NativeSecureChannel } from "../../records/secureChannel.js";
 import { SecureJsonSession } from "../../records/secureSession.js";
 import type { RawSocket } from "../../wire/rawSocket.js";
-import { sendPairingFrame } from "../../wire/sending.js";
+import { sendPairingFrame } from "../../wire/wireEnvelope.js";
 import type { SecureReconnectProfile } from "../reconnectProfile.js";
 import { derivePairingRelayAdmission, type SecureRelayAdmission } from "../relayAdmission.js";
 import { handshakeTimeoutOf, openEndpoint, raceAuthenticatedEndpoints, runHandshake } from "../routes.js";

@@ -1,10 +1,13 @@
 import { secureError } from "../../errors.js";
 import { answerReconnect } from "../../handshakes/answer.js";
-import { createSecureReconnectTranscript } from "../../handshakes/reconnect/transcript.js";
-import type { SecureReconnectFrame, SecureReconnectTranscript } from "../../handshakes/reconnect/types.js";
+import type { SecureReconnectFrame } from "../../handshakes/reconnect/frames.js";
+import {
+  createSecureReconnectTranscript,
+  type SecureReconnectTranscript,
+} from "../../handshakes/reconnect/transcript.js";
 import type { SecureReadyControl } from "../../records/controls.js";
 import { SecureJsonSession } from "../../records/secureSession.js";
-import { sendReconnectFrame } from "../../wire/sending.js";
+import { sendReconnectFrame } from "../../wire/wireEnvelope.js";
 import { isGroupLanEndpoint } from "../addresses.js";
 import { assertSecureReconnectProfile, type SecureReconnectProfile } from "../reconnectProfile.js";
 import { secureRelayPeerFromFingerprint } from "../relayAdmission.js";

@@ -4,12 +4,14 @@ import {
   SECURE_RECONNECT_REJECTED,
   secureError,
 } from "../../errors.js";
-import { NativeReconnectInitiator } from "../../handshakes/reconnect/initiator.js";
-import { createSecureReconnectTranscript } from "../../handshakes/reconnect/transcript.js";
-import type { SecureReconnectTranscript } from "../../handshakes/reconnect/types.js";
+import { NativeReconnectInitiator } from "../../handshakes/reconnect/handshake.js";
+import {
+  createSecureReconnectTranscript,
+  type SecureReconnectTranscript,
+} from "../../handshakes/reconnect/transcript.js";
 import type { SecureReadyControl } from "../../records/controls.js";
 import { SecureJsonSession } from "../../records/secureSession.js";
-import { sendReconnectFrame } from "../../wire/sending.js";
+import { sendReconnectFrame } from "../../wire/wireEnvelope.js";
 import { assertSecureReconnectProfile, type SecureReconnectProfile } from "../reconnectProfile.js";
 import { handshakeTimeoutOf, openEndpoint, raceAuthenticatedEndpoints, runHandshake } from "../routes.js";
 import type { ConnectingSocket, EstablishedSecureConnection } from "../types.js";

@@ -1,10 +1,10 @@
-import { isRecord } from "../../../values/primitives.js";
-import { secureError } from "../../errors.js";
-import type { SecureJsonSession } from "../../records/secureSession.js";
-import { RAW_SOCKET_OPEN, type RawSocket } from "../../wire/rawSocket.js";
-import { sendSealedRecords } from "../../wire/sending.js";
-import type { SecureWireEnvelope } from "../../wire/wireEnvelopeTypes.js";
-import type { ManualPairingResult } from "./approval.js";
+import { isRecord } from "../../values/primitives.js";
+import { secureError } from "../errors.js";
+import type { SecureJsonSession } from "../records/secureSession.js";
+import { createEnvelopeInbox, type EnvelopeInbox } from "../wire/envelopeInbox.js";
+import { RAW_SOCKET_OPEN, type RawSocket } from "../wire/rawSocket.js";
+import { type SecureWireEnvelope, sendSealedRecords } from "../wire/wireEnvelope.js";
+import type { ManualPairingResult } from "./manualApproval.js";
 
 /** What the user reads when the other device pairs by six digits in an older way, or in none. */
 export const MANUAL_PAIRING_UPDATE_REQUIRED =
@@ -54,3 +54,15 @@ export async function readManualControl(
 }
 
 const invalidControl = () => secureError("invalid_manual_pairing_control");
+
+/** The envelopes that arrive on a socket while a six-digit pairing waits for its approval. */
+export const manualControlInbox = (socket: RawSocket): EnvelopeInbox =>
+  createEnvelopeInbox(socket, {
+    maxWaiting: 256,
+    codes: {
+      closed: "manual_pairing_cancelled",
+      invalid: "manual_pairing_cancelled",
+      timeout: "manual_pairing_timeout",
+      busy: "concurrent_manual_pairing_read",
+    },
+  });

@@ -31,7 +31,7 @@ export interface RelayServerOptions extends Partial<AssetQuotaPolicy> {
   transportPolicy?: RelayTransportPolicy;
   disableLanDiscovery?: boolean;
   environment?: DeploymentEnvironment;
-  /** Absent: no secure gateway. Present without an implementation of it: the start fails. */
+  /** Absent: no secure client is let in. */
   secureTransport?: SecureTransportOptions;
   groupSync?: GroupSyncOptions;
   /** Origin of the pages that the desktop shell of this machine carries, beside the packaged one. */

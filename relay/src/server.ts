@@ -7,6 +7,7 @@ import { createAutoDelete } from "./autoDelete/createAutoDelete.js";
 import { handleApplicationConnection } from "./connection/applicationConnection.js";
 import { createDesktopRestore } from "./consolidation/restoreDesktop.js";
 import type { RelayContext, RelayState } from "./context.js";
+import { createSecureGateway } from "./gateway/secureGateway.js";
 import { announceManualPairing } from "./group/manualApprovalNotice.js";
 import { localSandboxPairingRequired, prepareForDataReset, prepareSandboxPairing } from "./group/sandbox.js";
 import { advertiseRelay, type LanAdvertisement } from "./http/lanAdvertisement.js";
@@ -23,6 +24,7 @@ import { openStoredState } from "./lifecycle/openStoredState.js";
 import { followManualPairingCode } from "./messages/pairingInvite.js";
 import { type RelayServerOptions, resolveRelayOptions } from "./options.js";
 import { createDeviceRemoval } from "./removal/createDeviceRemoval.js";
+import { isDesktopDevice } from "./rooms/members.js";
 import type { RelayServices } from "./services/relayServices.js";
 import { createPersistence } from "./state/persistenceQueue.js";
 import {
@@ -42,6 +44,7 @@ const MAX_HTTP_HEADERS = 64;
 /** The implementations of the relay's neighbours. */
 const SERVICES: RelayServices = {
   createAssetTransfers,
+  createSecureGateway,
 };
 
 export interface RelayServerHandle {
@@ -223,11 +226,11 @@ function createEndpoints(context: RelayContext) {
 async function startSecureGateway(context: RelayContext, services: RelayServices): Promise<void> {
   const { secureTransport, environment = "production" } = context.options;
   if (!secureTransport) return;
-  if (!services.createSecureGateway) throw new Error("Secure transport is not available.");
   const gateway = services.createSecureGateway({
     ...secureTransport,
     manualApproval: context.manualApproval,
     environment,
+    isDesktopDevice: (deviceId) => isDesktopDevice(context.rooms, deviceId),
     onApplicationConnection: (socket, request) => handleApplicationConnection(context, socket, request),
     onManualPairingCodeChanged: (...codes) => followManualPairingCode(context, ...codes),
     async onListenerRemovalCommitted(deviceId) {

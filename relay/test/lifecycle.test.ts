@@ -56,7 +56,7 @@ test("a start that fails leaves nothing running", async () => {
       isClosed = true;
     },
   });
-  const start = startRelay({ secureTransport: {}, services: { createSecureGateway } });
+  const start = startRelay({ secureTransport: {} as never, services: { createSecureGateway } });
   await expect(start).rejects.toThrow("secure_gateway_identity_mismatch");
   expect(isClosed).toBe(true);
 });

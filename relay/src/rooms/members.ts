@@ -6,6 +6,13 @@ import type { RelayRoom, RoomConnection } from "./room.js";
 export const findMember = (room: RelayRoom, deviceId: string): PairingGroupMember | undefined =>
   room.group.members.find((member) => member.deviceId === deviceId);
 
+/** Whether any room knows a desktop by this id. */
+export const isDesktopDevice = (rooms: ReadonlyMap<string, RelayRoom>, deviceId: string): boolean =>
+  [...rooms.values()].some(
+    (room) =>
+      room.meshBridge?.localDeviceId === deviceId || findMember(room, deviceId)?.deviceKind === "desktop",
+  );
+
 function replaceMembers(room: RelayRoom, members: PairingGroupMember[]): true {
   room.group = { ...room.group, revision: room.group.revision + 1, members };
   return true;

@@ -4,8 +4,7 @@ import type { CreateSecureGateway } from "./secureGateway.js";
 
 /** The relay's neighbours. `server` names the implementations; handlers know these types only. */
 export interface RelayServices {
-  /** Absent: a relay with `secureTransport` options does not start. */
-  createSecureGateway?: CreateSecureGateway;
+  createSecureGateway: CreateSecureGateway;
   /** Absent: no room is ever joined to a group's replicated state. */
   group?: GroupService;
   createAssetTransfers: CreateAssetTransfers;

@@ -14,7 +14,7 @@ let relay: TestRelay;
 let gateway: ReturnType<typeof createFakeGateway>;
 beforeEach(async () => {
   gateway = createFakeGateway();
-  relay = await startRelay({ now: () => now, secureTransport: {}, services: gateway.services });
+  relay = await startRelay({ now: () => now, secureTransport: {} as never, services: gateway.services });
 });
 afterEach(() => relay.close());
 

@@ -20,7 +20,7 @@ beforeEach(async () => {
   gateway = createFakeGateway();
   relay = await startRelay({
     groupSync,
-    secureTransport: {},
+    secureTransport: {} as never,
     services: { ...gateway.services, group: group.service },
   });
   other = await relay.join("two");

@@ -113,7 +113,7 @@ test("secure sockets that say nothing can't be piled up", async () => {
   relay = await startRelay({
     maxPendingV2HandshakesPerIp: 2,
     v2HandshakeAttemptLimit: 5,
-    secureTransport: {},
+    secureTransport: {} as never,
     services: { createSecureGateway: () => gateway as never },
   });
   const first = await TestClient.connect(relay.port, "/sync/v2");
@@ -148,9 +148,10 @@ test("a relay without a gateway takes no secure client, and links of the group n
   socket?.destroy();
 });
 
-test("a relay that should be secure doesn't start without its gateway", async () => {
+test("a relay that should be secure doesn't start without the key that its phones know", async () => {
   relay = await startRelay();
-  await expect(startRelay({ secureTransport: {} })).rejects.toThrow("Secure transport is not available.");
+  const secureTransport = { native: { status: async () => ({ available: false }) } } as never;
+  await expect(startRelay({ secureTransport })).rejects.toThrow("secure_gateway_identity_mismatch");
 });
 
 test("idle connections don't hold up the close", async () => {

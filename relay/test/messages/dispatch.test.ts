@@ -9,7 +9,7 @@ let desktop: TestClient & { document: LiveDocument };
 let other: typeof desktop;
 beforeEach(async () => {
   gateway = createFakeGateway();
-  const secureTransport = { localBootstrap: { initiatorDeviceId: "device-one" } };
+  const secureTransport = { localBootstrap: { initiatorDeviceId: "device-one" } } as never;
   relay = await startRelay({ secureTransport, services: gateway.services });
   desktop = await relay.join("one");
   other = await relay.join("two");
@@ -110,7 +110,7 @@ test("an invitation belongs to one desktop, and both codes hold when the gateway
 });
 
 test("the desktop's main window is asked about six-digit pairings, nobody else", async () => {
-  const { request: pending } = gateway.host.manualApproval.begin("attempt", "Phone");
+  const { request: pending } = gateway.host.manualApproval!.begin("attempt", "Phone");
   expect(await desktop.next("group:manual:request")).toMatchObject({ pending });
   await other.settle();
   expect(other.received.map(({ type }) => type)).not.toContain("group:manual:request");

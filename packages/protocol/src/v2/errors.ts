@@ -67,6 +67,45 @@ export type SecureErrorCode =
   /** The last message of a known peer's Noise handshake. */
   | "reconnect_noise_finalization_failed"
 
+  /** What the answering end wanted to say last couldn't be sealed. */
+  | "pairing_profile_seal_failed"
+  | "reconnect_ready_seal_failed"
+  /** The new phone has no listener at the cloud relay. */
+  | "pairing_durable_listener_failed"
+  /** The new phone couldn't be stored. */
+  | "pairing_peer_persist_failed"
+  /** It hung up before it had its profile. */
+  | "pairing_profile_delivery_failed"
+  /** It could neither be let in nor taken out of the store again; both errors are with this one. */
+  | "pairing_peer_rollback_failed"
+
+  // Why a desktop lets nobody in.
+
+  /** It is ending, or its store has failed. */
+  | "secure_gateway_closed"
+  /** The service that holds the private key has another one than the phones know. */
+  | "secure_gateway_identity_mismatch"
+  /** A text came where only bytes are spoken. */
+  | "binary_secure_frame_required"
+  /** What arrived belongs to no handshake, or to another one. */
+  | "invalid_secure_handshake"
+  /** No phone is known by this session. */
+  | "unknown_secure_session"
+  /** The link leads nowhere, or no longer. */
+  | "qr_invitation_unavailable"
+  /** The same for six digits. */
+  | "manual_invitation_unavailable"
+  /** The invitation ran out while the phone was on its way. */
+  | "pairing_invitation_expired"
+  /** Another phone was let in by it, or it was taken back. */
+  | "pairing_invitation_consumed"
+  /** The phone asks for something else than its invitation, or goes by an id that it can't have. */
+  | "pairing_request_invalid"
+  /** Its id belongs to a device with another key, or its key to this desktop. */
+  | "pairing_identity_collision"
+  /** Somebody may have seen these digits: they were replaced. */
+  | "manual_pairing_code_replaced"
+
   // What ends a handshake: the peer's profile, or its word that it listens.
 
   /** The profile didn't come in time. */
@@ -125,6 +164,8 @@ export type SecureErrorCode =
   | "secure_reassembly_limit"
   /** Messages that have begun would take too much memory. */
   | "secure_reassembly_memory_limit"
+  /** A message of the transport itself, or an attachment, came where only the program's own are spoken. */
+  | "unexpected_secure_record_kind"
   /** A message is no JSON. */
   | "invalid_secure_application_json"
   /** A part of an attachment came to an end that takes none. */
@@ -153,6 +194,12 @@ export type SecureErrorCode =
   | "secure_cloud_listener_superseded"
   /** The cloud relay hung up before it listened. */
   | "secure_cloud_listener_closed"
+  /** The cloud relay answered, and not with a socket. */
+  | "secure_cloud_listener_rejected"
+  /** The phone has taken the listener away, and with it the pairing. */
+  | "secure_listener_removal_committed"
+  /** Nobody answered at all. */
+  | "cloud_relay_unreachable"
   /** Another secret is registered for this listener. */
   | "cloud_listener_removal_conflict"
   /** The cloud relay has had too many registrations. */

@@ -1,0 +1,42 @@
+import { randomBytes } from "node:crypto";
+import {
+  type EnvelopeInbox,
+  encodeBase64Url,
+  HANDSHAKE_TIMEOUT_MS,
+  type PairingEnvelope,
+  type ReconnectEnvelope,
+  secureError,
+} from "@vantorel/protocol/v2";
+import type { WebSocket } from "ws";
+import type { ApplicationRequest } from "../services/secureGateway.js";
+
+/** A socket on which somebody has begun to talk who hasn't proved anything yet. */
+export interface GatewayHandshake {
+  readonly socket: WebSocket;
+  readonly request: ApplicationRequest;
+  readonly inbox: EnvelopeInbox;
+  /** Takes the time limit off: from now on something else ends the wait. */
+  readonly stopTimer: () => void;
+}
+
+interface HandshakePayloads {
+  pairing: PairingEnvelope["payload"];
+  reconnect: ReconnectEnvelope["payload"];
+}
+
+/** The next frame, which must belong to this handshake: a wrong one is not skipped. */
+export async function waitForGatewayEnvelope<Kind extends keyof HandshakePayloads>(
+  { inbox }: GatewayHandshake,
+  kind: Kind,
+  routeId: string,
+): Promise<HandshakePayloads[Kind]> {
+  const envelope = await inbox.next(HANDSHAKE_TIMEOUT_MS);
+  if (envelope.kind !== kind || envelope.routeId !== routeId) throw secureError("invalid_secure_handshake");
+  return envelope.payload as HandshakePayloads[Kind];
+}
+
+/** All that the other end ever learns of a failure. */
+export const refuseSocket = (socket: WebSocket): void => socket.close(4403, "Secure handshake failed");
+
+/** Names sealed messages and the questions to the user. */
+export const createMessageId = (): string => encodeBase64Url(randomBytes(18));

@@ -1,0 +1,139 @@
+import { EventEmitter } from "node:events";
+import { SerialQueue } from "@vantorel/protocol";
+import {
+  decodeSecureWireEnvelope,
+  encodeSecureWireEnvelope,
+  type SecureJsonSession,
+  secureError,
+  startDetachedTimer,
+  VANTOREL_CLOUD_RELAY_HEARTBEAT_RESPONSE,
+  viewBytes,
+} from "@vantorel/protocol/v2";
+import type { RawData, WebSocket } from "ws";
+import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
+
+const SOCKET_CLOSING = 2;
+
+/** What was sent before a close still goes out, but not to a device that has stopped reading. */
+const CLOSE_TIMEOUT_MS = 10_000;
+
+/** 4 MiB of the largest frames: above that the device has to wait until they were opened. */
+const MAX_UNOPENED_FRAMES = 64;
+
+/** Resolves when the bytes have been handed to the system, which paces a large message. */
+export const sendRaw = (socket: WebSocket, bytes: Uint8Array): Promise<void> =>
+  new Promise((resolve, reject) => {
+    socket.send(bytes, { binary: true }, (error) => (error ? reject(error) : resolve()));
+  });
+
+/** Sends the records of one message, each once the one before it has left. */
+export async function sendRecords(
+  socket: WebSocket,
+  routeId: string,
+  records: readonly Uint8Array[],
+): Promise<void> {
+  for (const payload of records)
+    await sendRaw(socket, encodeSecureWireEnvelope({ version: 2, kind: "sealed", routeId, payload }));
+}
+
+/** An authenticated socket as the relay uses it: plain JSON messages, sealed on their way. */
+export class VirtualSecureWebSocket extends EventEmitter implements ApplicationSocket {
+  secureDeviceId?: string;
+  securePairingHelloCode?: string;
+  securePairingDurableRoomCode?: string;
+  private readonly sending = new SerialQueue();
+  private readonly receiving = new SerialQueue();
+  private unsentBytes = 0;
+  private unopenedFrames = 0;
+  /** Set once this end has hung up: what the device still says is for nobody, it says it again on its next connection. */
+  private hasHungUp = false;
+
+  constructor(
+    readonly raw: WebSocket,
+    readonly routeId: string,
+    readonly session: SecureJsonSession,
+  ) {
+    super();
+    raw.on("message", (data, isBinary) => {
+      if (isBinary || data.toString() !== VANTOREL_CLOUD_RELAY_HEARTBEAT_RESPONSE)
+        void this.take(isBinary ? data : null);
+    });
+    raw.on("error", (error) => this.emit("error", error));
+    // In turn: a device may hang up right after the last letter.
+    raw.on("close", (code, reason) => {
+      void this.receiving.run(() => {
+        this.closeSession();
+        this.emit("close", code, reason);
+      });
+    });
+  }
+
+  get readyState(): number {
+    return this.hasHungUp ? Math.max(this.raw.readyState, SOCKET_CLOSING) : this.raw.readyState;
+  }
+
+  get bufferedAmount(): number {
+    return this.unsentBytes;
+  }
+
+  /** The text goes out as it is: reading and writing it again would take longer than sealing it. */
+  send(text: Uint8Array): void {
+    if (this.readyState !== SOCKET_OPEN) return;
+    this.unsentBytes += text.length;
+    this.sending
+      .run(async () => {
+        await sendRecords(this.raw, this.routeId, await this.session.sealApplicationText(text));
+        this.unsentBytes -= text.length;
+      })
+      .catch(() => this.close(1011, "Secure send failed"));
+  }
+
+  close(code?: number, reason?: string): void {
+    if (this.hasHungUp) return;
+    this.hasHungUp = true;
+    const timer = startDetachedTimer(() => this.raw.terminate(), CLOSE_TIMEOUT_MS);
+    this.raw.once("close", () => clearTimeout(timer));
+    this.sending
+      .run(() => {
+        this.closeSession();
+        this.raw.close(code, reason);
+      })
+      .catch(() => this.raw.terminate());
+  }
+
+  terminate(): void {
+    this.hasHungUp = true;
+    this.closeSession();
+    this.raw.terminate();
+  }
+
+  /** The relay may ask as often as it likes: whether the line is alive is known here already. */
+  ping(): void {
+    queueMicrotask(() => this.emit("pong"));
+  }
+
+  private closeSession(): void {
+    this.session.close().catch(() => {});
+  }
+
+  /** Null stands for a text, which nobody may send here. Never fails. */
+  private async take(data: RawData | null): Promise<void> {
+    if (++this.unopenedFrames === MAX_UNOPENED_FRAMES) this.raw.pause();
+    await this.receiving
+      .run(() => this.open(viewBytes(data)))
+      .catch(() => this.close(4400, "Invalid secure record"));
+    if (--this.unopenedFrames === MAX_UNOPENED_FRAMES / 2) this.raw.resume();
+  }
+
+  private async open(bytes: Uint8Array | null): Promise<void> {
+    if (this.hasHungUp) return;
+    const envelope = bytes && decodeSecureWireEnvelope(bytes);
+    if (envelope?.kind !== "sealed" || envelope.routeId !== this.routeId)
+      throw secureError("invalid_secure_record");
+    const result = await this.session.open(envelope.payload);
+    if (result.status === "incomplete" || this.hasHungUp) return;
+    const { kind, bytes: text } = result.message;
+    if (kind !== "application") throw secureError("unexpected_secure_record_kind");
+    this.emit("message", Buffer.from(text.buffer, text.byteOffset, text.length));
+  }
+}

@@ -8,19 +8,15 @@ import {
   syncFolderOf,
 } from "@vantorel/files";
 import type { DesktopShell } from "@vantorel/shell";
+import {
+  ASSET_FOLDER_NAME,
+  PIN_BOARD_PLACEMENT_FILE_NAME,
+  RESET_FILE,
+  RETAINED_STATE_FILES,
+} from "./storage/dataFiles.js";
 
-/** The marker of a reset that the next start has to complete. */
-export const RESET_FILE = "app-reset-pending.v1.json";
-
-const ASSET_FOLDER = "assets";
 /** Removed together with their temporary files, copies and archives, whose names begin with them. */
-const REMOVED_FILES = [
-  "relay-state.json",
-  "group-sync-v1.json",
-  "group-mesh-v1.bin",
-  "protocol-v2-peers.bin",
-  "pin-board-window-state.json",
-];
+const REMOVED_FILES = [...RETAINED_STATE_FILES, PIN_BOARD_PLACEMENT_FILE_NAME];
 
 /** Asks the next start for a reset; durable once resolved. Nothing is wiped yet: writers may still run. */
 export function requestAppReset(directory: string, fileSystem?: FileSystem): Promise<void> {
@@ -52,7 +48,7 @@ export async function completeAppReset(
 
   await browserSession.clearPageData();
   for (const name of await fileSystem.readdir(root)) {
-    if (name !== ASSET_FOLDER && !REMOVED_FILES.some((file) => name.startsWith(file))) continue;
+    if (name !== ASSET_FOLDER_NAME && !REMOVED_FILES.some((file) => name.startsWith(file))) continue;
     const path = resolve(root, name);
     if (dirname(path) !== root) throw new Error("Invalid app reset path.");
     await fileSystem.rm(path, { recursive: true, force: true });

@@ -1,4 +1,4 @@
-import { hasRetainedDesktopState } from "./retainedState.js";
+import { CRYPTO_IDENTITY_FILE_NAME, hasRetainedDesktopState } from "./storage/dataFiles.js";
 import {
   isCiphertext,
   openProtectedFile,
@@ -6,7 +6,6 @@ import {
   StoreError,
 } from "./storage/protectedFile.js";
 
-export const CRYPTO_IDENTITY_FILE_NAME = "protocol-v2-identity.bin";
 const PRIVATE_KEY_BYTES = 32;
 const MAX_ENCRYPTED_IDENTITY_BYTES = 4096; // 44 characters and what any platform adds to them
 

@@ -1,5 +1,6 @@
 import { randomBytes as secureRandomBytes } from "node:crypto";
-import { hasRetainedDesktopState } from "./retainedState.js";
+import { AUXILIARY_TOKEN_PATTERN, DEVICE_CREDENTIAL_PATTERN } from "@vantorel/protocol";
+import { DESKTOP_IDENTITY_FILE_NAME, hasRetainedDesktopState } from "./storage/dataFiles.js";
 import {
   isCiphertext,
   openProtectedFile,
@@ -7,10 +8,7 @@ import {
   StoreError,
 } from "./storage/protectedFile.js";
 
-export const DESKTOP_IDENTITY_FILE_NAME = "installation-identity.v1.bin";
 export const DESKTOP_IDENTITY_VERSION = 1;
-export const DEVICE_CREDENTIAL_PATTERN = /^[A-Za-z0-9_-]{32,256}$/;
-export const AUXILIARY_TOKEN_PATTERN = /^[A-Za-z0-9_-]{32,128}$/;
 const MAX_ENCRYPTED_IDENTITY_BYTES = 64 * 1024; // far above any record; keeps a foreign file from being decrypted
 const TOKEN_BYTES = 32;
 

@@ -1,4 +1,5 @@
 import { type SecurePeerRecord, toSecurePeerRecord } from "@vantorel/protocol/v2";
+import { SECURE_PEER_FILE_NAME } from "./storage/dataFiles.js";
 import {
   isCiphertext,
   openProtectedFile,
@@ -6,7 +7,6 @@ import {
   StoreError,
 } from "./storage/protectedFile.js";
 
-export const SECURE_PEER_FILE_NAME = "protocol-v2-peers.bin";
 export const MAX_PEERS = 4; // with this desktop the group of five is complete
 const MAX_ENCRYPTED_PEER_BYTES = 256 * 1024;
 

@@ -2,7 +2,8 @@ import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { createDesktopIdentityStore, DESKTOP_IDENTITY_FILE_NAME } from "../src/identityStore.js";
+import { createDesktopIdentityStore } from "../src/identityStore.js";
+import { DESKTOP_IDENTITY_FILE_NAME } from "../src/storage/dataFiles.js";
 import { accountStore, plainStore } from "./support/secretStore.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;

@@ -4,7 +4,8 @@ import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { createCryptoIdentityStore } from "../src/cryptoIdentityStore.js";
 import { createDesktopIdentityStore } from "../src/identityStore.js";
-import { createSecurePeerStore, SECURE_PEER_FILE_NAME, validateDocument } from "../src/securePeerStore.js";
+import { createSecurePeerStore, validateDocument } from "../src/securePeerStore.js";
+import { SECURE_PEER_FILE_NAME } from "../src/storage/dataFiles.js";
 import { peerRecord } from "./support/peerRecord.js";
 import { accountStore, plainStore } from "./support/secretStore.js";
 

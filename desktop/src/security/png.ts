@@ -1,4 +1,4 @@
-import { isRecord } from "@vantorel/protocol";
+import { getBase64ByteLength, isRecord } from "@vantorel/protocol";
 
 export const MAX_CLIPBOARD_PNG_BYTES = 64 * 1024 * 1024;
 export const MAX_CLIPBOARD_IMAGE_EDGE = 16_384; // px; above it browsers can't draw a canvas
@@ -56,7 +56,7 @@ export function isSafeClipboardPngDataUrl(value: unknown, maxBytes = MAX_CLIPBOA
     return false;
   if (value.length > PNG_DATA_URL_PREFIX.length + Math.ceil(maxBytes / 3) * 4) return false;
   const encoded = value.slice(PNG_DATA_URL_PREFIX.length);
-  const length = decodedBase64Length(encoded);
+  const length = getBase64ByteLength(encoded);
   return (
     length !== null &&
     length <= maxBytes &&
@@ -67,10 +67,3 @@ export function isSafeClipboardPngDataUrl(value: unknown, maxBytes = MAX_CLIPBOA
 const decodeBase64 = (text: string) => Uint8Array.from(atob(text), (character) => character.charCodeAt(0));
 
 const isByteLimit = (value: number) => Number.isSafeInteger(value) && value > 0;
-
-/** The number of bytes that a padded base64 text stands for, or null when it is none. */
-export function decodedBase64Length(value: unknown): number | null {
-  if (typeof value !== "string" || value.length % 4 || !/^[A-Za-z0-9+/]+={0,2}$/.test(value)) return null;
-  const padding = value.endsWith("==") ? 2 : value.endsWith("=") ? 1 : 0;
-  return (value.length / 4) * 3 - padding;
-}

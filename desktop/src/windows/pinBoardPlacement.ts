@@ -2,10 +2,10 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "@vantorel/protocol";
 import type { Rect, ShellWindow } from "@vantorel/shell";
+import { PIN_BOARD_PLACEMENT_FILE_NAME } from "../storage/dataFiles.js";
 import { MIN_PIN_BOARD_HEIGHT, MIN_PIN_BOARD_WIDTH } from "../windowDefaults.js";
 
 export const PIN_BOARD_WINDOW_STATE_VERSION = 1;
-const STATE_FILE = "pin-board-window-state.json";
 const SAVE_DELAY_MS = 180; // a window that is being moved writes once, when it has come to rest
 
 export interface PinBoardWindowState {
@@ -43,7 +43,7 @@ export class PinBoardPlacement {
   #timer: NodeJS.Timeout | null = null;
 
   constructor(userData: string) {
-    this.#path = join(userData, STATE_FILE);
+    this.#path = join(userData, PIN_BOARD_PLACEMENT_FILE_NAME);
   }
 
   /** Read from the file when it is first needed: a reset at start may still remove it. */

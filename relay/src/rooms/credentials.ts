@@ -1,6 +1,6 @@
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
+import { DEVICE_CREDENTIAL_PATTERN } from "@vantorel/protocol";
 
-export const DEVICE_CREDENTIAL_PATTERN = /^[A-Za-z0-9_-]{32,256}$/;
 export const DEVICE_CREDENTIAL_HASH_PREFIX = "sha256:v1:";
 export const DEVICE_CREDENTIAL_HASH_PATTERN = /^sha256:v1:[0-9a-f]{64}$/;
 

@@ -1,6 +1,7 @@
 import {
   type AutoDeletedNote,
   createPairingGroupState,
+  DEVICE_CREDENTIAL_PATTERN,
   isAutoDeletedNote,
   isRecord,
   isValidPairingGroupState,
@@ -12,7 +13,6 @@ import {
 import {
   createRelayGroupId,
   DEVICE_CREDENTIAL_HASH_PATTERN,
-  DEVICE_CREDENTIAL_PATTERN,
   hashDeviceCredential,
 } from "../rooms/credentials.js";
 

@@ -4,6 +4,7 @@ import { isDeviceKind, normalizeDeviceName } from "../document/pairingGroup.js";
 import { MAX_SYNC_NOTE_TEXT_LENGTH } from "../note/limits.js";
 import type { TextSelection } from "../note/types.js";
 import { assertSecurePairingInvitation } from "../v2/invitation/pairingInvitation.js";
+import { AUXILIARY_TOKEN_PATTERN, DEVICE_CREDENTIAL_PATTERN } from "../values/identifiers.js";
 import { hasBoundedNesting } from "../values/nesting.js";
 import {
   isAbsentOr,
@@ -27,9 +28,9 @@ type Rule = (message: Fields) => boolean;
 
 const isDeviceName = (value: unknown): boolean => normalizeDeviceName(value) !== null;
 const isCredential = (value: unknown): boolean =>
-  typeof value === "string" && /^[A-Za-z0-9_-]{32,256}$/.test(value);
+  typeof value === "string" && DEVICE_CREDENTIAL_PATTERN.test(value);
 const isAuxiliaryToken = (value: unknown): boolean =>
-  typeof value === "string" && /^[A-Za-z0-9_-]{32,128}$/.test(value);
+  typeof value === "string" && AUXILIARY_TOKEN_PATTERN.test(value);
 const isIntervalInMilliseconds = (value: unknown): boolean =>
   value === 15_000 || value === 30_000 || value === 60_000;
 

@@ -1,6 +1,6 @@
 import { holdsText } from "../../merge/droppedContent.js";
+import { splitsCharacter } from "../../values/characters.js";
 import { moveChange, type TextChange } from "./findTextChanges.js";
-import { splitsCharacter } from "./mergeTextThreeWay.js";
 
 /** The text that two sides started from, and what each made of it. */
 export interface TextVersions {

@@ -1,3 +1,4 @@
+import { splitsCharacter } from "../../values/characters.js";
 import { type TextEditSpan, textEditSpan } from "../richText/textEditSpan.js";
 
 /**
@@ -65,10 +66,3 @@ function wholeCharacterSpan(previous: string, next: string): TextEditSpan {
   }
   return { prefix, previousEnd, nextEnd };
 }
-
-/** Whether an offset lies between the two halves of one character. */
-export const splitsCharacter = (text: string, offset: number): boolean =>
-  offset > 0 && isHighSurrogate(text.charCodeAt(offset - 1)) && isLowSurrogate(text.charCodeAt(offset));
-
-const isHighSurrogate = (unit: number): boolean => unit >= 0xd800 && unit <= 0xdbff;
-const isLowSurrogate = (unit: number): boolean => unit >= 0xdc00 && unit <= 0xdfff;

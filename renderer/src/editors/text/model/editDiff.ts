@@ -1,5 +1,4 @@
-import { clampTextSelection, type TextSelection, textEditSpan } from "@vantorel/protocol";
-import { splitsCharacter } from "./keepCharactersWhole.js";
+import { clampTextSelection, splitsCharacter, type TextSelection, textEditSpan } from "@vantorel/protocol";
 
 export const isCaret = ({ start, end }: TextSelection): boolean => start === end;
 

@@ -1,11 +1,4 @@
-import type { RichText } from "@vantorel/protocol";
-
-const isHighSurrogate = (unit: number): boolean => unit >= 0xd800 && unit <= 0xdbff;
-const isLowSurrogate = (unit: number): boolean => unit >= 0xdc00 && unit <= 0xdfff;
-
-/** Whether an offset lies between the two halves of one character. */
-export const splitsCharacter = (text: string, offset: number): boolean =>
-  isLowSurrogate(text.charCodeAt(offset)) && isHighSurrogate(text.charCodeAt(offset - 1));
+import { type RichText, splitsCharacter } from "@vantorel/protocol";
 
 /**
  * Formatting whose ranges end between characters. Where two emoji share their first half, a comparison of texts

@@ -2,6 +2,7 @@ import {
   MAX_SYNC_ATTACHMENTS_PER_NOTE,
   MAX_SYNC_RICH_TEXT_PARAGRAPHS,
   MAX_SYNC_RICH_TEXT_RANGES,
+  splitsCharacter,
 } from "@vantorel/protocol";
 import type { EditorModel } from "./editorModel.js";
 
@@ -22,9 +23,7 @@ export function isWithinTextLimit(previous: string, next: string): boolean {
 function countCharacters(text: string): number {
   let count = text.length;
   for (let index = 1; index < text.length; index++) {
-    const isPair =
-      (text.charCodeAt(index - 1) & 0xfc00) === 0xd800 && (text.charCodeAt(index) & 0xfc00) === 0xdc00;
-    if (isPair) count--;
+    if (splitsCharacter(text, index)) count--;
   }
   return count;
 }

@@ -4,7 +4,7 @@ import { measure, median, ratio, temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createRoom } from "../src/rooms/createRoom.js";
 import { encodeDocument } from "../src/rooms/encodedDocument.js";
-import { createPersistence } from "../src/state/persistenceQueue.js";
+import { openPersistence, persistNow, schedulePersistence } from "../src/state/persistence.js";
 import { countWrites } from "../test/support/countWrites.js";
 
 const CHANGES = 100;
@@ -20,22 +20,22 @@ test("a burst of changes makes one write, and noting each costs about what its b
   const text = "All work and no play. ".repeat(4500);
   const change = () => {
     const live = { ...room.document.live, text: `${text}${room.document.version}` };
-    room.document = { ...room.document, live, active: live, version: room.document.version + 1 };
+    const document = { ...room.document, live, active: live, version: room.document.version + 1 };
+    Object.assign(room, { document });
     // The relay has written the document for its clients already.
     return encodeDocument(room, room.document);
   };
   const watched = countWrites();
-  const options = { stateFile: join(folder.path, "relay-state.json") };
-  const context = { rooms: new Map([[room.code, room]]), closing: false, options };
-  const { schedulePersistence, persistNow } = await createPersistence(context, watched.files);
+  const persistence = await openPersistence(join(folder.path, "relay-state.json"), watched.files);
+  const relay = { rooms: new Map([[room.code, room]]), closing: false, persistence };
 
   const bare = await measure(CHANGES, () => appendFileSync(join(folder.path, "bare"), change()));
   const noted = await measure(CHANGES, () => {
     change();
-    schedulePersistence();
+    schedulePersistence(relay);
   });
   ratio("Change of 100,000 characters, noted against appended, in ms", median(noted), median(bare));
   await vi.waitFor(() => expect(watched.writes).toBeGreaterThan(0), { timeout: 5000 });
   expect(ratio(`Writes of the state file for ${CHANGES} changes`, watched.writes, 1, 1)).toBe(1);
-  await persistNow();
+  await persistNow(relay);
 });

@@ -2,7 +2,11 @@ import type { AssetQuotaPolicy } from "./services/assets.js";
 import type { GroupSyncOptions } from "./services/group.js";
 import type { RelayServices } from "./services/relayServices.js";
 import type { SecureTransportOptions } from "./services/secureGateway.js";
-import type { RelayTransportPolicy } from "./transportPolicy.js";
+import {
+  INTERNAL_RELAY_TRANSPORT_POLICY,
+  type RelayTransportPolicy,
+  validateRelayTransportPolicy,
+} from "./transportPolicy.js";
 
 export const DEFAULT_HELLO_TIMEOUT_MS = 10_000;
 export const DEFAULT_WEBSOCKET_MAX_PAYLOAD_BYTES = 16 * 1024 * 1024;
@@ -55,6 +59,7 @@ export interface RelayServerOptions extends Partial<AssetQuotaPolicy> {
 }
 
 type Defaulted =
+  | "transportPolicy"
   | "listenHost"
   | "helloTimeoutMs"
   | "webSocketMaxPayloadBytes"
@@ -90,7 +95,7 @@ export const readPositiveIntegerOption = (
 export const readQuotaOption = (name: string, value: number | null | undefined, fallback: number): number =>
   readIntegerOption(name, value ?? fallback, 0);
 
-/** Fills in the defaults. Throws a range error for a bad bound of the secure handshakes. */
+/** Fills in the defaults. Throws for a policy that doesn't hold together, or a bad bound of the secure handshakes. */
 export function resolveRelayOptions({ services: _, ...options }: RelayServerOptions): RelayOptions {
   const present = Object.fromEntries(Object.entries(options).filter(([, value]) => value != null));
   return Object.freeze({
@@ -103,6 +108,7 @@ export function resolveRelayOptions({ services: _, ...options }: RelayServerOpti
     peerHeartbeatMs: DEFAULT_PEER_HEARTBEAT_MS,
     now: Date.now,
     ...(present as RelayServerOptions),
+    transportPolicy: validateRelayTransportPolicy(options.transportPolicy ?? INTERNAL_RELAY_TRANSPORT_POLICY),
     maxPendingV2HandshakesPerIp: readPositiveIntegerOption(
       "maxPendingV2HandshakesPerIp",
       options.maxPendingV2HandshakesPerIp,

@@ -1,38 +1,31 @@
-import { createServer } from "node:http";
+import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { MAX_SECURE_WIRE_FRAME_BYTES, ManualPairingApproval } from "@vantorel/protocol/v2";
+import { MAX_SECURE_WIRE_FRAME_BYTES } from "@vantorel/protocol/v2";
 import { WebSocketServer } from "ws";
 import { createAssetTransfers } from "./assets/transfers.js";
-import { createAutoDelete } from "./autoDelete/createAutoDelete.js";
 import { handleApplicationConnection } from "./connection/applicationConnection.js";
-import { createDesktopRestore } from "./consolidation/restoreDesktop.js";
-import type { RelayContext, RelayState } from "./context.js";
 import { createSecureGateway } from "./gateway/secureGateway.js";
-import { announceManualPairing } from "./group/manualApprovalNotice.js";
 import { localSandboxPairingRequired, prepareForDataReset, prepareSandboxPairing } from "./group/sandbox.js";
 import { advertiseRelay, type LanAdvertisement } from "./http/lanAdvertisement.js";
 import { isAllowedRequestOrigin, isAllowedSecureV2RequestOrigin } from "./http/origins.js";
 import { createPendingHandshakes } from "./http/pendingHandshakes.js";
 import { handleRelayHttpRequest } from "./http/requestHandler.js";
 import { handleSecureV2Connection } from "./http/secureConnection.js";
-import { handleRelayUpgrade } from "./http/upgrade.js";
+import { handleRelayUpgrade, type UpgradeEndpoints } from "./http/upgrade.js";
 import { CLEANUP_PERIOD_MS, cleanUpRelay } from "./lifecycle/cleanup.js";
 import { closeWebSocketServer, runAllSteps, trackConnections } from "./lifecycle/close.js";
+import { createRelayState } from "./lifecycle/createRelayState.js";
 import { forgetRevokedPeers } from "./lifecycle/forgetRevokedPeers.js";
 import { sweepSilentClients } from "./lifecycle/livenessSweep.js";
-import { openStoredState } from "./lifecycle/openStoredState.js";
 import { followManualPairingCode } from "./messages/pairingInvite.js";
 import { type RelayServerOptions, resolveRelayOptions } from "./options.js";
-import { createDeviceRemoval } from "./removal/createDeviceRemoval.js";
+import type { RelayState } from "./relayState.js";
+import { onListenerRemovalCommitted } from "./removal/removeDevice.js";
+import { scheduleAutoDelete } from "./rooms/changeRoom.js";
 import { isDesktopDevice } from "./rooms/members.js";
 import type { RelayServices } from "./services/relayServices.js";
-import { createPersistence } from "./state/persistenceQueue.js";
-import {
-  INTERNAL_RELAY_TRANSPORT_POLICY,
-  resolveAdvertisedUrls,
-  shouldAdvertiseLanDiscovery,
-  validateRelayTransportPolicy,
-} from "./transportPolicy.js";
+import { cancelScheduledPersistence, persistNow } from "./state/persistence.js";
+import { shouldAdvertiseLanDiscovery } from "./transportPolicy.js";
 
 const DEFAULT_PORT = 8787;
 const HTTP_HEADERS_TIMEOUT_MS = 10_000;
@@ -59,24 +52,30 @@ export interface RelayServerHandle {
   close(): Promise<void>;
 }
 
-/** Starts a relay; resolves when it listens. Throws the first failure, with nothing left running. */
+/** Starts a relay; resolves when it answers. Throws the first failure, with nothing left running. */
 export async function createRelayServer(
   port: number = Number(process.env.PORT || DEFAULT_PORT),
   serverOptions: RelayServerOptions = {},
 ): Promise<RelayServerHandle> {
   const services = { ...SERVICES, ...serverOptions.services };
-  const context = await createContext(port, serverOptions, services);
-  const { options, policy, rooms } = context;
-
-  const httpServer = createServer(
-    { headersTimeout: HTTP_HEADERS_TIMEOUT_MS, requestTimeout: HTTP_REQUEST_TIMEOUT_MS },
-    (request, response) => handleRelayHttpRequest(context, request, response),
-  );
+  const options = resolveRelayOptions(serverOptions);
+  const httpServer = createServer({
+    headersTimeout: HTTP_HEADERS_TIMEOUT_MS,
+    requestTimeout: HTTP_REQUEST_TIMEOUT_MS,
+  });
   httpServer.keepAliveTimeout = HTTP_KEEP_ALIVE_TIMEOUT_MS;
   httpServer.maxHeadersCount = MAX_HTTP_HEADERS;
   const closeHttpServer = trackConnections(httpServer);
-  const { plain, secure, attach } = createEndpoints(context);
-  attach(httpServer);
+  const startAnswering = holdRequests(httpServer);
+
+  // A second relay on the same files fails here, before it has touched one.
+  const boundPort = await listen(httpServer, port, options.listenHost);
+  const relay = await createRelayState(options, services, boundPort).catch(async (error) => {
+    await closeHttpServer();
+    throw error;
+  });
+  const endpoints = createEndpoints(relay);
+  const webSocketServers = [endpoints.plain.server, endpoints.secure.server];
 
   const timers: NodeJS.Timeout[] = [];
   let advertisement: LanAdvertisement | undefined;
@@ -84,117 +83,87 @@ export async function createRelayServer(
     () => {
       for (const timer of timers) clearInterval(timer);
     },
-    () => context.cancelScheduledPersistence(),
+    () => cancelScheduledPersistence(relay),
     () => {
-      for (const room of rooms.values()) clearTimeout(room.autoClearTimer);
+      for (const room of relay.rooms.values()) clearTimeout(room.autoClearTimer);
     },
-    () => context.assets.close(),
+    () => relay.assets.close(),
     () => advertisement?.close(),
     () => {
-      for (const socket of [...plain.clients, ...secure.clients]) socket.terminate();
+      for (const { clients } of webSocketServers) for (const socket of clients) socket.terminate();
     },
-    () => context.manualApproval.cancel(),
-    () => context.secureGateway?.close(),
+    () => relay.manualApproval.cancel(),
+    () => relay.secureGateway?.close(),
     // One that is only being opened finds the relay closing and ends itself.
-    () => context.group.bridge?.close() ?? context.group.opening?.catch(() => {}),
-    () => Promise.all([closeWebSocketServer(plain), closeWebSocketServer(secure)]),
+    () => relay.group.bridge?.close() ?? relay.group.opening?.catch(() => {}),
+    () => Promise.all(webSocketServers.map(closeWebSocketServer)),
     closeHttpServer,
   ];
 
   try {
-    for (const room of rooms.values()) context.scheduleAutoDelete(room);
-    await startSecureGateway(context, services);
-    await new Promise<void>((resolve, reject) => {
-      httpServer.once("error", reject).listen(port, options.listenHost, () => {
-        httpServer.off("error", reject);
-        resolve();
-      });
-    });
+    for (const room of relay.rooms.values()) scheduleAutoDelete(relay, room);
+    await startSecureGateway(relay, services);
   } catch (error) {
-    context.closing = true;
+    relay.closing = true;
     await runAllSteps(stopSteps).catch(() => {});
     throw error;
   }
-  httpServer.on("error", (error) => console.error("Vantorel relay HTTP server error:", error));
-  plain.on("error", (error) => console.error("Vantorel relay WebSocket server error:", error));
-  secure.on("error", (error) => console.error("Vantorel relay v2 WebSocket server error:", error));
+  startAnswering(relay, endpoints);
   timers.push(
-    setInterval(() => cleanUpRelay(context), CLEANUP_PERIOD_MS).unref(),
-    setInterval(() => sweepSilentClients(context), options.peerHeartbeatMs).unref(),
+    setInterval(() => cleanUpRelay(relay), CLEANUP_PERIOD_MS).unref(),
+    setInterval(() => sweepSilentClients(relay), options.peerHeartbeatMs).unref(),
   );
-
-  const boundPort = (httpServer.address() as AddressInfo).port;
-  Object.assign(context, resolveAdvertisedUrls(readConfiguredUrls(options), policy, boundPort));
   const isDiscoveryOff = options.disableLanDiscovery === true || process.env.NUVREL_DISABLE_MDNS === "1";
-  if (shouldAdvertiseLanDiscovery(policy, port, isDiscoveryOff))
-    advertisement = advertiseRelay(boundPort, policy);
+  if (shouldAdvertiseLanDiscovery(options.transportPolicy, port, isDiscoveryOff))
+    advertisement = advertiseRelay(boundPort, options.transportPolicy);
 
   let closed: Promise<void> | undefined;
   return {
     port: boundPort,
-    sandboxPairingRequired: (roomCode, deviceId) => localSandboxPairingRequired(context, roomCode, deviceId),
-    prepareSandboxPairing: (roomCode, deviceId) => prepareSandboxPairing(context, roomCode, deviceId),
-    prepareForDataReset: () => prepareForDataReset(context),
+    sandboxPairingRequired: (roomCode, deviceId) => localSandboxPairingRequired(relay, roomCode, deviceId),
+    prepareSandboxPairing: (roomCode, deviceId) => prepareSandboxPairing(relay, roomCode, deviceId),
+    prepareForDataReset: () => prepareForDataReset(relay),
     close() {
-      context.closing = true;
-      const storeRooms = [() => context.cancelScheduledPersistence(), () => context.persistNow()];
+      relay.closing = true;
+      const storeRooms = [() => cancelScheduledPersistence(relay), () => persistNow(relay)];
       closed ??= runAllSteps([...stopSteps, ...storeRooms]);
       return closed;
     },
   };
 }
 
-const readConfiguredUrls = ({ publicRelayUrl, stableRelayUrl }: RelayServerOptions) => ({
-  publicRelayUrl: publicRelayUrl ?? process.env.PUBLIC_RELAY_URL,
-  stableRelayUrl: stableRelayUrl ?? process.env.STABLE_RELAY_URL,
-});
+async function listen(server: Server, port: number, host: string): Promise<number> {
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject).listen(port, host, () => {
+      server.off("error", reject);
+      resolve();
+    });
+  });
+  server.on("error", (error) => console.error("Vantorel relay HTTP server error:", error));
+  return (server.address() as AddressInfo).port;
+}
 
-/** Loads what the relay knew before and joins it to everything that works on it. */
-async function createContext(
-  port: number,
-  serverOptions: RelayServerOptions,
-  services: RelayServices,
-): Promise<RelayContext> {
-  const policy = validateRelayTransportPolicy(
-    serverOptions.transportPolicy ?? INTERNAL_RELAY_TRANSPORT_POLICY,
-  );
-  const options = resolveRelayOptions(serverOptions);
-  const { rooms, assetStore } = await openStoredState(options);
-
-  const state: RelayState = {
-    options,
-    policy,
-    rooms,
-    assetStore,
-    pairingInvites: new Map(),
-    roomMutationBarriers: new Map(),
-    attempts: { http: new Map(), hello: new Map(), secureUpgrade: new Map() },
-    ...resolveAdvertisedUrls(readConfiguredUrls(options), policy, port),
-    closing: false,
-    manualApproval: new ManualPairingApproval((pending) => announceManualPairing(context, pending)),
-    group: {
-      service: services.group,
-      joinRequests: new Map(),
-      runningJoins: new Map(),
-      applicationQueue: Promise.resolve(),
-    },
-  };
-  // The operations work on the very record that they become part of.
-  const context = state as RelayContext;
-  Object.assign(
-    context,
-    await createPersistence(context),
-    createAutoDelete(context),
-    createDeviceRemoval(context),
-    createDesktopRestore(context),
-  );
-  Object.assign(context, { assets: services.createAssetTransfers(context) });
-  return context;
+/** Keeps whoever comes early waiting until the returned function is called. */
+function holdRequests(server: Server): (relay: RelayState, endpoints: UpgradeEndpoints) => void {
+  let start: (started: [RelayState, UpgradeEndpoints]) => void;
+  const started = new Promise<[RelayState, UpgradeEndpoints]>((resolve) => {
+    start = resolve;
+  });
+  server.on("request", async (request, response) => {
+    const [relay] = await started;
+    handleRelayHttpRequest(relay, request, response);
+  });
+  server.on("upgrade", async (request, socket, head) => {
+    socket.on("error", () => socket.destroy());
+    const [relay, endpoints] = await started;
+    handleRelayUpgrade(relay, endpoints, request, socket, head);
+  });
+  return (relay, endpoints) => start([relay, endpoints]);
 }
 
 /** The two doors for WebSockets; neither has a port of its own. */
-function createEndpoints(context: RelayContext) {
-  const { windowOrigin, webSocketMaxPayloadBytes, ...options } = context.options;
+function createEndpoints(relay: RelayState): UpgradeEndpoints {
+  const { windowOrigin, webSocketMaxPayloadBytes, ...options } = relay.options;
   const createEndpoint = (maxPayload: number, isAllowed: typeof isAllowedRequestOrigin) =>
     new WebSocketServer({
       noServer: true,
@@ -204,41 +173,35 @@ function createEndpoints(context: RelayContext) {
     });
   const plain = createEndpoint(webSocketMaxPayloadBytes, isAllowedRequestOrigin);
   const secure = createEndpoint(MAX_SECURE_WIRE_FRAME_BYTES, isAllowedSecureV2RequestOrigin);
-  const endpoints = {
-    plain: {
-      server: plain,
-      onConnection: handleApplicationConnection.bind(null, context),
-    },
-    secure: { server: secure, onConnection: handleSecureV2Connection.bind(null, context) },
+  plain.on("error", (error) => console.error("Vantorel relay WebSocket server error:", error));
+  secure.on("error", (error) => console.error("Vantorel relay v2 WebSocket server error:", error));
+  return {
+    plain: { server: plain, onConnection: handleApplicationConnection.bind(null, relay) },
+    secure: { server: secure, onConnection: handleSecureV2Connection.bind(null, relay) },
     reservePendingV2Handshake: createPendingHandshakes(
       options.maxPendingV2HandshakesPerIp,
       options.maxPendingV2HandshakesGlobal,
     ),
   };
-  const attach = (server: ReturnType<typeof createServer>) =>
-    server.on("upgrade", (request, socket, head) =>
-      handleRelayUpgrade(context, endpoints, request, socket, head),
-    );
-  return { plain, secure, attach };
 }
 
 /** A relay that was told to be secure never runs without its gateway. */
-async function startSecureGateway(context: RelayContext, services: RelayServices): Promise<void> {
-  const { secureTransport, environment = "production" } = context.options;
+async function startSecureGateway(relay: RelayState, services: RelayServices): Promise<void> {
+  const { secureTransport, environment = "production" } = relay.options;
   if (!secureTransport) return;
   const gateway = services.createSecureGateway({
     ...secureTransport,
-    manualApproval: context.manualApproval,
+    manualApproval: relay.manualApproval,
     environment,
-    isDesktopDevice: (deviceId) => isDesktopDevice(context.rooms, deviceId),
-    onApplicationConnection: (socket, request) => handleApplicationConnection(context, socket, request),
-    onManualPairingCodeChanged: (...codes) => followManualPairingCode(context, ...codes),
+    isDesktopDevice: (deviceId) => isDesktopDevice(relay.rooms, deviceId),
+    onApplicationConnection: (socket, request) => handleApplicationConnection(relay, socket, request),
+    onManualPairingCodeChanged: (...codes) => followManualPairingCode(relay, ...codes),
     async onListenerRemovalCommitted(deviceId) {
-      await context.onListenerRemovalCommitted(deviceId);
+      onListenerRemovalCommitted(relay, deviceId);
       await secureTransport.onListenerRemovalCommitted?.(deviceId);
     },
   });
-  context.secureGateway = gateway;
+  relay.secureGateway = gateway;
   await gateway.initialize();
-  await forgetRevokedPeers(context, gateway);
+  await forgetRevokedPeers(relay, gateway);
 }

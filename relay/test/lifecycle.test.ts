@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { RelayContext } from "../src/context.js";
 import { cleanUpRelay, ROOM_TTL_MS } from "../src/lifecycle/cleanup.js";
 import { runAllSteps } from "../src/lifecycle/close.js";
+import type { RelayState } from "../src/relayState.js";
 import { createRoom } from "../src/rooms/createRoom.js";
 import { createFakeGateway } from "./support/fakeGateway.js";
 import { startRelay } from "./support/relay.js";
@@ -39,10 +39,10 @@ test("a room that is stored nowhere ends half an hour after its last client", ()
   ]);
   const attempts = { http: new Map(), hello: new Map(), secureUpgrade: new Map() };
   const assets = { abandonIdleUploads() {} };
-  const context = { rooms, attempts, assets, options: { now: () => now } } as unknown as RelayContext;
-  cleanUpRelay({ ...context, options: { ...context.options, stateFile: "rooms.json" } });
+  const relay = { rooms, attempts, assets, options: { now: () => now } } as unknown as RelayState;
+  cleanUpRelay({ ...relay, options: { ...relay.options, stateFile: "rooms.json" } });
   expect(rooms.size).toBe(2);
-  cleanUpRelay(context);
+  cleanUpRelay(relay);
   expect([...rooms.keys()]).toEqual(["222222"]);
 });
 

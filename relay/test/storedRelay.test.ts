@@ -4,7 +4,7 @@ import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createAssetTransfers } from "../src/assets/transfers.js";
-import type { RelayContext } from "../src/context.js";
+import type { RelayServices } from "../src/services/relayServices.js";
 import { hello, startRelay, type TestClient, type TestRelay } from "./support/relay.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -96,8 +96,8 @@ test("the rooms are stored even when something else fails to close", async () =>
   await relay.close();
   const stateFile = join(folder.path, "relay-state.json");
   const close = () => Promise.reject(new Error("An upload didn't end."));
-  const services = {
-    createAssetTransfers: (context: RelayContext) => ({ ...createAssetTransfers(context), close }),
+  const services: Partial<RelayServices> = {
+    createAssetTransfers: (relay) => ({ ...createAssetTransfers(relay), close }),
   };
   const failing = await startRelay({ stateFile, services });
   const client = await failing.join("one");

@@ -1,7 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import { type AssetClientMessage, type AssetTransferErrorCode, SerialQueue } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../connection/connectionState.js";
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import { broadcast, send } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
 import type { RelayRoom } from "../rooms/room.js";
@@ -44,10 +44,10 @@ interface ConnectionTransfers {
 }
 
 /** Everything that moves attachments: over HTTP, and in pieces over the connections of the relay's clients. */
-export function createAssetTransfers(context: RelayContext): AssetTransfers {
-  const { assetStore: store, rooms, roomMutationBarriers, options } = context;
+export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTransfers {
+  const { assetStore: store, rooms, roomMutationBarriers, options } = relay;
   const state: TransferState = {
-    context,
+    relay,
     connections: new WeakMap(),
     pendingMutations: new Set(),
     uploads: { store, now: options.now, secureAssetLocks: new Map(), resumable: new Map() },
@@ -68,7 +68,7 @@ export function createAssetTransfers(context: RelayContext): AssetTransfers {
 }
 
 interface TransferState {
-  readonly context: RelayContext;
+  readonly relay: Pick<RelayState, "assetStore" | "closing">;
   readonly connections: WeakMap<ApplicationConnection, ConnectionTransfers>;
   /** One for each message that may change an asset, from its arrival until it was handled. */
   readonly pendingMutations: Set<{ roomCode: string }>;
@@ -130,7 +130,7 @@ function handleAssetMessage(
 
   void transfers.queue.run(async () => {
     try {
-      if (transfers.isClosed || state.context.closing) return;
+      if (transfers.isClosed || state.relay.closing) return;
       const client = findOwnConnection(room, clientId, socket);
       if (!client) throw new AssetHttpError(401, "Attachment session is not authenticated.");
       await handleInTurn(state, { room, deviceId: client.deviceId, transfers }, message);
@@ -149,7 +149,7 @@ interface Sender {
 }
 
 async function handleInTurn(
-  { context: { assetStore }, uploads }: TransferState,
+  { relay: { assetStore }, uploads }: TransferState,
   { room, deviceId, transfers }: Sender,
   message: AssetClientMessage,
 ): Promise<void> {

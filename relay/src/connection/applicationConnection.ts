@@ -1,8 +1,7 @@
-import { isClientMessage } from "@vantorel/protocol";
-import type { RelayContext } from "../context.js";
-import { runInApplicationQueue } from "../group/applicationQueue.js";
+import { isClientMessage, SerialQueue } from "@vantorel/protocol";
 import { prepareSandboxFromWindow } from "../group/sandboxRequest.js";
 import { dispatchClientMessage } from "../messages/dispatch.js";
+import type { RelayState } from "../relayState.js";
 import { getPairingAttemptKey } from "../rooms/attemptLimiter.js";
 import { send, sendError } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
@@ -18,7 +17,7 @@ const TCP_KEEP_ALIVE_DELAY_MS = 30_000;
 
 /** Serves one client from its first message to its end, whichever way its socket came. */
 export function handleApplicationConnection(
-  context: RelayContext,
+  relay: RelayState,
   socket: ApplicationSocket,
   request: ApplicationRequest,
 ): void {
@@ -31,30 +30,30 @@ export function handleApplicationConnection(
     helloTimer: setTimeout(() => {
       if (connection.clientId === undefined && socket.readyState === SOCKET_OPEN)
         socket.close(4408, "Hello required");
-    }, context.options.helloTimeoutMs).unref(),
+    }, relay.options.helloTimeoutMs).unref(),
   };
 
-  let messages = Promise.resolve();
+  const messages = new SerialQueue();
   socket.on("message", (data) => {
-    messages = messages.then(() => handleInTurn(context, connection, data));
+    void messages.run(() => handleInTurn(relay, connection, data));
   });
   socket.on("close", () => {
-    cleanUpClosedConnection(context, connection).catch(() => {});
+    cleanUpClosedConnection(relay, connection).catch(() => {});
   });
-  socket.on("pong", () => markAsSeen(context, connection));
+  socket.on("pong", () => markAsSeen(relay, connection));
   socket.on("error", () => {});
   request.socket.setKeepAlive(true, TCP_KEEP_ALIVE_DELAY_MS);
 }
 
 /** Never rejects: a failure is told to the client, and the next message is handled as usual. */
 async function handleInTurn(
-  context: RelayContext,
+  relay: RelayState,
   connection: ApplicationConnection,
   data: Buffer,
 ): Promise<void> {
   try {
-    const handle = () => handleMessage(context, connection, data);
-    await (context.options.groupSync ? runInApplicationQueue(context.group, handle) : handle());
+    const handle = () => handleMessage(relay, connection, data);
+    await (relay.options.groupSync ? relay.group.applicationQueue.run(handle) : handle());
   } catch {
     // The cause may hold what others wrote, so the client learns only that nothing happened.
     sendError(
@@ -66,7 +65,7 @@ async function handleInTurn(
 }
 
 async function handleMessage(
-  context: RelayContext,
+  relay: RelayState,
   connection: ApplicationConnection,
   data: Buffer,
 ): Promise<void> {
@@ -88,8 +87,8 @@ async function handleMessage(
     return prepareSandboxFromWindow(connection, value as Record<string, unknown>);
   if (!isClientMessage(value)) return refuse("Unknown message type.");
 
-  const code = connection.room?.code ?? (value.type === "hello" ? findRoomCode(context, value.code) : "");
-  await context.roomMutationBarriers.get(code);
+  const code = connection.room?.code ?? (value.type === "hello" ? findRoomCode(relay, value.code) : "");
+  await relay.roomMutationBarriers.get(code);
 
   if (value.type === "hello") {
     if (!hasBoundedHelloIdentifiers(value)) return refuse("Pairing identity is invalid.");
@@ -97,18 +96,18 @@ async function handleMessage(
       refuse("The encrypted device identity does not match this session.");
       return socket.close(4403, "Secure identity mismatch");
     }
-    return admitHello(context, connection, value);
+    return admitHello(relay, connection, value);
   }
-  markAsSeen(context, connection);
+  markAsSeen(relay, connection);
   if (value.type === "ping") return send(socket, { type: "pong" });
-  return dispatchClientMessage(context, connection, value);
+  return dispatchClientMessage(relay, connection, value);
 }
 
 /** The room that a hello's code leads to, as far as that is known before its admission. */
-const findRoomCode = ({ rooms, pairingInvites }: RelayContext, code: string): string =>
+const findRoomCode = ({ rooms, pairingInvites }: RelayState, code: string): string =>
   rooms.has(code) ? code : (pairingInvites.get(code)?.roomCode ?? "");
 
-function markAsSeen(context: RelayContext, { room, clientId, socket }: ApplicationConnection): void {
+function markAsSeen(relay: RelayState, { room, clientId, socket }: ApplicationConnection): void {
   const client = findOwnConnection(room, clientId, socket);
-  if (client) client.lastSeenAt = context.options.now();
+  if (client) client.lastSeenAt = relay.options.now();
 }

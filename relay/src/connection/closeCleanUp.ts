@@ -1,34 +1,35 @@
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
 import { removePairingInvitesForOwner, removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
+import { schedulePersistence } from "../state/persistence.js";
 import type { ApplicationConnection } from "./connectionState.js";
 
 /** Ends what a closed connection had under way and takes it out of its room. */
 export async function cleanUpClosedConnection(
-  context: RelayContext,
+  relay: RelayState,
   connection: ApplicationConnection,
 ): Promise<void> {
   const { socket } = connection;
   clearTimeout(connection.helloTimer);
-  cancelGroupJoin(context, connection);
+  cancelGroupJoin(relay, connection);
 
-  await context.roomMutationBarriers.get(connection.room?.code ?? "");
+  await relay.roomMutationBarriers.get(connection.room?.code ?? "");
   // Files may take their time; the others learn of the departure now.
-  context.assets.connectionClosed(connection).catch(() => {});
+  relay.assets.connectionClosed(connection).catch(() => {});
 
   const { room, clientId } = connection;
   const client = findOwnConnection(room, clientId, socket);
   if (!room || !clientId || !client) return;
-  if (client.peer.deviceKind === "mobile") removePairingInvitesForRoom(context.pairingInvites, room.code);
-  else if (client.clientRole === "primary") removePairingInvitesForOwner(context.pairingInvites, clientId);
+  if (client.peer.deviceKind === "mobile") removePairingInvitesForRoom(relay.pairingInvites, room.code);
+  else if (client.clientRole === "primary") removePairingInvitesForOwner(relay.pairingInvites, clientId);
   room.clients.delete(clientId);
-  room.lastActiveAt = context.options.now();
+  room.lastActiveAt = relay.options.now();
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
-  context.schedulePersistence();
+  schedulePersistence(relay);
 }
 
-function cancelGroupJoin({ group }: RelayContext, { socket, room }: ApplicationConnection): void {
+function cancelGroupJoin({ group }: RelayState, { socket, room }: ApplicationConnection): void {
   const attempt = group.joinRequests.get(socket);
   if (!attempt) return;
   attempt.cancelled = true;

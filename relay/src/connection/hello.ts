@@ -1,6 +1,7 @@
 import type { HelloMessage } from "@vantorel/protocol";
-import type { RelayContext } from "../context.js";
+import { restorePreviouslyPairedDesktopGroup } from "../consolidation/restoreDesktop.js";
 import { ensureGroupBridge } from "../group/ensureGroupBridge.js";
+import type { RelayState } from "../relayState.js";
 import {
   broadcast,
   getPeers,
@@ -10,9 +11,11 @@ import {
   sendPairingUnavailable,
 } from "../rooms/broadcast.js";
 import { constantTimeEqual, createAssetToken, hashDeviceCredential } from "../rooms/credentials.js";
+import { describeRoom } from "../rooms/describeRoom.js";
 import { enrollGroupMember, findMember } from "../rooms/members.js";
 import type { RelayPairingInvite, RelayRoom, RoomConnection } from "../rooms/room.js";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
+import { schedulePersistence } from "../state/persistence.js";
 import type { ApplicationConnection } from "./connectionState.js";
 import { isHelloBlocked, resolveClientRole, resolveHelloRoom } from "./helloRoom.js";
 import {
@@ -22,21 +25,20 @@ import {
   type Refusal,
   refuse,
 } from "./helloRules.js";
-import { createRoomSnapshot } from "./snapshot.js";
 
 /** Admits the connection to the room that its hello leads to, or tells it why not and leaves it waiting. */
 export async function admitHello(
-  context: RelayContext,
+  relay: RelayState,
   connection: ApplicationConnection,
   hello: HelloMessage,
 ): Promise<void> {
-  if (isHelloBlocked(context, connection)) return sendPairingUnavailable(connection.socket);
-  const refusal = await admit(context, connection, hello);
+  if (isHelloBlocked(relay, connection)) return sendPairingUnavailable(connection.socket);
+  const refusal = await admit(relay, connection, hello);
   if (refusal) sendError(connection.socket, refusal.refusal, refusal.message);
 }
 
 async function admit(
-  context: RelayContext,
+  relay: RelayState,
   connection: ApplicationConnection,
   hello: HelloMessage,
 ): Promise<Refusal | null> {
@@ -47,17 +49,17 @@ async function admit(
     return refuse("invalid_message", "Only the desktop Pin Board can use an auxiliary session.");
   // A socket may have closed while its hello waited; nobody would ever take its entry out of the room again.
   if (socket.readyState !== SOCKET_OPEN) return null;
-  const found = resolveHelloRoom(context, connection, hello, role);
+  const found = resolveHelloRoom(relay, connection, hello, role);
   if (!found) {
     sendPairingUnavailable(socket);
     return null;
   }
   if ("refusal" in found) return found;
 
-  const invite = hello.deviceKind === "mobile" ? context.pairingInvites.get(hello.code) : undefined;
+  const invite = hello.deviceKind === "mobile" ? relay.pairingInvites.get(hello.code) : undefined;
   const restore =
     hello.deviceKind === "mobile"
-      ? await context.restorePreviouslyPairedDesktopGroup(connection, hello, invite)
+      ? await restorePreviouslyPairedDesktopGroup(relay, connection, hello, invite)
       : "notApplicable";
   if (restore === "refused" || socket.readyState !== SOCKET_OPEN) return null;
 
@@ -69,18 +71,18 @@ async function admit(
     role,
     deviceId: hello.deviceId ?? hello.clientId,
     isInvited,
-    hasFreshInvite: isInvited && invite.expiresAt > context.options.now(),
+    hasFreshInvite: isInvited && invite.expiresAt > relay.options.now(),
     isRestored: restore === "restored",
   };
   const refusal = findHelloRefusal(room, claim);
   if (refusal) return refusal;
 
-  const { client, hasNewGroup, isStored } = enterRoom(context, connection, room, claim);
-  if (isLocalDesktop(context, claim)) await ensureGroupBridge(context, room, claim.deviceId);
+  const { client, hasNewGroup, isStored } = enterRoom(relay, connection, room, claim);
+  if (isLocalDesktop(relay, claim)) await ensureGroupBridge(relay, room, claim.deviceId);
   // Before anybody hears of it: what is reported must outlive the process.
-  if (isStored) context.schedulePersistence();
-  welcome(context, room, client);
-  if (role === "primary" && isInvited) spendInvite(context, room, hello.code, invite);
+  if (isStored) schedulePersistence(relay);
+  welcome(relay, room, client);
+  if (role === "primary" && isInvited) spendInvite(relay, room, hello.code, invite);
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
   if (hasNewGroup)
     broadcast(room, { type: "group:updated", group: room.group, updatedBy: client.peer.clientId });
@@ -89,13 +91,13 @@ async function admit(
 
 /** Enrols the device and registers its connection, without a wait: nothing here can be half done. */
 function enterRoom(
-  context: RelayContext,
+  relay: RelayState,
   connection: ApplicationConnection,
   room: RelayRoom,
   claim: HelloClaim,
 ): { client: RoomConnection; hasNewGroup: boolean; isStored: boolean } {
   const { hello, socket, role, deviceId } = claim;
-  const now = context.options.now();
+  const now = relay.options.now();
   const isPrimary = role === "primary";
 
   const replaced = room.clients.get(hello.clientId)?.socket;
@@ -144,23 +146,28 @@ function enterRoom(
 }
 
 /** The main window of this very installation, which alone joins its room to the group. */
-const isLocalDesktop = ({ options }: RelayContext, { hello, role, socket }: HelloClaim): boolean =>
+const isLocalDesktop = ({ options }: RelayState, { hello, role, socket }: HelloClaim): boolean =>
   options.groupSync !== undefined &&
   role === "primary" &&
   hello.deviceKind === "desktop" &&
   socket.secureDeviceId === undefined &&
   constantTimeEqual(hello.deviceCredential ?? "", options.groupSync.localDeviceCredential);
 
-function welcome(context: RelayContext, room: RelayRoom, client: RoomConnection): void {
+function welcome(relay: RelayState, room: RelayRoom, client: RoomConnection): void {
   const { socket, deviceId, assetToken } = client;
-  sendFromRoom(socket, room, createRoomSnapshot(context, room, assetToken));
-  const bootstrap = socket.secureDeviceId === deviceId ? room.meshBridge?.bootstrapFor(deviceId) : undefined;
+  const bridge = room.meshBridge;
+  sendFromRoom(socket, room, {
+    sandboxPairingRequired: bridge?.sandboxPairingRequired ?? false,
+    sandboxDocumentImport: bridge?.sandboxDocumentImport,
+    ...describeRoom(relay, room, assetToken),
+  });
+  const bootstrap = socket.secureDeviceId === deviceId ? bridge?.bootstrapFor(deviceId) : undefined;
   if (bootstrap) send(socket, { type: "group:bootstrap", ...bootstrap });
 }
 
 /** The desktop stops showing a code that has brought its phone in. */
 function spendInvite(
-  { pairingInvites }: RelayContext,
+  { pairingInvites }: RelayState,
   room: RelayRoom,
   inviteCode: string,
   { ownerClientId }: RelayPairingInvite,

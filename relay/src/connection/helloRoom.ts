@@ -1,11 +1,12 @@
 import type { ClientRole, HelloMessage } from "@vantorel/protocol";
-import type { RelayContext } from "../context.js";
 import { isLoopbackAddress } from "../http/addresses.js";
+import type { RelayState } from "../relayState.js";
 import { isPairingAttemptBlocked, recordFailedPairingAttempt } from "../rooms/attemptLimiter.js";
 import { createRoom } from "../rooms/createRoom.js";
 import { resolveAuthenticatedDesktopRoom } from "../rooms/members.js";
 import { resolvePairingRoom } from "../rooms/pairingInvites.js";
 import type { RelayRoom } from "../rooms/room.js";
+import { schedulePersistence } from "../state/persistence.js";
 import type { ApplicationConnection } from "./connectionState.js";
 import { PIN_BOARD_DEVICE_NAME, type Refusal, refuse } from "./helloRules.js";
 
@@ -18,12 +19,12 @@ export const resolveClientRole = (requested: ClientRole | undefined, deviceName:
  * at it from then on, also when a later step refuses the hello. Null when the code leads nowhere.
  */
 export function resolveHelloRoom(
-  context: RelayContext,
+  relay: RelayState,
   connection: ApplicationConnection,
   hello: HelloMessage,
   role: ClientRole,
 ): RelayRoom | Refusal | null {
-  const { rooms, pairingInvites, attempts, options } = context;
+  const { rooms, pairingInvites, attempts, options } = relay;
   const now = options.now();
   const isOwnDesktop =
     role === "primary" && hello.deviceKind === "desktop" && isLoopbackAddress(connection.remoteAddress);
@@ -49,7 +50,7 @@ export function resolveHelloRoom(
   if (!connection.room && isOwnDesktop) {
     connection.room = createRoom(hello.code, hello.revokedDeviceIds ?? [], now);
     rooms.set(hello.code, connection.room);
-    context.schedulePersistence();
+    schedulePersistence(relay);
   }
   if (connection.room) return connection.room;
   recordFailedPairingAttempt(
@@ -63,7 +64,7 @@ export function resolveHelloRoom(
 
 /** Whether this address has guessed too many codes of late; a correct one doesn't help it then. */
 export const isHelloBlocked = (
-  { attempts, options }: RelayContext,
+  { attempts, options }: RelayState,
   { pairingAttemptKey }: ApplicationConnection,
 ): boolean =>
   isPairingAttemptBlocked(

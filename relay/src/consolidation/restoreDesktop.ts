@@ -2,15 +2,17 @@ import { type HelloMessage, MAX_GROUP_DEVICES, type PairingGroupMember } from "@
 import { countAsset } from "../assets/usage.js";
 import type { ApplicationConnection } from "../connection/connectionState.js";
 import { type Refusal, refuse } from "../connection/helloRules.js";
-import { describeRoom } from "../connection/snapshot.js";
-import type { DesktopRestoreOperations, RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send, sendError, sendFromRoom } from "../rooms/broadcast.js";
+import { changeRoom, scheduleAutoDelete } from "../rooms/changeRoom.js";
 import { deviceCredentialMatches } from "../rooms/credentials.js";
+import { describeRoom } from "../rooms/describeRoom.js";
 import { findMember } from "../rooms/members.js";
 import { acquireRoomMutationBarrier } from "../rooms/mutationBarrier.js";
 import { removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
 import type { RelayPairingInvite, RelayRoom, RoomConnection } from "../rooms/room.js";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
+import { beginDesktopShadowPersistence, enqueuePersistenceOperation } from "../state/persistence.js";
 import { type ConsolidationCommit, commitDesktopShadowConsolidations } from "./commit.js";
 
 /** The desktop that a phone has just paired with, in the room where it stands alone. */
@@ -41,29 +43,35 @@ const NOT_PRESERVED = refuse(
   "Vantorel could not safely preserve this computer before restoring it. Pairing was left unchanged.",
 );
 
-/** A phone may only be in one group. It brings a desktop back into it that was removed from there before. */
-export const createDesktopRestore = (context: RelayContext): DesktopRestoreOperations => ({
-  async restorePreviouslyPairedDesktopGroup(connection, hello, invite) {
-    const { room, socket } = connection;
-    const { deviceId, deviceCredential } = hello;
-    const isNewlyInvited = room !== undefined && invite !== undefined && invite.roomCode === room.code;
-    if (!isNewlyInvited || deviceId === undefined || deviceId !== socket.secureDeviceId)
-      return "notApplicable";
-    const existing = [...context.rooms.values()].filter(
-      (other) =>
-        other !== room &&
-        findMember(other, deviceId) &&
-        deviceCredentialMatches(deviceCredential, other.deviceCredentials.get(deviceId)),
-    );
-    if (existing.length === 0) return "notApplicable";
+/**
+ * Brings a desktop that was removed from the phone's group back into it, when that is what the phone's hello asks for:
+ * a phone may only be in one group. "refused": the phone has its error. "restored": the connection points at the
+ * phone's room.
+ */
+export async function restorePreviouslyPairedDesktopGroup(
+  relay: RelayState,
+  connection: ApplicationConnection,
+  hello: HelloMessage,
+  invite: RelayPairingInvite | undefined,
+): Promise<"notApplicable" | "refused" | "restored"> {
+  const { room, socket } = connection;
+  const { deviceId, deviceCredential } = hello;
+  const isNewlyInvited = room !== undefined && invite !== undefined && invite.roomCode === room.code;
+  if (!isNewlyInvited || deviceId === undefined || deviceId !== socket.secureDeviceId) return "notApplicable";
+  const existing = [...relay.rooms.values()].filter(
+    (other) =>
+      other !== room &&
+      findMember(other, deviceId) &&
+      deviceCredentialMatches(deviceCredential, other.deviceCredentials.get(deviceId)),
+  );
+  if (existing.length === 0) return "notApplicable";
 
-    const plan = planRestore(connection, hello, room, invite, existing);
-    const refusal = "refusal" in plan ? plan : await restore(context, connection, hello, invite, plan);
-    if (!refusal) return "restored";
-    rejectCrossRoomPairing(context, connection, hello, invite, refusal);
-    return "refused";
-  },
-});
+  const plan = planRestore(connection, hello, room, invite, existing);
+  const refusal = "refusal" in plan ? plan : await restore(relay, connection, hello, invite, plan);
+  if (!refusal) return "restored";
+  rejectCrossRoomPairing(relay, connection, hello, invite, refusal);
+  return "refused";
+}
 
 /** Decides whether the desktop can come back into the phone's room, without changing anything. */
 function planRestore(
@@ -107,7 +115,7 @@ const isOpenDesktop = ({ clientRole, peer, socket }: RoomConnection) =>
 
 /** Merges the desktop's room into the phone's and moves its windows over; null when that has worked. */
 async function restore(
-  context: RelayContext,
+  relay: RelayState,
   connection: ApplicationConnection,
   hello: HelloMessage,
   invite: RelayPairingInvite,
@@ -117,26 +125,26 @@ async function restore(
   const codes = rooms.map((room) => room.code);
   let release: () => void;
   try {
-    release = acquireRoomMutationBarrier(context.roomMutationBarriers, codes);
+    release = acquireRoomMutationBarrier(relay.roomMutationBarriers, codes);
   } catch {
     return NOT_NOW;
   }
-  const endDeferral = context.beginDesktopShadowPersistence();
+  const endDeferral = beginDesktopShadowPersistence(relay);
   const owner = desktop.room.clients.get(invite.ownerClientId)!;
   const moved = [...desktop.room.clients.values()];
   try {
     for (const room of rooms) clearTimeout(room.autoClearTimer);
-    if (codes.some((code) => context.assets.isWritingTo(code))) return abandon();
-    const restoredAt = context.options.now();
+    if (codes.some((code) => relay.assets.isWritingTo(code))) return abandon();
+    const restoredAt = relay.options.now();
     await commitDesktopShadowConsolidations(
-      context.rooms,
+      relay.rooms,
       [{ canonical: phoneRoom, shadows: [desktop.room] }],
-      context.options.stateFile,
-      context.assetStore,
+      relay.options.stateFile,
+      relay.assetStore,
       {
         prepare: (merged) => prepareRestoredDesktopRoom(merged, desktop, restoredAt),
-        serialize: context.enqueuePersistenceOperation,
-        onDurable: (commit) => moveDesktop(context, connection, phoneRoom, desktop.room, commit),
+        serialize: (operation) => enqueuePersistenceOperation(relay, operation),
+        onDurable: (commit) => moveDesktop(relay, connection, phoneRoom, desktop.room, commit),
         preserveIndependentVisiblePins: true,
       },
     );
@@ -148,10 +156,7 @@ async function restore(
   }
 
   for (const { socket, assetToken } of moved)
-    sendFromRoom(socket, phoneRoom, {
-      type: "snapshot",
-      ...describeRoom(context, phoneRoom, assetToken),
-    });
+    sendFromRoom(socket, phoneRoom, describeRoom(relay, phoneRoom, assetToken));
   send(owner.socket, { type: "pairing:invite:ready", inviteCode: hello.code, accepted: false });
   const updatedBy = hello.deviceId!;
   broadcast(phoneRoom, { type: "group:updated", group: phoneRoom.group, updatedBy });
@@ -159,7 +164,7 @@ async function restore(
   return null;
 
   function abandon(): Refusal {
-    for (const room of rooms) context.scheduleAutoDelete(room);
+    for (const room of rooms) scheduleAutoDelete(relay, room);
     return NOT_PRESERVED;
   }
 }
@@ -189,50 +194,51 @@ export function prepareRestoredDesktopRoom(
 
 /** Runs once the merged room is stored, without a wait: from here on the desktop's own room is no more. */
 function moveDesktop(
-  context: RelayContext,
+  relay: RelayState,
   connection: ApplicationConnection,
   phoneRoom: RelayRoom,
   desktopRoom: RelayRoom,
   { rooms, copiedAssets }: ConsolidationCommit,
 ): void {
-  applyCommittedRoomState(phoneRoom, rooms.get(phoneRoom.code)!);
+  applyCommittedRoomState(relay, phoneRoom, rooms.get(phoneRoom.code)!);
   for (const { destinationRoomCode, source } of copiedAssets)
-    countAsset(context.assetStore.usage, destinationRoomCode, source.metadata.assetId, source.metadata.size);
+    countAsset(relay.assetStore.usage, destinationRoomCode, source.metadata.assetId, source.metadata.size);
   for (const [clientId, client] of desktopRoom.clients) {
     phoneRoom.clients.set(clientId, client);
     client.relocateToRoom(phoneRoom);
   }
-  removePairingInvitesForRoom(context.pairingInvites, desktopRoom.code);
-  context.rooms.delete(desktopRoom.code);
+  removePairingInvitesForRoom(relay.pairingInvites, desktopRoom.code);
+  relay.rooms.delete(desktopRoom.code);
   connection.room = phoneRoom;
-  context.scheduleAutoDelete(phoneRoom);
 }
 
 /** Takes over what was stored. Connections, timers and the bridge are the live room's: they went on meanwhile. */
-export function applyCommittedRoomState(live: RelayRoom, committed: RelayRoom): void {
+export function applyCommittedRoomState(relay: RelayState, live: RelayRoom, committed: RelayRoom): void {
+  changeRoom(relay, live, {
+    document: committed.document,
+    documentHistory: committed.documentHistory,
+    autoDeletedNotes: committed.autoDeletedNotes,
+    consumedHistoryIds: committed.consumedHistoryIds,
+    deletedPinIds: committed.deletedPinIds,
+    protectedRestoredPins: committed.protectedRestoredPins,
+  });
   live.group = committed.group;
   live.deviceCredentials = committed.deviceCredentials;
-  live.document = committed.document;
-  live.documentHistory = committed.documentHistory;
-  live.autoDeletedNotes = committed.autoDeletedNotes;
-  live.consumedHistoryIds = committed.consumedHistoryIds;
-  live.deletedPinIds = committed.deletedPinIds;
-  live.protectedRestoredPins = committed.protectedRestoredPins;
   live.revokedDeviceIds = committed.revokedDeviceIds;
   live.lastActiveAt = committed.lastActiveAt;
 }
 
 /** A refused phone has used its invite up, and the desktop stops showing it. */
 function rejectCrossRoomPairing(
-  context: RelayContext,
+  relay: RelayState,
   { socket }: ApplicationConnection,
   { code: inviteCode }: HelloMessage,
   invite: RelayPairingInvite,
   refusal: Refusal,
 ): void {
-  if (context.pairingInvites.get(inviteCode) === invite) {
-    context.pairingInvites.delete(inviteCode);
-    const owner = context.rooms.get(invite.roomCode)?.clients.get(invite.ownerClientId);
+  if (relay.pairingInvites.get(inviteCode) === invite) {
+    relay.pairingInvites.delete(inviteCode);
+    const owner = relay.rooms.get(invite.roomCode)?.clients.get(invite.ownerClientId);
     if (owner) send(owner.socket, { type: "pairing:invite:ready", inviteCode, accepted: false });
   }
   sendError(socket, refusal.refusal, refusal.message);

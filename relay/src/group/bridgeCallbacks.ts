@@ -1,6 +1,8 @@
 import { getAutoClearSeconds, type RelayMessage } from "@vantorel/protocol";
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
+import { scheduleAutoDelete } from "../rooms/changeRoom.js";
+import { describeDocument } from "../rooms/describeRoom.js";
 import type { RelayRoom, RoomConnection } from "../rooms/room.js";
 import type { GroupSyncBridgeCallbacks } from "../services/group.js";
 import { mirrorGroupView } from "./mirrorGroupView.js";
@@ -13,11 +15,11 @@ export const primaryConnectionsOf = (room: RelayRoom, deviceId: string): RoomCon
 
 /** What the relay does with the room when something happens in the group. */
 export function createBridgeCallbacks(
-  context: RelayContext,
+  relay: RelayState,
   room: RelayRoom,
   localDeviceId: string,
 ): GroupSyncBridgeCallbacks {
-  const { runningJoins } = context.group;
+  const { runningJoins } = relay.group;
   const tellWindows = (message: RelayMessage) => {
     for (const { socket } of primaryConnectionsOf(room, localDeviceId)) send(socket, message);
   };
@@ -28,7 +30,7 @@ export function createBridgeCallbacks(
   };
 
   return {
-    onView: (view) => mirrorGroupView(context, room, localDeviceId, view),
+    onView: (view) => mirrorGroupView(relay, room, localDeviceId, view),
     onPresentationChange() {
       const { document } = room;
       const shared = room.meshBridge?.node.view.document;
@@ -37,14 +39,8 @@ export function createBridgeCallbacks(
         getAutoClearSeconds(shared) === getAutoClearSeconds(document);
       if (!isShared || document.autoClearDeadline === null || getAutoClearSeconds(document) === 0) return;
       // The timer runs towards the same moment that the windows show.
-      context.scheduleAutoDelete(room);
-      broadcast(room, {
-        type: "document:updated",
-        document,
-        autoClearRemainingMs: context.autoClearRemainingMs(document, room),
-        deletedPinIds: [...room.deletedPinIds],
-        updatedBy: "group:mesh",
-      });
+      scheduleAutoDelete(relay, room);
+      broadcast(room, describeDocument(relay, room, "group:mesh"));
     },
     onPeers: () => broadcast(room, { type: "peers:updated", peers: getPeers(room) }),
     onInvitationInvalidated: retractInvite,
@@ -72,6 +68,6 @@ export function createBridgeCallbacks(
         if (!runningJoins.has(socket)) send(socket, { type: "group:join:result", accepted: true });
       retractInvite();
     },
-    onConnection: (connection, online) => context.assets.meshConnectionChanged(connection, online),
+    onConnection: (connection, online) => relay.assets.meshConnectionChanged(connection, online),
   };
 }

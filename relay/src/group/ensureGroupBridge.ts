@@ -1,4 +1,4 @@
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridge } from "../services/group.js";
 import { createBridgeCallbacks } from "./bridgeCallbacks.js";
@@ -8,20 +8,20 @@ import { createBridgeCallbacks } from "./bridgeCallbacks.js";
  * group options. There is one bridge for the whole installation: fails when another group owns it.
  */
 export async function ensureGroupBridge(
-  context: RelayContext,
+  relay: RelayState,
   room: RelayRoom,
   localDeviceId: string,
 ): Promise<GroupSyncBridge | undefined> {
-  const { group } = context;
-  if (!context.options.groupSync || !group.service) return undefined;
+  const { group } = relay;
+  if (!relay.options.groupSync || !group.service) return undefined;
   // Whoever asked first decides; after a failure the next one tries again.
   while (group.opening !== undefined) await group.opening.catch(() => {});
   if (group.bridge && isLeftBehind(group.bridge, room, localDeviceId))
-    await retireBridge(context, group.bridge);
+    await retireBridge(relay, group.bridge);
 
   const { bridge } = group;
   if (!bridge) {
-    group.opening = openBridge(context, room, localDeviceId).finally(() => {
+    group.opening = openBridge(relay, room, localDeviceId).finally(() => {
       group.opening = undefined;
     });
     return group.opening;
@@ -45,32 +45,32 @@ function isLeftBehind(bridge: GroupSyncBridge, room: RelayRoom, localDeviceId: s
 }
 
 async function openBridge(
-  context: RelayContext,
+  relay: RelayState,
   room: RelayRoom,
   localDeviceId: string,
 ): Promise<GroupSyncBridge> {
-  const { group, manualApproval, options } = context;
+  const { group, manualApproval, options } = relay;
   const environment = options.environment ?? "production";
   const bridge = await group.service!.create(
     { ...options.groupSync!, manualApproval, environment },
     room,
     localDeviceId,
-    createBridgeCallbacks(context, room, localDeviceId),
+    createBridgeCallbacks(relay, room, localDeviceId),
   );
   group.bridge = bridge;
   room.meshBridge = bridge;
   try {
-    if (context.closing) throw new Error("The relay is closing.");
+    if (relay.closing) throw new Error("The relay is closing.");
     await bridge.start();
   } catch (error) {
     // A bridge that never started would keep the desktop out of its group until the next restart.
-    await retireBridge(context, bridge).catch(() => {});
+    await retireBridge(relay, bridge).catch(() => {});
     throw error;
   }
   return bridge;
 }
 
-async function retireBridge({ group, rooms }: RelayContext, bridge: GroupSyncBridge): Promise<void> {
+async function retireBridge({ group, rooms }: RelayState, bridge: GroupSyncBridge): Promise<void> {
   try {
     await bridge.close();
   } finally {

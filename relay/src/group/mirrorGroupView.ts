@@ -1,13 +1,15 @@
-import { deepEqualSameKeys, rememberDocumentVersion } from "@vantorel/protocol";
-import type { RelayContext } from "../context.js";
+import { deepEqualSameKeys, type RelayMessage } from "@vantorel/protocol";
+import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
+import { changeRoom } from "../rooms/changeRoom.js";
+import { describeDocument } from "../rooms/describeRoom.js";
 import { disconnectRemoved, findConnections, permanentlyRevokeDeviceState } from "../rooms/members.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncView } from "../services/group.js";
 
 /** Makes the room show what the group agrees on, and tells its clients what that changed. */
 export function mirrorGroupView(
-  context: RelayContext,
+  relay: RelayState,
   room: RelayRoom,
   localDeviceId: string,
   view: GroupSyncView,
@@ -23,31 +25,25 @@ export function mirrorGroupView(
   const removedIds = room.group.members.map(({ deviceId }) => deviceId).filter((id) => !memberIds.has(id));
 
   room.group = group;
-  if (hasNewDocument) room.document = document;
-  room.autoDeletedNotes = history;
-  room.deletedPinIds = new Set(view.deletedPinIds);
   showMemberNames(room);
-  if (hasNewDocument) {
-    rememberDocumentVersion(room);
-    context.scheduleAutoDelete(room);
-  }
-  for (const deviceId of removedIds) dropMember(context, room, deviceId, deviceId === localDeviceId);
+  const removed = removedIds.map((deviceId) => revokeMember(room, deviceId, deviceId === localDeviceId));
   let isAnyoneBack = false;
   for (const deviceId of memberIds) isAnyoneBack = room.revokedDeviceIds.delete(deviceId) || isAnyoneBack;
-
-  if (hasNewGroup) broadcast(room, { type: "group:updated", group, updatedBy });
-  if (hasNewDocument)
-    broadcast(room, {
-      type: "document:updated",
-      document,
-      autoClearRemainingMs: context.autoClearRemainingMs(document, room),
-      deletedPinIds: view.deletedPinIds,
-      updatedBy,
+  if (hasNewGroup || hasNewDocument || hasNewHistory || isAnyoneBack)
+    changeRoom(relay, room, {
+      ...(hasNewDocument && { document }),
+      autoDeletedNotes: history,
+      deletedPinIds: new Set(view.deletedPinIds),
     });
-  if (hasNewHistory) broadcast(room, { type: "history:updated", autoDeletedNotes: history });
+
+  for (const member of removed) dismissMember(relay, room, member);
+  const messages: RelayMessage[] = [];
+  if (hasNewGroup) messages.push({ type: "group:updated", group, updatedBy });
+  if (hasNewDocument) messages.push(describeDocument(relay, room, updatedBy));
+  if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes: history });
   const peers = getPeers(room);
-  if (!deepEqualSameKeys(peers, peersBefore)) broadcast(room, { type: "peers:updated", peers });
-  if (hasNewGroup || hasNewDocument || hasNewHistory || isAnyoneBack) context.schedulePersistence();
+  if (!deepEqualSameKeys(peers, peersBefore)) messages.push({ type: "peers:updated", peers });
+  broadcast(room, ...messages);
 }
 
 const hasSameIds = (known: ReadonlySet<string>, ids: readonly string[]) =>
@@ -60,12 +56,27 @@ function showMemberNames({ clients, group }: RelayRoom): void {
   }
 }
 
-/** The local desktop's own windows stay connected: their next message tells them. */
-function dropMember(context: RelayContext, room: RelayRoom, deviceId: string, isLocal: boolean): void {
-  room.revokedDeviceIds.add(deviceId);
+interface RemovedMember {
+  deviceId: string;
+  isLocal: boolean;
+  /** None of the local desktop: its own windows stay connected, and their next message tells them. */
+  connections: ReturnType<typeof findConnections>;
+}
+
+function revokeMember(room: RelayRoom, deviceId: string, isLocal: boolean): RemovedMember {
   const connections = isLocal ? [] : findConnections(room, deviceId);
-  if (!isLocal) permanentlyRevokeDeviceState(room, deviceId);
+  if (isLocal) room.revokedDeviceIds.add(deviceId);
+  else permanentlyRevokeDeviceState(room, deviceId);
   for (const [clientId] of connections) room.revokedDeviceIds.add(clientId);
+  return { deviceId, isLocal, connections };
+}
+
+/** Tells everybody, the member itself included, before its connections close. */
+function dismissMember(
+  relay: RelayState,
+  room: RelayRoom,
+  { deviceId, isLocal, connections }: RemovedMember,
+): void {
   broadcast(room, {
     type: "device:removed",
     targetDeviceId: deviceId,
@@ -74,5 +85,5 @@ function dropMember(context: RelayContext, room: RelayRoom, deviceId: string, is
     disposition: "revoked",
   });
   for (const [clientId, connection] of connections) disconnectRemoved(room, clientId, connection);
-  if (!isLocal) context.secureGateway?.removePeer(deviceId).catch(() => {});
+  if (!isLocal) relay.secureGateway?.removePeer(deviceId).catch(() => {});
 }

@@ -1,10 +1,10 @@
 import { isSixDigits } from "@vantorel/protocol";
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import { hashDeviceCredential } from "../rooms/credentials.js";
-import { runInApplicationQueue } from "./applicationQueue.js";
+import { persistNow } from "../state/persistence.js";
 import { ensureGroupBridge } from "./ensureGroupBridge.js";
 
-const isSandbox = ({ closing, options }: RelayContext, roomCode: string, deviceId: string): boolean =>
+const isSandbox = ({ closing, options }: RelayState, roomCode: string, deviceId: string): boolean =>
   !closing &&
   options.environment === "sandbox" &&
   options.groupSync !== undefined &&
@@ -13,29 +13,29 @@ const isSandbox = ({ closing, options }: RelayContext, roomCode: string, deviceI
 
 /** Whether the saved local connection must be prepared before this environment may use it. */
 export async function localSandboxPairingRequired(
-  context: RelayContext,
+  relay: RelayState,
   roomCode: string,
   deviceId: string,
 ): Promise<boolean> {
-  const { group, options, rooms } = context;
+  const { group, options, rooms } = relay;
   const room = rooms.get(roomCode);
-  if (!isSandbox(context, roomCode, deviceId) || !room || !group.service) return false;
+  if (!isSandbox(relay, roomCode, deviceId) || !room || !group.service) return false;
   const state = await group.service.inspectSandboxState(options.groupSync!, roomCode, deviceId);
   return state === "pairingRequired" || (state === "standalone" && room.revokedDeviceIds.has(deviceId));
 }
 
 /** Leaves the saved group behind and lets the local desktop go on alone; fails with a sentence for people. */
 export async function prepareSandboxPairing(
-  context: RelayContext,
+  relay: RelayState,
   roomCode: string,
   deviceId: string,
 ): Promise<void> {
-  if (!isSandbox(context, roomCode, deviceId)) throw new Error("Sandbox pairing is unavailable.");
-  await runInApplicationQueue(context.group, async () => {
-    const room = context.rooms.get(roomCode);
+  if (!isSandbox(relay, roomCode, deviceId)) throw new Error("Sandbox pairing is unavailable.");
+  await relay.group.applicationQueue.run(async () => {
+    const room = relay.rooms.get(roomCode);
     if (!room) throw new Error("The saved local connection is unavailable. Existing data was kept.");
-    if (!(await localSandboxPairingRequired(context, roomCode, deviceId))) {
-      const { bridge } = context.group;
+    if (!(await localSandboxPairingRequired(relay, roomCode, deviceId))) {
+      const { bridge } = relay.group;
       const isDone =
         bridge?.roomCode === roomCode &&
         bridge.localDeviceId === deviceId &&
@@ -44,18 +44,18 @@ export async function prepareSandboxPairing(
       if (isDone) return;
       throw new Error("This connection does not require sandbox preparation.");
     }
-    const bridge = await ensureGroupBridge(context, room, deviceId);
+    const bridge = await ensureGroupBridge(relay, room, deviceId);
     if (!bridge) throw new Error("The saved local connection could not be prepared.");
     if (bridge.sandboxPairingRequired) await bridge.prepareSandboxPairing();
     else if (!bridge.isStandalone) throw new Error("The local sandbox enrollment could not be verified.");
-    const { localDeviceCredential } = context.options.groupSync!;
+    const { localDeviceCredential } = relay.options.groupSync!;
     room.deviceCredentials.set(deviceId, hashDeviceCredential(localDeviceCredential));
-    await context.persistNow();
+    await persistNow(relay);
   });
 }
 
 /** Makes this desktop leave a shared group before the application's data are erased. */
-export async function prepareForDataReset({ group, rooms }: RelayContext): Promise<void> {
+export async function prepareForDataReset({ group, rooms }: RelayState): Promise<void> {
   await group.opening;
   if (group.bridge) return group.bridge.prepareForDataReset();
   if ([...rooms.values()].some((room) => room.group.members.length > 1))

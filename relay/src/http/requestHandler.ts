@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { isSixDigits } from "@vantorel/protocol";
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import {
   getPairingAttemptKey,
   isPairingAttemptBlocked,
@@ -23,16 +23,17 @@ const TARGET_BASE = "http://relay.invalid";
 
 /** Answers every plain HTTP request. A packaged relay answers none but with "Upgrade Required". */
 export function handleRelayHttpRequest(
-  context: RelayContext,
+  relay: RelayState,
   request: IncomingMessage,
   response: ServerResponse,
 ) {
-  const { policy, publicRelayUrl, stableRelayUrl } = context;
+  const { options, publicRelayUrl, stableRelayUrl } = relay;
+  const { transportPolicy: policy } = options;
   const refuse = () => writeContentFreeHttpResponse(response, 426, "Upgrade Required");
 
   setResponseSecurityHeaders(response);
   if (policy.deployment === "release") return refuse();
-  if (!isAllowedRequestOrigin(request, context.options.windowOrigin))
+  if (!isAllowedRequestOrigin(request, options.windowOrigin))
     return json(response, 403, { error: "Forbidden" });
   setCors(request, response);
   if (request.method === "OPTIONS") {
@@ -47,31 +48,31 @@ export function handleRelayHttpRequest(
   if (!URL.canParse(target, TARGET_BASE)) return json(response, 400, { error: "Bad request" });
   const url = new URL(target, TARGET_BASE);
   if (url.pathname === "/api/pair")
-    return answerPairingProbe(context, request, response, url.searchParams.get("code") ?? "");
-  context.assets
+    return answerPairingProbe(relay, request, response, url.searchParams.get("code") ?? "");
+  relay.assets
     .handleRequest(request, response)
     .catch((error: unknown) => answerAssetFailure(response, error));
 }
 
 /** Tells whether a code leads to a device that is there, as long as the caller hasn't guessed too often. */
 function answerPairingProbe(
-  context: RelayContext,
+  relay: RelayState,
   request: IncomingMessage,
   response: ServerResponse,
   code: string,
 ) {
-  const { rooms, pairingInvites, publicRelayUrl, stableRelayUrl } = context;
-  const { pairingAttemptLimit: limit, pairingAttemptWindowMs: windowMs } = context.options;
-  const now = context.options.now();
+  const { rooms, pairingInvites, publicRelayUrl, stableRelayUrl } = relay;
+  const { pairingAttemptLimit: limit, pairingAttemptWindowMs: windowMs } = relay.options;
+  const now = relay.options.now();
   const key = getPairingAttemptKey(request.socket.remoteAddress);
-  if (isPairingAttemptBlocked(context.attempts.http, key, limit, windowMs, now)) {
+  if (isPairingAttemptBlocked(relay.attempts.http, key, limit, windowMs, now)) {
     response.setHeader("Retry-After", String(retryAfterSeconds(windowMs)));
     return json(response, 429, { available: false });
   }
   const room = isSixDigits(code) ? resolvePairingRoom(rooms, pairingInvites, code, now) : undefined;
   if (room && hasActivePrimaryMember(room))
     return json(response, 200, { available: true, publicRelayUrl, stableRelayUrl });
-  recordFailedPairingAttempt(context.attempts.http, key, windowMs, now);
+  recordFailedPairingAttempt(relay.attempts.http, key, windowMs, now);
   json(response, 404, { available: false });
 }
 

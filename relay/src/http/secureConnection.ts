@@ -2,7 +2,7 @@ import type { IncomingMessage } from "node:http";
 
 import { parseGroupLanSession, parseGroupPairingLanInvitation } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import type { GroupMesh } from "../services/group.js";
 import { singleHeader } from "./origins.js";
 
@@ -10,7 +10,7 @@ import { singleHeader } from "./origins.js";
  * Passes a socket of "/sync/v2" on: links between desktops of one group to the mesh, told by their subprotocols,
  * everything else to the secure gateway.
  */
-export function handleSecureV2Connection(context: RelayContext, socket: WebSocket, request: IncomingMessage) {
+export function handleSecureV2Connection(relay: RelayState, socket: WebSocket, request: IncomingMessage) {
   // The close that follows an error is what counts, and whoever takes the socket listens for it.
   socket.on("error", () => {});
   const offered = (singleHeader(request, "sec-websocket-protocol") ?? "")
@@ -18,7 +18,7 @@ export function handleSecureV2Connection(context: RelayContext, socket: WebSocke
     .map((name) => name.trim());
 
   const offerToMesh = (id: string | null, accept: (mesh: GroupMesh, id: string) => boolean) => {
-    const mesh = context.group.bridge?.mesh;
+    const mesh = relay.group.bridge?.mesh;
     if (id === null || !mesh || !accept(mesh, id)) socket.close(4403, "Secure handshake failed");
   };
   if (offered.some((name) => name.startsWith("vantorel.group-pairing.")))
@@ -28,6 +28,6 @@ export function handleSecureV2Connection(context: RelayContext, socket: WebSocke
   if (offered.some((name) => name.startsWith("vantorel.group-lan.")))
     return offerToMesh(parseGroupLanSession(offered), (mesh, linkId) => mesh.acceptLanSocket(linkId, socket));
 
-  if (context.secureGateway) context.secureGateway.accept(socket, request);
+  if (relay.secureGateway) relay.secureGateway.accept(socket, request);
   else socket.close(1013, "Secure transport unavailable");
 }

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import type { WebSocket, WebSocketServer } from "ws";
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import {
   getPairingAttemptKey,
   isPairingAttemptBlocked,
@@ -26,25 +26,25 @@ export interface UpgradeEndpoints {
 
 /** Lets an upgrade through to the endpoint that its path names, or refuses it before anything else happens. */
 export function handleRelayUpgrade(
-  context: RelayContext,
+  relay: RelayState,
   endpoints: UpgradeEndpoints,
   request: IncomingMessage,
   socket: Duplex,
   head: Buffer,
 ): void {
-  socket.on("error", () => socket.destroy());
   const target = request.url || "/";
   // A socket let in while the relay closes would never be ended by anybody.
-  if (context.closing || !URL.canParse(target, TARGET_BASE)) {
+  if (relay.closing || !URL.canParse(target, TARGET_BASE)) {
     socket.destroy();
     return;
   }
   const path = /[?#]/.test(target) ? "" : new URL(target, TARGET_BASE).pathname;
   if (path === "/sync") {
-    if (!context.policy.allowLegacyV1) writeContentFreeUpgradeResponse(socket, 426, "Upgrade Required");
+    if (!relay.options.transportPolicy.allowLegacyV1)
+      writeContentFreeUpgradeResponse(socket, 426, "Upgrade Required");
     else handOver(endpoints.plain, request, socket, head);
   } else if (path === "/sync/v2") {
-    const release = admitSecureUpgrade(context, endpoints, request, socket);
+    const release = admitSecureUpgrade(relay, endpoints, request, socket);
     if (release) handOver(endpoints.secure, request, socket, head, release);
   } else {
     socket.write("HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n");
@@ -54,14 +54,14 @@ export function handleRelayUpgrade(
 
 /** Counts the attempt and reserves a place for its handshake; null when the upgrade has been refused. */
 function admitSecureUpgrade(
-  context: RelayContext,
+  relay: RelayState,
   endpoints: UpgradeEndpoints,
   request: IncomingMessage,
   socket: Duplex,
 ): (() => void) | null {
-  const { v2HandshakeAttemptLimit: limit, v2HandshakeAttemptWindowMs: windowMs } = context.options;
-  const attempts = context.attempts.secureUpgrade;
-  const now = context.options.now();
+  const { v2HandshakeAttemptLimit: limit, v2HandshakeAttemptWindowMs: windowMs } = relay.options;
+  const attempts = relay.attempts.secureUpgrade;
+  const now = relay.options.now();
   const key = getPairingAttemptKey(request.socket.remoteAddress);
   if (isPairingAttemptBlocked(attempts, key, limit, windowMs, now)) {
     writeUpgradeRejection(socket, 429, "Too Many Requests", retryAfterSeconds(windowMs));

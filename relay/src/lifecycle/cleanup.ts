@@ -1,4 +1,4 @@
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import { prunePairingAttempts } from "../rooms/attemptLimiter.js";
 import { hasActivePrimaryMember } from "../rooms/members.js";
 
@@ -7,13 +7,13 @@ export const ROOM_TTL_MS = 30 * 60_000;
 export const CLEANUP_PERIOD_MS = 60_000;
 
 /** Forgets what has run out. Stored rooms never do. */
-export function cleanUpRelay(context: RelayContext): void {
-  const { attempts, options, rooms } = context;
+export function cleanUpRelay(relay: RelayState): void {
+  const { attempts, options, rooms } = relay;
   const now = options.now();
   prunePairingAttempts(attempts.http, options.pairingAttemptWindowMs, now);
   prunePairingAttempts(attempts.hello, options.pairingAttemptWindowMs, now);
   prunePairingAttempts(attempts.secureUpgrade, options.v2HandshakeAttemptWindowMs, now);
-  context.assets.abandonIdleUploads();
+  relay.assets.abandonIdleUploads();
   if (options.stateFile) return;
   for (const [code, room] of rooms) {
     if (hasActivePrimaryMember(room) || now - room.lastActiveAt <= ROOM_TTL_MS) continue;

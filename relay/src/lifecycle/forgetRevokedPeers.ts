@@ -1,8 +1,8 @@
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import type { SecureGateway } from "../services/secureGateway.js";
 
 /** Makes up for removals that the gateway's store missed: a device enrolled in no room is no peer any more. */
-export async function forgetRevokedPeers({ rooms }: RelayContext, gateway: SecureGateway): Promise<void> {
+export async function forgetRevokedPeers({ rooms }: RelayState, gateway: SecureGateway): Promise<void> {
   const enrolled = new Set(
     [...rooms.values()].flatMap(({ group, deviceCredentials }) =>
       group.members.map(({ deviceId }) => deviceId).filter((id) => deviceCredentials.has(id)),

@@ -1,11 +1,11 @@
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
 
 /**
  * Drops the clients that have been silent for too long and asks the others for a sign of life. Secure sockets
  * answer by themselves: whether their client is there is the gateway's business.
  */
-export function sweepSilentClients({ rooms, options }: RelayContext): void {
+export function sweepSilentClients({ rooms, options }: RelayState): void {
   const cutoff = options.now() - options.peerTimeoutMs;
   for (const room of rooms.values())
     for (const { socket, lastSeenAt } of room.clients.values()) {

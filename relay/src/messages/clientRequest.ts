@@ -1,7 +1,7 @@
 import type { ClientMessage, RelayErrorCode } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../connection/connectionState.js";
-import type { RelayContext } from "../context.js";
 import { findLocalDeviceId } from "../group/manualApprovalNotice.js";
+import type { RelayState } from "../relayState.js";
 import { sendError } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
 import type { RelayRoom, RoomConnection } from "../rooms/room.js";
@@ -10,7 +10,7 @@ export type MessageOf<Type extends ClientMessage["type"]> = Extract<ClientMessag
 
 /** One message of an admitted client, as its handler sees it. */
 export interface ClientRequest {
-  readonly context: RelayContext;
+  readonly relay: RelayState;
   readonly connection: ApplicationConnection;
   readonly room: RelayRoom;
   readonly clientId: string;
@@ -27,7 +27,7 @@ export const isPrimarySender = (request: ClientRequest): boolean =>
 export function isLocalMainWindow(request: ClientRequest): boolean {
   const sender = findSender(request);
   return (
-    sender?.clientRole === "primary" && sender.deviceId === findLocalDeviceId(request.context, request.room)
+    sender?.clientRole === "primary" && sender.deviceId === findLocalDeviceId(request.relay, request.room)
   );
 }
 

@@ -1,8 +1,10 @@
 import { normalizeDeviceName } from "@vantorel/protocol";
 import { describeFailure } from "../group/describeFailure.js";
+import { performDeviceRemoval } from "../removal/removeDevice.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
 import { findMember, updateGroupMemberName } from "../rooms/members.js";
 import type { GroupSyncBridge } from "../services/group.js";
+import { schedulePersistence } from "../state/persistence.js";
 import {
   answerError,
   type ClientRequest,
@@ -22,14 +24,14 @@ export function nameConnection(request: ClientRequest, message: MessageOf<"devic
 }
 
 export function renameDevice(request: ClientRequest, message: MessageOf<"device:rename">) {
-  const { context, room, clientId } = request;
+  const { relay, room, clientId } = request;
   const { targetDeviceId, deviceName } = message;
   if (!isPrimarySender(request) || !findMember(room, targetDeviceId))
     return answerError(request, "Device rename is not valid for this pairing group.");
   const hasNewGroup = updateGroupMemberName(room, targetDeviceId, deviceName);
   for (const client of room.clients.values())
     if (client.deviceId === targetDeviceId) client.peer.deviceName = deviceName;
-  if (hasNewGroup) context.schedulePersistence();
+  if (hasNewGroup) schedulePersistence(relay);
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
   if (hasNewGroup) broadcast(room, { type: "group:updated", group: room.group, updatedBy: clientId });
 }
@@ -84,12 +86,12 @@ function tellSenderOfRemoval(request: ClientRequest, targetDeviceId: string, tar
 }
 
 export function removeDevice(request: ClientRequest, message: MessageOf<"device:remove">) {
-  const { context, room, clientId } = request;
+  const { relay, room, clientId } = request;
   const target = findTargetDeviceId(request, message);
   const reported = findReportedClientId(request, message, target);
   const isConnected = [...room.clients.values()].some((client) => client.deviceId === target);
   if (isConnected || findMember(room, target))
-    return context.performDeviceRemoval(room, target, reported, clientId);
+    return performDeviceRemoval(relay, room, target, reported, clientId);
   if (!room.revokedDeviceIds.has(target))
     return answerError(request, "That device is not paired with this group.");
   tellSenderOfRemoval(request, target, reported);

@@ -1,6 +1,6 @@
 import type { AssetClientMessage, ClientMessage, HelloMessage, PingMessage } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../connection/connectionState.js";
-import type { RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import { sendError } from "../rooms/broadcast.js";
 import type { GroupSyncBridge } from "../services/group.js";
 import type { ClientRequest } from "./clientRequest.js";
@@ -29,7 +29,7 @@ type AdmittedMessage = Exclude<ClientMessage, HelloMessage | PingMessage>;
 
 /** Applies one message of an admitted client; resolves when it has been applied. A failure changes nothing. */
 export async function dispatchClientMessage(
-  context: RelayContext,
+  relay: RelayState,
   connection: ApplicationConnection,
   message: AdmittedMessage,
 ): Promise<void> {
@@ -42,18 +42,18 @@ export async function dispatchClientMessage(
   // What a replaced connection still had on its way, its client sends again on the new one. There it would be
   // taken for an answer to what came later.
   if ((room.clients.get(clientId)?.socket ?? socket) !== socket) return;
-  room.lastActiveAt = context.options.now();
+  room.lastActiveAt = relay.options.now();
 
   const bridge = room.meshBridge;
   if (bridge) {
     await bridge.settleStandalone();
-    if (!isStillInGroup({ context, connection, room, clientId }, bridge)) {
+    if (!isStillInGroup({ relay, connection, room, clientId }, bridge)) {
       sendError(socket, "invalid_message", "This device was removed from the group.");
       return socket.close(4002, "Device removed");
     }
   }
-  const request: ClientRequest = { context, connection, room, clientId };
-  if (isAssetMessage(message)) return context.assets.handleMessage(connection, message);
+  const request: ClientRequest = { relay, connection, room, clientId };
+  if (isAssetMessage(message)) return relay.assets.handleMessage(connection, message);
   if (await handleOutsideScope(request, message, bridge)) return;
 
   await runInMutationScope(room, () => changeRoom(request, message));

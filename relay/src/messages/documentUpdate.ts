@@ -1,47 +1,34 @@
-import { type RelayMessage, rememberDocumentVersion, replaceRoomHistory } from "@vantorel/protocol";
+import type { RelayMessage } from "@vantorel/protocol";
 import { reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { describeSubmitter, rememberSubmission } from "../merging/submissions.js";
 import { broadcast } from "../rooms/broadcast.js";
+import { changeRoom, replaceHistory } from "../rooms/changeRoom.js";
+import { describeDocument } from "../rooms/describeRoom.js";
 import { encodeDocument } from "../rooms/encodedDocument.js";
 import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
 
 /** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */
 export function updateDocument(request: ClientRequest, message: MessageOf<"document:update">) {
-  const { context, room, clientId } = request;
+  const { relay, room, clientId } = request;
   const sender = room.clients.get(clientId);
   if (!sender) throw new Error("The sender has left the room.");
-  const update = reduceDocumentUpdate(
-    room,
-    message,
-    describeSubmitter(room, sender, message),
-    context.options.now(),
-  );
+  const submitter = describeSubmitter(room, sender, message);
+  const update = reduceDocumentUpdate(room, message, submitter, relay.options.now());
   if ("refusal" in update) return answerError(request, update.refusal);
-  const { document, autoDeletedNotes } = update;
+  const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
-  // What can't be written can't be sent or stored either: it fails here, while nothing has changed.
+
+  // One that can't be written fails here: it is no submission to remember.
   encodeDocument(room, document);
-
   rememberSubmission(room, sender, update);
-  room.document = document;
-  room.deletedPinIds = update.deletedPinIds;
-  room.protectedRestoredPins = update.protectedRestoredPins;
-  rememberDocumentVersion(room);
-  if (hasNewHistory) replaceRoomHistory(room, autoDeletedNotes);
-  context.scheduleAutoDelete(room);
-  // Before anybody hears of it: what is reported must outlive the process.
-  context.schedulePersistence();
+  changeRoom(relay, room, {
+    document,
+    deletedPinIds,
+    protectedRestoredPins,
+    ...(hasNewHistory && replaceHistory(room, autoDeletedNotes)),
+  });
 
-  const messages: RelayMessage[] = [
-    {
-      type: "document:updated",
-      autoClearRemainingMs: context.autoClearRemainingMs(room.document, room),
-      document: room.document,
-      deletedPinIds: [...room.deletedPinIds],
-      updatedBy: clientId,
-      transient: message.transient,
-    },
-  ];
+  const messages: RelayMessage[] = [describeDocument(relay, room, clientId, message.transient)];
   if (update.isTextEdit) {
     const activeNoteId = update.submitted.active.id;
     Object.assign(sender.peer, { isEditing: true, activeNoteId });

@@ -1,5 +1,5 @@
-import type { GroupJoinAttempt } from "../context.js";
 import { describeFailure } from "../group/describeFailure.js";
+import type { GroupJoinAttempt } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
 import type { GroupSyncBridge } from "../services/group.js";
@@ -12,9 +12,9 @@ const SANDBOX_RELAY_PAIRING_MESSAGE = "Pair this device again to use the restore
  * and hears of its end unless it has cancelled it.
  */
 export function joinGroup(request: ClientRequest, message: MessageOf<"group:join">) {
-  const { context, connection, room } = request;
+  const { relay, connection, room } = request;
   const { socket } = connection;
-  const { joinRequests } = context.group;
+  const { joinRequests } = relay.group;
   const { requestId } = message;
   const refuse = (text: string) =>
     send(socket, { type: "group:join:result", requestId, accepted: false, message: text });
@@ -42,21 +42,21 @@ export function joinGroup(request: ClientRequest, message: MessageOf<"group:join
         refuse(describeFailure(error, "The groups could not be connected. Existing data was kept.")),
     )
     .finally(() => {
-      for (const attempts of [joinRequests, context.group.runningJoins])
+      for (const attempts of [joinRequests, relay.group.runningJoins])
         if (attempts.get(socket) === attempt) attempts.delete(socket);
       settle();
     });
 }
 
 async function runJoin(
-  { context, connection }: ClientRequest,
+  { relay, connection }: ClientRequest,
   bridge: GroupSyncBridge,
   { invitation, pairingCode }: MessageOf<"group:join">,
   attempt: GroupJoinAttempt,
   previous: GroupJoinAttempt | undefined,
   isCurrent: () => boolean,
 ): Promise<void> {
-  const { group, options } = context;
+  const { group, options } = relay;
   await previous?.settled;
   if (!isCurrent()) return;
   if (group.service?.sandboxRelayPairingRequired(options.environment ?? "production", invitation))
@@ -71,7 +71,7 @@ export function cancelGroupJoin(
   request: ClientRequest,
   { requestId }: MessageOf<"group:manual:cancel">,
 ): void {
-  const { joinRequests, runningJoins } = request.context.group;
+  const { joinRequests, runningJoins } = request.relay.group;
   const { socket } = request.connection;
   const attempt = joinRequests.get(socket);
   if (!isLocalMainWindow(request) || !attempt) return;
@@ -87,5 +87,5 @@ export function decideManualPairing(
 ): void {
   if (!isLocalMainWindow(request)) return;
   request.room.meshBridge?.mesh.decideManualPairing(attemptId, approve);
-  request.context.secureGateway?.decideManualPairing(attemptId, approve);
+  request.relay.secureGateway?.decideManualPairing(attemptId, approve);
 }

@@ -18,10 +18,10 @@ export function sendGroupBootstrap(request: ClientRequest): void {
 
 /** With these, phones of one group reach each other while the desktop is away. */
 export function sendMobilePeers(request: ClientRequest) {
-  const { context, room } = request;
+  const { relay, room } = request;
   const sender = findAuthenticatedPrimary(request);
-  if (sender?.peer.deviceKind !== "mobile" || !context.secureGateway)
+  if (sender?.peer.deviceKind !== "mobile" || !relay.secureGateway)
     return answerError(request, "An authenticated phone is required.");
-  const profiles = context.secureGateway.mobilePeerProfiles(room.code, room.group, sender.deviceId);
+  const profiles = relay.secureGateway.mobilePeerProfiles(room.code, room.group, sender.deviceId);
   send(sender.socket, { type: "mobile:peers", profiles });
 }

@@ -1,5 +1,5 @@
-import type { RelayContext } from "../context.js";
 import { describeFailure } from "../group/describeFailure.js";
+import type { RelayState } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
 import { PAIRING_INVITE_TTL_MS, removePairingInvitesForOwner } from "../rooms/pairingInvites.js";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
@@ -66,8 +66,8 @@ function inviteThroughMesh(request: ClientRequest, bridge: GroupSyncBridge, invi
 
 /** A phone finds the room by the code, once the gateway holds an invitation for it. */
 function inviteThroughGateway(request: ClientRequest, inviteCode: string) {
-  const { context, room, clientId, connection } = request;
-  const { pairingInvites, rooms, secureGateway, options } = context;
+  const { relay, room, clientId, connection } = request;
+  const { pairingInvites, rooms, secureGateway, options } = relay;
   const known = pairingInvites.get(inviteCode);
   const isFree =
     known === undefined ||
@@ -100,7 +100,7 @@ function inviteThroughGateway(request: ClientRequest, inviteCode: string) {
 
 /** The gateway shows another code from now on; a phone may still come with the previous one. */
 export function followManualPairingCode(
-  { rooms, pairingInvites }: RelayContext,
+  { rooms, pairingInvites }: RelayState,
   roomCode: string,
   previousCode: string,
   pairingCode: string,

@@ -11,8 +11,11 @@ import type { ApplicationSocket } from "../services/applicationSocket.js";
 import type { GroupSyncBridge } from "../services/group.js";
 import type { ApplicationRequest } from "../services/secureGateway.js";
 
-/** Everything the relay knows of one room. The fields from `clients` on are never stored, but for the two marked. */
-export interface RelayRoom extends RoomDocumentState {
+/**
+ * Everything the relay knows of one room. The fields from `clients` on are never stored, but for the two marked. Its
+ * document and what belongs to it change through `changeRoom` alone.
+ */
+export interface RelayRoom extends Readonly<RoomDocumentState> {
   /** Six digits; the key among the rooms. */
   code: string;
   group: PairingGroupState;

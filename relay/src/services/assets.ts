@@ -1,7 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AssetClientMessage } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../connection/connectionState.js";
-import type { RelayContext } from "../context.js";
 
 /** How much the asset store may hold; each option of the relay has the same name. */
 export interface AssetQuotaPolicy {
@@ -50,6 +49,3 @@ export interface AssetTransfers {
   /** Abandons every resumable upload. */
   close(): Promise<void>;
 }
-
-/** Makes the relay's one set of transfers while it starts, after the rooms are loaded. */
-export type CreateAssetTransfers = (context: RelayContext) => AssetTransfers;

@@ -1,4 +1,5 @@
-import type { CreateAssetTransfers } from "./assets.js";
+import type { RelayState } from "../relayState.js";
+import type { AssetTransfers } from "./assets.js";
 import type { GroupService } from "./group.js";
 import type { CreateSecureGateway } from "./secureGateway.js";
 
@@ -7,5 +8,6 @@ export interface RelayServices {
   createSecureGateway: CreateSecureGateway;
   /** Absent: no room is ever joined to a group's replicated state. */
   group?: GroupService;
-  createAssetTransfers: CreateAssetTransfers;
+  /** Called once the rooms are loaded, with all that the relay knows by then. */
+  createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTransfers;
 }

@@ -8,11 +8,10 @@ import { asset, note } from "../../../packages/protocol/test/note/samples.js";
 import { commitDesktopShadowConsolidations } from "../../src/consolidation/commit.js";
 import { findDesktopShadowConsolidations } from "../../src/consolidation/findDesktopShadows.js";
 import { mergeDesktopShadowState } from "../../src/consolidation/mergeShadowState.js";
-import { openStoredState } from "../../src/lifecycle/openStoredState.js";
-import { resolveRelayOptions } from "../../src/options.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { persistRooms } from "../../src/state/stateFile.js";
+import { createTestState } from "../support/context.js";
 import { storeAsset } from "../support/storeAsset.js";
 
 const HASH = `sha256:v1:${"a".repeat(64)}`;
@@ -60,7 +59,7 @@ const withImage = (id: string, assetId: string) =>
 
 async function start(...rooms: RelayRoom[]) {
   if (rooms.length > 0) await persistRooms(stateFile, mapOf(...rooms));
-  return openStoredState(resolveRelayOptions({ stateFile }));
+  return createTestState({ stateFile });
 }
 
 test("a desktop's lone rooms are folded into the one that it shares, for good", async () => {
@@ -119,11 +118,12 @@ test("full lists of deletions don't keep rooms apart", () => {
   const idsOf = (letter: string, count: number) =>
     Array.from({ length: count }, (_, index) => letter + index);
   const [canonical, shadow] = [roomOf("222222", ["pc", "phone"]), roomOf("111111", ["pc"])];
-  canonical.deletedPinIds = new Set(idsOf("a", 1500));
-  shadow.deletedPinIds = new Set(idsOf("b", 1500));
-  canonical.consumedHistoryIds = new Set(idsOf("a", 200));
-  shadow.consumedHistoryIds = new Set(idsOf("b", 200));
-  const merged = mergeDesktopShadowState(canonical, [shadow]);
+  const withDeletions = (room: RelayRoom, letter: string) => ({
+    ...room,
+    deletedPinIds: new Set(idsOf(letter, 1500)),
+    consumedHistoryIds: new Set(idsOf(letter, 200)),
+  });
+  const merged = mergeDesktopShadowState(withDeletions(canonical, "a"), [withDeletions(shadow, "b")]);
   expect([merged.deletedPinIds.size, merged.consumedHistoryIds.size]).toEqual([2000, 256]);
 });
 

@@ -10,12 +10,14 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { liveDocument } from "../../../packages/protocol/test/document/samples.js";
 import { note } from "../../../packages/protocol/test/note/samples.js";
 import type { ApplicationConnection } from "../../src/connection/connectionState.js";
-import type { RelayContext } from "../../src/context.js";
+import { restorePreviouslyPairedDesktopGroup } from "../../src/consolidation/restoreDesktop.js";
+import type { RelayState } from "../../src/relayState.js";
 import { hashDeviceCredential } from "../../src/rooms/credentials.js";
 import { acquireRoomMutationBarrier } from "../../src/rooms/mutationBarrier.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
+import { cancelScheduledPersistence, persistNow } from "../../src/state/persistence.js";
 import { loadRooms } from "../../src/state/stateFile.js";
-import { addClient, addRoom, createTestContext, FakeSocket } from "../support/context.js";
+import { addClient, addRoom, createTestState, FakeSocket } from "../support/context.js";
 
 const PHONE_ROOM = "111111";
 const DESKTOP_ROOM = "222222";
@@ -31,7 +33,7 @@ const PHONE = member("phone", "mobile");
 const PC = member("pc", "desktop");
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
-let context: RelayContext;
+let relay: RelayState;
 let phoneRoom: RelayRoom;
 let desktopRoom: RelayRoom;
 let desktop: ReturnType<typeof addClient>;
@@ -40,9 +42,9 @@ let socket: FakeSocket & Partial<ApplicationConnection["socket"]>;
 
 beforeEach(async () => {
   folder = await temporaryFolder();
-  context = await createTestContext({ stateFile: join(folder.path, "relay-state.json") });
+  relay = await createTestState({ stateFile: join(folder.path, "relay-state.json") });
   // The phone's group, from which the desktop was removed, and the room in which the desktop went on alone.
-  phoneRoom = addRoom(context, {
+  phoneRoom = addRoom(relay, {
     code: PHONE_ROOM,
     group: { ...createPairingGroupState("theirs"), members: [PHONE] },
     deviceCredentials: new Map([["phone", hashDeviceCredential(CREDENTIAL)]]),
@@ -50,7 +52,7 @@ beforeEach(async () => {
     deletedPinIds: new Set(["kept"]),
     document: liveDocument({ pins: [note({ id: "theirs", text: "Phone" })], version: 5 }),
   });
-  desktopRoom = addRoom(context, {
+  desktopRoom = addRoom(relay, {
     code: DESKTOP_ROOM,
     group: { ...createPairingGroupState("ours"), members: [PC] },
     deviceCredentials: new Map([["pc", "pc-hash"]]),
@@ -58,7 +60,7 @@ beforeEach(async () => {
   });
   desktop = addClient(desktopRoom, "window", "pc");
   board = addClient(desktopRoom, "board", "pc", { clientRole: "auxiliary" });
-  context.pairingInvites.set(INVITE, {
+  relay.pairingInvites.set(INVITE, {
     roomCode: DESKTOP_ROOM,
     ownerClientId: "window",
     expiresAt: Date.now() + 1000,
@@ -70,8 +72,8 @@ beforeEach(async () => {
   }) as typeof socket;
 });
 afterEach(async () => {
-  context.cancelScheduledPersistence();
-  await context.persistNow();
+  cancelScheduledPersistence(relay);
+  await persistNow(relay);
   await folder.remove();
 });
 
@@ -87,14 +89,14 @@ async function sayHello(more: Partial<HelloMessage> = {}) {
     ...more,
   };
   const connection = { socket, room: desktopRoom } as unknown as ApplicationConnection;
-  const invite = context.pairingInvites.get(INVITE);
-  const outcome = await context.restorePreviouslyPairedDesktopGroup(connection, hello, invite);
+  const invite = relay.pairingInvites.get(INVITE);
+  const outcome = await restorePreviouslyPairedDesktopGroup(relay, connection, hello, invite);
   return { outcome, room: connection.room };
 }
 
 test("a phone brings the desktop back into its group, with everything that both had", async () => {
   expect(await sayHello()).toEqual({ outcome: "restored", room: phoneRoom });
-  expect([...context.rooms.keys()]).toEqual([PHONE_ROOM]);
+  expect([...relay.rooms.keys()]).toEqual([PHONE_ROOM]);
   expect(phoneRoom.group).toMatchObject({
     groupId: "theirs",
     revision: 1,
@@ -120,8 +122,8 @@ test("a phone brings the desktop back into its group, with everything that both 
     "group:updated",
     "peers:updated",
   ]);
-  expect([context.pairingInvites.size, context.roomMutationBarriers.size]).toEqual([0, 0]);
-  const stored = await loadRooms(context.options.stateFile);
+  expect([relay.pairingInvites.size, relay.roomMutationBarriers.size]).toEqual([0, 0]);
+  const stored = await loadRooms(relay.options.stateFile);
   expect([...stored.keys()]).toEqual([PHONE_ROOM]);
   expect(stored.get(PHONE_ROOM)!.document).toEqual(phoneRoom.document);
 });
@@ -142,7 +144,7 @@ const REFUSALS: [name: string, change: () => void, message: string][] = [
     "has two groups",
     () => {
       const { group, deviceCredentials } = phoneRoom;
-      addRoom(context, { code: "444444", group, deviceCredentials });
+      addRoom(relay, { code: "444444", group, deviceCredentials });
     },
     ELSEWHERE,
   ],
@@ -167,12 +169,12 @@ const REFUSALS: [name: string, change: () => void, message: string][] = [
   ]),
   [
     "comes while the rooms are being merged",
-    () => acquireRoomMutationBarrier(context.roomMutationBarriers, [PHONE_ROOM]),
+    () => acquireRoomMutationBarrier(relay.roomMutationBarriers, [PHONE_ROOM]),
     "Vantorel could not safely restore this computer right now. Pairing was left unchanged.",
   ],
   [
     "comes during an upload",
-    () => Object.assign(context.assets, { isWritingTo: (code: string) => code === PHONE_ROOM }),
+    () => Object.assign(relay.assets, { isWritingTo: (code: string) => code === PHONE_ROOM }),
     "Vantorel could not safely preserve this computer before restoring it. Pairing was left unchanged.",
   ],
 ];
@@ -186,14 +188,14 @@ test.each(REFUSALS)(
     expect(desktop.socket.received).toMatchObject([
       { type: "pairing:invite:ready", inviteCode: INVITE, accepted: false },
     ]);
-    expect(context.pairingInvites.size).toBe(0);
+    expect(relay.pairingInvites.size).toBe(0);
     expect([phoneRoom, desktopRoom].map(({ document, group }) => ({ document, group }))).toEqual(before);
-    expect(context.rooms.has(DESKTOP_ROOM)).toBe(true);
+    expect(relay.rooms.has(DESKTOP_ROOM)).toBe(true);
   },
 );
 
 test("a phone without another group, or without proof that it is the one, is none of this", async () => {
   expect((await sayHello({ deviceCredential: "x".repeat(40) })).outcome).toBe("notApplicable");
   expect((await sayHello({ deviceId: "other" })).outcome).toBe("notApplicable");
-  expect([context.pairingInvites.size, socket.received]).toEqual([1, []]);
+  expect([relay.pairingInvites.size, socket.received]).toEqual([1, []]);
 });

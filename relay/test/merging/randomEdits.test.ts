@@ -2,13 +2,14 @@ import { isValidLiveDocument, type RelayMessage } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ApplicationConnection } from "../../src/connection/connectionState.js";
-import { createRoomSnapshot } from "../../src/connection/snapshot.js";
-import type { RelayContext } from "../../src/context.js";
 import { dispatchClientMessage } from "../../src/messages/dispatch.js";
+import type { RelayState } from "../../src/relayState.js";
+import { autoDeleteNote, changeRoom } from "../../src/rooms/changeRoom.js";
+import { describeRoom } from "../../src/rooms/describeRoom.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { encodeSubmissions, followSubmissions } from "../../src/state/notedSubmissions.js";
 import { encodeRoom, readStoredRoom, writeMembers } from "../../src/state/storedRoom.js";
-import { addClient, addRoom, createTestContext } from "../support/context.js";
+import { addClient, addRoom, createTestState } from "../support/context.js";
 import { createRandom, Scribbler, ScriptedWindow } from "../support/scriptedWindow.js";
 import { findTypingFaults, startWithText, TYPING_PLACES, Typist } from "../support/typist.js";
 
@@ -19,11 +20,11 @@ const MAX_CLEARINGS = 5;
 const MAX_DELETIONS = 3;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
-let context: RelayContext;
+let relay: RelayState;
 let now = 1;
 beforeAll(async () => {
   folder = await temporaryFolder();
-  context = await createTestContext({ assetDirectory: folder.path, now: () => now });
+  relay = await createTestState({ assetDirectory: folder.path, now: () => now });
 });
 afterAll(() => folder.remove());
 
@@ -60,7 +61,7 @@ class Line {
     } as unknown as ApplicationConnection;
     this.window.connect(
       (message) => this.#toRelay.push({ connection, message: copy(message) }),
-      copy(createRoomSnapshot(context, room, "")),
+      copy(describeRoom(relay, room, "")),
     );
   }
 
@@ -74,7 +75,7 @@ class Line {
   async send(): Promise<void> {
     const next = this.#toRelay.shift();
     now++;
-    if (next) await dispatchClientMessage(context, next.connection, next.message as never);
+    if (next) await dispatchClientMessage(relay, next.connection, next.message as never);
   }
 
   receive(): void {
@@ -106,8 +107,8 @@ test("whatever meets whatever, all end with one document and nothing written is 
   for (const seed of SEEDS) {
     const random = createRandom(seed);
     const scribbler = new Scribbler(random, MAX_DELETIONS);
-    const room = addRoom(context);
-    room.document = { ...room.document, autoClearSeconds: seed % 2 ? 15 : 0 };
+    const room = addRoom(relay);
+    changeRoom(relay, room, { document: { ...room.document, autoClearSeconds: seed % 2 ? 15 : 0 } });
     const lines = ["a", "b", "c"].map((clientId) => new Line(clientId, room));
     let clearings = 0;
 
@@ -120,7 +121,7 @@ test("whatever meets whatever, all end with one document and nothing written is 
       else if (chance < 0.93 && clearings++ < MAX_CLEARINGS) {
         const deadline = room.document.autoClearDeadline;
         now = Math.max(now, deadline ?? 0);
-        if (deadline !== null) context.autoDeleteNote(room, deadline);
+        if (deadline !== null) autoDeleteNote(relay, room, deadline);
       } else if (chance < 0.95) restart(room, lines);
       else if (chance > 0.96) line.window.send ? line.disconnect(random() < 0.5) : line.connect();
     }
@@ -141,7 +142,7 @@ test.each(TYPING_PLACES)(
   async (_, placeOf) => {
     for (const seed of SEEDS.slice(0, 200)) {
       const random = createRandom(seed);
-      const room = addRoom(context);
+      const room = addRoom(relay);
       startWithText(room);
       const people = ["a", "b", "d"].slice(0, 2 + (seed % 2)).map((clientId, index) => {
         const line = new Line(clientId, room);
@@ -165,7 +166,7 @@ test.each(TYPING_PLACES)(
 );
 
 test("the rest of a word that was written offline stays with it, however much stands behind it by now", async () => {
-  const room = addRoom(context);
+  const room = addRoom(relay);
   const lines = [new Line("a", room), new Line("b", room)] as const;
   const write = (line: Line, more: string) =>
     line.window.edit((document) => {

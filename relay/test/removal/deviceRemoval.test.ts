@@ -1,10 +1,11 @@
 import { createPairingGroupState, type PairingGroupMember } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { RelayContext } from "../../src/context.js";
+import type { RelayState } from "../../src/relayState.js";
 import { cloudListenerRemovalTransition } from "../../src/removal/cloudListenerRemoval.js";
+import { onListenerRemovalCommitted, performDeviceRemoval } from "../../src/removal/removeDevice.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
-import { addClient, addRoom, createTestContext } from "../support/context.js";
+import { addClient, addRoom, createTestState } from "../support/context.js";
 
 const member = (deviceId: string, deviceKind: "desktop" | "mobile"): PairingGroupMember => ({
   deviceId,
@@ -18,14 +19,14 @@ const PHONE = member("phone", "mobile");
 const CLOSED = [4002, "Device removed"];
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
-let context: RelayContext;
+let relay: RelayState;
 const removePeer = vi.fn(async () => {
   throw new Error("The peer store can't be written.");
 });
 beforeEach(async () => {
   folder = await temporaryFolder();
-  context = await createTestContext({ assetDirectory: folder.path });
-  context.secureGateway = { removePeer } as unknown as RelayContext["secureGateway"];
+  relay = await createTestState({ assetDirectory: folder.path });
+  relay.secureGateway = { removePeer } as unknown as RelayState["secureGateway"];
   removePeer.mockClear();
 });
 afterEach(() => folder.remove());
@@ -36,7 +37,7 @@ const credentials = () =>
     ["phone", "hash"],
   ]);
 const addPair = (code: string, ...members: PairingGroupMember[]): RelayRoom =>
-  addRoom(context, { code, group: groupOf(...members), deviceCredentials: credentials() });
+  addRoom(relay, { code, group: groupOf(...members), deviceCredentials: credentials() });
 
 test("a removed phone is told, closed and forgotten, and the others see the new group", () => {
   const room = addPair("123456", PC, PHONE);
@@ -44,13 +45,13 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
   const phones = ["phone-1", "phone-2"].map(
     (clientId) => addClient(room, clientId, "phone", { deviceKind: "mobile" }).socket,
   );
-  context.pairingInvites.set("222222", { roomCode: "123456", ownerClientId: "pc-client", expiresAt: 9e15 });
+  relay.pairingInvites.set("222222", { roomCode: "123456", ownerClientId: "pc-client", expiresAt: 9e15 });
   for (const [clientId, deviceId] of [
     ["pc-client", "pc"],
     ["phone-1", "phone"],
   ] as const)
     room.submissions.set(clientId, { document: room.document, deviceId });
-  context.performDeviceRemoval(room, "phone", "phone-1", "pc-client");
+  performDeviceRemoval(relay, room, "phone", "phone-1", "pc-client");
 
   for (const phone of phones) expect([phone.types, phone.closed]).toEqual([["device:removed"], CLOSED]);
   expect(desktop.types).toEqual(["device:removed", "peers:updated", "group:updated"]);
@@ -65,14 +66,14 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
   expect([...room.revokedDeviceIds]).toEqual(["phone", "phone-1", "phone-2"]);
   expect([...room.submissions.keys()]).toEqual(["pc-client"]);
   expect([...room.deviceCredentials.keys(), ...room.clients.keys()]).toEqual(["pc", "pc-client"]);
-  expect(context.pairingInvites.size).toBe(0);
+  expect(relay.pairingInvites.size).toBe(0);
   expect(removePeer).toHaveBeenCalledExactlyOnceWith("phone");
 });
 
 test("removing a device that is connected but no member changes no group", () => {
   const room = addPair("123456", PC);
   const { socket } = addClient(room, "guest", "guest-device");
-  context.performDeviceRemoval(room, "guest-device", "guest", "pc-client");
+  performDeviceRemoval(relay, room, "guest-device", "guest", "pc-client");
   expect([socket.closed, room.group.revision]).toEqual([CLOSED, 0]);
 });
 
@@ -81,7 +82,7 @@ test("a phone that ends the pairing dissolves every room of it and one desktop, 
   const shared = addPair("333333", PC, PHONE, member("tablet", "mobile"));
   const windows = pairs.map((room) => addClient(room, "window", "pc").socket);
   const other = addClient(shared, "window", "pc").socket;
-  await context.onListenerRemovalCommitted("phone");
+  onListenerRemovalCommitted(relay, "phone");
   for (const [index, room] of pairs.entries()) {
     expect(room.group).toMatchObject({ groupId: "group", revision: 1, members: [] });
     expect([room.deviceCredentials.size, [...room.revokedDeviceIds]]).toEqual([0, ["phone", "pc"]]);

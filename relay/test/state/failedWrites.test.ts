@@ -4,7 +4,7 @@ import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createRoom } from "../../src/rooms/createRoom.js";
-import { createPersistence } from "../../src/state/persistenceQueue.js";
+import { enqueuePersistenceOperation, openPersistence, persistNow } from "../../src/state/persistence.js";
 import { loadRooms } from "../../src/state/stateFile.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -21,21 +21,21 @@ test.each(["open", "write", "sync", "rename"] as const)(
     const stateFile = join(data, "relay-state.json");
     const { fileSystem, failing } = watchFileSystem();
     const room = createRoom("123456", [], 1);
-    const context = { rooms: new Map([[room.code, room]]), closing: false, options: { stateFile } };
-    const { persistNow, enqueuePersistenceOperation } = await createPersistence(context, fileSystem);
+    const persistence = await openPersistence(stateFile, fileSystem);
+    const relay = { rooms: new Map([[room.code, room]]), closing: false, persistence };
     const readActivity = async () => (await loadRooms(stateFile)).get(room.code)?.lastActiveAt;
 
-    await persistNow();
+    await persistNow(relay);
     room.lastActiveAt = 2;
     failing.step = step;
-    await persistNow();
+    await persistNow(relay);
     expect(warn).toHaveBeenCalledWith("Vantorel could not persist relay state:", expect.any(Error));
     expect(warn).toHaveBeenCalledTimes(1);
     expect(JSON.parse(await readFile(stateFile, "utf8")).rooms[0].lastActiveAt).toBe(1);
 
     failing.step = undefined;
-    await enqueuePersistenceOperation(async () => {});
-    await persistNow();
+    await enqueuePersistenceOperation(relay, async () => {});
+    await persistNow(relay);
     expect(await readdir(data)).toEqual(["relay-state.json"]);
     expect(await readActivity()).toBe(2);
     warn.mockRestore();

@@ -5,20 +5,22 @@ import fc from "fast-check";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { anyDocument, historyEntry, liveDocument } from "../../../packages/protocol/test/document/samples.js";
 import { anyNote, note } from "../../../packages/protocol/test/note/samples.js";
-import type { RelayContext } from "../../src/context.js";
 import type { ClientRequest, MessageOf } from "../../src/messages/clientRequest.js";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
+import type { RelayState } from "../../src/relayState.js";
+import { autoDeleteNote } from "../../src/rooms/changeRoom.js";
+import { archiveAutoDeletedNote, restoreAutoDeletedNote } from "../../src/rooms/history.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { loadRooms, persistRooms } from "../../src/state/stateFile.js";
-import { addClient, addRoom, createTestContext } from "../support/context.js";
+import { addClient, addRoom, createTestState } from "../support/context.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
-let context: RelayContext;
+let relay: RelayState;
 let stateFile: string;
 beforeAll(async () => {
   folder = await temporaryFolder();
   stateFile = join(folder.path, "relay-state.json");
-  context = await createTestContext({ assetDirectory: join(folder.path, "assets") });
+  relay = await createTestState({ assetDirectory: join(folder.path, "assets") });
 });
 afterAll(() => folder.remove());
 
@@ -30,7 +32,7 @@ const submit =
     const { connection } = addClient(room, "one", "device");
     const update = { type: "document:update", code: room.code, clientId: "one", ...message };
     if (!isClientMessage(update)) return;
-    const request = { context, connection, room, clientId: "one" } as unknown as ClientRequest;
+    const request = { relay, connection, room, clientId: "one" } as unknown as ClientRequest;
     try {
       updateDocument(request, update as MessageOf<"document:update">);
     } catch {
@@ -43,14 +45,14 @@ const steps: fc.Arbitrary<Step> = fc.oneof(
     .record({ document: anyDocument, deletedPinIds: fc.uniqueArray(fc.string({ maxLength: 3 })) })
     .map(submit),
   fc.record({ document: anyDocument, unknownBase: fc.constant(true) }).map(submit),
-  fc.constant<Step>((room) => context.autoDeleteNote(room, room.document.autoClearDeadline ?? 0)),
+  fc.constant<Step>((room) => autoDeleteNote(relay, room, room.document.autoClearDeadline ?? 0)),
   fc.constant<Step>((room) => {
-    context.restoreAutoDeletedNote(room, room.autoDeletedNotes[0]?.id ?? "", "one");
+    restoreAutoDeletedNote(relay, room, room.autoDeletedNotes[0]?.id ?? "", "one");
   }),
   fc.tuple(fc.string({ minLength: 1 }), fc.nat(), anyNote).map(
     ([id, deletedAt, content]): Step =>
       (room) => {
-        context.archiveAutoDeletedNote(room, historyEntry(id, deletedAt, content), "one");
+        archiveAutoDeletedNote(relay, room, historyEntry(id, deletedAt, content), "one");
       },
   ),
 );
@@ -64,10 +66,10 @@ test("whatever clients do, the next start finds the rooms as they were", async (
   await fc.assert(
     fc.asyncProperty(fc.boolean(), fc.array(steps, { maxLength: 12 }), async (isFull, changes) => {
       const pins = isFull ? almostFull : [];
-      const room = addRoom(context, { document: liveDocument({ pins }) });
+      const room = addRoom(relay, { document: liveDocument({ pins }) });
       for (const change of changes) change(room);
       clearTimeout(room.autoClearTimer);
-      await persistRooms(stateFile, context.rooms);
+      await persistRooms(stateFile, relay.rooms);
       const loaded = (await loadRooms(stateFile)).get(room.code)!;
       expect(describeRoom(loaded)).toEqual(describeRoom(room));
     }),
@@ -77,9 +79,9 @@ test("whatever clients do, the next start finds the rooms as they were", async (
 
 test("a damaged document never takes the stored rooms with it", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-  const room = addRoom(context, { document: liveDocument({ version: 3 }) });
-  room.document = { ...room.document, version: -1 };
-  await persistRooms(stateFile, context.rooms);
+  const room = addRoom(relay, { document: liveDocument({ version: 3 }) });
+  Object.assign(room, { document: { ...room.document, version: -1 } });
+  await persistRooms(stateFile, relay.rooms);
   expect((await loadRooms(stateFile)).get(room.code)?.document.version).toBe(3);
   expect(warn).toHaveBeenCalledOnce();
   warn.mockRestore();

@@ -1,39 +1,20 @@
 import type { RelayMessage } from "@vantorel/protocol";
 import { createAssetTransfers } from "../../src/assets/transfers.js";
-import { createAutoDelete } from "../../src/autoDelete/createAutoDelete.js";
-import { createDesktopRestore } from "../../src/consolidation/restoreDesktop.js";
-import type { RelayContext } from "../../src/context.js";
-import { openStoredState } from "../../src/lifecycle/openStoredState.js";
+import { createRelayState } from "../../src/lifecycle/createRelayState.js";
 import { type RelayServerOptions, resolveRelayOptions } from "../../src/options.js";
-import { createDeviceRemoval } from "../../src/removal/createDeviceRemoval.js";
+import type { RelayState } from "../../src/relayState.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import type { RelayRoom, RoomConnection } from "../../src/rooms/room.js";
 import { type ApplicationSocket, SOCKET_OPEN } from "../../src/services/applicationSocket.js";
-import { createPersistence } from "../../src/state/persistenceQueue.js";
 import { readRelayMessage } from "./relay.js";
 
-/** A relay without its server: its state and all that changes it. */
-export async function createTestContext(options: RelayServerOptions): Promise<RelayContext> {
-  const resolved = resolveRelayOptions(options);
-  const context = {
-    options: resolved,
-    ...(await openStoredState(resolved)),
-    pairingInvites: new Map(),
-    roomMutationBarriers: new Map(),
-    closing: false,
-  } as unknown as RelayContext;
-  Object.assign(
-    context,
-    await createPersistence(context),
-    createAutoDelete(context),
-    createDeviceRemoval(context),
-    createDesktopRestore(context),
-    { assets: createAssetTransfers(context) },
-  );
-  return context;
-}
+/** What a relay knows, without its server. */
+export const createTestState = (options: RelayServerOptions): Promise<RelayState> =>
+  createRelayState(resolveRelayOptions(options), { createAssetTransfers }, 0);
 
-export function addRoom({ rooms, options }: RelayContext, more: Partial<RelayRoom> = {}): RelayRoom {
+export const createTestContext = createTestState;
+
+export function addRoom({ rooms, options }: RelayState, more: Partial<RelayRoom> = {}): RelayRoom {
   const room = { ...createRoom("123456", [], options.now()), ...more };
   room.documentHistory = new Map([[room.document.version, room.document]]);
   rooms.set(room.code, room);

@@ -20,8 +20,8 @@ export function createTypedDocument(): LiveDocument {
 }
 
 export function startWithText(room: RelayRoom): void {
-  room.document = createTypedDocument();
-  room.documentHistory = new Map([[room.document.version, room.document]]);
+  const document = createTypedDocument();
+  Object.assign(room, { document, documentHistory: new Map([[document.version, document]]) });
 }
 
 /** Types a sentence letter by letter into the live note, behind its last letter wherever that is by now. */

@@ -4,18 +4,19 @@ import {
   createId,
   deleteAutoDeletedHistoryEntry,
   isValidLiveDocument,
-  rememberDocumentVersion,
-  replaceRoomHistory,
   restoreAutoDeletedHistory,
 } from "@vantorel/protocol";
-import type { HistoryOutcome, RelayContext } from "../context.js";
-import { broadcast } from "../rooms/broadcast.js";
-import type { RelayRoom } from "../rooms/room.js";
-import { archiveEntry } from "./expiry.js";
+import type { RelayState } from "../relayState.js";
+import { broadcast } from "./broadcast.js";
+import { archiveEntry, changeRoom, replaceHistory } from "./changeRoom.js";
+import type { RelayRoom } from "./room.js";
+
+/** What became of a change to the history: "refused" changed nothing and is told to the client. */
+export type HistoryOutcome = "applied" | "absent" | "refused";
 
 /** Brings a cleared or deleted pin back as the first saved one, under the wanted id where that is free. */
 export function restoreAutoDeletedNote(
-  context: RelayContext,
+  relay: RelayState,
   room: RelayRoom,
   historyId: string,
   requester: string,
@@ -23,7 +24,7 @@ export function restoreAutoDeletedNote(
 ): HistoryOutcome {
   const entry = room.autoDeletedNotes.find(({ id }) => id === historyId);
   if (!entry) return "absent";
-  const now = context.options.now();
+  const now = relay.options.now();
   // What a group has deleted stays deleted under that id, whatever this room does.
   const isLost = room.meshBridge !== undefined && room.deletedPinIds.has(wantedId ?? entry.note.id);
   const restoration = restoreAutoDeletedHistory(
@@ -38,13 +39,12 @@ export function restoreAutoDeletedNote(
   if (!isValidLiveDocument(document)) return "refused";
 
   const restoredNoteId = restoration.restoredNote.id;
-  room.document = document;
-  room.deletedPinIds.delete(restoredNoteId);
-  room.protectedRestoredPins.set(restoredNoteId, document.version);
-  rememberDocumentVersion(room);
-  replaceRoomHistory(room, restoration.autoDeletedNotes);
-  context.scheduleAutoDelete(room);
-  context.schedulePersistence();
+  changeRoom(relay, room, {
+    document,
+    deletedPinIds: new Set([...room.deletedPinIds].filter((id) => id !== restoredNoteId)),
+    protectedRestoredPins: new Map(room.protectedRestoredPins).set(restoredNoteId, document.version),
+    ...replaceHistory(room, restoration.autoDeletedNotes),
+  });
   broadcast(room, {
     type: "history:restored",
     historyId,
@@ -58,38 +58,36 @@ export function restoreAutoDeletedNote(
 
 /** Takes a pin that a client has deleted into the history. The pin leaves the document with the client's next one. */
 export function archiveAutoDeletedNote(
-  context: RelayContext,
+  relay: RelayState,
   room: RelayRoom,
   entry: AutoDeletedNote,
   requester: string,
 ): void {
   if (!room.consumedHistoryIds.has(entry.id))
-    archiveEntry(room, applyArchivedNoteCreatorOwnership(room, entry, requester));
+    changeRoom(relay, room, archiveEntry(room, applyArchivedNoteCreatorOwnership(room, entry, requester)));
   // A client that repeats itself is answered again, or it would go on.
-  announceHistory(context, room, "history:archived", entry.id, requester);
+  announceHistory(room, "history:archived", entry.id, requester);
 }
 
 /** Deletes an entry for good. */
 export function deleteAutoDeletedNote(
-  context: RelayContext,
+  relay: RelayState,
   room: RelayRoom,
   historyId: string,
   requester: string,
 ): HistoryOutcome {
   const kept = deleteAutoDeletedHistoryEntry(room.autoDeletedNotes, historyId);
   if (!kept) return "absent";
-  replaceRoomHistory(room, kept);
-  announceHistory(context, room, "history:deleted", historyId, requester);
+  changeRoom(relay, room, replaceHistory(room, kept));
+  announceHistory(room, "history:deleted", historyId, requester);
   return "applied";
 }
 
 function announceHistory(
-  context: RelayContext,
   room: RelayRoom,
   type: "history:archived" | "history:deleted",
   historyId: string,
   updatedBy: string,
 ): void {
-  context.schedulePersistence();
   broadcast(room, { type, historyId, autoDeletedNotes: room.autoDeletedNotes, updatedBy });
 }

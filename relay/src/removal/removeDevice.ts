@@ -1,4 +1,4 @@
-import type { DeviceRemovalOperations, RelayContext } from "../context.js";
+import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
 import {
   disconnectRemoved,
@@ -8,19 +8,15 @@ import {
 } from "../rooms/members.js";
 import { removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
 import type { RelayRoom } from "../rooms/room.js";
+import { schedulePersistence } from "../state/persistence.js";
 import { cloudListenerRemovalTransition } from "./cloudListenerRemoval.js";
 
-/** Both ways in which a device leaves a room for good: by a client's request, and by its phone's own removal. */
-export const createDeviceRemoval = (context: RelayContext): DeviceRemovalOperations => ({
-  performDeviceRemoval: (...request) => performDeviceRemoval(context, ...request),
-  async onListenerRemovalCommitted(remoteDeviceId) {
-    for (const room of context.rooms.values()) dissolvePair(context, room, remoteDeviceId);
-  },
-});
-
-/** The removed device hears of it before its connections close, the others before they see the new group. */
-function performDeviceRemoval(
-  context: RelayContext,
+/**
+ * Removes a member or connected device for good. It hears of that before its connections close, the others before they
+ * see the new group.
+ */
+export function performDeviceRemoval(
+  relay: RelayState,
   room: RelayRoom,
   targetDeviceId: string,
   targetClientId: string,
@@ -31,7 +27,7 @@ function performDeviceRemoval(
   permanentlyRevokeDeviceState(room, targetDeviceId);
   for (const clientId of [targetClientId, ...connections.map(([id]) => id)])
     room.revokedDeviceIds.add(clientId);
-  context.schedulePersistence();
+  schedulePersistence(relay);
 
   broadcast(room, {
     type: "device:removed",
@@ -41,26 +37,29 @@ function performDeviceRemoval(
     disposition: "revoked",
   });
   for (const [clientId, connection] of connections) {
-    if (connection.peer.deviceKind === "mobile")
-      removePairingInvitesForRoom(context.pairingInvites, room.code);
+    if (connection.peer.deviceKind === "mobile") removePairingInvitesForRoom(relay.pairingInvites, room.code);
     disconnectRemoved(room, clientId, connection);
   }
   // What the gateway can't forget now it forgets at the next start.
-  context.secureGateway?.removePeer(targetDeviceId).catch(() => {});
+  relay.secureGateway?.removePeer(targetDeviceId).catch(() => {});
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
   if (changed) broadcast(room, { type: "group:updated", group: room.group, updatedBy: removedBy });
 }
 
-/** Ends a room of this phone and one desktop; any other room stays as it is. */
-function dissolvePair(context: RelayContext, room: RelayRoom, phoneId: string): void {
+/** A phone has ended its pairing from its side: dissolves every room of exactly that phone and one desktop. */
+export function onListenerRemovalCommitted(relay: RelayState, remoteDeviceId: string): void {
+  for (const room of relay.rooms.values()) dissolvePair(relay, room, remoteDeviceId);
+}
+
+function dissolvePair(relay: RelayState, room: RelayRoom, phoneId: string): void {
   const transition = cloudListenerRemovalTransition(room.group, phoneId);
   if (!transition) return;
   const { desktopDeviceId } = transition;
   permanentlyRevokeDeviceState(room, phoneId);
   permanentlyRevokeDeviceState(room, desktopDeviceId);
   room.group = transition.group;
-  room.lastActiveAt = context.options.now();
-  context.schedulePersistence();
+  room.lastActiveAt = relay.options.now();
+  schedulePersistence(relay);
 
   for (const [clientId, connection] of findConnections(room, desktopDeviceId)) {
     send(connection.socket, {

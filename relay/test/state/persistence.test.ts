@@ -2,9 +2,16 @@ import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { PersistenceOperations } from "../../src/context.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
-import { createPersistence, PERSISTENCE_DEBOUNCE_MS } from "../../src/state/persistenceQueue.js";
+import {
+  beginDesktopShadowPersistence,
+  enqueuePersistenceOperation,
+  openPersistence,
+  PERSISTENCE_DEBOUNCE_MS,
+  type PersistentState,
+  persistNow,
+  schedulePersistence,
+} from "../../src/state/persistence.js";
 import { loadRooms, persistRooms } from "../../src/state/stateFile.js";
 import { countWrites } from "../support/countWrites.js";
 
@@ -12,17 +19,15 @@ const room = createRoom("123456", [], 1);
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let stateFile: string;
 let watched: ReturnType<typeof countWrites>;
-let persistence: PersistenceOperations;
-const context = { rooms: new Map([[room.code, room]]), closing: false, options: { stateFile: "" } };
+const rooms = new Map([[room.code, room]]);
+let relay: PersistentState;
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   folder = await temporaryFolder();
   stateFile = join(folder.path, "relay-state.json");
   watched = countWrites();
-  context.options.stateFile = stateFile;
-  context.closing = false;
-  persistence = await createPersistence(context, watched.files);
+  relay = { rooms, closing: false, persistence: await openPersistence(stateFile, watched.files) };
 });
 afterEach(async () => {
   vi.useRealTimers();
@@ -31,12 +36,12 @@ afterEach(async () => {
 
 const change = () => {
   room.lastActiveAt++;
-  persistence.schedulePersistence();
+  schedulePersistence(relay);
 };
 /** Lets the time pass and everything that it started end. */
 const pass = async (milliseconds: number) => {
   vi.advanceTimersByTime(milliseconds);
-  await persistence.enqueuePersistenceOperation(async () => {});
+  await enqueuePersistenceOperation(relay, async () => {});
 };
 const readStored = async () => JSON.parse(await readFile(stateFile, "utf8")).rooms[0].lastActiveAt;
 
@@ -57,11 +62,11 @@ test("a change during a write is written after it", async () => {
   watched.hold = new Promise((resolve) => {
     release = resolve;
   });
-  const first = persistence.persistNow();
+  const first = persistNow(relay);
   await vi.waitFor(() => expect(watched.isAtWork).toBe(true));
   change();
   vi.advanceTimersByTime(PERSISTENCE_DEBOUNCE_MS);
-  const second = persistence.persistNow();
+  const second = persistNow(relay);
   release();
   await Promise.all([first, second]);
   expect([watched.writes, await readStored()]).toEqual([2, room.lastActiveAt]);
@@ -69,8 +74,8 @@ test("a change during a write is written after it", async () => {
 
 test("while rooms are being merged no write is scheduled, and one follows where it was wanted", async () => {
   change();
-  const endOuter = persistence.beginDesktopShadowPersistence();
-  const endInner = persistence.beginDesktopShadowPersistence();
+  const endOuter = beginDesktopShadowPersistence(relay);
+  const endInner = beginDesktopShadowPersistence(relay);
   await pass(PERSISTENCE_DEBOUNCE_MS);
   endOuter();
   await pass(PERSISTENCE_DEBOUNCE_MS);
@@ -78,14 +83,14 @@ test("while rooms are being merged no write is scheduled, and one follows where 
   endInner();
   await pass(PERSISTENCE_DEBOUNCE_MS);
   expect(watched.writes).toBe(1);
-  persistence.beginDesktopShadowPersistence()();
+  beginDesktopShadowPersistence(relay)();
   await pass(PERSISTENCE_DEBOUNCE_MS);
   expect(watched.writes).toBe(1);
 });
 
 const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] = [
   ["before the first write", () => undefined],
-  ["after a write", () => persistence.persistNow()],
+  ["after a write", () => persistNow(relay)],
   [
     "after a write that failed when its file was in place",
     async () => {
@@ -93,7 +98,7 @@ const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] 
       const { open } = watched.files;
       watched.files.open = (path, flags, mode) =>
         flags === "r" ? Promise.reject(new Error("EIO")) : open(path, flags, mode);
-      await persistence.persistNow();
+      await persistNow(relay);
       expect(warn).toHaveBeenCalledOnce();
       warn.mockRestore();
     },
@@ -101,7 +106,7 @@ const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] 
   [
     "after someone else's write",
     () =>
-      persistence.enqueuePersistenceOperation(() =>
+      enqueuePersistenceOperation(relay, () =>
         persistRooms(stateFile, new Map([[room.code, { ...room, lastActiveAt: 0 }]])),
       ),
   ],
@@ -109,9 +114,9 @@ const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] 
     "in a room that had been given up",
     async () => {
       change();
-      context.rooms.delete(room.code);
-      await persistence.persistNow();
-      context.rooms.set(room.code, room);
+      rooms.delete(room.code);
+      await persistNow(relay);
+      rooms.set(room.code, room);
     },
   ],
 ];
@@ -147,26 +152,26 @@ test.each(SITUATIONS)("a change %s survives a kill, and what clients submitted l
 
 test("a full disk neither keeps the relay from starting again nor costs a change", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-  await persistence.persistNow();
+  await persistNow(relay);
   change();
   watched.files.open = () => Promise.reject(new Error("ENOSPC"));
   for (let start = 0; start < 2; start++) {
     const loaded = await loadRooms(stateFile, false, 0, watched.files);
     expect(loaded.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
-    await createPersistence(context);
+    await openPersistence(stateFile);
   }
   expect(warn).toHaveBeenCalledTimes(2);
   warn.mockRestore();
 });
 
 test("a damaged document takes no other change with it", async () => {
-  await persistence.persistNow();
+  await persistNow(relay);
   const { document } = room;
-  room.document = { ...document, version: -1 };
+  Object.assign(room, { document: { ...document, version: -1 } });
   submit("one", "Milk");
   room.revokedDeviceIds.add("stolen");
   change();
-  room.document = document;
+  Object.assign(room, { document: document });
   room.submissions.clear();
   const loaded = (await loadRooms(stateFile)).get(room.code)!;
   // The earlier document doesn't hold what was submitted since.
@@ -183,11 +188,11 @@ test("what the group may not have yet is no base after a kill", async () => {
   const load = async () => (await loadRooms(stateFile)).get(room.code)!.submissions;
   changeInGroup();
   room.meshBroadcasts = undefined;
-  persistence.schedulePersistence();
+  schedulePersistence(relay);
   change();
   expect(await load()).toEqual(room.submissions);
 
-  await persistence.persistNow();
+  await persistNow(relay);
   changeInGroup();
   expect((await load()).size).toBe(0);
   room.meshBroadcasts = undefined;
@@ -195,7 +200,7 @@ test("what the group may not have yet is no base after a kill", async () => {
 });
 
 test("a log with submissions that make no sense doesn't keep the relay from starting", async () => {
-  await persistence.persistNow();
+  await persistNow(relay);
   change();
   const log = (await readdir(folder.path)).find((name) => name.endsWith(".changes"))!;
   const submissions = [["one", "device", null, "text"], ["two", "device", null, { live: 1 }], ["three"], 4];
@@ -213,7 +218,7 @@ test("a burst without an end never fills the disk", async () => {
     text,
   }));
   for (let version = 1; version <= 9; version++) {
-    room.document = { ...room.document, pins, version };
+    Object.assign(room, { document: { ...room.document, pins, version } });
     change();
   }
   const [log] = await readdir(folder.path);
@@ -222,30 +227,30 @@ test("a burst without an end never fills the disk", async () => {
 });
 
 test("changes noted for another content of the state file mean nothing, and go", async () => {
-  await persistence.persistNow();
+  await persistNow(relay);
   const earlier = await readFile(stateFile);
   change();
   const [log] = (await readdir(folder.path)).filter((name) => name.endsWith(".changes"));
   const noted = await readFile(join(folder.path, log!));
-  await persistence.persistNow();
+  await persistNow(relay);
   expect(await readdir(folder.path)).toEqual(["relay-state.json"]);
 
   await writeFile(join(folder.path, log!), noted);
   const isStored = room.lastActiveAt;
   expect((await loadRooms(stateFile)).get(room.code)?.lastActiveAt).toBe(isStored);
   await writeFile(`${stateFile}.123.0123456789ab.tmp`, earlier);
-  await createPersistence(context);
+  await openPersistence(stateFile);
   expect(await readdir(folder.path)).toEqual(["relay-state.json"]);
 });
 
 test("once the relay closes nothing is scheduled; without a state file nothing is ever run", async () => {
-  context.closing = true;
+  relay = { ...relay, closing: true };
   change();
   await pass(PERSISTENCE_DEBOUNCE_MS);
   expect(watched.writes).toBe(0);
-  const memoryOnly = await createPersistence({ ...context, options: {} });
+  const memoryOnly = { rooms, closing: false };
   const operation = vi.fn();
-  await memoryOnly.enqueuePersistenceOperation(operation);
-  await memoryOnly.persistNow();
+  await enqueuePersistenceOperation(memoryOnly, operation);
+  await persistNow(memoryOnly);
   expect(operation).not.toHaveBeenCalled();
 });

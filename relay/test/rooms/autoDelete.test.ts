@@ -8,21 +8,32 @@ import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { historyEntry, liveDocument } from "../../../packages/protocol/test/document/samples.js";
 import { note } from "../../../packages/protocol/test/note/samples.js";
-import { MAX_TIMER_DELAY_MS } from "../../src/autoDelete/timer.js";
-import type { RelayContext } from "../../src/context.js";
+import type { RelayState } from "../../src/relayState.js";
+import { autoClearRemainingMs } from "../../src/rooms/autoClearDeadline.js";
+import {
+  autoDeleteNote,
+  changeRoom,
+  MAX_TIMER_DELAY_MS,
+  scheduleAutoDelete,
+} from "../../src/rooms/changeRoom.js";
+import {
+  archiveAutoDeletedNote,
+  deleteAutoDeletedNote,
+  restoreAutoDeletedNote,
+} from "../../src/rooms/history.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import type { GroupSyncBridge } from "../../src/services/group.js";
-import { addClient, addRoom, createTestContext, type FakeSocket } from "../support/context.js";
+import { addClient, addRoom, createTestState, type FakeSocket } from "../support/context.js";
 
 const START = 1_000_000;
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
-let context: RelayContext;
+let relay: RelayState;
 let room: RelayRoom;
 let socket: FakeSocket;
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"], now: START });
   folder = await temporaryFolder();
-  context = await createTestContext({ assetDirectory: folder.path });
+  relay = await createTestState({ assetDirectory: folder.path });
 });
 afterEach(async () => {
   vi.useRealTimers();
@@ -30,9 +41,9 @@ afterEach(async () => {
 });
 
 function open(document: Partial<LiveDocument>, more: Partial<RelayRoom> = {}) {
-  room = addRoom(context, { document: liveDocument({ version: 7, ...document }), ...more });
+  room = addRoom(relay, { document: liveDocument({ version: 7, ...document }), ...more });
   socket = addClient(room, "one", "device").socket;
-  context.scheduleAutoDelete(room);
+  scheduleAutoDelete(relay, room);
 }
 const running = (deadline: number, live = note({ id: "live", text: "Milk" })) =>
   ({ live, active: live, autoClearSeconds: 30, autoClearDeadline: deadline }) as const;
@@ -40,7 +51,7 @@ const running = (deadline: number, live = note({ id: "live", text: "Milk" })) =>
 test("the live pin clears at its deadline and moves into the history", () => {
   open(running(START + 100));
   vi.advanceTimersByTime(99);
-  expect([room.document.live.text, context.autoClearRemainingMs(room.document, room)]).toEqual(["Milk", 1]);
+  expect([room.document.live.text, autoClearRemainingMs(room, Date.now())]).toEqual(["Milk", 1]);
   vi.advanceTimersByTime(1);
   expect(socket.types).toEqual(["history:updated", "document:updated"]);
   expect(socket.received[1]).toMatchObject({
@@ -62,20 +73,21 @@ test("a pin without content only loses its deadline", () => {
 });
 
 test("a deadline further ahead than a timer can wait is waited for in stretches", () => {
-  const spy = vi.spyOn(context, "autoDeleteNote");
   open(running(START + MAX_TIMER_DELAY_MS + 1000));
+  const { autoClearTimer } = room;
   vi.advanceTimersByTime(MAX_TIMER_DELAY_MS + 999);
-  expect([spy.mock.calls.length, room.document.live.text]).toEqual([1, "Milk"]);
+  expect(room.autoClearTimer).not.toBe(autoClearTimer);
+  expect(room.document.live.text).toBe("Milk");
   vi.advanceTimersByTime(1);
   expect(room.document.live.text).toBe("");
 });
 
-test("a deadline without an interval is dropped without a word, and stored", () => {
-  const spy = vi.spyOn(context, "schedulePersistence");
-  open({ autoClearSeconds: 0, autoClearDeadline: START });
-  expect(room.document).toMatchObject({ autoClearDeadline: null, version: 7 });
-  expect(room.documentHistory.get(7)).toBe(room.document);
-  expect([spy.mock.calls.length, socket.types]).toEqual([1, []]);
+test("a deadline without an interval is dropped without a word", () => {
+  open({});
+  changeRoom(relay, room, { document: liveDocument({ autoClearDeadline: START, version: 8 }) });
+  expect(room.document).toMatchObject({ autoClearDeadline: null, version: 8 });
+  expect(room.documentHistory.get(8)).toBe(room.document);
+  expect(socket.types).toEqual([]);
 });
 
 test.each([
@@ -89,7 +101,7 @@ test.each([
   open(document, { meshBridge, deletedPinIds: new Set(["old"]) });
 
   await vi.advanceTimersByTimeAsync(10_000 + drift - 1);
-  context.autoDeleteNote(room, START + 10_000);
+  autoDeleteNote(relay, room, START + 10_000);
   await vi.advanceTimersByTimeAsync(0);
   expect(updateDocument).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
@@ -106,8 +118,8 @@ test.each([
 test("a restored pin comes first, is protected and no longer counts as deleted", () => {
   const entry = historyEntry("h", 5, note({ id: "pin", text: "Back" }));
   open({ pins: [note({ id: "other" })] }, { autoDeletedNotes: [entry], deletedPinIds: new Set(["pin"]) });
-  expect(context.restoreAutoDeletedNote(room, "absent", "one")).toBe("absent");
-  expect(context.restoreAutoDeletedNote(room, "h", "one")).toBe("applied");
+  expect(restoreAutoDeletedNote(relay, room, "absent", "one")).toBe("absent");
+  expect(restoreAutoDeletedNote(relay, room, "h", "one")).toBe("applied");
   expect(room.document.pins.map(({ id }) => id)).toEqual(["pin", "other"]);
   expect([...room.protectedRestoredPins]).toEqual([["pin", 8]]);
   expect([room.deletedPinIds.size, [...room.consumedHistoryIds]]).toEqual([0, ["h"]]);
@@ -126,7 +138,7 @@ test("a full board refuses a restoration and keeps everything", () => {
   const pins = Array.from({ length: MAX_SYNC_PINS }, (_, index) => note({ id: `pin-${index}` }));
   open({ pins }, { autoDeletedNotes: [historyEntry("h", 5)] });
   const { document } = room;
-  expect(context.restoreAutoDeletedNote(room, "h", "one")).toBe("refused");
+  expect(restoreAutoDeletedNote(relay, room, "h", "one")).toBe("refused");
   expect([room.document, room.autoDeletedNotes.length, socket.types]).toEqual([document, 1, []]);
 });
 
@@ -134,7 +146,7 @@ test.each([undefined, "pin"])("a group never gets a pin back under an id that it
   const meshBridge = { node: { view: { document: liveDocument() } } } as unknown as GroupSyncBridge;
   const autoDeletedNotes = [historyEntry("h", 5, note({ id: "pin" }))];
   open({}, { meshBridge, autoDeletedNotes, deletedPinIds: new Set(["pin"]) });
-  context.restoreAutoDeletedNote(room, "h", "one", wantedId);
+  restoreAutoDeletedNote(relay, room, "h", "one", wantedId);
   expect(room.document.pins[0]!.id).toMatch(/^note-/);
   expect([...room.deletedPinIds]).toEqual(["pin"]);
 });
@@ -142,12 +154,12 @@ test.each([undefined, "pin"])("a group never gets a pin back under an id that it
 test("an archived entry enters the history once, however often it is sent", () => {
   open({});
   const entry: AutoDeletedNote = { ...historyEntry("h", 5, note({ id: "pin", text: "x" })) };
-  context.archiveAutoDeletedNote(room, entry, "one");
+  archiveAutoDeletedNote(relay, room, entry, "one");
   expect(room.autoDeletedNotes).toMatchObject([{ id: "h", note: { createdByClientId: "one" } }]);
   expect([...room.deletedPinIds]).toEqual(["pin"]);
-  expect(context.deleteAutoDeletedNote(room, "h", "one")).toBe("applied");
-  expect(context.deleteAutoDeletedNote(room, "h", "one")).toBe("absent");
-  context.archiveAutoDeletedNote(room, entry, "one");
+  expect(deleteAutoDeletedNote(relay, room, "h", "one")).toBe("applied");
+  expect(deleteAutoDeletedNote(relay, room, "h", "one")).toBe("absent");
+  archiveAutoDeletedNote(relay, room, entry, "one");
   expect(room.autoDeletedNotes).toEqual([]);
   const seen = socket.received as (RelayMessage & { autoDeletedNotes: unknown[] })[];
   expect(seen.map(({ type, autoDeletedNotes }) => [type, autoDeletedNotes.length])).toEqual([

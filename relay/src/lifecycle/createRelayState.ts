@@ -1,0 +1,66 @@
+import { mkdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { SerialQueue } from "@vantorel/protocol";
+import { ManualPairingApproval } from "@vantorel/protocol/v2";
+import { cleanupInterruptedAssetWrites } from "../assets/folders.js";
+import { type AssetStore, openAssetStore } from "../assets/store.js";
+import { consolidatePersistedDesktopShadowRooms } from "../consolidation/consolidateAtStart.js";
+import { announceManualPairing } from "../group/manualApprovalNotice.js";
+import type { RelayOptions } from "../options.js";
+import type { RelayState } from "../relayState.js";
+import type { RelayRoom } from "../rooms/room.js";
+import type { RelayServices } from "../services/relayServices.js";
+import { openPersistence } from "../state/persistence.js";
+import { loadRooms } from "../state/stateFile.js";
+import { resolveAdvertisedUrls } from "../transportPolicy.js";
+
+/** The relay as its options and its files tell it, before anybody is connected. */
+export async function createRelayState(
+  options: RelayOptions,
+  services: Omit<RelayServices, "createSecureGateway">,
+  port: number,
+): Promise<RelayState> {
+  const configuredUrls = {
+    publicRelayUrl: options.publicRelayUrl ?? process.env.PUBLIC_RELAY_URL,
+    stableRelayUrl: options.stableRelayUrl ?? process.env.STABLE_RELAY_URL,
+  };
+  const urls = resolveAdvertisedUrls(configuredUrls, options.transportPolicy, port);
+  const { rooms, assetStore } = await openStoredState(options);
+  const known: Omit<RelayState, "assets"> = {
+    options,
+    rooms,
+    persistence: options.stateFile ? await openPersistence(options.stateFile) : undefined,
+    assetStore,
+    pairingInvites: new Map(),
+    roomMutationBarriers: new Map(),
+    attempts: { http: new Map(), hello: new Map(), secureUpgrade: new Map() },
+    ...urls,
+    closing: false,
+    manualApproval: new ManualPairingApproval((pending) => announceManualPairing(relay, pending)),
+    group: {
+      service: services.group,
+      joinRequests: new Map(),
+      runningJoins: new Map(),
+      applicationQueue: new SerialQueue(),
+    },
+  };
+  const relay = Object.assign(known, { assets: services.createAssetTransfers(known) });
+  return relay;
+}
+
+/** Loads the rooms and opens the asset folder, both tidied up after whatever ended the relay before. */
+async function openStoredState(
+  options: RelayOptions,
+): Promise<{ rooms: Map<string, RelayRoom>; assetStore: AssetStore }> {
+  const { stateFile, recoverInvalidStateFile } = options;
+  const rooms = await loadRooms(stateFile, recoverInvalidStateFile === true, options.now());
+  const directory =
+    options.assetDirectory ?? (stateFile ? join(dirname(stateFile), "assets") : ".nuvrel-assets");
+  await mkdir(directory, { recursive: true });
+
+  // Before rooms are merged: that reads their assets, and takes a half-written one for a damaged one.
+  await cleanupInterruptedAssetWrites(directory);
+  const folder = { directory, verificationCache: new Map() };
+  if (stateFile) await consolidatePersistedDesktopShadowRooms(rooms, stateFile, folder);
+  return { rooms, assetStore: await openAssetStore(folder, options) };
+}

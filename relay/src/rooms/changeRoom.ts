@@ -1,0 +1,116 @@
+import {
+  type AutoDeletedNote,
+  expireAutoClear,
+  getAutoClearSeconds,
+  type LiveDocument,
+  mergeAutoDeletedNotes,
+  mergePinTombstonesStrict,
+  type RoomDocumentState,
+  rememberDocumentVersion,
+  replaceRoomHistory,
+} from "@vantorel/protocol";
+import { describeFailure } from "../group/describeFailure.js";
+import type { RelayState } from "../relayState.js";
+import { schedulePersistence } from "../state/persistence.js";
+import { findAutoClearDeadline } from "./autoClearDeadline.js";
+import { broadcast } from "./broadcast.js";
+import { describeDocument } from "./describeRoom.js";
+import { encodeDocument } from "./encodedDocument.js";
+import type { RelayRoom } from "./room.js";
+
+/** The longest delay that a timer can take; with a longer one it would fire at once, again and again. */
+export const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
+
+/**
+ * The one door for a room's document and what belongs to it; what the change lacks stays as it is. Afterwards the new
+ * version is remembered, its timer is armed, and everything is noted on the disk: whatever clients are told of the room
+ * from then on outlives the process. Throws, and changes nothing, when the document can't be written.
+ */
+export function changeRoom(relay: RelayState, room: RelayRoom, change: Partial<RoomDocumentState>): void {
+  const document = change.document && dropIdleDeadline(change.document);
+  if (document) encodeDocument(room, document);
+  Object.assign(room, change, document && { document });
+  if (document) {
+    rememberDocumentVersion(room);
+    scheduleAutoDelete(relay, room);
+  }
+  schedulePersistence(relay);
+}
+
+/** A deadline without an interval means nothing. */
+const dropIdleDeadline = (document: LiveDocument): LiveDocument =>
+  getAutoClearSeconds(document) === 0 && document.autoClearDeadline !== null
+    ? { ...document, autoClearDeadline: null }
+    : document;
+
+/** Arms the room's timer for its document's deadline, or stops it when nothing is due. */
+export function scheduleAutoDelete(relay: RelayState, room: RelayRoom): void {
+  clearTimeout(room.autoClearTimer);
+  room.autoClearTimer = undefined;
+  const { autoClearDeadline } = room.document;
+  const deadline = findAutoClearDeadline(room);
+  if (deadline === null || relay.closing) return;
+  const delay = Math.min(Math.max(0, deadline - relay.options.now()), MAX_TIMER_DELAY_MS);
+  room.autoClearTimer = setTimeout(() => {
+    room.autoClearTimer = undefined;
+    // It may be early, after the longest delay or by a moved clock; then the timer is armed again.
+    autoDeleteNote(relay, room, autoClearDeadline!);
+  }, delay).unref();
+}
+
+/** Clears the room's active note in the background, if that deadline is still in force and has passed. */
+export function autoDeleteNote(relay: RelayState, room: RelayRoom, expectedDeadline: number): void {
+  expireNote(relay, room, expectedDeadline).catch((error) =>
+    console.warn("Vantorel group auto-delete:", describeFailure(error, "failed")),
+  );
+}
+
+/** Waits for the group only: in a room of its own the note is cleared before this returns. */
+async function expireNote(relay: RelayState, room: RelayRoom, expectedDeadline: number): Promise<void> {
+  const bridge = room.meshBridge;
+  if (bridge) await bridge.settleStandalone();
+  if (relay.closing || room.meshBridge !== bridge) return;
+
+  const { document } = room;
+  if (document.autoClearDeadline !== expectedDeadline) return;
+  const deadline = findAutoClearDeadline(room);
+  if (deadline === null) return;
+  const now = relay.options.now();
+  if (now < deadline) return scheduleAutoDelete(relay, room);
+  // By the clock of the desktop that set it, the deadline has passed, even where this one's runs behind.
+  const expiry = expireAutoClear(document, expectedDeadline, Math.max(now, expectedDeadline));
+  if (!expiry) return;
+
+  const { historyEntry: entry } = expiry;
+  if (bridge) {
+    const history = entry ? mergeAutoDeletedNotes([entry], room.autoDeletedNotes) : room.autoDeletedNotes;
+    const deletedPinIds = mergePinTombstonesStrict(room.deletedPinIds, entry ? [entry.note.id] : []);
+    // The room follows when the group has taken it.
+    return bridge.node.updateDocument(document, expiry.document, history, [...deletedPinIds]);
+  }
+  const archived = entry && archiveEntry(room, entry);
+  changeRoom(relay, room, { ...archived, document: { ...expiry.document, version: document.version + 1 } });
+  const { autoDeletedNotes } = room;
+  // It isn't there when it is older than all the others, or was restored or deleted before.
+  if (entry && autoDeletedNotes.some(({ id }) => id === entry.id))
+    broadcast(room, { type: "history:updated", autoDeletedNotes });
+  broadcast(room, describeDocument(relay, room, "relay"));
+}
+
+/** The change that puts an entry into the room's history and its note among the deleted ones. */
+export const archiveEntry = (room: RelayRoom, entry: AutoDeletedNote): Partial<RoomDocumentState> => ({
+  deletedPinIds: mergePinTombstonesStrict(room.deletedPinIds, [entry.note.id]),
+  ...(!room.consumedHistoryIds.has(entry.id) &&
+    replaceHistory(room, mergeAutoDeletedNotes([entry], room.autoDeletedNotes), [entry.id])),
+});
+
+/** The change that gives the room this history. What left it, and what was attempted but didn't get in, is consumed. */
+export function replaceHistory(
+  { autoDeletedNotes, consumedHistoryIds }: RelayRoom,
+  next: AutoDeletedNote[],
+  attemptedIds?: readonly string[],
+): Pick<RoomDocumentState, "autoDeletedNotes" | "consumedHistoryIds"> {
+  const history = { autoDeletedNotes, consumedHistoryIds: new Set(consumedHistoryIds) };
+  replaceRoomHistory(history, next, attemptedIds);
+  return history;
+}

@@ -1,0 +1,143 @@
+import { mkdir } from "node:fs/promises";
+import { basename, dirname } from "node:path";
+import { type FileSystem, isInterruptedWrite, removeLeftovers } from "@vantorel/files";
+import { SerialQueue } from "@vantorel/protocol";
+import { ChangeLog } from "./changeLog.js";
+import { encodeRelayState, type Rooms, readOptionalRelayStateBytes, writeStateFile } from "./stateFile.js";
+
+/** A burst of changes makes one write, this long after the last of them. */
+export const PERSISTENCE_DEBOUNCE_MS = 200;
+
+/** What decides when the rooms are written. */
+export interface Persistence {
+  readonly stateFile: string;
+  readonly files?: FileSystem;
+  readonly changes: ChangeLog;
+  /** Whoever writes the state file takes turns here. */
+  readonly queue: SerialQueue;
+  /** The scheduled write. */
+  timer?: NodeJS.Timeout;
+  /** A write that hasn't begun yet. */
+  waitingWrite?: Promise<void>;
+  /** Consolidations that hold scheduled writes back, and whether one was wanted meanwhile. */
+  openDeferrals: number;
+  isDeferred: boolean;
+}
+
+/** The part of the relay's state that is written. Without `persistence` none of the functions does anything. */
+export interface PersistentState {
+  readonly rooms: Rooms;
+  readonly closing: boolean;
+  readonly persistence?: Persistence;
+}
+
+/** Call it when the rooms are loaded: it tidies up beside the state file. */
+export async function openPersistence(stateFile: string, files?: FileSystem): Promise<Persistence> {
+  // The first change is noted before the first write makes the folder.
+  await mkdir(dirname(stateFile), { recursive: true }).catch(() => {});
+  const changes = new ChangeLog(stateFile, (await readOptionalRelayStateBytes(stateFile)) ?? "");
+  const isBesideIt = (name: string) => name.startsWith(`${basename(stateFile)}.`);
+  await removeLeftovers(
+    dirname(stateFile),
+    (name) => isBesideIt(name) && (isInterruptedWrite(name) || changes.isOutdated(name)),
+  );
+  return { stateFile, files, changes, queue: new SerialQueue(), openDeferrals: 0, isDeferred: false };
+}
+
+/** Notes what has changed, which outlives the process from then on, and asks for a write of the state file soon. */
+export function schedulePersistence(relay: PersistentState): void {
+  const { persistence } = relay;
+  if (!persistence || relay.closing) return;
+  persistence.changes.note(relay.rooms);
+  if (persistence.openDeferrals > 0) {
+    persistence.isDeferred = true;
+    return;
+  }
+  persistence.timer ??= setTimeout(() => {
+    persistence.timer = undefined;
+    void persistNow(relay);
+  }, PERSISTENCE_DEBOUNCE_MS).unref();
+  persistence.timer.refresh();
+}
+
+/** Resolves when a write that began after this call has ended; a failure is logged, never thrown. */
+export async function persistNow(relay: PersistentState): Promise<void> {
+  const { persistence } = relay;
+  if (!persistence) return;
+  // One that has not begun yet will take in everything up to now.
+  persistence.waitingWrite ??= enqueue(persistence, () => {
+    persistence.waitingWrite = undefined;
+    return writeRooms(relay, persistence);
+  }).catch(() => {});
+  await persistence.waitingWrite;
+}
+
+/** Forgets a write that was scheduled and has not begun. */
+export function cancelScheduledPersistence({ persistence }: PersistentState): void {
+  clearTimeout(persistence?.timer);
+  if (persistence) persistence.timer = undefined;
+}
+
+/** Runs another write of the state file when all earlier ones have ended; the caller gets its outcome. */
+export async function enqueuePersistenceOperation(
+  { rooms, persistence }: PersistentState,
+  operation: () => Promise<void>,
+): Promise<void> {
+  if (!persistence) return;
+  await enqueue(persistence, async () => {
+    try {
+      await operation();
+    } finally {
+      await attachChanges(persistence, rooms);
+    }
+  });
+}
+
+/** Holds scheduled writes back until the returned closer is called. */
+export function beginDesktopShadowPersistence(relay: PersistentState): () => void {
+  const { persistence } = relay;
+  if (!persistence) return () => {};
+  persistence.openDeferrals++;
+  if (persistence.timer) {
+    cancelScheduledPersistence(relay);
+    persistence.isDeferred = true;
+  }
+  return () => {
+    persistence.openDeferrals = Math.max(0, persistence.openDeferrals - 1);
+    if (persistence.openDeferrals > 0 || !persistence.isDeferred) return;
+    persistence.isDeferred = false;
+    schedulePersistence(relay);
+  };
+}
+
+function enqueue({ queue }: Persistence, operation: () => Promise<void>): Promise<void> {
+  const run = queue.run(operation);
+  run.catch((error) => console.warn("Vantorel could not persist relay state:", error));
+  return run;
+}
+
+async function writeRooms(relay: PersistentState, persistence: Persistence): Promise<void> {
+  const { rooms } = relay;
+  const { stateFile, files, changes } = persistence;
+  changes.note(rooms);
+  const text = encodeRelayState(rooms);
+  const settle = changes.follow(text, rooms);
+  try {
+    await writeStateFile(stateFile, text, files);
+  } catch (error) {
+    // The new text may be in place already.
+    await attachChanges(persistence, rooms);
+    throw error;
+  }
+  settle();
+  if (relay.closing) changes.close();
+}
+
+/** Goes on beside what the state file holds now, whoever wrote it. */
+async function attachChanges({ stateFile, changes }: Persistence, rooms: Rooms): Promise<void> {
+  // Where the file can't be read, the notes go on beside each text that it may hold.
+  const text = await readOptionalRelayStateBytes(stateFile).catch(() => undefined);
+  if (text === undefined) return;
+  changes.attach(text ?? "");
+  changes.note(rooms);
+}

@@ -1,0 +1,84 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { RelayMessage } from "@vantorel/protocol";
+import { temporaryFolder } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { historyEntry, liveDocument } from "../../../packages/protocol/test/document/samples.js";
+import { note } from "../../../packages/protocol/test/note/samples.js";
+import { mirrorGroupView } from "../../src/group/mirrorGroupView.js";
+import type { ClientRequest, MessageOf } from "../../src/messages/clientRequest.js";
+import { updateDocument } from "../../src/messages/documentUpdate.js";
+import type { RelayState } from "../../src/relayState.js";
+import { autoDeleteNote } from "../../src/rooms/changeRoom.js";
+import {
+  archiveAutoDeletedNote,
+  deleteAutoDeletedNote,
+  restoreAutoDeletedNote,
+} from "../../src/rooms/history.js";
+import type { RelayRoom } from "../../src/rooms/room.js";
+import { cancelScheduledPersistence } from "../../src/state/persistence.js";
+import { addClient, addRoom, createTestState } from "../support/context.js";
+
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let relay: RelayState;
+beforeEach(async () => {
+  folder = await temporaryFolder();
+  const assetDirectory = join(folder.path, "assets");
+  relay = await createTestState({ stateFile: join(folder.path, "state", "relay.json"), assetDirectory });
+});
+afterEach(async () => {
+  cancelScheduledPersistence(relay);
+  await folder.remove();
+});
+
+const CHANGES: [name: string, change: (room: RelayRoom) => void][] = [
+  [
+    "a submitted document",
+    (room) => {
+      const document = liveDocument({ live: note({ id: "live", text: "Milk" }), version: 7000 });
+      const request = { relay, room, clientId: "one" } as ClientRequest;
+      updateDocument(request, { type: "document:update", document } as MessageOf<"document:update">);
+    },
+  ],
+  ["the timer", (room) => autoDeleteNote(relay, room, 1)],
+  ["a restored pin", (room) => restoreAutoDeletedNote(relay, room, "old", "one")],
+  ["an archived pin", (room) => archiveAutoDeletedNote(relay, room, historyEntry("new", 9), "one")],
+  ["a deleted entry", (room) => deleteAutoDeletedNote(relay, room, "old", "one")],
+  [
+    "the group's view",
+    (room) => {
+      const document = liveDocument({ live: note({ id: "theirs" }), version: 7001 });
+      const group = { ...room.group, revision: 77, members: [] };
+      mirrorGroupView(relay, room, "device", {
+        group,
+        document,
+        history: [historyEntry("new", 9)],
+        deletedPinIds: [],
+      });
+    },
+  ],
+];
+test.each(CHANGES)("%s is on the disk when clients hear of it", (_, change) => {
+  const live = note({ id: "live", text: "Old" });
+  const room = addRoom(relay, {
+    document: liveDocument({ live, autoClearSeconds: 15, autoClearDeadline: 1, version: 7000 }),
+    autoDeletedNotes: [historyEntry("old", 5, note({ id: "pin" }))],
+  });
+  const { socket } = addClient(room, "one", "device");
+  const stateFolder = join(folder.path, "state");
+  let heard = 0;
+  socket.send = (text) => {
+    const message: RelayMessage = JSON.parse(text.toString());
+    const disk = readdirSync(stateFolder)
+      .map((name) => readFileSync(join(stateFolder, name), "utf8"))
+      .join();
+    const told = JSON.parse(disk.slice(disk.lastIndexOf("\n")));
+    for (const name of ["document", "group", "autoDeletedNotes"] as const)
+      if (name in message) {
+        heard++;
+        expect(told[name]).toEqual((message as Record<string, unknown>)[name]);
+      }
+  };
+  change(room);
+  expect(heard).toBeGreaterThan(0);
+});

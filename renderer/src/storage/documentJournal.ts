@@ -17,6 +17,8 @@ interface JournalFields {
   sandboxDocumentImport?: unknown;
   /** In the main window's journal: the pin board's revision up to which its changes are in this document. */
   acceptedRevision?: number;
+  /** The board's document of that revision, as long as the board works on with the same change. */
+  acceptedDocument?: LiveDocument;
 }
 
 /** Nothing of this window is under way. */

@@ -34,6 +34,7 @@ export function parseDocumentJournal(text: string | null): DocumentJournal | nul
     schemaVersion: 1,
     deletedPinIds: normalizeJournalTombstones(value.deletedPinIds),
     ...(isWholeNumber(value.acceptedRevision) && { acceptedRevision: value.acceptedRevision }),
+    ...(isValidLiveDocument(value.acceptedDocument) && { acceptedDocument: value.acceptedDocument }),
     ...(value.sandboxDocumentImport !== undefined && { sandboxDocumentImport: value.sandboxDocumentImport }),
   } as const;
   if (value.state === "acknowledged") {

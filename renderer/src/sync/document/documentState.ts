@@ -16,6 +16,12 @@ import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
 /** A document that was sent on the present connection. */
 export type InFlightUpdate = PendingOutbox;
 
+export interface AcceptedRevision {
+  readonly revision: number;
+  /** The board's document of that moment, as long as the board works on with the same change. */
+  readonly document: LiveDocument | null;
+}
+
 /** All that a window knows of the shared document. Never changed in place. */
 export interface DocumentState {
   readonly role: ClientRole;
@@ -35,10 +41,10 @@ export interface DocumentState {
   readonly revision: number;
   /** That of the first change in the outbox. */
   readonly firstRevision: number;
-  /** The pin board has no way to the relay but the main window. */
+  /** The main window is to send what waits here: the pin board had no way to the relay. */
   readonly awaitsPrimary: boolean;
-  /** The main window: which change of the pin board it took over last, and the board's document of that moment. */
-  readonly accepted: { readonly revision: number; readonly document: LiveDocument | null } | null;
+  /** The main window: the pin board's revision that it took over last. */
+  readonly accepted: AcceptedRevision | null;
   readonly sandboxDocumentImport?: unknown;
 }
 
@@ -69,9 +75,11 @@ export function openDocument(
     isReady: false,
     revision,
     firstRevision: own?.firstRevision ?? revision,
-    awaitsPrimary: false,
+    awaitsPrimary: outbox !== null && own?.awaitsPrimary === true,
     accepted:
-      journal?.acceptedRevision === undefined ? null : { revision: journal.acceptedRevision, document: null },
+      journal?.acceptedRevision === undefined
+        ? null
+        : { revision: journal.acceptedRevision, document: journal.acceptedDocument ?? null },
   };
   const sandboxDocumentImport = (journal ?? primaryJournal)?.sandboxDocumentImport;
   return sandboxDocumentImport === undefined ? state : { ...state, sandboxDocumentImport };
@@ -89,6 +97,7 @@ export function createJournal(state: DocumentState): DocumentJournal | null {
     ...(isBoard && { revision, firstRevision }),
     ...(state.awaitsPrimary && { awaitsPrimary: true }),
     ...(accepted && { acceptedRevision: accepted.revision }),
+    ...(accepted?.document && { acceptedDocument: accepted.document }),
     ...(sandboxDocumentImport !== undefined && { sandboxDocumentImport }),
   };
 }
@@ -96,5 +105,10 @@ export function createJournal(state: DocumentState): DocumentJournal | null {
 /** Shows a document in which nothing of this window is missing. The user's choice of note stays. */
 export function adoptDocument(state: DocumentState, incoming: LiveDocument): DocumentState {
   const kept = keepUnchangedNotes(state.document, normalizeTimerOff(incoming));
-  return { ...state, outbox: null, document: preserveLocalActiveNavigation(state.document, kept) };
+  return {
+    ...state,
+    outbox: null,
+    awaitsPrimary: state.awaitsPrimary && !state.isReady,
+    document: preserveLocalActiveNavigation(state.document, kept),
+  };
 }

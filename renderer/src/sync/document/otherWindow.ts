@@ -13,7 +13,7 @@ import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
 /** The pin board's journal is answered within moments; after that time without a change, its window is gone. */
 export const ABANDONED_BOARD_MS = 5000;
 
-/** The pin board can't reach the relay: from now on the main window is to send its changes. */
+/** The pin board can't reach the relay: the main window is to send its changes, until it has them all. */
 export const awaitPrimary = (state: DocumentState): DocumentState =>
   state.awaitsPrimary || state.role === "primary" ? state : { ...state, awaitsPrimary: true };
 
@@ -23,7 +23,7 @@ export const awaitPrimary = (state: DocumentState): DocumentState =>
  */
 export function followPrimary(state: DocumentState, journal: DocumentJournal): DocumentState {
   const isAccepted = state.outbox !== null && journal.acceptedRevision === state.revision;
-  const next = isAccepted ? { ...state, outbox: null } : state;
+  const next = isAccepted ? { ...state, outbox: null, awaitsPrimary: !state.isReady } : state;
   if (next.outbox || next.isReady) return next;
   const document = readPrimaryDocument(journal, state.server);
   if (!document) return next;
@@ -55,10 +55,11 @@ function rebasePendingDocument(
  */
 export function takeOverBoard(
   state: DocumentState,
-  journal: DocumentJournal,
+  journal: DocumentJournal | null,
   isAbandoned: boolean,
 ): DocumentState {
-  if (journal.state !== "pending" || journal.acceptedByPrimary) return state;
+  if (journal?.state !== "pending" || journal.acceptedByPrimary)
+    return state.accepted?.document ? { ...state, accepted: { ...state.accepted, document: null } } : state;
   const { outbox, revision = 0, firstRevision = revision } = journal;
   if (revision === state.accepted?.revision || !(journal.awaitsPrimary || isAbandoned)) return state;
 

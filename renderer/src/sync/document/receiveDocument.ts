@@ -30,9 +30,12 @@ function hearOf(state: DocumentState, { document, deletedPinIds }: RoomDocument)
   };
 }
 
-/** The relay's first message on a connection. What waits here is to be sent next, again if need be. */
+/**
+ * The relay's first message on a connection. What waits here is to be sent next, again if need be, unless the main window
+ * has been asked to do so.
+ */
 export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): DocumentState {
-  const connected = { ...state, isReady: true, awaitsPrimary: false, inFlight: [] };
+  const connected = { ...state, isReady: true, inFlight: [] };
   const next = hearOf(connected, snapshot);
   const server = next.server!;
   const { document, outbox } = state;

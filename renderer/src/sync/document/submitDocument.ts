@@ -9,9 +9,9 @@ export type DocumentSubmission = Omit<DocumentUpdateMessage, "type" | "code" | "
 export function submitDocument(
   state: DocumentState,
 ): { state: DocumentState; submission: DocumentSubmission } | null {
-  const { outbox, inFlight, isReady } = state;
+  const { outbox, inFlight, isReady, awaitsPrimary } = state;
   const previous = inFlight.at(-1);
-  if (!isReady || !outbox || previous?.document === outbox.document) return null;
+  if (!isReady || awaitsPrimary || !outbox || previous?.document === outbox.document) return null;
   const { document } = outbox;
   const baseDocument = chooseUploadBaseDocument(state);
   const submission: DocumentSubmission = {

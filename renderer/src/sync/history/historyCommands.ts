@@ -1,0 +1,78 @@
+import {
+  type AutoDeletedNote,
+  isAutoDeletedNote,
+  isRecord,
+  MAX_HISTORY_TOMBSTONES,
+  mergeAutoDeletedNotes,
+} from "@vantorel/protocol";
+import { parseJson } from "../../storage/journalRecord.js";
+import {
+  historyArchiveOutboxKey,
+  historyDeleteOutboxKey,
+  historyRestoreOutboxKey,
+  type StorageOwner,
+} from "../../storage/storageKeys.js";
+import {
+  readStorageKey,
+  removeStorageKey,
+  type WindowStorage,
+  writeStorageKey,
+} from "../../storage/windowStorage.js";
+
+/** An entry of the history that was brought back, and the pin that it became. */
+export interface HistoryRestore {
+  historyId: string;
+  restoredNoteId: string;
+}
+
+/** What a window did to the history and the relay hasn't confirmed. Each window stores its own. */
+export interface HistoryCommands {
+  /** Newest first, as many as a history holds. */
+  readonly archives: readonly AutoDeletedNote[];
+  readonly restores: readonly HistoryRestore[];
+  /** Ids of entries that are gone for good. */
+  readonly deletes: readonly string[];
+}
+
+export const isHistoryRestore = (value: unknown): value is HistoryRestore =>
+  isRecord(value) && isText(value.historyId) && isText(value.restoredNoteId);
+
+const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
+
+/** The commands that a window has stored, without what can't be read. */
+export function readHistoryCommands(
+  storage: WindowStorage,
+  code: string,
+  owner: StorageOwner,
+): HistoryCommands {
+  const readList = <Item>(key: string, isItem: (value: unknown) => value is Item): Item[] => {
+    const list = parseJson(readStorageKey(storage, key));
+    return Array.isArray(list) ? list.filter(isItem) : [];
+  };
+  return {
+    archives: mergeAutoDeletedNotes(readList(historyArchiveOutboxKey(code, owner), isAutoDeletedNote)),
+    restores: readList(historyRestoreOutboxKey(code, owner), isHistoryRestore),
+    deletes: readList(historyDeleteOutboxKey(code, owner), isText),
+  };
+}
+
+/** Stores the lists that have changed. Whether all of them were stored. */
+export function writeHistoryCommands(
+  storage: WindowStorage,
+  code: string,
+  owner: StorageOwner,
+  { archives, restores, deletes }: HistoryCommands,
+  previous?: HistoryCommands,
+): boolean {
+  const write = (key: string, list: readonly unknown[], before?: readonly unknown[]): boolean => {
+    if (list === before) return true;
+    if (list.length > 0) return writeStorageKey(storage, key, JSON.stringify(list));
+    removeStorageKey(storage, key);
+    return true;
+  };
+  return [
+    write(historyArchiveOutboxKey(code, owner), archives, previous?.archives),
+    write(historyRestoreOutboxKey(code, owner), restores, previous?.restores),
+    write(historyDeleteOutboxKey(code, owner), deletes.slice(-MAX_HISTORY_TOMBSTONES), previous?.deletes),
+  ].every((isStored) => isStored);
+}

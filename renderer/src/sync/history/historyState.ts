@@ -1,0 +1,182 @@
+import {
+  type AutoDeletedNote,
+  type ClientMessage,
+  createId,
+  dropOldest,
+  type LiveDocument,
+  MAX_HISTORY_TOMBSTONES,
+  mergeAutoDeletedNotes,
+  type NuvrelNote,
+  restoreAutoDeletedHistory,
+} from "@vantorel/protocol";
+import type { DocumentState } from "../document/documentState.js";
+import { editDocument } from "../document/editDocument.js";
+import type { HistoryCommands, HistoryRestore } from "./historyCommands.js";
+
+/** What a window knows of the history of deleted pins. Never changed in place. */
+export interface HistoryState {
+  /** The relay's history as it came last. */
+  readonly confirmed: readonly AutoDeletedNote[];
+  /** Ids of all entries that the relay has had: they need no archiving any more. */
+  readonly settledIds: ReadonlySet<string>;
+  /** What this window has yet to see confirmed. */
+  readonly own: HistoryCommands;
+  /** The same of the other window, which may have no way to the relay. */
+  readonly other: HistoryCommands;
+}
+
+export const openHistory = (own: HistoryCommands, other: HistoryCommands): HistoryState => ({
+  confirmed: [],
+  settledIds: new Set(),
+  own,
+  other,
+});
+
+const changeOwn = (state: HistoryState, change: Partial<HistoryCommands>): HistoryState => ({
+  ...state,
+  own: { ...state.own, ...change },
+});
+
+/** The history as the user sees it, newest first. A restored entry is gone as long as its pin is there. */
+export function listHistory(state: HistoryState, { live, pins }: LiveDocument): AutoDeletedNote[] {
+  const { confirmed, settledIds, own, other } = state;
+  const hidden = new Set([...own.deletes, ...other.deletes]);
+  const restores = [...own.restores, ...other.restores];
+  if (restores.length > 0) {
+    const noteIds = new Set([live, ...pins].map(({ id }) => id));
+    for (const { historyId, restoredNoteId } of restores)
+      if (noteIds.has(restoredNoteId)) hidden.add(historyId);
+  }
+  const waiting = [...own.archives, ...other.archives].filter(({ id }) => !settledIds.has(id));
+  return mergeAutoDeletedNotes([...confirmed, ...waiting].filter(({ id }) => !hidden.has(id)));
+}
+
+export const archiveEntries = (state: HistoryState, entries: readonly AutoDeletedNote[]): HistoryState =>
+  changeOwn(state, { archives: mergeAutoDeletedNotes(state.own.archives, entries) });
+
+export const deleteEntry = (state: HistoryState, historyId: string): HistoryState =>
+  changeOwn(state, {
+    archives: withoutIds(state.own.archives, new Set([historyId])),
+    deletes: [...state.own.deletes.filter((id) => id !== historyId), historyId],
+  });
+
+/** The other window has changed its commands. What it has deleted needs no archiving. */
+export function followOtherCommands(state: HistoryState, other: HistoryCommands): HistoryState {
+  const archives = withoutIds(state.own.archives, new Set(other.deletes));
+  return { ...changeOwn(state, { archives }), other };
+}
+
+const withoutIds = (
+  entries: readonly AutoDeletedNote[],
+  ids: ReadonlySet<string>,
+): readonly AutoDeletedNote[] => keepWhere(entries, ({ id }) => !ids.has(id));
+
+/** The same list when all of it stays: unchanged lists aren't stored again. */
+const keepWhere = <Item>(list: readonly Item[], isKept: (item: Item) => boolean): readonly Item[] =>
+  list.every(isKept) ? list : list.filter(isKept);
+
+type WithoutEnvelope<Message> = Message extends { code: string } ? Omit<Message, "code" | "clientId"> : never;
+/** A command as the relay gets it, without the fields that say who sends it. */
+export type HistoryMessage = WithoutEnvelope<
+  Extract<ClientMessage, { type: "history:archive" | "history:restore" | "history:delete" }>
+>;
+
+/** What waits for the relay, of both windows. Sending it again does no harm. */
+export function listHistoryMessages({ confirmed, settledIds, own, other }: HistoryState): HistoryMessage[] {
+  const known = new Set(confirmed.map(({ id }) => id));
+  const deletes = [...new Set([...own.deletes, ...other.deletes])];
+  return [
+    ...[...own.archives, ...other.archives]
+      .filter(({ id }) => !settledIds.has(id) && !deletes.includes(id))
+      .map((entry): HistoryMessage => ({ type: "history:archive", entry })),
+    ...[...own.restores, ...other.restores]
+      .filter(({ historyId }) => known.has(historyId))
+      .map((restore): HistoryMessage => ({ type: "history:restore", ...restore })),
+    ...deletes
+      .filter((id) => known.has(id))
+      .map((historyId): HistoryMessage => ({ type: "history:delete", historyId })),
+  ];
+}
+
+export interface RestoredEntry {
+  documents: DocumentState;
+  history: HistoryState;
+  restoredNote: NuvrelNote;
+  /** For the relay, if there is a connection. */
+  message: HistoryMessage;
+}
+
+/**
+ * Brings an entry back as the first pin, under a new id. Where the relay has the entry, it does the same. Else the pin
+ * travels as part of the document, whatever has become of the entry by then, and the entry is deleted. Null when there is
+ * no such entry, or no room for a pin.
+ */
+export function restoreEntry(
+  documents: DocumentState,
+  history: HistoryState,
+  historyId: string,
+  now: number = Date.now(),
+): RestoredEntry | null {
+  const { document, isReady } = documents;
+  const restored = restoreAutoDeletedHistory(
+    document,
+    listHistory(history, document),
+    historyId,
+    createId("note", now),
+    now,
+  );
+  if (!restored) return null;
+  const { restoredNote } = restored;
+  if (isReady && history.confirmed.some(({ id }) => id === historyId)) {
+    const restore: HistoryRestore = { historyId, restoredNoteId: restoredNote.id };
+    const restores = [...history.own.restores.filter((other) => other.historyId !== historyId), restore];
+    return {
+      documents: { ...documents, document: restored.document },
+      history: changeOwn(history, { restores }),
+      restoredNote,
+      message: { type: "history:restore", ...restore },
+    };
+  }
+  const edited = editDocument(documents, restored.document, now);
+  return (
+    edited && {
+      documents: edited,
+      history: deleteEntry(history, historyId),
+      restoredNote,
+      message: { type: "history:delete", historyId },
+    }
+  );
+}
+
+/** What the relay says of its history. */
+export interface HistoryNews {
+  autoDeletedNotes: readonly AutoDeletedNote[];
+  /** With a snapshot: what has left the history lately. */
+  consumedHistoryIds?: readonly string[];
+  /** The entry whose archiving, restoring or deletion this confirms. */
+  historyId?: string;
+}
+
+export function receiveHistory(
+  state: HistoryState,
+  { autoDeletedNotes, consumedHistoryIds, historyId }: HistoryNews,
+): HistoryState {
+  const known = new Set(autoDeletedNotes.map(({ id }) => id));
+  const settledIds = new Set([...state.settledIds, ...(consumedHistoryIds ?? []), ...known]);
+  if (historyId !== undefined) settledIds.add(historyId);
+  dropOldest(settledIds, 2 * MAX_HISTORY_TOMBSTONES);
+  const { own, other } = state;
+  // A snapshot holds the answers to all that an earlier connection has sent. An entry may still come from the other window.
+  const isOpen = (id: string) =>
+    id !== historyId &&
+    (!consumedHistoryIds || known.has(id) || other.archives.some((entry) => entry.id === id));
+  return {
+    ...changeOwn(state, {
+      archives: withoutIds(own.archives, settledIds),
+      restores: keepWhere(own.restores, (restore) => isOpen(restore.historyId)),
+      deletes: keepWhere(own.deletes, isOpen),
+    }),
+    confirmed: autoDeletedNotes,
+    settledIds,
+  };
+}

@@ -1,3 +1,4 @@
+export { createServerDeviceId } from "./gateway/serverDeviceId.js";
 export * from "./http/addresses.js";
 export { getRelayDiscoveryTxt, PRIMARY_LAN_DISCOVERY_SERVICE_TYPE } from "./http/lanAdvertisement.js";
 export { isAllowedNativeLanV2Origin, isAllowedRelayOrigin } from "./http/origins.js";

@@ -1,10 +1,11 @@
 import { cpSync } from "node:fs";
 import { join } from "node:path";
+import { ScriptedClient } from "@vantorel/phone/scriptedClient";
 import { isValidLiveDocument, type LiveDocument, type RelayMessage } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { expect, test } from "vitest";
 import { hello, startRelay, type TestClient, type TestRelay } from "./support/relay.js";
-import { createRandom, Scribbler, ScriptedWindow } from "./support/scriptedWindow.js";
+import { createRandom, Scribbler } from "./support/scribbler.js";
 import { createTypedDocument, findTypingFaults, TYPING_PLACES, Typist } from "./support/typist.js";
 
 /** A failure names its seed. The network decides what meets what, so a seed doesn't repeat a run exactly. */
@@ -15,7 +16,7 @@ const MAX_CLEARINGS = 5;
 
 /** A window on a real connection. */
 class Client {
-  readonly window: ScriptedWindow;
+  readonly window: ScriptedClient;
   readonly failures: unknown[] = [];
   #connection!: TestClient;
 
@@ -23,7 +24,7 @@ class Client {
     readonly clientId: string,
     document: LiveDocument,
   ) {
-    this.window = new ScriptedWindow(clientId, document, clientId !== "c");
+    this.window = new ScriptedClient(clientId, document, clientId !== "c");
   }
 
   static async create(clientId: string, relay: TestRelay): Promise<Client> {

@@ -1,3 +1,4 @@
+import { ScriptedClient } from "@vantorel/phone/scriptedClient";
 import { isValidLiveDocument, type RelayMessage } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -10,7 +11,7 @@ import type { RelayRoom } from "../../src/rooms/room.js";
 import { encodeSubmissions, followSubmissions } from "../../src/state/notedSubmissions.js";
 import { encodeRoom, readStoredRoom, writeMembers } from "../../src/state/storedRoom.js";
 import { addClient, addRoom, createTestState } from "../support/context.js";
-import { createRandom, Scribbler, ScriptedWindow } from "../support/scriptedWindow.js";
+import { createRandom, Scribbler } from "../support/scribbler.js";
 import { findTypingFaults, startWithText, TYPING_PLACES, Typist } from "../support/typist.js";
 
 /** A failure names its seed. */
@@ -33,7 +34,7 @@ const copy = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
 
 /** A window and its connection, which carries one message at a time. */
 class Line {
-  readonly window: ScriptedWindow;
+  readonly window: ScriptedClient;
   #toRelay: { connection: ApplicationConnection; message: object }[] = [];
   #toWindow: RelayMessage[] = [];
 
@@ -41,7 +42,7 @@ class Line {
     readonly clientId: string,
     readonly room: RelayRoom,
   ) {
-    this.window = new ScriptedWindow(clientId, room.document, clientId !== "c");
+    this.window = new ScriptedClient(clientId, room.document, clientId !== "c");
     this.connect();
   }
 

@@ -1,6 +1,6 @@
+import type { ScriptedClient } from "@vantorel/phone/scriptedClient";
 import { EMPTY_DOCUMENT, type LiveDocument } from "@vantorel/protocol";
 import type { RelayRoom } from "../../src/rooms/room.js";
-import type { ScriptedWindow } from "./scriptedWindow.js";
 
 /** Full of letters that come twice: those are easily taken for one another. */
 const START = "milk 0 and milk\n\n1 and milk 2\n";
@@ -31,7 +31,7 @@ export class Typist {
   readonly sentence: string;
 
   constructor(
-    readonly window: ScriptedWindow,
+    readonly window: ScriptedClient,
     /** Begins the sentence and is in no other. */
     mark: string,
     readonly place: (text: string) => number,

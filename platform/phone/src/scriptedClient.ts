@@ -3,8 +3,6 @@ import {
   applyPinTombstones,
   type ClientMessage,
   createManualDeleteHistoryEntry,
-  EMPTY_NOTE,
-  hasNuvrelNoteContent,
   type LiveDocument,
   type NuvrelNote,
   type RelayMessage,
@@ -17,11 +15,12 @@ type Outgoing<Message = ClientMessage> = Message extends { code: string }
   : never;
 
 /**
- * A window as the relay meets it: shows its own text at once, takes the room's when nothing of its own is under
+ * A client as the relay meets it, be it a window or a phone: shows its own text at once, takes the room's when nothing of its own is under
  * way, and keeps what the relay hasn't confirmed until it is connected again.
  */
-export class ScriptedWindow {
+export class ScriptedClient {
   history: AutoDeletedNote[] = [];
+  #code = "";
   /** Set while it is connected. */
   send: ((message: object) => void) | undefined;
   #inFlight: LiveDocument[] = [];
@@ -75,7 +74,7 @@ export class ScriptedWindow {
   }
 
   #post(message: Outgoing): void {
-    this.send?.({ code: "123456", clientId: this.clientId, ...message });
+    this.send?.({ code: this.#code, clientId: this.clientId, ...message });
   }
 
   #submit(baseDocument: LiveDocument | null): void {
@@ -89,6 +88,7 @@ export class ScriptedWindow {
 
   connect(send: (message: object) => void, snapshot: RoomSnapshot): void {
     this.send = send;
+    this.#code = snapshot.code;
     this.history = snapshot.autoDeletedNotes;
     this.#remember(snapshot.deletedPinIds);
     const known = [...snapshot.consumedHistoryIds, ...snapshot.autoDeletedNotes.map(({ id }) => id)];
@@ -135,85 +135,4 @@ export class ScriptedWindow {
   #withoutDeleted(document: LiveDocument): LiveDocument {
     return applyPinTombstones(document, this.#deletedPinIds);
   }
-}
-
-/** Numbers from 0 to 1 that the seed alone decides (Mulberry32). */
-export function createRandom(seed: number): () => number {
-  let state = seed * 0x9e3779b9;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed);
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-}
-
-/** Does what people do, at random; each mark that it writes is a character that nobody else writes. */
-export class Scribbler {
-  readonly marks: string[] = [];
-  #savedPins = 0;
-  #deletions = 0;
-
-  constructor(
-    readonly random: () => number,
-    /** A history keeps ten entries: with many deletions text would be lost on purpose. */
-    readonly maxDeletions: number,
-  ) {}
-
-  pick<Item>(items: readonly Item[]): Item {
-    return items[Math.floor(this.random() * items.length)]!;
-  }
-
-  /** Writes a mark into the live note or a saved pin, or now and then saves or deletes one. */
-  use(window: ScriptedWindow, now: number): void {
-    const chance = this.random();
-    const { pins } = window.document;
-    if (chance < 0.8) window.edit((document) => this.#write(document, now));
-    else if (chance < 0.93) window.edit((document) => saveLivePin(document, `n${++this.#savedPins}`, now));
-    else if (chance > 0.98 && window.history.length > 0)
-      window.restorePin(this.pick(window.history).id, `r${++this.#savedPins}`, now);
-    else if (pins.length > 0 && this.#deletions < this.maxDeletions) {
-      this.#deletions++;
-      window.deletePin(this.pick(pins), now);
-    }
-  }
-
-  #write(document: LiveDocument, now: number): LiveDocument {
-    const mark = String.fromCharCode(0x4e00 + this.marks.length);
-    this.marks.push(mark);
-    const { id, text } = this.pick([document.live, document.live, ...document.pins]);
-    const place = Math.floor(this.random() * (text.length + 1));
-    const edit = (note: NuvrelNote) =>
-      note.id === id
-        ? { ...note, text: text.slice(0, place) + mark + text.slice(place), updatedAt: now }
-        : note;
-    const live = edit(document.live);
-    const autoClearDeadline = document.autoClearSeconds && live !== document.live ? now + 20_000 : null;
-    return { ...document, live, active: live, pins: document.pins.map(edit), autoClearDeadline };
-  }
-
-  /** The marks that none of these notes holds. */
-  findLost(document: LiveDocument, history: readonly AutoDeletedNote[]): string[] {
-    const texts = [document.live, ...document.pins, ...history.map(({ note }) => note)].map(
-      ({ text }) => text,
-    );
-    return this.marks.filter((mark) => !texts.some((text) => text.includes(mark)));
-  }
-
-  /** The marks that one note holds twice. */
-  findDoubled({ live, pins }: LiveDocument): string[] {
-    return this.marks.filter((mark) => [live, ...pins].some(({ text }) => text.split(mark).length > 2));
-  }
-}
-
-function saveLivePin(document: LiveDocument, id: string, now: number): LiveDocument {
-  if (!hasNuvrelNoteContent(document.live)) return document;
-  const live = { ...EMPTY_NOTE(now), id };
-  return {
-    ...document,
-    live,
-    active: live,
-    pins: [...document.pins, document.live],
-    autoClearDeadline: null,
-  };
 }

@@ -21,8 +21,8 @@ export interface ConnectionEvents {
   connecting(): void;
   /** There is no way to connect from here. */
   unavailable(): void;
-  opened(): void;
-  received(message: RelayMessage): void;
+  opened(socket: RelaySocket): void;
+  received(message: Exclude<RelayMessage, { type: "pong" }>): void;
   failed(error: unknown): void;
   closed(end: ConnectionEnd): void;
 }
@@ -32,6 +32,8 @@ export interface SyncConnection {
   readonly isOpen: boolean;
   /** Whether the message was handed over. A connection that fails at it ends, and the next one begins anew. */
   send(message: object): boolean;
+  /** Calls when the relay has answered everything sent so far; never if the connection ends before. */
+  whenAnswered(call: () => void): void;
   /** Ends the connection; unless `isFinal`, another one follows after the usual pause. */
   drop(isFinal: boolean, code?: number, reason?: string): void;
   /** Connects again after a final end; does nothing meanwhile. */
@@ -51,6 +53,8 @@ export function runSyncConnection(
   let heartbeat: Heartbeat | undefined;
   let isFinal = false;
   let cancelReconnect: (() => void) | undefined;
+  /** What to do at the answer to each ping: the relay answers in turn. */
+  let pings: (() => void)[] = [];
 
   function connect(): void {
     cancelReconnect = undefined;
@@ -68,7 +72,10 @@ export function runSyncConnection(
       (event: Event) => {
         if (socket === current) handle(event);
       };
-    socket.addEventListener("open", whenCurrent(greet));
+    socket.addEventListener(
+      "open",
+      whenCurrent(() => greet(socket)),
+    );
     socket.addEventListener("message", whenCurrent(receive));
     socket.addEventListener(
       "error",
@@ -84,13 +91,13 @@ export function runSyncConnection(
     });
   }
 
-  function greet(): void {
+  function greet(socket: RelaySocket): void {
     heartbeat = startHeartbeat(
       clock,
-      () => send({ type: "ping" }),
-      () => current?.close(4000, "Sync heartbeat timed out"),
+      () => ping(() => {}),
+      () => socket.close(4000, "Sync heartbeat timed out"),
     );
-    events.opened();
+    events.opened(socket);
   }
 
   function receive({ data }: { data: string }): void {
@@ -101,11 +108,18 @@ export function runSyncConnection(
     } catch {
       return;
     }
-    if (isRelayMessage(message)) events.received(message);
+    if (!isRelayMessage(message)) return;
+    if (message.type === "pong") pings.shift()?.();
+    else events.received(message);
+  }
+
+  function ping(answered: () => void): void {
+    if (send({ type: "ping" })) pings.push(answered);
   }
 
   function end(how: ConnectionEnd): void {
     current = null;
+    pings = [];
     heartbeat?.stop();
     heartbeat = undefined;
     if (how !== "lost") isFinal = true;
@@ -132,6 +146,7 @@ export function runSyncConnection(
       return isOpen();
     },
     send,
+    whenAnswered: ping,
     drop(isLast, code, reason) {
       isFinal ||= isLast;
       current?.close(code, reason);

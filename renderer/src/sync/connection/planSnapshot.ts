@@ -1,0 +1,46 @@
+import { type RoomSnapshot, resetLiveNoteColor } from "@vantorel/protocol";
+import type { DocumentState } from "../document/documentState.js";
+import { clearDueNote, editDocument } from "../document/editDocument.js";
+import { receiveSnapshot } from "../document/receiveDocument.js";
+import {
+  archiveEntries,
+  type HistoryMessage,
+  type HistoryState,
+  listHistoryMessages,
+  receiveHistory,
+} from "../history/historyState.js";
+
+export interface SnapshotPlan {
+  documents: DocumentState;
+  history: HistoryState;
+  /** To be sent before the document. */
+  messages: (HistoryMessage | { type: "note:auto-delete"; expectedDeadline: number })[];
+}
+
+/**
+ * What the first message on a connection makes of what the window knows. `isFirst`: the window begins with a live note
+ * in the plain colour.
+ */
+export function planSnapshot(
+  before: { documents: DocumentState; history: HistoryState },
+  snapshot: RoomSnapshot,
+  { isFirst, now }: { isFirst: boolean; now: number },
+): SnapshotPlan {
+  let documents = receiveSnapshot(before.documents, snapshot);
+  let history = receiveHistory(before.history, snapshot);
+  const { autoClearDeadline: deadline } = documents.document;
+  const isWaiting = documents.outbox !== null;
+  // The note's time ran out while nobody but this window had its text.
+  const cleared = isWaiting && deadline !== null && deadline <= now && clearDueNote(documents, deadline, now);
+  if (cleared) {
+    documents = cleared.state;
+    if (cleared.entry) history = archiveEntries(history, [cleared.entry]);
+  }
+  if (isFirst) documents = editDocument(documents, resetLiveNoteColor(documents.document), now) ?? documents;
+
+  const messages: SnapshotPlan["messages"] = listHistoryMessages(history);
+  // By the relay's clock, which alone counts for a note that it has.
+  if (!isWaiting && deadline !== null && snapshot.autoClearRemainingMs === 0)
+    messages.push({ type: "note:auto-delete", expectedDeadline: deadline });
+  return { documents, history, messages };
+}

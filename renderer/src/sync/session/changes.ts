@@ -1,0 +1,68 @@
+import { getAutoClearSeconds, type LiveDocument } from "@vantorel/protocol";
+import { AUTO_CLEAR_SECONDS_KEY, type StorageOwner } from "../../storage/storageKeys.js";
+import { writeStorageKey } from "../../storage/windowStorage.js";
+import type { DocumentState } from "../document/documentState.js";
+import { submitDocument } from "../document/submitDocument.js";
+import { writeHistoryCommands } from "../history/historyCommands.js";
+import { type HistoryState, listHistory } from "../history/historyState.js";
+import { type SessionContext, send } from "./context.js";
+import { recordDocuments } from "./journal.js";
+import { resolveAutoClearPresentation } from "./presentation.js";
+
+/**
+ * Takes the next state of the documents: stored first, then sent, so that whatever happens between the two, the text
+ * is somewhere. `remainingMs`: what the relay says of the live note's time.
+ */
+export function changeDocuments(
+  context: SessionContext,
+  next: DocumentState,
+  remainingMs?: number | null,
+): void {
+  const previous = context.documents;
+  context.documents = next;
+  recordDocuments(context, previous);
+  showDocument(context, next.document, remainingMs);
+  submitDocuments(context);
+}
+
+export function showDocument(
+  context: SessionContext,
+  document: LiveDocument,
+  remainingMs?: number | null,
+): void {
+  const { environment, presentation, view } = context;
+  const now = environment.clock.now();
+  const { autoClearDeadline } = document;
+  context.presentation = resolveAutoClearPresentation(presentation, autoClearDeadline, remainingMs, now);
+  const seconds = getAutoClearSeconds(document);
+  if (seconds !== getAutoClearSeconds(view.document))
+    writeStorageKey(environment.storage, AUTO_CLEAR_SECONDS_KEY, String(seconds));
+  context.show({ document, autoClearPresentationDeadline: context.presentation.localDeadline });
+  showHistory(context);
+}
+
+/** Sends what the relay hasn't been sent yet, if there is anything and a way. */
+export function submitDocuments(context: SessionContext): void {
+  const next = submitDocument(context.documents);
+  if (next && send(context, { type: "document:update", ...next.submission })) context.documents = next.state;
+}
+
+export const ownerOf = (isBoard: boolean): StorageOwner => (isBoard ? "board" : "main");
+
+/** Takes the next state of the history. False: an entry could not be stored, and nothing has changed. */
+export function changeHistory(context: SessionContext, next: HistoryState): boolean {
+  const { environment, window, history } = context;
+  const owner = ownerOf(window.isBoard);
+  const isStored = writeHistoryCommands(environment.storage, window.code, owner, next.own, history.own);
+  if (!isStored && next.own.archives !== history.own.archives) return false;
+  context.history = next;
+  showHistory(context);
+  return true;
+}
+
+function showHistory(context: SessionContext): void {
+  const entries = listHistory(context.history, context.documents.document);
+  const shown = context.view.autoDeletedNotes;
+  const isSame = entries.length === shown.length && entries.every((entry, index) => entry === shown[index]);
+  if (!isSame) context.show({ autoDeletedNotes: entries });
+}

@@ -1,0 +1,44 @@
+import type { ClientMessage } from "@vantorel/protocol";
+import type { DesktopIdentity } from "../../bridge/desktopIdentity.js";
+import type { LocalSecureProfile } from "../../bridge/localSecureProfile.js";
+import type { SyncConnection } from "../connection/syncConnection.js";
+import type { DocumentState } from "../document/documentState.js";
+import type { HistoryState } from "../history/historyState.js";
+import type { SyncSessionOptions, SyncSessionState } from "./desktopSyncSession.js";
+import type { SessionEnvironment, WindowChannel } from "./environment.js";
+import type { AutoClearPresentation } from "./presentation.js";
+import type { WindowIdentity } from "./windowIdentity.js";
+
+type WithoutEnvelope<Message> = Message extends { code: string } ? Omit<Message, "code" | "clientId"> : never;
+/** A message to the relay without the fields that say who sends it. */
+export type OutgoingMessage = WithoutEnvelope<ClientMessage>;
+
+/**
+ * One window's session, on which all its operations work: what it knows, and the ways out of it. The operations
+ * replace whole values here and never change one in place.
+ */
+export interface SessionContext {
+  readonly environment: SessionEnvironment;
+  readonly window: WindowIdentity;
+  options: SyncSessionOptions;
+  documents: DocumentState;
+  history: HistoryState;
+  presentation: AutoClearPresentation;
+  /** With what the window connects, once the main process has given it. */
+  identity: DesktopIdentity | null;
+  profile: LocalSecureProfile | null;
+  /** Null while the session doesn't try to connect. */
+  connection: SyncConnection | null;
+  /** To the other window, while the session is open. */
+  channel: WindowChannel | null;
+  /** Until the relay has sent its first snapshot. */
+  isNew: boolean;
+  /** What the screens see. */
+  view: SyncSessionState;
+  /** Changes what the screens see, at once. */
+  show(change: Partial<SyncSessionState>): void;
+}
+
+/** Whether the message left. Nothing waits here: what must arrive lies in the journal or in a queue. */
+export const send = ({ connection, window }: SessionContext, message: OutgoingMessage): boolean =>
+  connection?.send({ code: window.code, clientId: window.clientId, ...message }) ?? false;

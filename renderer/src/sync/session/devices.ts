@@ -1,0 +1,55 @@
+import type { PairingGroupState, RelayMessage, RoomPeer } from "@vantorel/protocol";
+import {
+  removePairingGroupMember,
+  upsertPairingGroupMember,
+  writePairingGroup,
+} from "../../storage/pairingGroupStore.js";
+import { pairingGroupKey } from "../../storage/storageKeys.js";
+import type { SessionContext } from "./context.js";
+
+const REMOVED = "Device disconnected. Your Pins are still saved here. Restart Vantorel to finish.";
+
+export const receivePeers = (context: SessionContext, peers: RoomPeer[]): void => context.show({ peers });
+
+/** The room's group; this device is always in the main window's copy of it. */
+export function receiveGroup(context: SessionContext, group: PairingGroupState): void {
+  const { window, options, environment } = context;
+  const adopted = window.isBoard
+    ? group
+    : upsertPairingGroupMember(
+        group,
+        window.deviceId,
+        options.deviceName ?? DEFAULT_DEVICE_NAME,
+        "desktop",
+        environment.clock.now(),
+      );
+  storeGroup(context, adopted);
+}
+
+export const DEFAULT_DEVICE_NAME = "Windows PC";
+
+function storeGroup(context: SessionContext, group: PairingGroupState): void {
+  const { window, environment } = context;
+  context.show({ group });
+  if (!window.isBoard) writePairingGroup(environment.storage, pairingGroupKey(window.code), group);
+}
+
+export function receiveRemoval(
+  context: SessionContext,
+  { targetDeviceId, targetClientId }: Extract<RelayMessage, { type: "device:removed" }>,
+): void {
+  const { window, view } = context;
+  storeGroup(context, removePairingGroupMember(view.group, targetDeviceId));
+  context.show({ deviceRemovalRevision: view.deviceRemovalRevision + 1 });
+  if (targetDeviceId === window.deviceId || targetClientId === window.clientId) leaveRoom(context);
+}
+
+/** This desktop is no member of its room any more. Its pins stay here. */
+export function leaveRoom(context: SessionContext): void {
+  context.connection?.drop(true);
+  context.show({ status: "error", error: REMOVED, deviceRemovalError: REMOVED });
+}
+
+/** The relay wants something first before it removes a device. */
+export const failDeviceRemoval = (context: SessionContext, message: string): void =>
+  context.show({ deviceRemovalError: message });

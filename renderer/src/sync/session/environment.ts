@@ -1,0 +1,76 @@
+import type { AssetRelayMessage, Attachment } from "@vantorel/protocol";
+import { type DesktopIdentity, loadDesktopIdentity } from "../../bridge/desktopIdentity.js";
+import { type LocalSecureProfile, loadLocalSecureProfile } from "../../bridge/localSecureProfile.js";
+import type { MediaAccess } from "../../media/mediaAccess.js";
+import { DOCUMENT_JOURNAL_CHANNEL } from "../../storage/storageKeys.js";
+import type { WindowStorage } from "../../storage/windowStorage.js";
+import { type Clock, systemClock } from "../connection/clock.js";
+import { type OpenRelaySocket, openRelaySocket, type RelaySocket } from "../connection/relaySocket.js";
+
+/** The attachments' side of the connection. */
+export interface AttachmentTransfers {
+  /** Transfers go over this connection from now on; returns what ends that. */
+  registerSecureAttachmentConnection(socket: RelaySocket, code: string, clientId: string): () => void;
+  /** Takes a message that belongs to a transfer; false for any other. */
+  routeSecureAssetMessage(message: AssetRelayMessage): boolean;
+  /** Gets and gives what is missing here or at the relay, in the background. */
+  ensureAttachmentsReplicated(code: string, access: MediaAccess, attachments: readonly Attachment[]): void;
+}
+
+/** The way from this window to the other one. */
+export interface WindowChannel {
+  post(message: object): void;
+  close(): void;
+}
+
+/** Everything outside itself that a session works with. Tests bring their own. */
+export interface SessionEnvironment {
+  readonly storage: WindowStorage;
+  readonly clock: Clock;
+  readonly openSocket: OpenRelaySocket;
+  readonly attachments: AttachmentTransfers;
+  loadIdentity(): Promise<DesktopIdentity>;
+  loadProfile(code: string): Promise<LocalSecureProfile>;
+  /** Tells which key the other window has changed, or null for many; returns what ends it. */
+  followStorage(changed: (key: string | null) => void): () => void;
+  /** Null where pages can't talk to each other. */
+  joinChannel(receive: (message: unknown) => void): WindowChannel | null;
+  /** Loads the window's page anew, for the room that is stored now. */
+  reopen(): void;
+}
+
+const NO_ATTACHMENTS: AttachmentTransfers = {
+  registerSecureAttachmentConnection: () => () => {},
+  routeSecureAssetMessage: () => true,
+  ensureAttachmentsReplicated() {},
+};
+
+/** The page that this runs in. */
+export const createWindowEnvironment = (
+  attachments: AttachmentTransfers = NO_ATTACHMENTS,
+): SessionEnvironment => ({
+  storage: localStorage,
+  clock: systemClock,
+  openSocket: openRelaySocket,
+  attachments,
+  loadIdentity: () => loadDesktopIdentity(localStorage),
+  loadProfile: loadLocalSecureProfile,
+  followStorage(changed) {
+    const listener = ({ key, storageArea }: StorageEvent) => {
+      if (storageArea === localStorage) changed(key);
+    };
+    addEventListener("storage", listener);
+    return () => removeEventListener("storage", listener);
+  },
+  joinChannel(receive) {
+    if (typeof BroadcastChannel === "undefined") return null;
+    const channel = new BroadcastChannel(DOCUMENT_JOURNAL_CHANNEL);
+    channel.addEventListener("message", ({ data }) => receive(data));
+    return { post: (message) => channel.postMessage(message), close: () => channel.close() };
+  },
+  reopen() {
+    const address = new URL(location.href);
+    address.searchParams.delete("code");
+    location.replace(address);
+  },
+});

@@ -1,0 +1,50 @@
+import type { JournalAnnouncement } from "../../storage/journalAnnouncement.js";
+import { removeDocumentJournal, writeDocumentJournal } from "../../storage/journalRecord.js";
+import { documentJournalKey } from "../../storage/storageKeys.js";
+import { readStorageKey } from "../../storage/windowStorage.js";
+import { createJournal, type DocumentState } from "../document/documentState.js";
+import type { SessionContext } from "./context.js";
+
+const NOT_STORED =
+  "Storage is full. Keep Vantorel open until it’s connected, or your latest changes will be lost.";
+
+export const ownJournalKey = ({ window }: SessionContext): string =>
+  documentJournalKey(window.code, window.clientId);
+
+/** Stores the window's documents where they differ from what was stored before, and tells the other window. */
+export function recordDocuments(context: SessionContext, previous: DocumentState): void {
+  const { documents, environment } = context;
+  const [before, now] = [createJournal(previous), createJournal(documents)];
+  if (hasSameMembers(before, now)) return;
+  const key = ownJournalKey(context);
+  const isStored = !now || writeDocumentJournal(environment.storage, key, now);
+  if (!now) removeDocumentJournal(environment.storage, key);
+  // While the relay has it, or will have it in a moment, it is safe without.
+  const isAtRisk = !isStored && documents.outbox !== null && !documents.isReady;
+  if (isAtRisk) context.show({ error: NOT_STORED });
+  else if (context.view.error === NOT_STORED) context.show({ error: null });
+  if (isStored) announceJournal(context);
+}
+
+/** Records are made of the state's own values, so nobody has to look into these. */
+function hasSameMembers(before: object | null, now: object | null): boolean {
+  if (!before || !now) return before === now;
+  const [known, next] = [Object.entries(before), now as Record<string, unknown>];
+  return known.length === Object.keys(now).length && known.every(([name, value]) => next[name] === value);
+}
+
+/** The pin board follows the main window; nobody follows the pin board this way. */
+export function announceJournal(context: SessionContext): void {
+  if (context.window.isBoard) return;
+  const key = ownJournalKey(context);
+  const serializedJournal = readStorageKey(context.environment.storage, key);
+  const announcement: JournalAnnouncement = { type: "primary-document-journal", key, serializedJournal };
+  context.channel?.post(announcement);
+}
+
+/** The relay admits the pin board only beside the main window, so the board waits for this word. */
+export function announceConnection(context: SessionContext): void {
+  if (context.window.isBoard || !context.documents.isReady) return;
+  const announcement: JournalAnnouncement = { type: "primary-connected", key: ownJournalKey(context) };
+  context.channel?.post(announcement);
+}

@@ -1,0 +1,85 @@
+import {
+  type AutoDeletedNote,
+  createManualDeleteHistoryEntry,
+  type LiveDocument,
+  type NuvrelNote,
+  type TextSelection,
+} from "@vantorel/protocol";
+import { clearDueNote, editDocument } from "../document/editDocument.js";
+import { joinDocuments } from "../document/joinDocuments.js";
+import { archiveEntries, deleteEntry, restoreEntry } from "../history/historyState.js";
+import { changeDocuments, changeHistory } from "./changes.js";
+import { type SessionContext, send } from "./context.js";
+
+const BEYOND_LIMITS = "This change is too large for Vantorel. It was not applied.";
+
+/** The user's change. A whole document was made from what the screens show; a function gets the current one. */
+export function setDocument(
+  context: SessionContext,
+  next: LiveDocument | ((current: LiveDocument) => LiveDocument),
+): LiveDocument {
+  const { documents, view, environment } = context;
+  const { document } = documents;
+  const changed =
+    typeof next === "function" ? next(document) : applyShownChange(view.document, document, next);
+  const state = editDocument(documents, changed, environment.clock.now());
+  if (!state) context.show({ error: BEYOND_LIMITS });
+  else if (state !== documents) changeDocuments(context, state);
+  return context.documents.document;
+}
+
+/** While others' strokes are played back, the screens show less than there is. */
+function applyShownChange(shown: LiveDocument, current: LiveDocument, next: LiveDocument): LiveDocument {
+  if (next === shown) return current;
+  return shown === current ? next : joinDocuments(shown, current, next);
+}
+
+export function setEditing(
+  context: SessionContext,
+  isEditing: boolean,
+  selection?: TextSelection,
+  activeNoteId?: string,
+): void {
+  send(context, { type: "presence:update", isEditing, selection, activeNoteId });
+}
+
+/** Clears the live note whose time has run out: the relay does it, or this window while there is none. */
+export function requestAutoDelete(context: SessionContext, deadline: number): void {
+  const { documents, history } = context;
+  const cleared = Number.isFinite(deadline) ? clearDueNote(documents, deadline, deadline) : null;
+  if (!cleared?.entry) return;
+  if (documents.isReady) send(context, { type: "note:auto-delete", expectedDeadline: deadline });
+  // What can't be kept in the history isn't cleared.
+  else if (changeHistory(context, archiveEntries(history, [cleared.entry])))
+    changeDocuments(context, cleared.state);
+}
+
+/** Files a pin that the user deletes. Null: it could not be stored, and nothing changed. */
+export function archiveDeletedNote(context: SessionContext, note: NuvrelNote): AutoDeletedNote | null {
+  const { documents, environment, history } = context;
+  const now = environment.clock.now();
+  const entry = createManualDeleteHistoryEntry(note, documents.document.defaultColor, now);
+  if (!changeHistory(context, archiveEntries(history, [entry]))) return null;
+  send(context, { type: "history:archive", entry });
+  return entry;
+}
+
+/** Brings a deleted pin back as the first one. Null: there is no such entry, or no room for it. */
+export function restoreAutoDeletedNote(context: SessionContext, historyId: string): NuvrelNote | null {
+  const { documents, environment, history } = context;
+  const restored = restoreEntry(documents, history, historyId, environment.clock.now());
+  if (!restored) return null;
+  changeHistory(context, restored.history);
+  changeDocuments(context, restored.documents);
+  send(context, restored.message);
+  return restored.restoredNote;
+}
+
+export function deleteAutoDeletedNote(context: SessionContext, historyId: string): void {
+  if (!context.view.autoDeletedNotes.some(({ id }) => id === historyId)) return;
+  changeHistory(context, deleteEntry(context.history, historyId));
+  send(context, { type: "history:delete", historyId });
+}
+
+export const clearError = (context: SessionContext): void =>
+  context.show({ error: null, pairingError: null, deviceRemovalError: null });

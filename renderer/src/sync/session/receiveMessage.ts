@@ -1,0 +1,92 @@
+import type { RelayError, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel/protocol";
+import { planSnapshot } from "../connection/planSnapshot.js";
+import { receiveDocument, receiveRestoredPin } from "../document/receiveDocument.js";
+import { receiveHistory } from "../history/historyState.js";
+import { replicateAttachments } from "./attachments.js";
+import { changeDocuments, changeHistory } from "./changes.js";
+import { type SessionContext, send } from "./context.js";
+import { failDeviceRemoval, receiveGroup, receivePeers, receiveRemoval } from "./devices.js";
+import { announceConnection } from "./journal.js";
+import { findRefusedDocument, treatRefusedHello } from "./refusals.js";
+
+type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
+
+/** What each message of the relay does here; all others are for other parts of the application. */
+const HANDLERS: {
+  [Type in RelayMessage["type"]]?: (context: SessionContext, message: MessageOf<Type>) => void;
+} = {
+  snapshot: receiveRoom,
+  "document:updated": (context, message) => {
+    const isOwn = message.updatedBy === context.window.clientId;
+    const next = receiveDocument(context.documents, message, isOwn);
+    changeDocuments(context, next, message.autoClearRemainingMs);
+  },
+  "history:updated": receiveHistoryNews,
+  "history:archived": receiveHistoryNews,
+  "history:deleted": receiveHistoryNews,
+  "history:restored": (context, message) => {
+    changeDocuments(context, receiveRestoredPin(context.documents, message.document, message.restoredNoteId));
+    receiveHistoryNews(context, message);
+  },
+  "asset:available": (context) => replicateAttachments(context),
+  "peers:updated": (context, { peers }) => receivePeers(context, peers),
+  "presence:updated": (context, { type: _, ...presence }) =>
+    context.show({
+      peers: context.view.peers.map((peer): RoomPeer => {
+        if (peer.clientId !== presence.clientId) return peer;
+        const { selection: _selection, activeNoteId: _activeNoteId, ...rest } = peer;
+        return { ...rest, ...presence };
+      }),
+    }),
+  "group:updated": (context, { group }) => receiveGroup(context, group),
+  "device:removed": receiveRemoval,
+  error: receiveError,
+};
+
+export function receiveMessage(context: SessionContext, message: RelayMessage): void {
+  if (message.type.startsWith("asset:") && message.type !== "asset:available") {
+    context.environment.attachments.routeSecureAssetMessage(message as never);
+    return;
+  }
+  (HANDLERS[message.type] as ((context: SessionContext, message: RelayMessage) => void) | undefined)?.(
+    context,
+    message,
+  );
+}
+
+/** The connection begins with all that the room has. */
+function receiveRoom(context: SessionContext, snapshot: RoomSnapshot): void {
+  const isFirst = context.isNew && !context.window.isBoard;
+  const plan = planSnapshot(context, snapshot, { isFirst, now: context.environment.clock.now() });
+  context.isNew = false;
+  context.show({
+    status: "connected",
+    assetToken: snapshot.assetToken,
+    sandboxPairingRequired: snapshot.sandboxPairingRequired,
+  });
+  receivePeers(context, snapshot.peers);
+  receiveGroup(context, snapshot.group);
+  changeHistory(context, plan.history);
+  for (const message of plan.messages) send(context, message);
+  changeDocuments(context, plan.documents, snapshot.autoClearRemainingMs);
+  announceConnection(context);
+}
+
+function receiveHistoryNews(
+  context: SessionContext,
+  message: MessageOf<"history:updated" | "history:archived" | "history:deleted" | "history:restored">,
+): void {
+  changeHistory(context, receiveHistory(context.history, message));
+}
+
+/** Whatever the relay refuses, the window goes on following the others. */
+function receiveError(context: SessionContext, error: RelayError): void {
+  const { code, message } = error;
+  if (!context.documents.isReady) {
+    treatRefusedHello(context, error);
+    return;
+  }
+  if (code === "removal_verification_required") failDeviceRemoval(context, message);
+  else context.show({ error: message });
+  if (code === "invalid_message") findRefusedDocument(context);
+}

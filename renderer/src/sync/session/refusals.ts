@@ -1,0 +1,53 @@
+import { isClientMessage, type RelayError } from "@vantorel/protocol";
+import type { InFlightUpdate } from "../document/documentState.js";
+import { awaitPrimary } from "../document/otherWindow.js";
+import { dropRefused, giveUpDocument } from "../document/receiveDocument.js";
+import { submitDocument } from "../document/submitDocument.js";
+import { archiveEntries } from "../history/historyState.js";
+import { changeDocuments, changeHistory, submitDocuments } from "./changes.js";
+import type { SessionContext } from "./context.js";
+import { leaveRoom } from "./devices.js";
+
+/** Most refusals pass, as when the group had no time for a change. */
+const RETRY_DELAY_MS = 5000;
+
+/**
+ * The relay has refused a message of this connection and doesn't say which one. Once it has answered everything up to
+ * the newest document, what has no confirmation was refused.
+ */
+export function findRefusedDocument(context: SessionContext): void {
+  const last = context.documents.inFlight.at(-1);
+  if (last) context.connection?.whenAnswered(() => treatRefusal(context, last));
+}
+
+function treatRefusal(context: SessionContext, last: InFlightUpdate): void {
+  const state = dropRefused(context.documents, last);
+  if (state === context.documents) return;
+  context.documents = state;
+  const next = submitDocument(state);
+  if (!next) return;
+  const { code, clientId } = context.window;
+  if (isClientMessage({ type: "document:update", code, clientId, ...next.submission }))
+    context.environment.clock.after(RETRY_DELAY_MS, () => submitDocuments(context));
+  else giveUp(context);
+}
+
+/** No relay will ever take this document. What was written in it goes to the history. */
+function giveUp(context: SessionContext): void {
+  const given = giveUpDocument(context.documents, context.environment.clock.now());
+  if (given && changeHistory(context, archiveEntries(context.history, given.entries)))
+    changeDocuments(context, given.state);
+}
+
+/** The relay doesn't let this window in. */
+export function treatRefusedHello(context: SessionContext, { code, message }: RelayError): void {
+  const { connection, window, documents } = context;
+  if (code === "device_removed") {
+    leaveRoom(context);
+    return;
+  }
+  context.show({ status: "error", error: message });
+  // The pin board comes back when the main window tells that it is connected.
+  connection?.drop(window.isBoard || code === "room_full" || code === "invalid_message");
+  changeDocuments(context, awaitPrimary(documents));
+}

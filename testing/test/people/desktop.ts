@@ -1,0 +1,88 @@
+import type { LocalSecureProfile } from "@vantorel/renderer/bridge/localSecureProfile";
+import { createSyncSession, type SyncSession } from "@vantorel/renderer/sync/session/createSyncSession";
+import type { SessionEnvironment } from "@vantorel/renderer/sync/session/environment";
+import type { ManualClock } from "@vantorel/testing";
+import { DesktopStorage, type StorageView } from "./desktopStorage.js";
+import type { Link } from "./link.js";
+import type { RelayHost } from "./relayHost.js";
+
+const IDENTITY = { version: 1, deviceCredential: "c".repeat(43), auxiliaryToken: "t".repeat(43) } as const;
+
+/** A window of the desktop with the real session in it. */
+export class DesktopWindow {
+  session!: SyncSession;
+  #view!: StorageView;
+  #link: Link | undefined;
+  #close: (() => void) | undefined;
+
+  constructor(
+    readonly desktop: Desktop,
+    readonly isBoard: boolean,
+  ) {
+    this.open();
+  }
+
+  get isOpen(): boolean {
+    return this.#close !== undefined;
+  }
+
+  open(): void {
+    const { storage, relay, clock } = this.desktop;
+    this.#view = storage.open();
+    const environment: SessionEnvironment = {
+      storage: this.#view,
+      clock,
+      openSocket: () => {
+        this.#link = relay.connect();
+        return this.#link.client;
+      },
+      attachments: {
+        registerSecureAttachmentConnection: () => () => {},
+        routeSecureAssetMessage: () => true,
+        ensureAttachmentsReplicated() {},
+      },
+      loadIdentity: async () => IDENTITY,
+      loadProfile: async () => ({}) as LocalSecureProfile,
+      followStorage: this.#view.followStorage,
+      joinChannel: this.#view.joinChannel,
+      reopen() {},
+    };
+    this.session = createSyncSession({ roomCode: "123456", auxiliary: this.isBoard }, environment);
+    this.#close = this.session.open();
+  }
+
+  /** Its page is gone, at whatever point it was. */
+  close(): void {
+    this.#close?.();
+    this.#close = undefined;
+    this.desktop.storage.close(this.#view);
+  }
+
+  cut(): void {
+    this.#link?.cut();
+  }
+
+  get hasNews(): boolean {
+    return this.isOpen && this.#view.hasNews;
+  }
+
+  /** Lets something arrive that the other window did. */
+  deliverNews(): void {
+    if (this.isOpen) this.#view.deliver();
+  }
+}
+
+/** A computer with its main window and its pin board. */
+export class Desktop {
+  readonly storage = new DesktopStorage();
+  readonly main: DesktopWindow;
+  readonly board: DesktopWindow;
+
+  constructor(
+    readonly relay: RelayHost,
+    readonly clock: ManualClock,
+  ) {
+    this.main = new DesktopWindow(this, false);
+    this.board = new DesktopWindow(this, true);
+  }
+}

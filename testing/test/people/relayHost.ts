@@ -1,0 +1,71 @@
+import { cpSync } from "node:fs";
+import { join } from "node:path";
+import { createRelayServer, type RelayServerHandle } from "@vantorel/relay";
+import type { CreateSecureGateway, SecureGatewayHost } from "@vantorel/relay/services/secureGateway";
+import { temporaryFolder } from "@vantorel/testing";
+import { Link } from "./link.js";
+
+/** The real relay, reached over links in memory. It can be closed or killed, and starts again with its own files. */
+export class RelayHost {
+  #relay!: RelayServerHandle;
+  #host!: SecureGatewayHost;
+  #folder!: Awaited<ReturnType<typeof temporaryFolder>>;
+  links: Link[] = [];
+
+  private constructor(readonly now: () => number) {}
+
+  static async start(now: () => number): Promise<RelayHost> {
+    const host = new RelayHost(now);
+    host.#folder = await temporaryFolder();
+    await host.#start();
+    return host;
+  }
+
+  async #start(): Promise<void> {
+    const createSecureGateway: CreateSecureGateway = (options) => {
+      this.#host = options;
+      return {
+        async initialize() {},
+        accept: (socket) => socket.terminate(),
+        createInvitation: () => Promise.reject(new Error("Nobody pairs here.")),
+        async removePeer() {},
+        async close() {},
+        decideManualPairing: () => false,
+        mobilePeerProfiles: () => [],
+      };
+    };
+    this.#relay = await createRelayServer(0, {
+      listenHost: "127.0.0.1",
+      stateFile: join(this.#folder.path, "relay-state.json"),
+      assetDirectory: join(this.#folder.path, "assets"),
+      now: this.now,
+      secureTransport: {} as never,
+      services: { createSecureGateway },
+    });
+  }
+
+  connect(): Link {
+    const link = new Link();
+    const socket = { remoteAddress: "127.0.0.1", setKeepAlive() {} };
+    this.#host.onApplicationConnection(link.server, { socket });
+    this.links.push(link);
+    return link;
+  }
+
+  /** Everybody loses the connection. A killed relay leaves the disk as it is at that moment. */
+  async restart(isKilled: boolean): Promise<void> {
+    const abandoned = this.#folder;
+    this.#folder = await temporaryFolder();
+    if (!isKilled) await this.#relay.close();
+    for (const link of this.links.splice(0)) link.cut();
+    cpSync(abandoned.path, this.#folder.path, { recursive: true });
+    await this.#relay.close();
+    await abandoned.remove();
+    await this.#start();
+  }
+
+  async close(): Promise<void> {
+    await this.#relay.close();
+    await this.#folder.remove();
+  }
+}

@@ -1,0 +1,211 @@
+import type { LiveDocument, RoomSnapshot } from "@vantorel/protocol";
+import { createRandom, ManualClock, pick, type Random } from "@vantorel/testing";
+import { Desktop, type DesktopWindow } from "./desktop.js";
+import { Phone } from "./phone.js";
+import { RelayHost } from "./relayHost.js";
+import { createWindowAuthor, Marks, saveLiveNote } from "./writing.js";
+
+const STEPS = 250;
+/** The history keeps ten entries: with more of these, text would be lost on purpose. */
+const MAX_DELETIONS = 3;
+const MAX_CLEARINGS = 4;
+
+/** What happens in a run; each is off by chance, so that some runs are easy to read. */
+interface Habits {
+  cuts: boolean;
+  reloads: boolean;
+  restarts: boolean;
+  saves: boolean;
+  deletes: boolean;
+  clears: boolean;
+  phones: number;
+  hasBoard: boolean;
+}
+
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+/** A desktop with both windows and some phones, all at random. What goes wrong is returned as text. */
+export async function runPeople(seed: number, only: Partial<Habits> = {}): Promise<string[]> {
+  const random = createRandom(seed);
+  const habits: Habits = {
+    cuts: random() < 0.7,
+    reloads: random() < 0.6,
+    restarts: random() < 0.4,
+    saves: random() < 0.8,
+    deletes: random() < 0.6,
+    clears: random() < 0.4,
+    phones: Math.floor(random() * 3),
+    hasBoard: random() < 0.8,
+    ...only,
+  };
+  const clock = new ManualClock();
+  const relay = await RelayHost.start(clock.now);
+  try {
+    return await new Room(random, habits, clock, relay).run();
+  } finally {
+    await relay.close();
+  }
+}
+
+class Room {
+  readonly marks: Marks;
+  readonly desktop: Desktop;
+  readonly phones: Phone[];
+  readonly log: string[] = [];
+  #deletions = 0;
+  #clearings = 0;
+  #ids = 0;
+
+  constructor(
+    readonly random: Random,
+    readonly habits: Habits,
+    readonly clock: ManualClock,
+    readonly relay: RelayHost,
+  ) {
+    this.desktop = new Desktop(relay, clock);
+    if (!habits.hasBoard) this.desktop.board.close();
+    this.phones = Array.from({ length: habits.phones }, (_, index) => new Phone(relay, `phone-${index}`));
+    this.marks = new Marks(random);
+  }
+
+  get windows(): DesktopWindow[] {
+    return [this.desktop.main, this.desktop.board].filter(({ isOpen }) => isOpen);
+  }
+
+  async run(): Promise<string[]> {
+    await this.comeToRest();
+    for (const phone of this.phones) phone.connect();
+    await this.comeToRest();
+    if (this.habits.clears)
+      this.desktop.main.session.operations.setDocument((document) => ({ ...document, autoClearSeconds: 15 }));
+    for (let step = 0; step < STEPS; step++) {
+      this.clock.advance(Math.floor(this.random() * 20));
+      await this.step();
+    }
+    return this.judge();
+  }
+
+  async step(): Promise<void> {
+    const chance = this.random();
+    if (chance < 0.3) this.act();
+    else if (chance < 0.9) await this.deliver();
+    else if (chance < 0.94) {
+      if (this.habits.cuts) this.cut();
+    } else if (chance < 0.96) {
+      if (this.habits.reloads) this.reload();
+    } else if (chance < 0.97) {
+      if (this.habits.clears && this.#clearings++ < MAX_CLEARINGS) this.clock.advance(20_000);
+    } else if (chance < 0.98) this.clock.advance(2000);
+    else if (chance < 0.985 && this.habits.restarts) await this.relay.restart(this.random() < 0.5);
+    this.clearDueNote();
+  }
+
+  act(): void {
+    const { random, marks, habits } = this;
+    const now = this.clock.now();
+    const person = pick(random, [...this.windows, ...this.phones]);
+    const isBoard = !(person instanceof Phone) && person.isBoard;
+    const author = person instanceof Phone ? person.client! : createWindowAuthor(person.session);
+    const chance = random();
+    if (chance < 0.6 && !isBoard) marks.writeInLiveNote(author, now);
+    else if (chance < 0.8) marks.writeInPin(author, now);
+    else if (chance < 0.9) {
+      if (!isBoard && habits.saves) saveLiveNote(author, now);
+    } else if (!habits.deletes) return;
+    else if (chance < 0.95) {
+      if (author.document.pins.length > 0 && this.#deletions++ < MAX_DELETIONS)
+        author.deletePin(pick(random, author.document.pins), now);
+    } else if (author.history.length > 0)
+      author.restorePin(pick(random, author.history).id, `restored-${++this.#ids}`, now);
+  }
+
+  /** One message arrives somewhere. */
+  async deliver(): Promise<void> {
+    const ways = [
+      ...this.relay.links
+        .filter(({ hasMessages }) => hasMessages)
+        .map((link) => () => link.deliver(this.random() < 0.5)),
+      ...this.windows.filter(({ hasNews }) => hasNews).map((window) => () => window.deliverNews()),
+    ];
+    if (ways.length > 0) pick(this.random, ways)();
+    await settled();
+  }
+
+  cut(): void {
+    const { random } = this;
+    const person = pick(random, [...this.windows, ...this.phones]);
+    if (!(person instanceof Phone)) person.cut();
+    else if (person.hasLink) person.disconnect();
+    else person.connect();
+  }
+
+  reload(): void {
+    const window = pick(this.random, [this.desktop.main, this.desktop.board]);
+    if (window.isOpen) window.close();
+    else if (!window.isBoard || this.habits.hasBoard) window.open();
+    if (!window.isOpen && this.random() < 0.7 && (!window.isBoard || this.habits.hasBoard)) window.open();
+  }
+
+  /** The editor watches the clock. */
+  clearDueNote(): void {
+    const { main } = this.desktop;
+    if (!main.isOpen) return;
+    const { autoClearPresentationDeadline, document } = main.session.getState();
+    if (autoClearPresentationDeadline !== null && autoClearPresentationDeadline <= this.clock.now())
+      main.session.operations.requestAutoDelete(document.autoClearDeadline!);
+  }
+
+  async comeToRest(): Promise<void> {
+    for (let round = 0; round < 2000; round++) {
+      await settled();
+      const isBusy =
+        this.relay.links.some(({ hasMessages }) => hasMessages) ||
+        this.windows.some(({ hasNews }) => hasNews);
+      if (!isBusy) return;
+      await this.deliver();
+    }
+    throw new Error("They never come to rest.");
+  }
+
+  async judge(): Promise<string[]> {
+    const { main, board } = this.desktop;
+    if (!main.isOpen) main.open();
+    if (this.habits.hasBoard && !board.isOpen && this.random() < 0.5) board.open();
+    for (const phone of this.phones) if (!phone.hasLink) phone.connect();
+    for (let round = 0; round < 12; round++) {
+      this.clock.advance(1000);
+      await this.comeToRest();
+      for (const phone of this.phones) if (!phone.hasLink) phone.connect();
+    }
+    const { document, autoDeletedNotes } = await this.readRoom();
+    const faults = this.marks.findFaults(document, autoDeletedNotes);
+    const describe = ({ live, pins }: LiveDocument) =>
+      JSON.stringify([live, ...pins].map(({ id, text }) => [id, text]));
+    for (const window of this.windows)
+      if (describe(window.session.getState().document) !== describe(document))
+        faults.push(
+          `${window.isBoard ? "board" : "main"} differs: ${describe(window.session.getState().document)}`,
+        );
+    for (const phone of this.phones)
+      if (describe(phone.client!.document) !== describe(document))
+        faults.push(`${phone.clientId} differs: ${describe(phone.client!.document)}`);
+    if (faults.length > 0)
+      faults.push(
+        `room: ${describe(document)}`,
+        `history: ${JSON.stringify(autoDeletedNotes.map(({ id, note }) => [id, note.text]))}`,
+      );
+    return faults;
+  }
+
+  async readRoom(): Promise<RoomSnapshot> {
+    const phone = new Phone(this.relay, "reader");
+    phone.connect();
+    let snapshot: RoomSnapshot | undefined;
+    this.relay.links.at(-1)!.client.addEventListener("message", ({ data }) => {
+      const message = JSON.parse(data);
+      if (message.type === "snapshot") snapshot ??= message;
+    });
+    await this.comeToRest();
+    return snapshot!;
+  }
+}

@@ -1,0 +1,98 @@
+import {
+  type AutoDeletedNote,
+  EMPTY_NOTE,
+  hasNuvrelNoteContent,
+  type LiveDocument,
+  type NuvrelNote,
+} from "@vantorel/protocol";
+import type { SyncSession } from "@vantorel/renderer/sync/session/createSyncSession";
+import { pick, type Random } from "@vantorel/testing";
+
+/** What people do, in a window or on a phone. */
+export interface Author {
+  readonly document: LiveDocument;
+  readonly history: readonly AutoDeletedNote[];
+  edit(change: (document: LiveDocument) => LiveDocument): unknown;
+  deletePin(pin: NuvrelNote, now: number): void;
+  restorePin(historyId: string, noteId: string, now: number): void;
+}
+
+export const createWindowAuthor = ({ operations, getState }: SyncSession): Author => ({
+  get document() {
+    return getState().document;
+  },
+  get history() {
+    return getState().autoDeletedNotes;
+  },
+  edit: operations.setDocument,
+  deletePin(pin) {
+    operations.archiveDeletedNote(pin);
+    operations.setDocument((document) => ({
+      ...document,
+      active: document.live,
+      pins: document.pins.filter(({ id }) => id !== pin.id),
+    }));
+  },
+  restorePin: (historyId) => void operations.restoreAutoDeletedNote(historyId),
+});
+
+/** Writes characters that nobody else writes, so that each can be looked for at the end. */
+export class Marks {
+  #count = 0;
+
+  constructor(readonly random: Random) {}
+
+  writeInLiveNote(author: Author, now: number): void {
+    author.edit((document) => {
+      const live = this.#insert(document.live, now);
+      const { autoClearSeconds } = document;
+      const autoClearDeadline = autoClearSeconds ? now + 5000 + autoClearSeconds * 1000 : null;
+      return { ...document, live, active: live, autoClearDeadline };
+    });
+  }
+
+  writeInPin(author: Author, now: number): void {
+    if (author.document.pins.length === 0) return;
+    author.edit((document) => {
+      const written = this.#insert(pick(this.random, document.pins), now);
+      return {
+        ...document,
+        active: written,
+        pins: document.pins.map((pin) => (pin.id === written.id ? written : pin)),
+      };
+    });
+  }
+
+  #insert(note: NuvrelNote, now: number): NuvrelNote {
+    const mark = String.fromCharCode(0x4e00 + this.#count++);
+    const place = Math.floor(this.random() * (note.text.length + 1));
+    return { ...note, text: note.text.slice(0, place) + mark + note.text.slice(place), updatedAt: now };
+  }
+
+  /** Marks that are nowhere, and marks that one note has twice. */
+  findFaults({ live, pins }: LiveDocument, history: readonly AutoDeletedNote[]): string[] {
+    const shown = [live, ...pins].map(({ text }) => text);
+    const kept = [...shown, ...history.map(({ note }) => note.text)];
+    const marks = Array.from({ length: this.#count }, (_, index) => String.fromCharCode(0x4e00 + index));
+    return [
+      ...marks.filter((mark) => !kept.some((text) => text.includes(mark))).map((mark) => `${mark} is lost`),
+      ...marks
+        .filter((mark) => shown.some((text) => text.split(mark).length > 2))
+        .map((mark) => `${mark} is doubled`),
+    ];
+  }
+}
+
+export function saveLiveNote(author: Author, now: number): void {
+  author.edit((document) => {
+    if (!hasNuvrelNoteContent(document.live)) return document;
+    const live = EMPTY_NOTE(now);
+    return {
+      ...document,
+      live,
+      active: live,
+      pins: [...document.pins, document.live],
+      autoClearDeadline: null,
+    };
+  });
+}

@@ -106,8 +106,8 @@ async function sendAssetChunks(
   for (let index = window.take(); index !== null; index = window.take()) {
     await receiver.drained();
     if (!receiver.isOpen) throw new Error("secure_socket_closed");
-    const chunk = await readChunk(download, index);
     if (!downloads.has(transferId)) return;
+    const chunk = await readChunk(download, index);
     receiver.send({
       type: "asset:download:chunk",
       requestId,

@@ -132,10 +132,12 @@ function handleAssetMessage(
     try {
       if (transfers.isClosed || state.relay.closing) return;
       const client = findOwnConnection(room, clientId, socket);
-      if (!client) throw new AssetHttpError(401, "Attachment session is not authenticated.");
+      // Its client is back on another connection already and goes on there with what this one leaves.
+      if (!client) return refuse(transfers, message, NOT_AUTHENTICATED);
       await handleInTurn(state, { room, deviceId: client.deviceId, transfers }, message);
     } catch (error) {
-      await answerFailure(state, transfers, message, error);
+      await endTransfer(state, transfers, message);
+      refuse(transfers, message, error);
     } finally {
       state.pendingMutations.delete(mutation);
     }
@@ -149,29 +151,28 @@ interface Sender {
 }
 
 async function handleInTurn(
-  { relay: { assetStore }, uploads }: TransferState,
+  state: TransferState,
   { room, deviceId, transfers }: Sender,
   message: AssetClientMessage,
 ): Promise<void> {
+  const { uploads } = state;
+  const { store } = uploads;
   const { receiver, downloads } = transfers;
   switch (message.type) {
     case "asset:head": {
       const { requestId, assetId } = message;
-      const exists = typeof (await findStoredAsset(assetStore, room.code, assetId)) === "object";
+      const exists = typeof (await findStoredAsset(store, room.code, assetId)) === "object";
       return receiver.send({ type: "asset:head:result", requestId, assetId, exists });
     }
     case "asset:download:start":
-      return beginAssetDownload(assetStore, room.code, receiver, downloads, message);
+      return beginAssetDownload(store, room.code, receiver, downloads, message);
     case "asset:download:ack":
       return acknowledgeAssetChunk(receiver, downloads, message);
   }
 
   const { transferId } = message;
   const upload = transfers.uploads.get(transferId);
-  if (message.type === "asset:transfer:cancel") {
-    if (upload) await abandonSecureAssetUpload(uploads, upload);
-    return endAssetDownload(downloads, transferId);
-  }
+  if (message.type === "asset:transfer:cancel") return endTransfer(state, transfers, message);
   if (message.type === "asset:upload:start") {
     const uploader = { roomCode: room.code, deviceId, uploads: transfers.uploads };
     const nextIndex = await beginSecureAssetUpload(uploads, uploader, message);
@@ -188,30 +189,32 @@ async function handleInTurn(
   announceAsset(room, stored);
 }
 
+const NOT_AUTHENTICATED = new AssetHttpError(401, "Attachment session is not authenticated.");
+
 const ERROR_CODES: Record<number, AssetTransferErrorCode> = {
   404: "not_found",
   409: "integrity_failed",
   507: "storage_unavailable",
 };
 
-/** A transfer ends with its first refused message. */
-async function answerFailure(
+/** A transfer ends with its first message that fails. */
+async function endTransfer(
   { uploads }: TransferState,
   transfers: ConnectionTransfers,
   message: AssetClientMessage,
-  error: unknown,
 ): Promise<void> {
-  const { requestId, transferId }: { requestId?: string; transferId?: string } = message;
-  if (transferId !== undefined) {
-    const upload = transfers.uploads.get(transferId);
-    if (upload) await abandonSecureAssetUpload(uploads, upload);
-    await endAssetDownload(transfers.downloads, transferId);
-  }
+  if (!("transferId" in message)) return;
+  const upload = transfers.uploads.get(message.transferId);
+  if (upload) await abandonSecureAssetUpload(uploads, upload);
+  await endAssetDownload(transfers.downloads, message.transferId);
+}
+
+function refuse({ receiver }: ConnectionTransfers, message: AssetClientMessage, error: unknown): void {
   const refusal = findAssetRefusal(error);
-  transfers.receiver.send({
+  receiver.send({
     type: "asset:transfer:error",
-    requestId,
-    transferId,
+    requestId: "requestId" in message ? message.requestId : undefined,
+    transferId: "transferId" in message ? message.transferId : undefined,
     code: ERROR_CODES[refusal?.status ?? 500] ?? "invalid_transfer",
     message: (refusal ?? (error as Error)).message || "Attachment transfer failed.",
   });

@@ -1,9 +1,12 @@
-import { readdir } from "node:fs/promises";
+import { link, readdir, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/assets/uploads.js";
 import type { RelayContext } from "../../src/context.js";
+import type { RelayServerOptions } from "../../src/options.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { AssetClient, createContent, sha256 } from "../support/assetClient.js";
 import { addRoom, createTestContext } from "../support/context.js";
@@ -18,13 +21,20 @@ let client: AssetClient;
 beforeEach(async () => {
   folder = await temporaryFolder();
   now = 1_000_000;
-  context = await createTestContext({ assetDirectory: folder.path, now: () => now });
-  room = addRoom(context);
-  client = new AssetClient(context, room);
+  await start();
 });
 afterEach(() => folder.remove());
 
-const listFiles = () => readdir(join(folder.path, room.code)).catch(() => []);
+async function start(options: RelayServerOptions = {}) {
+  context = await createTestContext({ assetDirectory: folder.path, now: () => now, ...options });
+  room = addRoom(context);
+  client = new AssetClient(context, room);
+}
+
+const pathOf = (name: string) => join(folder.path, room.code, name);
+const listFiles = () => readdir(pathOf("")).catch(() => []);
+const isAtRest = () =>
+  !context.assets.isWritingTo(room.code) && context.assetStore.usage.reservations.size === 0;
 
 test.each([0, 1, CHUNK, CHUNK + 1, 20 * CHUNK])("%i bytes come back as they went", async (length) => {
   const content = createContent(length);
@@ -41,5 +51,250 @@ test.each([0, 1, CHUNK, CHUNK + 1, 20 * CHUNK])("%i bytes come back as they went
     expect(content.equals(await other.download("asset", window))).toBe(true);
   expect(await client.upload("t", content)).toMatchObject({ created: false });
   expect(await listFiles()).toEqual(["asset.asset", "asset.json"]);
-  expect(context.assets.isWritingTo(room.code)).toBe(false);
+  expect(isAtRest()).toBe(true);
+});
+
+const PNG = Buffer.from("89504e470d0a1a0a0000000d49484452000000010000000108060000001f15c489", "hex");
+const image = { kind: "image", mimeType: "image/png", assetId: "image" } as const;
+const TEXT = Buffer.from("hello");
+
+/** What ends an upload, its code and the one sentence that the user gets. */
+const REFUSED: [string, () => Promise<unknown>, string][] = [
+  [
+    "what looks like a picture and isn't",
+    () => client.upload("t", TEXT, image),
+    "invalid_transfer: Image bytes do not identify a supported raster image.",
+  ],
+  [
+    "a file that is not what it says",
+    () => client.upload("t", PNG, { mimeType: "application/pdf", assetId: "new" }),
+    "invalid_transfer: File Content-Type does not match its bytes.",
+  ],
+  [
+    "an image that doesn't say so",
+    () => client.start("t", PNG, { ...image, mimeType: "text/plain" }),
+    "invalid_transfer: Image assets require an image Content-Type.",
+  ],
+  [
+    "other content under a used id",
+    () => client.upload("t", Buffer.from("other")),
+    "integrity_failed: That attachment id is already used by different content.",
+  ],
+  [
+    "a name that Windows gives to a device",
+    () => client.start("t", TEXT, { assetId: "NUL" }),
+    "invalid_transfer: Asset id is invalid.",
+  ],
+  [
+    "a chunk too early",
+    async () => {
+      await client.start("t", createContent(3 * CHUNK), { assetId: "new" });
+      client.sendChunk("t", createContent(3 * CHUNK), 1);
+      await client.next("asset:upload:ack");
+    },
+    "invalid_transfer: Attachment chunk is out of sequence.",
+  ],
+  [
+    "a chunk too short",
+    async () => {
+      await client.start("t", createContent(CHUNK + 1), { assetId: "new" });
+      client.sendChunk("t", TEXT, 0);
+      await client.next("asset:upload:ack");
+    },
+    "invalid_transfer: Attachment chunk size is invalid.",
+  ],
+  [
+    "a chunk in another form than all others have",
+    async () => {
+      await client.start("t", Buffer.from("A"), { assetId: "new" });
+      client.send({ type: "asset:upload:chunk", transferId: "t", index: 0, dataBase64: "QR==" });
+      await client.next("asset:upload:ack");
+    },
+    "invalid_transfer: Attachment chunk is not canonical base64.",
+  ],
+  [
+    "an end too early",
+    async () => {
+      await client.start("t", TEXT, { assetId: "new" });
+      client.send({ type: "asset:upload:finish", transferId: "t" });
+      await client.next("asset:upload:complete");
+    },
+    "invalid_transfer: Attachment transfer is incomplete.",
+  ],
+  [
+    "a second start of one transfer",
+    async () => {
+      await client.start("t", TEXT, { assetId: "new" });
+      await client.start("t", TEXT, { assetId: "new" });
+    },
+    "integrity_failed: Attachment transfer already exists.",
+  ],
+];
+
+test.each(REFUSED)("refuses %s with one sentence, and nothing is left behind", async (_, act, message) => {
+  await client.upload("first", TEXT);
+  await expect(act()).rejects.toThrow(new Error(message));
+  expect(await listFiles()).toEqual(["asset.asset", "asset.json"]);
+  expect(isAtRest()).toBe(true);
+  client.sendChunk("t", TEXT, 0);
+  await expect(client.next("asset:upload:ack")).rejects.toThrow("Attachment transfer was not started.");
+});
+
+test.each<[RelayServerOptions, string]>([
+  [{ maxAssetSizeBytes: 9 }, "invalid_transfer: Asset exceeds the maximum local asset size."],
+  [
+    { maxRoomAssetBytes: 14 },
+    "storage_unavailable: This Vantorel group has reached its local asset storage limit.",
+  ],
+  [{ maxGlobalAssetBytes: 14 }, "storage_unavailable: Vantorel has reached its local asset storage limit."],
+  [
+    { maxAssetsPerRoom: 1 },
+    "storage_unavailable: This Vantorel group has reached its local asset count limit.",
+  ],
+  [{ maxAssetsGlobal: 1 }, "storage_unavailable: Vantorel has reached its local asset count limit."],
+  [
+    { minFreeAssetBytes: Number.MAX_SAFE_INTEGER },
+    "storage_unavailable: There is not enough local disk space to store this asset safely.",
+  ],
+])("with %j, what no longer fits is refused and what does is not", async (limit, message) => {
+  await client.upload("first", TEXT);
+  await start(limit);
+  await expect(client.start("t", createContent(10), { assetId: "new" })).rejects.toThrow(new Error(message));
+  expect(isAtRest()).toBe(true);
+  if (!limit.minFreeAssetBytes) expect(await client.upload("again", TEXT)).toMatchObject({ created: false });
+});
+
+test("of two uploads at once, both count before either is stored", async () => {
+  await start({ maxAssetsPerRoom: 1 });
+  await client.start("t", TEXT);
+  await expect(client.start("u", TEXT, { assetId: "b" })).rejects.toThrow("local asset count limit");
+});
+
+test("a connection runs two uploads, and nobody else can upload what it does", async () => {
+  const other = new AssetClient(context, room, "other");
+  await client.start("t", TEXT);
+  await expect(other.start("u", TEXT, { assetId: "ASSET" })).rejects.toThrow("already being transferred");
+  await client.start("u", TEXT, { assetId: "b" });
+  await expect(client.start("v", TEXT, { assetId: "c" })).rejects.toThrow("Too many attachment transfers");
+  client.send({ type: "asset:transfer:cancel", transferId: "t" });
+  expect(await client.start("v", TEXT, { assetId: "c" })).toBe(0);
+  await client.disconnect();
+  expect([await listFiles(), isAtRest()]).toEqual([[], true]);
+});
+
+test("an upload goes on after a cut, and nothing on the dead connection can end it", async () => {
+  const content = createContent(8 * CHUNK);
+  const resumable = { resumable: true, assetId: "new" } as const;
+  await client.start("t", content, resumable);
+  for (let index = 0; index < 5; index++) client.sendChunk("t", content, index);
+  await client.next("asset:upload:ack");
+  // Still waiting for their turn while the client is back already.
+  const next = new AssetClient(context, room, "client");
+  client.sendChunk("t", content, 7);
+  client.send({ type: "asset:transfer:cancel", transferId: "t" });
+  await expect(next.start("t", content, { ...resumable, name: "other" })).rejects.toThrow(
+    "integrity_failed: Attachment resume metadata does not match the original transfer.",
+  );
+  const first = await next.start("t", content, resumable);
+  expect(first).toBeGreaterThan(0);
+  await client.disconnect();
+  for (let index = first; index < 6; index++) {
+    next.sendChunk("t", content, index);
+    await next.next("asset:upload:ack");
+  }
+
+  await next.disconnect();
+  const last = new AssetClient(context, room, "client");
+  expect(await last.start("t", content, resumable)).toBe(6);
+  expect(await last.upload("t", content, resumable)).toMatchObject({ sha256: sha256(content) });
+  expect(isAtRest()).toBe(true);
+});
+
+test("an upload that nobody goes on with is given up after ten minutes", async () => {
+  await client.start("t", createContent(2 * CHUNK), { resumable: true });
+  await client.disconnect();
+  now += SECURE_ASSET_RESUME_TTL_MS - 1;
+  context.assets.abandonIdleUploads();
+  expect(context.assets.isWritingTo(room.code)).toBe(true);
+  now++;
+  context.assets.abandonIdleUploads();
+  await expect.poll(isAtRest).toBe(true);
+  expect(await listFiles()).toEqual([]);
+});
+
+test("a download goes on where it was cut, and only in turn", async () => {
+  const content = createContent(20 * CHUNK);
+  await client.upload("t", content);
+  expect(content.subarray(19 * CHUNK).equals(await client.download("asset", 8, 19))).toBe(true);
+  expect((await client.download("asset", 8, 20)).length).toBe(0);
+  await expect(client.download("asset", 8, 21)).rejects.toThrow("Attachment resume position is invalid.");
+  await expect(client.download("other", 8)).rejects.toThrow("not_found: Attachment not found.");
+
+  const start = { type: "asset:download:start", requestId: "r", assetId: "asset" } as const;
+  client.send({ ...start, acknowledgedChunks: true, windowChunks: 8 });
+  const { transferId } = await client.next("asset:download:meta");
+  client.send({ type: "asset:download:ack", requestId: "r", transferId, nextIndex: 2 });
+  await expect(client.next("asset:download:complete")).rejects.toThrow(
+    "Attachment acknowledgement is out of sequence.",
+  );
+  expect(client.socket.types.filter((type) => type === "asset:download:chunk")).toHaveLength(8);
+  client.send({ type: "asset:download:ack", requestId: "r", transferId, nextIndex: 1 });
+  await expect(client.next("asset:download:complete")).rejects.toThrow(
+    "Attachment transfer was not started.",
+  );
+});
+
+test("sending waits for who reads slowly, and a cancel is heard meanwhile", async () => {
+  const content = createContent(20 * CHUNK);
+  await client.upload("t", content);
+  const { socket } = client;
+  socket.bufferedAmount = 1024 * 1024;
+  const loading = client.download("asset");
+  await setTimeout(50);
+  expect(socket.types).not.toContain("asset:download:chunk");
+  socket.bufferedAmount = 0;
+  expect(content.equals(await loading)).toBe(true);
+
+  socket.bufferedAmount = 1024 * 1024;
+  client.send({ type: "asset:download:start", requestId: "r", assetId: "asset" });
+  await client.next("asset:download:meta");
+  client.send({ type: "asset:transfer:cancel", transferId: "r" });
+  socket.bufferedAmount = 0;
+  client.send({ type: "asset:head", requestId: "h", assetId: "asset" });
+  expect(await client.next("asset:head:result")).toMatchObject({ exists: true });
+  expect(socket.types).not.toContain("asset:download:chunk");
+});
+
+test("a damaged asset is served to nobody, and the same content mends it", async () => {
+  await client.upload("t", TEXT);
+  await writeFile(pathOf("asset.asset"), "jello");
+  client.send({ type: "asset:head", requestId: "h", assetId: "asset" });
+  expect(await client.next("asset:head:result")).toMatchObject({ exists: false });
+  await expect(client.download("asset")).rejects.toThrow(
+    "integrity_failed: Stored attachment failed its integrity check.",
+  );
+  await expect(client.upload("u", Buffer.from("jello"))).rejects.toThrow("already used by different content");
+  expect(await client.upload("u", TEXT)).toMatchObject({ created: false });
+  expect(TEXT.equals(await client.download("asset"))).toBe(true);
+});
+
+test("what can't be read now is neither missing nor free to be replaced", async () => {
+  await client.upload("t", TEXT);
+  // More than can be read at once: the plainest error that any account and any disk gives.
+  await truncate(pathOf("asset.json"), 2 ** 31);
+  await expect(client.upload("u", Buffer.from("other"))).rejects.toThrow("invalid_transfer");
+  await expect(client.download("asset")).rejects.toThrow("invalid_transfer");
+  expect(await listFiles()).toEqual(["asset.asset", "asset.json"]);
+  expect(isAtRest()).toBe(true);
+});
+
+test("on a disk that ignores case, one asset isn't taken for another", async () => {
+  await client.upload("t", TEXT, { assetId: "A" });
+  // What such a disk would find under the other name.
+  for (const ending of ["asset", "json"]) await link(pathOf(`A.${ending}`), pathOf(`a.${ending}`));
+  for (const content of [TEXT, PNG])
+    await expect(client.upload("u", content, { assetId: "a" })).rejects.toThrow(
+      "already used by different content",
+    );
+  await expect(client.download("a")).rejects.toThrow("Attachment not found.");
 });

@@ -68,8 +68,7 @@ export class AssetClient {
     }
   }
 
-  /** Starts an upload and resolves with the index of the chunk that the relay wants. */
-  async start(transferId: string, content: Buffer, more: Partial<Outgoing> = {}): Promise<number> {
+  sendStart(transferId: string, content: Buffer, more: Partial<Outgoing> = {}): void {
     this.send({
       type: "asset:upload:start",
       transferId,
@@ -82,6 +81,11 @@ export class AssetClient {
       chunkCount: countAssetChunks(content.length),
       ...more,
     } as Outgoing);
+  }
+
+  /** Starts an upload and resolves with the index of the chunk that the relay wants. */
+  async start(transferId: string, content: Buffer, more?: Partial<Outgoing>): Promise<number> {
+    this.sendStart(transferId, content, more);
     return (await this.next("asset:upload:ready")).nextIndex;
   }
 
@@ -91,10 +95,12 @@ export class AssetClient {
     this.send({ type: "asset:upload:chunk", transferId, index, dataBase64 });
   }
 
-  async upload(transferId: string, content: Buffer, more: Partial<Outgoing> = {}) {
+  async upload(transferId: string, content: Buffer, more?: Partial<Outgoing>) {
     const first = await this.start(transferId, content, more);
     for (let index = first; index < countAssetChunks(content.length); index++)
       this.sendChunk(transferId, content, index);
+    for (let index = first; index < countAssetChunks(content.length); index++)
+      await this.next("asset:upload:ack");
     this.send({ type: "asset:upload:finish", transferId });
     return this.next("asset:upload:complete");
   }

@@ -1,5 +1,11 @@
 import { randomBytes as secureRandomBytes } from "node:crypto";
-import { AUXILIARY_TOKEN_PATTERN, DEVICE_CREDENTIAL_PATTERN } from "@vantorel/protocol";
+import {
+  AUXILIARY_TOKEN_PATTERN,
+  DESKTOP_IDENTITY_VERSION,
+  DEVICE_CREDENTIAL_PATTERN,
+  type DesktopIdentity,
+  isDesktopIdentity,
+} from "@vantorel/protocol";
 import { DESKTOP_IDENTITY_FILE_NAME, hasRetainedDesktopState } from "./storage/dataFiles.js";
 import {
   isCiphertext,
@@ -8,17 +14,8 @@ import {
   StoreError,
 } from "./storage/protectedFile.js";
 
-export const DESKTOP_IDENTITY_VERSION = 1;
 const MAX_ENCRYPTED_IDENTITY_BYTES = 64 * 1024; // far above any record; keeps a foreign file from being decrypted
 const TOKEN_BYTES = 32;
-
-/** What makes this installation itself towards its relay; made once and never replaced silently. */
-export interface DesktopIdentity {
-  version: typeof DESKTOP_IDENTITY_VERSION;
-  deviceCredential: string;
-  /** With it the pin-board window shows that it belongs to this desktop. */
-  auxiliaryToken: string;
-}
 
 /** Values that windows of an earlier version kept in their own storage. */
 export interface LegacyIdentity {
@@ -168,18 +165,6 @@ export function createDesktopIdentityStore(
       return copyOf(await running);
     },
   };
-}
-
-/** The whole test of a stored identity; further keys are tolerated. */
-export function isDesktopIdentity(value: unknown): value is DesktopIdentity {
-  const { version, deviceCredential, auxiliaryToken } = Object(value) as Record<string, unknown>;
-  return (
-    version === DESKTOP_IDENTITY_VERSION &&
-    typeof deviceCredential === "string" &&
-    DEVICE_CREDENTIAL_PATTERN.test(deviceCredential) &&
-    typeof auxiliaryToken === "string" &&
-    AUXILIARY_TOKEN_PATTERN.test(auxiliaryToken)
-  );
 }
 
 function copyOf({ version, deviceCredential, auxiliaryToken }: DesktopIdentity): DesktopIdentity {

@@ -1,26 +1,9 @@
-import { isRecord } from "@vantorel/protocol";
+import { type DesktopIdentity, isDesktopIdentity } from "@vantorel/protocol";
 import { LEGACY_AUXILIARY_TOKEN_KEY, LEGACY_DEVICE_CREDENTIAL_KEY } from "../storage/storageKeys.js";
 import type { WindowStorage } from "../storage/windowStorage.js";
 import type { DesktopIdentityBridge } from "./desktopBridge.js";
 
-const DEVICE_CREDENTIAL = /^[A-Za-z0-9_-]{32,256}$/;
-const AUXILIARY_TOKEN = /^[A-Za-z0-9_-]{32,128}$/;
-
-/** With what this desktop's windows prove to the relay that they belong to it. The main process keeps it. */
-export interface DesktopIdentity {
-  version: 1;
-  deviceCredential: string;
-  /** With it the main window vouches for the pin board. */
-  auxiliaryToken: string;
-}
-
-export const isDesktopIdentity = (value: unknown): value is DesktopIdentity =>
-  isRecord(value) &&
-  value.version === 1 &&
-  typeof value.deviceCredential === "string" &&
-  DEVICE_CREDENTIAL.test(value.deviceCredential) &&
-  typeof value.auxiliaryToken === "string" &&
-  AUXILIARY_TOKEN.test(value.auxiliaryToken);
+export type { DesktopIdentity };
 
 /**
  * Asks the main process for the identity and hands over what earlier versions kept in plain text, which is gone

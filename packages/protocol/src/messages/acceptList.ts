@@ -4,7 +4,6 @@ import { isDeviceKind, normalizeDeviceName } from "../document/pairingGroup.js";
 import { MAX_SYNC_NOTE_TEXT_LENGTH } from "../note/limits.js";
 import type { TextSelection } from "../note/types.js";
 import { assertSecurePairingInvitation } from "../v2/invitation/pairingInvitation.js";
-import { AUXILIARY_TOKEN_PATTERN, DEVICE_CREDENTIAL_PATTERN } from "../values/identifiers.js";
 import { hasBoundedNesting } from "../values/nesting.js";
 import {
   isAbsentOr,
@@ -19,6 +18,7 @@ import {
 } from "../values/primitives.js";
 import { ASSET_CLIENT_RULES } from "./assetTransfer.js";
 import type { ClientMessage } from "./clientMessage.js";
+import { AUXILIARY_TOKEN_PATTERN, DEVICE_CREDENTIAL_PATTERN } from "./desktopIdentity.js";
 
 /** Removed devices that a hello may name. */
 export const MAX_SYNC_REVOKED_DEVICE_IDS = 4096;

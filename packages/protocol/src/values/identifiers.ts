@@ -12,11 +12,6 @@ const FIRST_ROOM_CODE = 100_000;
 /** Random numbers from here on are drawn again, or the low codes would come up more often. */
 export const ROOM_CODE_REJECTION_LIMIT = UINT32_CARDINALITY - (UINT32_CARDINALITY % ROOM_CODE_RANGE);
 
-/** By what a device proves to its relay that it is the one from before. */
-export const DEVICE_CREDENTIAL_PATTERN = /^[A-Za-z0-9_-]{32,256}$/;
-/** By what the pin-board window shows that it belongs to this desktop. */
-export const AUXILIARY_TOKEN_PATTERN = /^[A-Za-z0-9_-]{32,128}$/;
-
 /** A new label such as "note-mb2k1x0c-4f7z0q1d". It names things and keeps no secret. */
 export function createId(prefix = "client", now: number = Date.now()): string {
   let random = "";

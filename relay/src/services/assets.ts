@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AssetClientMessage } from "@vantorel/protocol";
+import type { GroupPeerConnection } from "@vantorel/protocol/v2";
 import type { ApplicationConnection } from "../connection/connectionState.js";
 
 /** How much the asset store may hold; each option of the relay has the same name. */
@@ -45,7 +46,7 @@ export interface AssetTransfers {
   /** Drops resumable uploads that nobody has touched for 10 minutes. */
   abandonIdleUploads(): void;
   /** Starts or stops serving attachments to another member of the group. */
-  meshConnectionChanged(connection: unknown, online: boolean): void;
+  meshConnectionChanged(connection: GroupPeerConnection, online: boolean): void;
   /** Abandons every resumable upload. */
   close(): Promise<void>;
 }

@@ -6,7 +6,13 @@ import type {
   RoomPeer,
   TextSelection,
 } from "@vantorel/protocol";
-import type { ManualPairingApproval, SecurePairingInvitation } from "@vantorel/protocol/v2";
+import type { GroupDocumentImportMapping } from "@vantorel/protocol/group";
+import type { GroupBootstrap } from "@vantorel/protocol/mesh";
+import type {
+  GroupPeerConnection,
+  ManualPairingApproval,
+  SecurePairingInvitation,
+} from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
 import type { DeploymentEnvironment } from "../options.js";
 import type { RelayRoom } from "../rooms/room.js";
@@ -58,7 +64,7 @@ export interface GroupSyncBridge {
   /** The group holds this desktop alone, under its own fingerprint. */
   readonly isStandalone: boolean;
   /** Verifies the import it holds; absent when there is none. */
-  readonly sandboxDocumentImport: unknown;
+  readonly sandboxDocumentImport: GroupDocumentImportMapping | undefined;
   start(): Promise<void>;
   close(): Promise<void>;
   settleStandalone(): Promise<void>;
@@ -66,7 +72,8 @@ export interface GroupSyncBridge {
   beginLegacyMutation(room: RelayRoom): () => Promise<void>;
   mirror(): void;
   publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;
-  bootstrapFor(deviceId: string): { state: object; profiles: readonly object[] } | undefined;
+  /** Null for a device that is no member. */
+  bootstrapFor(deviceId: string): GroupBootstrap | null;
   prepareSandboxPairing(): Promise<void>;
   prepareForDataReset(): Promise<void>;
 }
@@ -83,7 +90,7 @@ export interface GroupSyncBridgeCallbacks {
   onManualPairingWaiting(pending: PendingManualPairing | null): void;
   onManualPairingCodeChanged(pairingCode: string): void;
   onPaired(): void;
-  onConnection(connection: unknown, online: boolean): void;
+  onConnection(connection: GroupPeerConnection, online: boolean): void;
 }
 
 /** Options of the main process for the group; the relay reads the named members and passes all on. */
@@ -108,5 +115,8 @@ export interface GroupService {
   /** Reads the saved state without opening it; fails when it can't be read. */
   inspectSandboxState(options: GroupSyncOptions, roomCode: string, deviceId: string): Promise<SandboxState>;
   /** Whether an invitation leads to a relay that this environment must not reach. */
-  sandboxRelayPairingRequired(environment: DeploymentEnvironment, invitation: unknown): boolean;
+  sandboxRelayPairingRequired(
+    environment: DeploymentEnvironment,
+    invitation: SecurePairingInvitation | undefined,
+  ): boolean;
 }

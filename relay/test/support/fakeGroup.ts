@@ -129,7 +129,7 @@ export class FakeBridge implements GroupSyncBridge {
   publishPresence(presence: unknown) {
     this.presence.push(presence);
   }
-  bootstrapFor = (deviceId: string) => ({ state: { for: deviceId }, profiles: [] });
+  bootstrapFor = () => null;
   async prepareSandboxPairing() {
     this.sandboxPairingRequired = false;
   }

@@ -1,3 +1,2 @@
 // The state that the computers of a group share, and the channel that carries it between them.
-
-export {};
+export type * from "./records.js";

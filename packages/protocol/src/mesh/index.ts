@@ -1,3 +1,2 @@
 // The links between the computers of a group.
-
-export {};
+export type * from "./records.js";

@@ -67,6 +67,7 @@ const RULES: { readonly [Type in Exclude<RelayMessage, AssetRelayMessage>["type"
   snapshot: (message) =>
     isSixDigits(message.code) &&
     isAbsentOr(message.sandboxPairingRequired, isBoolean) &&
+    isAbsentOr(message.sandboxDocumentImport, isRecord) &&
     isRemainingTime(message.autoClearRemainingMs) &&
     isText(message.assetToken) &&
     isValidLiveDocument(message.document) &&

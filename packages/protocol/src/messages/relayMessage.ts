@@ -23,7 +23,7 @@ export interface RoomSnapshot {
   /** Absent, like the import, where the client's room has just been merged into another. */
   sandboxPairingRequired?: boolean;
   /** Opaque to the relay: the group bridge's mapping of an imported document. */
-  sandboxDocumentImport?: unknown;
+  sandboxDocumentImport?: object;
   /** The room's code, which may differ from the one that the hello carried. */
   code: string;
   autoClearRemainingMs: number | null;

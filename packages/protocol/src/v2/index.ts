@@ -7,6 +7,7 @@ export * from "./transport/addresses.js";
 export * from "./transport/clientSocket.js";
 export * from "./transport/cloudListenerRemoval.js";
 export * from "./transport/groupLan.js";
+export type * from "./transport/peerConnection.js";
 export * from "./transport/reconnectProfile.js";
 export * from "./transport/relayAdmission.js";
 export * from "./transport/routes.js";

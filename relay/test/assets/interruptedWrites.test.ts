@@ -5,7 +5,7 @@ import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { AssetClient, createContent } from "../support/assetClient.js";
-import { addRoom, createTestContext } from "../support/context.js";
+import { addRoom, createTestState } from "../support/context.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 beforeEach(async () => {
@@ -17,9 +17,9 @@ const CONTENT = createContent(20_000);
 
 /** A relay as it starts, with one client. */
 async function start(assetDirectory: string, fileSystem: FileSystem = realFileSystem): Promise<AssetClient> {
-  const context = await createTestContext({ assetDirectory });
-  context.assetStore.fileSystem = fileSystem;
-  return new AssetClient(context, addRoom(context));
+  const relay = await createTestState({ assetDirectory });
+  relay.assetStore.fileSystem = fileSystem;
+  return new AssetClient(relay, addRoom(relay));
 }
 
 const listFiles = (assetDirectory: string) => readdir(join(assetDirectory, "123456")).catch(() => []);

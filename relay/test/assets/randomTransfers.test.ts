@@ -6,10 +6,10 @@ import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/assets/uploads.js";
 import { loadAssetUsage } from "../../src/assets/usage.js";
-import type { RelayContext } from "../../src/context.js";
+import type { RelayState } from "../../src/relayState.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { AssetClient, createContent, sha256 } from "../support/assetClient.js";
-import { addRoom, createTestContext } from "../support/context.js";
+import { addRoom, createTestState } from "../support/context.js";
 import { createRandom } from "../support/scribbler.js";
 
 /** A failure names its seed. The disk decides what meets what, so a seed doesn't repeat a run exactly. */
@@ -43,12 +43,12 @@ class Device {
   #count = 0;
 
   constructor(
-    readonly context: RelayContext,
+    readonly relay: RelayState,
     readonly room: RelayRoom,
     readonly name: string,
     readonly random: () => number,
   ) {
-    this.client = new AssetClient(context, room, name);
+    this.client = new AssetClient(relay, room, name);
   }
 
   pick = <Item>(items: readonly Item[]): Item | undefined => items[Math.floor(this.random() * items.length)];
@@ -57,7 +57,7 @@ class Device {
   reconnect(): void {
     const gone = this.client;
     if (this.random() < 0.5) this.closing.push(gone.disconnect());
-    this.client = new AssetClient(this.context, this.room, this.name);
+    this.client = new AssetClient(this.relay, this.room, this.name);
     this.closing.push(gone.disconnect());
     this.#downloads = [];
     for (const [transferId, { content, start }] of this.#uploads)
@@ -129,10 +129,10 @@ test("whatever pieces, cancels, cuts, resumes and expiry meet, only whole assets
   for (const seed of SEEDS) {
     let now = 1_000_000;
     const assetDirectory = join(folder.path, `${seed}`);
-    const context = await createTestContext({ assetDirectory, now: () => now });
-    const room = addRoom(context);
+    const relay = await createTestState({ assetDirectory, now: () => now });
+    const room = addRoom(relay);
     const random = createRandom(seed);
-    const devices = ["x", "y", "z"].map((name) => new Device(context, room, name, random));
+    const devices = ["x", "y", "z"].map((name) => new Device(relay, room, name, random));
     for (let step = 0; step < STEPS; step++) {
       const device = devices[Math.floor(random() * devices.length)]!;
       device.read();
@@ -143,15 +143,15 @@ test("whatever pieces, cancels, cuts, resumes and expiry meet, only whole assets
       else if (chance < 0.99) device.reconnect();
       else {
         now += SECURE_ASSET_RESUME_TTL_MS / 2;
-        context.assets.abandonIdleUploads();
+        relay.assets.abandonIdleUploads();
       }
     }
     for (const device of devices) await Promise.all([...device.closing, device.client.disconnect()]);
     now += SECURE_ASSET_RESUME_TTL_MS;
-    context.assets.abandonIdleUploads();
-    await expect.poll(() => context.assets.isWritingTo(room.code), { message: `seed ${seed}` }).toBe(false);
+    relay.assets.abandonIdleUploads();
+    await expect.poll(() => relay.assets.isWritingTo(room.code), { message: `seed ${seed}` }).toBe(false);
 
-    const { usage } = context.assetStore;
+    const { usage } = relay.assetStore;
     expect(usage, `seed ${seed}`).toEqual(await loadAssetUsage(assetDirectory));
     const ids = [...(usage.assetsByRoom.get(room.code)?.keys() ?? [])];
     const files = await readdir(join(assetDirectory, room.code));

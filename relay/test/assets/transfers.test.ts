@@ -5,17 +5,17 @@ import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/assets/uploads.js";
-import type { RelayContext } from "../../src/context.js";
 import type { RelayServerOptions } from "../../src/options.js";
+import type { RelayState } from "../../src/relayState.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { AssetClient, createContent, sha256 } from "../support/assetClient.js";
-import { addRoom, createTestContext } from "../support/context.js";
+import { addRoom, createTestState } from "../support/context.js";
 
 const CHUNK = SECURE_ASSET_CHUNK_BYTES;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let now: number;
-let context: RelayContext;
+let relay: RelayState;
 let room: RelayRoom;
 let client: AssetClient;
 beforeEach(async () => {
@@ -26,19 +26,18 @@ beforeEach(async () => {
 afterEach(() => folder.remove());
 
 async function start(options: RelayServerOptions = {}) {
-  context = await createTestContext({ assetDirectory: folder.path, now: () => now, ...options });
-  room = addRoom(context);
-  client = new AssetClient(context, room);
+  relay = await createTestState({ assetDirectory: folder.path, now: () => now, ...options });
+  room = addRoom(relay);
+  client = new AssetClient(relay, room);
 }
 
 const pathOf = (name: string) => join(folder.path, room.code, name);
 const listFiles = () => readdir(pathOf("")).catch(() => []);
-const isAtRest = () =>
-  !context.assets.isWritingTo(room.code) && context.assetStore.usage.reservations.size === 0;
+const isAtRest = () => !relay.assets.isWritingTo(room.code) && relay.assetStore.usage.reservations.size === 0;
 
 test.each([0, 1, CHUNK, CHUNK + 1, 20 * CHUNK])("%i bytes come back as they went", async (length) => {
   const content = createContent(length);
-  const other = new AssetClient(context, room, "other");
+  const other = new AssetClient(relay, room, "other");
   expect(await client.upload("t", content)).toMatchObject({ sha256: sha256(content), created: true });
   expect(await other.next("asset:available")).toEqual({
     type: "asset:available",
@@ -171,7 +170,7 @@ test("of two uploads at once, both count before either is stored", async () => {
 });
 
 test("a connection runs two uploads, and nobody else can upload what it does", async () => {
-  const other = new AssetClient(context, room, "other");
+  const other = new AssetClient(relay, room, "other");
   await client.start("t", TEXT);
   await expect(other.start("u", TEXT, { assetId: "ASSET" })).rejects.toThrow("already being transferred");
   await client.start("u", TEXT, { assetId: "b" });
@@ -189,7 +188,7 @@ test("an upload goes on after a cut, and nothing on the dead connection can end 
   for (let index = 0; index < 5; index++) client.sendChunk("t", content, index);
   await client.next("asset:upload:ack");
   // Still waiting for their turn while the client is back already.
-  const next = new AssetClient(context, room, "client");
+  const next = new AssetClient(relay, room, "client");
   client.sendChunk("t", content, 7);
   client.send({ type: "asset:transfer:cancel", transferId: "t" });
   await expect(next.start("t", content, { ...resumable, name: "other" })).rejects.toThrow(
@@ -204,7 +203,7 @@ test("an upload goes on after a cut, and nothing on the dead connection can end 
   }
 
   await next.disconnect();
-  const last = new AssetClient(context, room, "client");
+  const last = new AssetClient(relay, room, "client");
   expect(await last.start("t", content, resumable)).toBe(6);
   expect(await last.upload("t", content, resumable)).toMatchObject({ sha256: sha256(content) });
   expect(isAtRest()).toBe(true);
@@ -214,10 +213,10 @@ test("an upload that nobody goes on with is given up after ten minutes", async (
   await client.start("t", createContent(2 * CHUNK), { resumable: true });
   await client.disconnect();
   now += SECURE_ASSET_RESUME_TTL_MS - 1;
-  context.assets.abandonIdleUploads();
-  expect(context.assets.isWritingTo(room.code)).toBe(true);
+  relay.assets.abandonIdleUploads();
+  expect(relay.assets.isWritingTo(room.code)).toBe(true);
   now++;
-  context.assets.abandonIdleUploads();
+  relay.assets.abandonIdleUploads();
   await expect.poll(isAtRest).toBe(true);
   expect(await listFiles()).toEqual([]);
 });

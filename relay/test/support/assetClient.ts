@@ -7,7 +7,7 @@ import {
   SECURE_ASSET_CHUNK_BYTES,
 } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../../src/connection/connectionState.js";
-import type { RelayContext } from "../../src/context.js";
+import type { RelayState } from "../../src/relayState.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { addClient, type FakeSocket } from "./context.js";
 
@@ -32,7 +32,7 @@ export class AssetClient {
   #waiting: (() => void)[] = [];
 
   constructor(
-    readonly context: RelayContext,
+    readonly relay: RelayState,
     readonly room: RelayRoom,
     readonly clientId = "client",
     deviceId = `device-${clientId}`,
@@ -51,7 +51,7 @@ export class AssetClient {
     const whole = { ...message, code: this.room.code, clientId: this.clientId };
     if (!isClientMessage(whole))
       throw new Error(`No relay takes this: ${JSON.stringify(whole).slice(0, 300)}`);
-    this.context.assets.handleMessage(this.#connection, whole as AssetClientMessage);
+    this.relay.assets.handleMessage(this.#connection, whole as AssetClientMessage);
   }
 
   /** The next reply of that type; throws when the relay refuses something first. */
@@ -128,6 +128,6 @@ export class AssetClient {
     this.socket.close();
     if (this.room.clients.get(this.clientId)?.socket === (this.socket as unknown))
       this.room.clients.delete(this.clientId);
-    return this.context.assets.connectionClosed(this.#connection);
+    return this.relay.assets.connectionClosed(this.#connection);
   }
 }

@@ -1,1 +1,0 @@
-export type { RelayState as RelayContext } from "./relayState.js";

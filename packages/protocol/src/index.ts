@@ -55,6 +55,7 @@ export * from "./merge/threeWay.js";
 export * from "./merge/timerOff.js";
 export * from "./messages/acceptList.js";
 export * from "./messages/assetTransfer.js";
+export * from "./messages/clientEnvelope.js";
 export * from "./messages/clientMessage.js";
 export * from "./messages/desktopIdentity.js";
 export * from "./messages/isRelayMessage.js";

@@ -39,9 +39,10 @@ async function closeScope(
     // What the group didn't take is no base for the client's next document.
     room.submissions = submissions;
     bridge.mirror();
-    // Who came or went meanwhile has nothing to do with the change that failed.
+    // Who came or went meanwhile, and what was uploaded, has nothing to do with the change that failed.
     if (held.some(({ type }) => type === "peers:updated"))
       broadcast(room, { type: "peers:updated", peers: getPeers(room) });
+    broadcast(room, ...held.filter(({ type }) => type === "asset:available"));
     throw error;
   }
   broadcast(room, ...takeHeld().map((message) => rebase(room, message)));

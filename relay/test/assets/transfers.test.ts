@@ -5,9 +5,11 @@ import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/assets/uploads.js";
+import { runInMutationScope } from "../../src/messages/mutationScope.js";
 import type { RelayServerOptions } from "../../src/options.js";
 import type { RelayState } from "../../src/relayState.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
+import type { GroupSyncBridge } from "../../src/services/group.js";
 import { AssetClient, createContent, sha256 } from "../support/assetClient.js";
 import { addRoom, createTestState } from "../support/context.js";
 
@@ -262,6 +264,17 @@ test("sending waits for who reads slowly, and a cancel is heard meanwhile", asyn
   client.send({ type: "asset:head", requestId: "h", assetId: "asset" });
   expect(await client.next("asset:head:result")).toMatchObject({ exists: true });
   expect(socket.types).not.toContain("asset:download:chunk");
+});
+
+test("news of an attachment outlive a change that fails in the group meanwhile", async () => {
+  const other = new AssetClient(relay, room, "other");
+  const fail = async () => {
+    throw new Error("Sync storage is full.");
+  };
+  room.meshBridge = { beginLegacyMutation: () => fail, mirror() {} } as unknown as GroupSyncBridge;
+  const change = runInMutationScope(room, async () => void (await client.upload("t", TEXT)));
+  await expect(change).rejects.toThrow("Sync storage is full.");
+  expect(await other.next("asset:available")).toMatchObject({ assetId: "asset" });
 });
 
 test("a damaged asset is served to nobody, and the same content mends it", async () => {

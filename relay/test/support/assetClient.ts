@@ -5,15 +5,14 @@ import {
   countAssetChunks,
   isClientMessage,
   SECURE_ASSET_CHUNK_BYTES,
+  type WithoutEnvelope,
 } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../../src/connection/connectionState.js";
 import type { RelayState } from "../../src/relayState.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { addClient, type FakeSocket } from "./context.js";
 
-type Outgoing<Message = AssetClientMessage> = Message extends AssetClientMessage
-  ? Omit<Message, "code" | "clientId">
-  : never;
+type Outgoing = WithoutEnvelope<AssetClientMessage>;
 type ReplyOf<Type extends AssetRelayMessage["type"]> = Extract<AssetRelayMessage, { type: Type }>;
 
 export const sha256 = (content: Buffer): string => createHash("sha256").update(content).digest("hex");

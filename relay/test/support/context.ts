@@ -12,8 +12,6 @@ import { readRelayMessage } from "./relay.js";
 export const createTestState = (options: RelayServerOptions): Promise<RelayState> =>
   createRelayState(resolveRelayOptions(options), { createAssetTransfers }, 0);
 
-export const createTestContext = createTestState;
-
 export function addRoom({ rooms, options }: RelayState, more: Partial<RelayRoom> = {}): RelayRoom {
   const room = { ...createRoom("123456", [], options.now()), ...more };
   room.documentHistory = new Map([[room.document.version, room.document]]);

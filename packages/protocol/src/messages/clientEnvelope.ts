@@ -5,3 +5,7 @@ export interface ClientEnvelope<Type extends string> {
   code: string;
   clientId: string;
 }
+
+/** The message as its author writes it; its connection adds room and client. */
+export type WithoutEnvelope<Message> =
+  Message extends ClientEnvelope<string> ? Omit<Message, "code" | "clientId"> : never;

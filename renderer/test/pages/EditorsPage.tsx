@@ -91,6 +91,14 @@ export function EditorsPage() {
     }
   };
 
+  // A pasted copy shows the content of its original.
+  const mediaStates = Object.fromEntries(
+    note.attachments.flatMap(({ id, assetId = "" }) => {
+      const state = extras.mediaStates[id] ?? extras.mediaStates[assetId];
+      return state ? [[id, state]] : [];
+    }),
+  );
+
   const [scrollTop, setScrollTop] = useState(0);
   const [drawingHeight, setDrawingHeight] = useState(0);
   const drawing = useDrawingLayer({
@@ -109,7 +117,8 @@ export function EditorsPage() {
           text={note.text}
           richText={note.richText}
           attachments={note.attachments}
-          {...extras}
+          mediaStates={mediaStates}
+          remoteSelection={extras.remoteSelection}
           editable={!drawing.toolbar}
           contentMinHeight={drawingHeight}
           onScroll={setScrollTop}
@@ -161,7 +170,7 @@ export function EditorsPage() {
           text={note.text}
           richText={note.richText}
           attachments={note.attachments}
-          mediaStates={extras.mediaStates}
+          mediaStates={mediaStates}
           surfaceWidth={CARD_WIDTH}
           className={styles.text}
           style={typography}

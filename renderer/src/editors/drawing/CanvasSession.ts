@@ -8,26 +8,13 @@ import {
 import { DRAWING_ID_ATTRIBUTE } from "../png/copySvgRegionAsPng.js";
 import { ChangeDelivery } from "./changeDelivery.js";
 import { type ContentScroll, createContentScroll } from "./contentScroll.js";
-import type { Gesture, GestureCanvas } from "./gesture.js";
+import type { Gesture } from "./gesture.js";
 import { PointersDown } from "./pointersDown.js";
 import { duplicateInArea } from "./select/duplicateInArea.js";
 import { findDrawingAt } from "./select/findDrawingAt.js";
 import { groupOfDrawing, toggleGroup } from "./select/groups.js";
-import { hitTestSelectionHandle, rotateHandlePlacement } from "./select/handles.js";
-import {
-  getSelectionBounds,
-  startLasso,
-  startMove,
-  startResize,
-  startRotate,
-} from "./select/selectionGestures.js";
-import {
-  type CanvasPlace,
-  type DrawingSurface,
-  getDrawableArea,
-  keepInDrawableArea,
-  readPointerPoints,
-} from "./surface.js";
+import { type SelectingCanvas, startSelecting } from "./select/startSelecting.js";
+import { type CanvasPlace, type DrawingSurface, keepInDrawableArea, readPointerPoints } from "./surface.js";
 import { startErasing } from "./tools/eraseGesture.js";
 import { startShape } from "./tools/shapeGesture.js";
 import { type InkMemory, startStroke } from "./tools/strokeGesture.js";
@@ -57,7 +44,7 @@ const NO_GESTURE = { draft: null, lasso: [], eraser: null };
 const DEFAULT_EDGE_PADDING = 7;
 
 /** One canvas's pointers, gesture and selection, from the pointer events to the host's callbacks. */
-export class CanvasSession implements GestureCanvas {
+export class CanvasSession implements SelectingCanvas {
   readonly view = new ViewStore<CanvasView>({
     ...NO_GESTURE,
     drawings: null,
@@ -141,6 +128,8 @@ export class CanvasSession implements GestureCanvas {
     if (!this.#props.active) return;
     if (event.pointerType === "mouse" && event.button !== 0) return;
     event.preventDefault();
+    if (this.#pointers.isPalm(event)) return;
+    if (event.pointerType === "pen") this.#dropTouches();
     const pressed = event.shiftKey && this.#props.tool === "select" ? this.#findPressedDrawing(event) : null;
     if (pressed) {
       this.selectGroup(pressed, true);
@@ -157,7 +146,7 @@ export class CanvasSession implements GestureCanvas {
     if (this.#gesture) this.#finishGesture();
     this.#delivery.start();
     const point = this.#readPoints(event).at(-1)!;
-    if (this.#props.tool === "select") this.#gesture = this.#startSelecting(event, point);
+    if (this.#props.tool === "select") this.#gesture = startSelecting(this, point, event.shiftKey);
     else this.#startDrawing(point);
   }
 
@@ -191,7 +180,7 @@ export class CanvasSession implements GestureCanvas {
     const { clientX: x, clientY: y } = event;
     if (!rectangle || x < rectangle.left || x > rectangle.right || y < rectangle.top || y > rectangle.bottom)
       return;
-    const id = findDrawingAt(this.drawings, this.#readPoints(event).at(-1)!);
+    const id = findDrawingAt(this.drawings, this.#readPoints(event).at(-1)!, this.#measure.size);
     if (id === null) return;
     event.preventDefault();
     event.stopPropagation();
@@ -227,38 +216,6 @@ export class CanvasSession implements GestureCanvas {
     else if (tool === "shape") this.#gesture = startShape(this, point);
     else this.#gesture = startStroke(this, point, this.#ink);
     if (!this.#gesture) this.stopAtLimit();
-  }
-
-  #startSelecting(event: PointerEvent, point: DrawingPoint): Gesture | null {
-    const bounds = getSelectionBounds(this);
-    if (bounds) {
-      const { surface } = this;
-      const { size } = surface;
-      const bottom = getDrawableArea(surface).maxY * size.height;
-      const placement = rotateHandlePlacement(bounds, size, bottom);
-      const handle = hitTestSelectionHandle(point, bounds, size, placement);
-      if (handle === "rotate") return startRotate(this, bounds, point);
-      if (handle) return startResize(this, bounds, handle);
-    }
-    const hit = findDrawingAt(this.drawings, point);
-    if (event.shiftKey) {
-      if (hit) this.selectGroup(hit, true);
-      return null;
-    }
-    const isInside =
-      bounds &&
-      point.x >= bounds.minX &&
-      point.x <= bounds.maxX &&
-      point.y >= bounds.minY &&
-      point.y <= bounds.maxY;
-    if (isInside) return startMove(this, point);
-    if (hit) {
-      if (this.selection.includes(hit)) this.select(this.selection);
-      else this.selectGroup(hit, false);
-      return startMove(this, point);
-    }
-    this.select([]);
-    return startLasso(this, point);
   }
 
   #finishGesture(): void {
@@ -332,6 +289,13 @@ export class CanvasSession implements GestureCanvas {
     if (gesture) this.#delivery.withdraw();
     this.#showDelivered();
     this.#pointers.anchor(this.#scroll);
+  }
+
+  /** A hand lies on the screen before its pen does: what it began is taken back. */
+  #dropTouches(): void {
+    if (this.#pointers.isEmpty) return;
+    this.#pointers.clear();
+    this.#startScrolling();
   }
 
   // Selection

@@ -7,6 +7,7 @@ const mean = (values: readonly number[]): number =>
 export class PointersDown {
   /** The screen's y of each pointer. */
   readonly #places = new Map<number, number>();
+  #pen: number | null = null;
   /** Where the fingers and the content were at the last step; null while nothing scrolls. */
   #anchor: { y: number; offset: number } | null = null;
 
@@ -22,8 +23,14 @@ export class PointersDown {
     return this.#places.has(id);
   }
 
-  put({ pointerId, clientY }: PointerEvent): void {
+  put({ pointerId, pointerType, clientY }: PointerEvent): void {
     this.#places.set(pointerId, clientY);
+    if (pointerType === "pen") this.#pen = pointerId;
+  }
+
+  /** Whether a touch is the hand that holds the pen. */
+  isPalm({ pointerType }: PointerEvent): boolean {
+    return pointerType === "touch" && this.#pen !== null && this.#places.has(this.#pen);
   }
 
   /** False for a pointer that didn't go down here. */

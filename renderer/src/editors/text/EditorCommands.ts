@@ -1,7 +1,6 @@
 import {
   type Attachment,
   caretAt,
-  clampTextSelection,
   imageDisplayWidthToPixels,
   insertInlineAttachment,
   isValidStyleColor,
@@ -24,6 +23,7 @@ import { isCaret } from "./model/editDiff.js";
 import { createEditorModel, type EditorModel } from "./model/editorModel.js";
 import { lineSettingsAt } from "./model/formattingState.js";
 import { lineStartAt } from "./model/lines.js";
+import { placeSelection, stretchOverMarkers } from "./model/listItems.js";
 import { replaceLineStarts } from "./model/replaceLineStarts.js";
 import { replaceText } from "./model/replaceText.js";
 import { findMediaAtom, RESIZE_PREVIEW_ATTRIBUTE } from "./view/mediaAtom.js";
@@ -114,7 +114,7 @@ export class EditorCommands {
 
   insertAttachment(attachment: UnplacedAttachment, selection: TextSelection = this.core.selection): void {
     const { core } = this;
-    const range = clampTextSelection(selection, core.model.text.length);
+    const range = stretchOverMarkers(core.model, placeSelection(core.model, selection), false);
     const {
       text,
       attachments,

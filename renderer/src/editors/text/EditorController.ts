@@ -6,6 +6,7 @@ import {
   type RichText,
   type TextSelection,
 } from "@vantorel/protocol";
+import { Clipboard } from "./clipboard/Clipboard.js";
 import { EditorCommands } from "./EditorCommands.js";
 import { EditorCore, type EditorReports } from "./EditorCore.js";
 import { AttachmentDrag, type DragReports } from "./input/AttachmentDrag.js";
@@ -13,9 +14,10 @@ import { handleRichTextKeyDown } from "./input/keys.js";
 import { isSuppressedMarkerCaret } from "./input/listFormatting.js";
 import { TextInput } from "./input/TextInput.js";
 import type { MediaStates } from "./media.js";
-import { cleanInsertedText } from "./model/cleanInsertedText.js";
-import { isCaret, isSameSelection } from "./model/editDiff.js";
+import { isSameSelection } from "./model/editDiff.js";
 import { createEditorModel, editorModelSignature } from "./model/editorModel.js";
+import { lineStartAt } from "./model/lines.js";
+import { contentStartAt } from "./model/listItems.js";
 import { EditorRegion, type RegionSettings } from "./view/EditorRegion.js";
 import { atomId, mediaAtomAround } from "./view/mediaAtom.js";
 import { RemoteCaret } from "./view/RemoteCaret.js";
@@ -40,6 +42,7 @@ export class EditorController {
   readonly region: EditorRegion;
   readonly commands: EditorCommands;
   readonly input: TextInput;
+  readonly clipboard: Clipboard;
   readonly #drag: AttachmentDrag;
   readonly #end = new AbortController();
   #remoteCaret: RemoteCaret | null = null;
@@ -63,6 +66,7 @@ export class EditorController {
     );
     this.commands = new EditorCommands(this.core);
     this.input = new TextInput(this.core);
+    this.clipboard = new Clipboard(this.core, this.input, () => this.inputs);
     this.#drag = new AttachmentDrag(this.core, () => this.inputs);
     this.#listen();
     this.core.rerenderView();
@@ -156,10 +160,13 @@ export class EditorController {
     on("keydown", (event) => {
       if (this.inputs.editable) handleRichTextKeyDown(event, core, input, commands);
     });
-    on("paste", (event) => this.#paste(event));
-    on("copy", (event) => this.#copy(event));
-    on("cut", (event) => this.#copy(event));
+    on("paste", (event) => this.clipboard.paste(event));
+    on("copy", (event) => this.clipboard.copy(event));
+    on("cut", (event) => this.clipboard.copy(event));
     on("pointerdown", (event) => this.#press(event));
+    on("click", (event) => {
+      if (event.detail >= 3) this.#selectWithinLine();
+    });
     on("dragstart", (event) => this.#drag.start(event));
     on("dragenter", (event) => this.#drag.over(event));
     on("dragover", (event) => this.#drag.over(event));
@@ -185,31 +192,13 @@ export class EditorController {
     if (!isSameSelection(previous, core.selection)) core.emitFormattingState();
   }
 
-  /** Only plain text and files come in; formatting from elsewhere stays out. */
-  #paste(event: ClipboardEvent): void {
-    event.preventDefault();
-    const { clipboardData } = event;
-    const { editable, onFilesInsert } = this.inputs;
-    if (!clipboardData || !editable) return;
-    const items = Array.from(clipboardData.items).filter(({ kind }) => kind === "file");
-    const pasted = items.map((item) => item.getAsFile()).filter((file) => file !== null);
-    const files = pasted.length > 0 ? pasted : Array.from(clipboardData.files);
-    this.core.settleSelection();
-    const { selection } = this.core;
-    const text = clipboardData.getData("text/plain");
-    if (files.length > 0 && onFilesInsert) onFilesInsert(files, selection);
-    // What holds no text leaves the selected text alone.
-    else if (text !== "") this.input.insertTextAtSelection(text, selection);
-  }
-
-  /** Only text is copied: the colours of the paper and what stands for attachments here make no sense elsewhere. */
-  #copy(event: ClipboardEvent): void {
-    const selection = this.region.readSelection();
-    if (!selection || isCaret(selection) || !event.clipboardData) return;
-    event.preventDefault();
-    const selected = this.core.model.text.slice(selection.start, selection.end);
-    event.clipboardData.setData("text/plain", cleanInsertedText(selected));
-    if (event.type === "cut" && this.inputs.editable) this.input.insertTextAtSelection("", selection);
+  /** Three clicks select a line with the line break behind it, and typing would pull the next line up. */
+  #selectWithinLine(): void {
+    const { text } = this.core.model;
+    const { start, end } = this.core.currentSelection();
+    const lastLine = lineStartAt(text, end);
+    if (start < lastLine && end <= contentStartAt(this.core.model, end))
+      this.setSelection({ start, end: lastLine - 1 });
   }
 
   #press(event: PointerEvent): void {

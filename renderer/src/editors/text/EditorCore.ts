@@ -14,6 +14,7 @@ import {
   type FormattingState,
   lineSettingsAt,
 } from "./model/formattingState.js";
+import { placeSelection } from "./model/listItems.js";
 import { findExceededLimit } from "./model/textLimit.js";
 import { TypingMarks } from "./model/typingMarks.js";
 import { scrollToReveal } from "./view/caretRect.js";
@@ -79,7 +80,7 @@ export class EditorCore {
     }
     this.showNotice(null);
     this.model = model;
-    this.selection = clampTextSelection(selection, model.text.length);
+    this.selection = placeSelection(model, selection);
     this.rerenderView();
     const isFormatted = model.richText.ranges.length > 0 || model.richText.paragraphs.length > 0;
     const richText = isFormatted ? model.richText : undefined;
@@ -138,13 +139,13 @@ export class EditorCore {
 
   /** Moves the selection, on the editor's own account or after the browser did. */
   moveSelection(selection: TextSelection): void {
-    this.selection = clampTextSelection(selection, this.model.text.length);
+    this.selection = placeSelection(this.model, selection);
     this.typing.follow(this.model, this.selection);
   }
 
   /** Keeps the selection against late reports of the browser, after the editor replaced what the region shows. */
   holdSelection(selection: TextSelection): void {
-    this.selection = clampTextSelection(selection, this.model.text.length);
+    this.selection = placeSelection(this.model, selection);
     this.#held = { selection: this.selection, until: performance.now() + HOLD_MS };
     this.region().select(this.selection);
   }

@@ -21,6 +21,8 @@ export interface RichTextEditorHandle {
   focusAtEnd(): void;
   insertText(text: string): void;
   insertTextAt(text: string, selection: TextSelection): void;
+  /** Pastes the clipboard's text. What was copied in a note comes back whole, with its pictures and formatting. */
+  pasteText(text: string, selection: TextSelection): void;
   insertAttachment(attachment: UnplacedAttachment, selection?: TextSelection): void;
   removeAttachment(attachmentId: string): void;
   getAttachmentRect(attachmentId: string): DOMRect | null;
@@ -129,6 +131,7 @@ function createHandle(
     focusAtEnd: () => editor().focusAtEnd(),
     insertText: (text) => editor().input.insertTextAtSelection(text),
     insertTextAt: (text, selection) => editor().input.insertTextAtSelection(text, selection),
+    pasteText: (text, selection) => editor().clipboard.pasteText(text, selection),
     insertAttachment: (attachment, selection) => editor().commands.insertAttachment(attachment, selection),
     removeAttachment: (id) => editor().commands.removeAttachment(id),
     getAttachmentRect: (id) => findMediaAtom(editor().element, id)?.getBoundingClientRect() ?? null,

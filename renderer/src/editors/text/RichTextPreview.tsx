@@ -14,6 +14,7 @@ import {
   NO_MEDIA_STATES,
 } from "./media.js";
 import styles from "./RichTextPreview.module.css";
+import { MARKER_ATTRIBUTE, markerStyle } from "./view/listMarker.js";
 import { marksToStyle } from "./view/marksToStyle.js";
 import { FILE_CHIP_ICON } from "./view/mediaAtom.js";
 import viewStyles from "./view/RichTextView.module.css";
@@ -64,9 +65,12 @@ interface PreviewLineProps {
 
 const PreviewLine = ({ line, renderMedia }: PreviewLineProps) => (
   <div
+    dir="auto"
     className={viewStyles.line}
     data-alignment={line.alignment}
     data-list={line.isListItem ? "" : undefined}
+    {...{ [MARKER_ATTRIBUTE]: line.marker || undefined }}
+    style={markerStyle(line)}
   >
     {line.pieces.length === 0 && <br />}
     {line.pieces.map((piece, index) => (

@@ -94,6 +94,51 @@ it("an eraser stroke hides what it went over and nothing else", async () => {
   expect([100, 200, 300].map((x) => isInkAt(drawings, x, 100))).toEqual([true, false, true]);
 });
 
+it("a stroke that is all erased is gone", async () => {
+  await drawAlong([100, 100], [150, 100]);
+  await press("Eraser");
+  await drawAlong([90, 100], [120, 100]);
+  expect(await getDrawings()).toHaveLength(1);
+  await drawAlong([110, 100], [160, 100]);
+  expect(await getDrawings()).toEqual([]);
+});
+
+it("the hand that holds a pen neither draws nor scrolls, whichever comes first", async () => {
+  await page.evaluate(() => {
+    const canvas = document.querySelector("#note > div")!;
+    const { left, top } = canvas.getBoundingClientRect();
+    const send = (type: string, pointerType: "pen" | "touch", x: number, y: number) =>
+      canvas.dispatchEvent(
+        new PointerEvent(`pointer${type}`, {
+          bubbles: true,
+          cancelable: true,
+          pointerId: pointerType === "pen" ? 1 : 2,
+          pointerType,
+          pressure: 0.5,
+          clientX: left + x,
+          clientY: top + y,
+        }),
+      );
+    for (const y of [100, 200]) {
+      if (y === 100) {
+        send("down", "touch", 300, 300);
+        send("move", "touch", 310, 300);
+      }
+      send("down", "pen", 100, y);
+      send("move", "pen", 120, y);
+      if (y === 200) send("down", "touch", 300, 300);
+      send("move", "touch", 300, 320);
+      send("move", "pen", 150, y);
+      send("up", "touch", 300, 320);
+      send("up", "pen", 150, y);
+    }
+  });
+  expect((await getDrawings()).map((path) => boundsOf([path]))).toEqual([
+    [100, 100, 150, 100],
+    [100, 200, 150, 200],
+  ]);
+});
+
 it.each([
   ["line", 100, 0, 1],
   ["arrow", 0, 100, 1],

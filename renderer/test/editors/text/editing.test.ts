@@ -1,45 +1,17 @@
-import type { PageServer } from "@vantorel/testing";
-import type { CDPSession, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
-import { openEditorsPage, serveRenderer } from "../../pages/browser.js";
+import type { CDPSession } from "playwright-core";
+import { beforeEach, describe, expect, it } from "vitest";
 import { attachmentsIn } from "./attachmentsIn.js";
+import { setUpTextEditor } from "./textEditor.js";
 
-let pages: PageServer;
-let page: Page;
-
-beforeAll(async () => {
-  pages = await serveRenderer();
-  page = await openEditorsPage(pages);
-});
-afterAll(() => pages.close());
-beforeEach(() => page.evaluate(() => window.showEmptyNote()));
-
-const press = async (...keys: string[]) => {
-  for (const key of keys) await page.keyboard.press(key);
-};
-const type = (text: string) => page.keyboard.type(text);
-const note = () => page.evaluate(() => window.editors.note());
-const text = async () => (await note()).text;
-const selection = () => page.evaluate(() => window.editors.editor.getSelection());
+const editor = setUpTextEditor();
+const { press, type, note, text, selection, addMedia } = editor;
 const select = (caret: number) =>
-  page.evaluate((at) => window.editors.editor.setSelection({ start: at, end: at }, true), caret);
+  editor.page.evaluate((at) => window.editors.editor.setSelection({ start: at, end: at }, true), caret);
 const receive = (received: string) =>
-  page.evaluate((newText) => window.editors.receive({ text: newText }), received);
-const paste = (pasted: string) =>
-  page.evaluate((data) => {
-    const clipboardData = new DataTransfer();
-    clipboardData.setData("text/plain", data);
-    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-    document.activeElement!.dispatchEvent(event);
-  }, pasted);
-const addMedia = async () => {
-  const count = (await note()).attachments.length;
-  await page.getByLabel("Add media").click();
-  await page.waitForFunction((before) => window.editors.note().attachments.length > before, count);
-};
+  editor.page.evaluate((newText) => window.editors.receive({ text: newText }), received);
 /** What the region shows, line by line, beside what the note says. */
 const shownLines = () =>
-  page.evaluate(() =>
+  editor.page.evaluate(() =>
     Array.from(document.querySelector("[role=textbox]")!.children, (line) => line.textContent),
   );
 
@@ -74,9 +46,9 @@ describe("typing", () => {
   });
 
   it("writes emoji and right-to-left text as whole characters", async () => {
-    await page.keyboard.insertText("😀");
+    await editor.page.keyboard.insertText("😀");
     await press("Home", "Control+b");
-    await page.keyboard.insertText("😁");
+    await editor.page.keyboard.insertText("😁");
     await press("End", "Enter");
     await type("שלום");
     await press("Backspace");
@@ -112,14 +84,14 @@ describe("typing", () => {
     await receive(before.replace("|", ""));
     await select(caret);
     await press(key);
-    const change = await page.evaluate(() => window.editors.changes.at(-1));
+    const change = await editor.page.evaluate(() => window.editors.changes.at(-1));
     expect(change?.previousSelection).toEqual({ start: caret, end: caret });
     const { start } = await selection();
     expect(`${(await text()).slice(0, start)}|${(await text()).slice(start)}`).toBe(after);
   });
 
   it("knows its shortcuts on a keyboard for another script", async () => {
-    await page.evaluate(() => {
+    await editor.page.evaluate(() => {
       const key = { key: "и", code: "KeyB", ctrlKey: true, bubbles: true, cancelable: true };
       document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", key));
     });
@@ -141,7 +113,7 @@ describe("typing", () => {
     await receive("one two three");
     await type("a");
     await press("End");
-    await page.evaluate(() => {
+    await editor.page.evaluate(() => {
       window.editors.editor.blur();
       window.editors.editor.focus();
     });
@@ -152,7 +124,7 @@ describe("typing", () => {
   it("stays behind a line break in front of the text, also after the focus came back", async () => {
     await receive("one");
     await select(0);
-    await page.evaluate(() => {
+    await editor.page.evaluate(() => {
       window.editors.editor.blur();
       window.editors.editor.focus();
     });
@@ -172,7 +144,7 @@ describe("typing", () => {
     await press("Enter");
     await type("two");
     await press("Control+z", "Control+z", "Control+Shift+z");
-    await page.evaluate(() => document.execCommand("undo"));
+    await editor.page.evaluate(() => document.execCommand("undo"));
     expect(await text()).toBe("one\ntwo");
     expect(await shownLines()).toEqual(["one", "two"]);
   });
@@ -181,7 +153,7 @@ describe("typing", () => {
 describe("input methods", () => {
   let session: CDPSession;
   beforeEach(async () => {
-    session = await page.context().newCDPSession(page);
+    session = await editor.page.context().newCDPSession(editor.page);
   });
   const compose = (composed: string) =>
     session.send("Input.imeSetComposition", {
@@ -194,12 +166,12 @@ describe("input methods", () => {
   it("takes a composition once, at its end, in the middle of the text", async () => {
     await type("ab");
     await press("ArrowLeft");
-    const before = await page.evaluate(() => window.editors.changes.length);
+    const before = await editor.page.evaluate(() => window.editors.changes.length);
     for (const step of ["に", "にほ", "にほん"]) await compose(step);
     expect(await text()).toBe("ab");
     await finish("日本");
     expect(await text()).toBe("a日本b");
-    expect(await page.evaluate(() => window.editors.changes.length)).toBe(before + 1);
+    expect(await editor.page.evaluate(() => window.editors.changes.length)).toBe(before + 1);
     await type("c");
     expect(await text()).toBe("a日本cb");
   });
@@ -234,7 +206,7 @@ describe("input methods", () => {
   it("stands behind what was composed when the text loses its focus", async () => {
     await type("ab");
     await compose("に");
-    await page.evaluate(() => {
+    await editor.page.evaluate(() => {
       window.editors.editor.blur();
       window.editors.editor.focus();
     });
@@ -252,84 +224,6 @@ describe("input methods", () => {
     await type("!");
     expect(await text()).toBe("zero one two三!");
   });
-});
-
-describe("lists", () => {
-  it("begin with a marker, continue with a line break and end with an empty item", async () => {
-    await type("- milk");
-    await press("Enter");
-    await type("bread");
-    await press("Enter", "Enter");
-    await type("1. first");
-    await press("Enter");
-    await type("second");
-    expect(await text()).toBe("• milk\n• bread\n1. first\n2. second");
-    await press("Enter", "Backspace", "Backspace");
-    expect(await text()).toBe("• milk\n• bread\n1. first\n2. second\n3.");
-  });
-
-  it("leave pictures and formatting in the lines that they are made of", async () => {
-    await type("bold");
-    await press("Control+a", "Control+b", "End", "Enter");
-    await addMedia();
-    await press("Enter");
-    await type("end");
-    await press("Control+a");
-    await page.getByLabel("Bulleted list").click();
-    const listed = await note();
-    expect(listed.text).toBe("• bold\n• \uFFFC\n• end");
-    expect(listed.attachments.map(({ textOffset }) => textOffset)).toEqual([9]);
-    expect(listed.richText?.ranges[0]).toMatchObject({ start: 0, marks: { bold: true } });
-    await page.getByLabel("Bulleted list").click();
-    expect(await text()).toBe("bold\n\uFFFC\nend");
-  });
-});
-
-describe("pasting", () => {
-  it("takes 90,000 characters at once and refuses what no longer fits", async () => {
-    const line = `${"word ".repeat(17).trimEnd()}.\n`;
-    const long = line.repeat(Math.ceil(90_000 / line.length)).slice(0, 90_000);
-    await paste(long);
-    await type("x");
-    expect(await text()).toBe(`${long}x`);
-    await paste(long);
-    expect(await text()).toBe(`${long}x`);
-    await page.getByText("100,000 character limit reached.").waitFor();
-    await type("y");
-    expect(await text()).toBe(`${long}xy`);
-  });
-
-  it("leaves the selected text alone when there is no text to paste", async () => {
-    await type("one");
-    await press("Control+a");
-    await paste("");
-    expect(await text()).toBe("one");
-  });
-
-  it("keeps attachments on their places behind Windows lines and pictures of other programs", async () => {
-    await addMedia();
-    await press("Home");
-    await paste("a\r\nb\uFFFCc\rd");
-    const pasted = await note();
-    expect(pasted.text).toBe("a\nbc\nd\uFFFC");
-    expect(pasted.attachments.map(({ textOffset }) => textOffset)).toEqual([6]);
-    await type("e");
-    expect((await note()).attachments.map(({ textOffset }) => textOffset)).toEqual([7]);
-  });
-});
-
-it("copies the text alone, without the colours of the paper", async () => {
-  await type("one ");
-  await addMedia();
-  await press("Control+a");
-  const copied = await page.evaluate(() => {
-    const clipboardData = new DataTransfer();
-    const event = new ClipboardEvent("cut", { clipboardData, bubbles: true, cancelable: true });
-    document.activeElement!.dispatchEvent(event);
-    return clipboardData.types.map((type) => [type, clipboardData.getData(type)]);
-  });
-  expect(copied).toEqual([["text/plain", "one "]]);
-  expect(await note()).toMatchObject({ text: "", attachments: [] });
 });
 
 describe("attachments", () => {
@@ -353,7 +247,7 @@ describe("attachments", () => {
   it("take one key press each, for moving, selecting and deleting", async () => {
     const written = "ab\uFFFCcd\n\uFFFCe\uFFFC\uFFFC\n\uFFFC";
     const show = (kind: "image" | "file", caret: number) =>
-      page.evaluate(
+      editor.page.evaluate(
         ({ text, attachments, caret }) => {
           window.editors.receive({ text, attachments });
           window.editors.editor.setSelection({ start: caret, end: caret }, true);
@@ -399,11 +293,11 @@ describe("attachments", () => {
   it("take the caret when they are pressed, so that the next key concerns them", async () => {
     await addMedia();
     await type("ab");
-    await page.waitForSelector("[role=textbox] [data-loaded]");
-    await page.click("[role=textbox] [data-loaded]");
+    await editor.page.waitForSelector("[role=textbox] [data-loaded]");
+    await editor.page.click("[role=textbox] [data-loaded]");
     await type("c");
     expect(await text()).toBe("\uFFFCcab");
-    await page.click("[role=textbox] [data-loaded]");
+    await editor.page.click("[role=textbox] [data-loaded]");
     await press("Backspace");
     expect(await note()).toMatchObject({ text: "cab", attachments: [] });
   });
@@ -435,16 +329,16 @@ describe("attachments", () => {
     await type("second line");
     await press("Enter");
     await addMedia();
-    await page.waitForSelector("[role=textbox] [data-loaded]");
-    const changes = await page.evaluate(() => window.editors.changes.length);
-    const image = (await page.locator("[role=textbox] [data-loaded]").boundingBox())!;
-    const first = (await page.locator("[role=textbox] > div").first().boundingBox())!;
-    await page.mouse.move(image.x + 20, image.y + 20);
-    await page.mouse.down();
-    await page.mouse.move(image.x + 30, image.y - 10, { steps: 4 });
-    await page.mouse.move(first.x + 60, first.y + 10, { steps: 4 });
-    await page.mouse.up();
+    await editor.page.waitForSelector("[role=textbox] [data-loaded]");
+    const changes = await editor.page.evaluate(() => window.editors.changes.length);
+    const image = (await editor.page.locator("[role=textbox] [data-loaded]").boundingBox())!;
+    const first = (await editor.page.locator("[role=textbox] > div").first().boundingBox())!;
+    await editor.page.mouse.move(image.x + 20, image.y + 20);
+    await editor.page.mouse.down();
+    await editor.page.mouse.move(image.x + 30, image.y - 10, { steps: 4 });
+    await editor.page.mouse.move(first.x + 60, first.y + 10, { steps: 4 });
+    await editor.page.mouse.up();
     expect(await text()).toBe("\uFFFCfirst line\nsecond line\n");
-    expect(await page.evaluate(() => window.editors.changes.length)).toBe(changes + 1);
+    expect(await editor.page.evaluate(() => window.editors.changes.length)).toBe(changes + 1);
   });
 });

@@ -104,6 +104,25 @@ describe("what a host does with the editor", () => {
   });
 });
 
+it("selects what the pointer went over near the lower edge, and no more", async () => {
+  const selected = await page.evaluate(() => {
+    window.editors.receive({ text: "one line of text\n".repeat(80) });
+    window.editors.editor.setScrollTop(300);
+    const { left, bottom } = document.querySelector("[role=textbox]")!.getBoundingClientRect();
+    return [left + 40, bottom - 60];
+  });
+  const [x, y] = selected as [number, number];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 60, y, { steps: 6 });
+  // The browser scrolls for as long as the pointer is down.
+  await page.waitForTimeout(300);
+  const { start, end } = await page.evaluate(() => window.editors.editor.getSelection());
+  await page.mouse.up();
+  expect(end - start).toBeLessThan(10);
+  expect(end - start).toBeGreaterThan(2);
+});
+
 it("shows where another device writes, on an empty line and behind the end too", async () => {
   const caretAt = (offset: number) =>
     page.evaluate((at) => {

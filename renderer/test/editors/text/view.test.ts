@@ -4,6 +4,7 @@ import fc from "fast-check";
 import { expect, it } from "vitest";
 import { NO_MEDIA_STATES } from "../../../src/editors/text/media.js";
 import { createEditorModel, type EditorModel } from "../../../src/editors/text/model/editorModel.js";
+import { placeSelection } from "../../../src/editors/text/model/listItems.js";
 import { readViewTextWithAttachments, viewPointToOffset } from "../../../src/editors/text/view/readView.js";
 import { renderRichTextView } from "../../../src/editors/text/view/renderRichTextView.js";
 import { offsetToViewPoint } from "../../../src/editors/text/view/viewPositions.js";
@@ -48,7 +49,8 @@ it("shows a note so that it reads back the same, whatever it showed before", () 
       );
       for (let offset = 0; offset <= note.text.length; offset++) {
         const point = offsetToViewPoint(region, offset);
-        expect(viewPointToOffset(region, point.node, point.offset)).toBe(offset);
+        const { start: caret } = placeSelection(note, { start: offset, end: offset });
+        expect(viewPointToOffset(region, point.node, point.offset)).toBe(caret);
       }
     }),
   );

@@ -55,15 +55,3 @@ export const selectedDrawingsBounds = (
   uniteDrawingBounds(
     (ids ? selectDrawings(drawings, ids) : drawings).map((drawing) => drawingPointBounds(drawing.points)),
   );
-
-/** How far down the drawings reach, in pixels, with the width of their strokes. */
-export function drawingsBottomExtent(drawings: readonly DrawingPath[], size: DrawingSurfaceSize): number {
-  const height = Math.max(0, size.height);
-  const shorterSide = Math.min(height, Math.max(0, size.width));
-  let bottom = 0;
-  for (const drawing of drawings) {
-    const halfStroke = (Math.max(0, drawing.width) * shorterSide) / 2;
-    for (const { y } of drawing.points) bottom = Math.max(bottom, y * height + halfStroke);
-  }
-  return bottom;
-}

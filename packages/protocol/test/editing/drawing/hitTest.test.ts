@@ -1,7 +1,9 @@
 import { expect, it } from "vitest";
 import { createShapeDrawing } from "../../../src/editing/drawing/createShapeDrawing.js";
-import { drawingsBottomExtent, selectedDrawingsBounds } from "../../../src/editing/drawing/drawingBounds.js";
+import { selectedDrawingsBounds } from "../../../src/editing/drawing/drawingBounds.js";
+import { drawingsBottomExtent } from "../../../src/editing/drawing/drawingsBottomExtent.js";
 import { hitTestDrawing, lassoSelectDrawings } from "../../../src/editing/drawing/hitTest.js";
+import { isWhollyErased } from "../../../src/editing/drawing/isWhollyErased.js";
 import { stroke } from "./exampleDrawings.js";
 
 const style = { color: "#000000", opacity: 1, width: 0.01 };
@@ -70,6 +72,27 @@ it("a lasso selects what has a point or its centre within it", () => {
   ];
   expect(lassoSelectDrawings(drawings, lasso)).toEqual(["through", "shape"]);
   expect(lassoSelectDrawings(drawings, lasso.slice(2))).toEqual([]);
+});
+
+const row: [number, number][] = [
+  [0.1, 0.9],
+  [0.5, 0.9],
+];
+const box: [number, number][] = [...row, [0.5, 1.9], [0.1, 1.9]];
+
+it.each([
+  ["a stroke that was swept from end to end", row, row, {}, true],
+  ["a stroke with a piece left at its end", row, [row[0]!, [0.45, 0.9] as [number, number]], {}, false],
+  ["a stroke wider than the eraser", row, row, { width: 0.2 }, false],
+  ["an outline that was swept all round", box, [...box, row[0]!], { kind: "shape" }, true],
+  ["a filled shape of which that is gone", box, [...box, row[0]!], { kind: "shape", filled: true }, false],
+])("of %s, is nothing left?", (_, line, swept, fields, isErased) => {
+  const size = { width: 400, height: 200 };
+  const erasures = [{ id: "e", radius: 0.05, points: swept.map(([x, y]) => ({ x, y })) }];
+  const drawing = stroke("a", line, { width: 0.02, erasures, ...fields });
+  expect(isWhollyErased(drawing, size)).toBe(isErased);
+  expect(hitTestDrawing([drawing], { x: 0.3, y: 0.97 }, 0.1, size)).toBe(isErased ? null : "a");
+  expect(drawingsBottomExtent([drawing], size) > 0).toBe(!isErased);
 });
 
 it("bounds cover the named drawings, and as many points as a note can hold", () => {

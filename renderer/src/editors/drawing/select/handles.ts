@@ -7,6 +7,8 @@ type Place = Pick<DrawingPoint, "x" | "y">;
 
 /** Pixels around a handle that belong to it. */
 const HANDLE_REACH = 18;
+/** Pixels around the middle of a selection that no handle takes. */
+const MIN_MIDDLE = 6;
 /** Pixels between the selection and its rotate handle, outside and inside the box. */
 const ROTATE_HANDLE_DISTANCE = { above: -24, below: 24, inside: 18 };
 /** Pixels that the rotate handle needs outside the box. */
@@ -55,6 +57,14 @@ export function rotateHandlePlace(
   };
 }
 
+/** Whether a point lies in the middle of the selection, which moves it however small it is. */
+export function isInMiddle({ x, y }: Place, bounds: DrawingBounds, size: DrawingSurfaceSize): boolean {
+  const { minX, minY, maxX, maxY } = bounds;
+  const isNear = (value: number, low: number, high: number, pixels: number) =>
+    Math.abs(value - (low + high) / 2) * pixels <= Math.max(MIN_MIDDLE, ((high - low) * pixels) / 6);
+  return isNear(x, minX, maxX, size.width) && isNear(y, minY, maxY, size.height);
+}
+
 /** The handle of the selection under the point, or null. */
 export function hitTestSelectionHandle(
   point: Place,
@@ -62,15 +72,17 @@ export function hitTestSelectionHandle(
   size: DrawingSurfaceSize,
   placement: RotateHandlePlacement,
 ): ResizeCorner | "rotate" | null {
+  if (isInMiddle(point, bounds, size)) return null;
   const distanceTo = (place: Place) => ({
     x: Math.abs(point.x * size.width - place.x),
     y: Math.abs(point.y * size.height - place.y),
   });
-  const corner = RESIZE_CORNERS.find((name) => {
+  // Around a small selection several corners are within reach.
+  const corners = RESIZE_CORNERS.map((name) => {
     const { handle } = resizeCornerGeometry(bounds, name);
-    const distance = distanceTo({ x: handle.x * size.width, y: handle.y * size.height });
-    return distance.x <= HANDLE_REACH && distance.y <= HANDLE_REACH;
-  });
+    return { name, ...distanceTo({ x: handle.x * size.width, y: handle.y * size.height }) };
+  }).filter(({ x, y }) => x <= HANDLE_REACH && y <= HANDLE_REACH);
+  const corner = corners.sort((left, right) => left.x + left.y - right.x - right.y)[0]?.name;
   if (corner) return corner;
   const { x, y } = distanceTo(rotateHandlePlace(bounds, size, placement));
   return Math.hypot(x, y) <= HANDLE_REACH ? "rotate" : null;

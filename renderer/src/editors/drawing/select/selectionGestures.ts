@@ -102,8 +102,8 @@ export function startLasso(canvas: GestureCanvas, start: DrawingPoint): Gesture 
       canvas.showLasso(lasso);
     },
     finish() {
-      const { drawings } = canvas;
-      canvas.select(widenToGroups(drawings, lassoSelectDrawings(drawings, lasso)));
+      const { drawings, surface } = canvas;
+      canvas.select(widenToGroups(drawings, lassoSelectDrawings(drawings, lasso, surface.size)));
     },
   };
 }

@@ -34,6 +34,8 @@ export function useSelectionInput(
     if (!onCopy) return;
     return listen("keydown", (event) => {
       const { key, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
+      // A line break is typed too, though it isn't the browser that inserts it.
+      if (key === "Enter" && (event.target as HTMLElement).isContentEditable) session.select([]);
       const isCopy = key.toLowerCase() === "c" && (ctrlKey || metaKey) && !altKey && !shiftKey;
       const isDelete = key === "Backspace" || key === "Delete";
       if (!isCopy && !isDelete) return;
@@ -43,6 +45,16 @@ export function useSelectionInput(
       else if (!repeat) onCopy();
     });
   }, [session, onCopy]);
+
+  // Who writes means the text, also with the next Backspace.
+  const hasSelection = onCopy !== null;
+  useEffect(() => {
+    if (!hasSelection) return;
+    const ends = [listen("beforeinput", () => session.select([])), listen("paste", () => session.select([]))];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [session, hasSelection]);
 }
 
 /** Whether a press is the note's own: a popup, a button or a handle that floats over a drawing is pressed itself. */
@@ -50,7 +62,7 @@ const isOnPaper = (target: Element, canvas: Element): boolean =>
   canvas.parentElement!.contains(target) && !target.closest(`button, input, ${PNG_EXCLUDED_SELECTOR}`);
 
 /** Listens before any element does; the result ends it. */
-function listen<Type extends "pointerdown" | "keydown">(
+function listen<Type extends "pointerdown" | "keydown" | "beforeinput" | "paste">(
   type: Type,
   handle: (event: WindowEventMap[Type]) => void,
 ): () => void {

@@ -2,7 +2,9 @@ import {
   applyEraserStroke,
   createId,
   type DrawingErasure,
+  type DrawingPath,
   type DrawingPoint,
+  isWhollyErased,
   isWithinDrawingLimits,
   trimErasure,
 } from "@vantorel/protocol";
@@ -41,6 +43,11 @@ export function startErasing(canvas: GestureCanvas, start: DrawingPoint): Gestur
       erasure = { ...erasure, points: [...longer] };
       canvas.preview(erase());
     },
-    finish: () => canvas.commit(canvas.drawings),
+    finish() {
+      const { size } = canvas.surface;
+      const isGone = (drawing: DrawingPath) =>
+        drawing.erasures?.some(({ id }) => id === erasure.id) && isWhollyErased(drawing, size);
+      canvas.commit(canvas.drawings.filter((drawing) => !isGone(drawing)));
+    },
   };
 }

@@ -2,6 +2,7 @@ import { caretAt, moveInlineAttachment, type TextSelection } from "@vantorel/pro
 import type { EditorCore } from "../EditorCore.js";
 import { dispatchMediaLayout, isImageAttachment } from "../media.js";
 import { createEditorModel, type EditorModel, editorModelSignature } from "../model/editorModel.js";
+import { placeSelection } from "../model/listItems.js";
 import {
   blockDropTargetFromPoint,
   caretTargetFromPoint,
@@ -163,7 +164,8 @@ export class AttachmentDrag {
   #moveDraggedAttachment(id: string, offset: number): void {
     const { core } = this;
     const { text, richText, attachments } = core.model;
-    const moved = moveInlineAttachment(text, richText, attachments, id, offset);
+    const { start: target } = placeSelection(core.model, caretAt(offset));
+    const moved = moveInlineAttachment(text, richText, attachments, id, target);
     if (!moved.moved) return;
     core.model = createEditorModel(moved.text, moved.richText, moved.attachments);
     core.selection = moved.selection;

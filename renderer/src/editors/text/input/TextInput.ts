@@ -1,7 +1,9 @@
-import { clampTextSelection, type FullRichTextMarks, type TextSelection } from "@vantorel/protocol";
+import { caretAt, clampTextSelection, type FullRichTextMarks, type TextSelection } from "@vantorel/protocol";
 import type { EditorCore } from "../EditorCore.js";
 import { isCaret, remapSelectionAcrossEdit, type TextReplacement } from "../model/editDiff.js";
 import type { EditorModel } from "../model/editorModel.js";
+import { insertFragment } from "../model/fragments.js";
+import { stretchOverMarkers } from "../model/listItems.js";
 import { isWithinTextLimit, TEXT_LIMIT_NOTICE } from "../model/textLimit.js";
 import { marksAt } from "../model/typingMarks.js";
 import { readViewTextWithAttachments } from "../view/readView.js";
@@ -47,12 +49,13 @@ export class TextInput {
     const { text } = model;
     const { element } = this.core.region();
     const deletion = isCaret(selection) && findFarDeletion(element, event.inputType, text, selection.start);
-    const range = deletion || (target ?? selection);
+    const isCorrection = event.inputType === "insertReplacementText";
+    const range = deletion || ((isCaret(selection) || isCorrection) && target) || selection;
     if (!isWithinTextLimit(text, text.slice(0, range.start) + data + text.slice(range.end))) {
       event.preventDefault();
       this.#pending = null;
       this.core.showNotice(TEXT_LIMIT_NOTICE);
-    } else if (isLineBreak || (!isCaret(range) && event.inputType !== "insertReplacementText")) {
+    } else if (isLineBreak || (!isCaret(range) && !isCorrection)) {
       event.preventDefault();
       this.replaceText(range, data, snapshot.marks);
     }
@@ -138,7 +141,7 @@ export class TextInput {
     const { core } = this;
     const { typing, selection: previousSelection } = core;
     this.#pending = null;
-    core.moveSelection(range);
+    core.moveSelection(stretchOverMarkers(core.model, range, text === ""));
     const isCarried = typing.isCarriedAt(core.selection);
     const marks = chosenMarks ?? core.marksAtSelection();
     const edit = insertText(core.model, core.selection, text, marks, core.suppressed);
@@ -146,8 +149,27 @@ export class TextInput {
     typing.endReset();
     core.suppressed = null;
     if (isCarried) typing.moveTo(edit.selection.start);
-    if (!core.commitEditorModel(edit.model, edit.selection, previousSelection)) return;
-    core.holdSelection(edit.selection);
+    this.#commit(edit.model, edit.selection, previousSelection);
+  }
+
+  /** Puts a stretch of a note in the place of the selection, with its formatting and attachments. */
+  insertNote(copied: EditorModel, selection?: TextSelection): void {
+    const { core } = this;
+    const { selection: previousSelection } = core;
+    this.#pending = null;
+    if (selection) core.moveSelection(selection);
+    else core.settleSelection();
+    const range = stretchOverMarkers(core.model, core.selection, false);
+    const { model, end } = insertFragment(core.model, range, copied);
+    core.typing.endReset();
+    core.suppressed = null;
+    this.#commit(model, caretAt(end), previousSelection);
+  }
+
+  #commit(model: EditorModel, selection: TextSelection, previousSelection: TextSelection): void {
+    const { core } = this;
+    if (!core.commitEditorModel(model, selection, previousSelection)) return;
+    core.holdSelection(selection);
     core.revealSelection();
   }
 

@@ -13,6 +13,7 @@ import {
   type FormattedEdit,
   formatLists,
   isLineBreakEdit,
+  leaveUnformatted,
   type SuppressedListMarker,
 } from "./listFormatting.js";
 
@@ -60,7 +61,7 @@ export function interpretInput(
   const caret = isInsertion ? caretAt(replacement.range.start + replacement.inserted.length) : viewSelection;
   const formatted = formatLists(previous, next, edit, caret);
   return {
-    ...(formatted ?? { model: next, selection: caret, suppressed: null }),
+    ...(formatted ?? leaveUnformatted(next, caret)),
     placesCaret: isInsertion || formatted !== null || isLineBreakEdit(edit),
     replacement,
   };

@@ -64,6 +64,11 @@ export function handleRichTextKeyDown(
     else if (isCaret(core.selection)) leaveCaretAnchor(core.region().element, "forward");
   } else if (event.key === "ArrowLeft" || event.key === "ArrowRight") {
     if (stepOverAttachment(core, event)) event.preventDefault();
+  } else if (isCommand && letter === "a") {
+    event.preventDefault();
+    // The browser's own begins behind the first list marker.
+    core.moveSelection({ start: 0, end: core.model.text.length });
+    core.region().select(core.selection);
   } else if (isCommand && MARK_KEYS[letter]) {
     event.preventDefault();
     commands.toggleMark(MARK_KEYS[letter]);

@@ -14,6 +14,7 @@ import { isCaret } from "../model/editDiff.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { lineSettingsAt } from "../model/formattingState.js";
 import { lineEndAt, lineStartAt } from "../model/lines.js";
+import { markerAt } from "../model/listItems.js";
 import { replaceText } from "../model/replaceText.js";
 
 /**
@@ -129,6 +130,17 @@ export function formatLists(
   }
   const lineStart = lineStartAt(text, selection.start);
   return plain({ lineStart, text: text.slice(lineStart, selection.start) });
+}
+
+/** An edit that lists have nothing to do with. What is written into the beginning of a line makes no item of it. */
+export function leaveUnformatted(model: EditorModel, caret: TextSelection): FormattedEdit {
+  const lineStart = lineStartAt(model.text, caret.start);
+  const isInMarker = caret.start > lineStart && caret.start < lineStart + markerAt(model, caret.start).length;
+  return {
+    model: isCaret(caret) && isInMarker ? withListKind(model, caret, "plain") : model,
+    selection: caret,
+    suppressed: null,
+  };
 }
 
 /** Whether the line that is broken holds its list marker and nothing else. */

@@ -32,6 +32,7 @@ export class EditorRegion {
   #reportedScrollTop = 0;
   #maximum = 0;
   #scrollPadding = "";
+  #isPressed = false;
   #frame = 0;
   readonly #observer: ResizeObserver;
   readonly #end = new AbortController();
@@ -47,6 +48,9 @@ export class EditorRegion {
     this.#observer.observe(element);
     this.#forgetOffsets = rememberOffsets(element);
     element.addEventListener("scroll", () => this.#keepScrollInRange(), { signal });
+    element.addEventListener("pointerdown", () => this.#setPressed(true), { signal });
+    for (const end of ["pointerup", "pointercancel"])
+      window.addEventListener(end, () => this.#setPressed(false), { signal, capture: true });
     window.addEventListener(MEDIA_LAYOUT_EVENT, () => this.updateScrollMetrics(), { signal });
   }
 
@@ -160,10 +164,19 @@ export class EditorRegion {
     this.#keepScrollInRange();
   }
 
-  /** The browser scrolls to the caret as one types; tools stand on the padding, and the caret not behind them. */
+  #setPressed(isPressed: boolean): void {
+    if (this.#isPressed === isPressed) return;
+    this.#isPressed = isPressed;
+    this.#keepCaretOffPadding();
+  }
+
+  /**
+   * The browser scrolls to the caret as one types; tools stand on the padding, and the caret not behind them. Not
+   * while the user selects with the pointer: there the text would run away under it, and ever more be selected.
+   */
   #keepCaretOffPadding(): void {
     const { paddingTop, paddingBottom } = getComputedStyle(this.element);
-    const padding = `${paddingTop} 0px ${paddingBottom}`;
+    const padding = this.#isPressed ? "0px" : `${paddingTop} 0px ${paddingBottom}`;
     if (this.#scrollPadding === padding) return;
     this.#scrollPadding = padding;
     this.element.style.scrollPadding = padding;

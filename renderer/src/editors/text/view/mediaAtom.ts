@@ -71,6 +71,8 @@ export function createInlineMediaAtom(
   atom.className = `${styles.atom} ${isImage ? styles.image : styles.file}`;
   atom.contentEditable = "false";
   atom.draggable = true;
+  // What it says is no text of the line and doesn't decide on its direction.
+  atom.dir = "auto";
   atom.setAttribute(ATOM_ID_ATTRIBUTE, attachment.id);
   atom.setAttribute("role", "button");
   atom.addEventListener("selectstart", preventDefault);

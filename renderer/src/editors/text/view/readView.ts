@@ -1,6 +1,7 @@
 import { MEDIA_PLACEHOLDER } from "@vantorel/protocol";
 import { cleanInsertedText } from "../model/cleanInsertedText.js";
 import { isCaretAnchor, withoutZeroWidthSpaces } from "./caretAnchor.js";
+import { markerOfBlock } from "./listMarker.js";
 import { atomId, isMediaAtom } from "./mediaAtom.js";
 
 /** What an editable region says, read back as the text of a note. */
@@ -48,7 +49,9 @@ function readLines(region: Node, reading: Reading): boolean {
   let index = 0;
   for (let block = region.firstChild; block; block = block.nextSibling) {
     if (index > 0) reading.text += "\n";
-    if (index === stop || readNodeText(block, reading)) return true;
+    if (index === stop) return true;
+    reading.text += markerOfBlock(block);
+    if (readNodeText(block, reading)) return true;
     index++;
   }
   return false;

@@ -1,6 +1,7 @@
 import type { Attachment, RichText, RichTextMarks } from "@vantorel/protocol";
 import type { MediaStates } from "../media.js";
 import { createCaretAnchor, isCaretAnchor, isUntouchedAnchor, moveCaretAnchor } from "./caretAnchor.js";
+import { MARKER_ATTRIBUTE, markerStyle } from "./listMarker.js";
 import { marksToStyle } from "./marksToStyle.js";
 import { atomId, findMediaAtoms, isMediaAtom, syncInlineMediaAtom } from "./mediaAtom.js";
 import styles from "./RichTextView.module.css";
@@ -42,6 +43,7 @@ export function renderRichTextView(
     update: (block, line) => updateLine(block, line, atomOf),
     create: (line) => {
       const block = document.createElement("div");
+      block.dir = "auto";
       updateLine(block, line, atomOf);
       return block;
     },
@@ -109,6 +111,7 @@ function updateLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): 
   block.dataset.alignment = line.alignment;
   if (line.isListItem) block.dataset.list = "";
   else delete block.dataset.list;
+  showMarker(block, line);
   looks.set(block, lookOfLine(line));
   syncChildren(block, nodesOf(line), {
     shows: (node, item) => {
@@ -122,8 +125,15 @@ function updateLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): 
   return true;
 }
 
-const lookOfLine = ({ alignment, isListItem }: DescribedLine): string =>
-  isListItem ? `${alignment} list` : alignment;
+function showMarker(block: HTMLElement, line: DescribedLine): void {
+  if (line.marker === "") block.removeAttribute(MARKER_ATTRIBUTE);
+  else block.setAttribute(MARKER_ATTRIBUTE, line.marker);
+  block.removeAttribute("style");
+  for (const [name, value] of Object.entries(markerStyle(line))) block.style.setProperty(name, value);
+}
+
+const lookOfLine = ({ alignment, isListItem, marker, markerMarks }: DescribedLine): string =>
+  isListItem ? `${alignment} ${marker} ${lookOf(markerMarks)}` : alignment;
 
 const lookOf = (marks: RichTextMarks): string =>
   `${marks.bold}${marks.italic}${marks.underline}${marks.strike}${marks.scale}${marks.color}`;

@@ -7,6 +7,7 @@ import {
   type RichTextParagraph,
   splitParagraphs,
 } from "@vantorel/protocol";
+import { markerOfLine } from "../model/listItems.js";
 import { firstEndingAfter } from "../model/sortedSpans.js";
 
 /** The lines of a text, without their line feeds; an empty text has one. */
@@ -45,6 +46,9 @@ export type LinePiece =
 export interface DescribedLine {
   alignment: RichTextAlignment;
   isListItem: boolean;
+  /** The marker of an item, which stands before its text; "" on other lines. */
+  marker: string;
+  markerMarks: RichTextMarks;
   pieces: LinePiece[];
 }
 
@@ -72,10 +76,14 @@ export function describeLines(
     while ((richText.paragraphs[entry]?.start ?? start) < start) entry++;
     const next = richText.paragraphs[entry];
     const paragraph: RichTextParagraph | undefined = next?.start === start ? next : undefined;
+    const marker = markerOfLine(text, start, paragraph);
+    const contentStart = start + marker.length;
     return {
       alignment: paragraph?.alignment ?? "left",
       isListItem: paragraph?.list === "bullet" || paragraph?.list === "numbered",
-      pieces: markRunsOfLine(text, richText, start, end).flatMap((run) => splitAtMedia(run, placed)),
+      marker,
+      markerMarks: markRunsOfLine(text, richText, start, contentStart)[0]?.marks ?? NO_MARKS,
+      pieces: markRunsOfLine(text, richText, contentStart, end).flatMap((run) => splitAtMedia(run, placed)),
     };
   });
 }

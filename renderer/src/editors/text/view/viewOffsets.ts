@@ -1,3 +1,4 @@
+import { MARKER_ATTRIBUTE } from "./listMarker.js";
 import { viewPointToOffset } from "./readView.js";
 
 interface Memory {
@@ -21,7 +22,8 @@ export function rememberOffsets(region: Node): () => void {
       memory.offsets = [];
     }),
   };
-  memory.observer.observe(region, { childList: true, characterData: true, subtree: true });
+  const attributeFilter = [MARKER_ATTRIBUTE];
+  memory.observer.observe(region, { childList: true, characterData: true, subtree: true, attributeFilter });
   memories.set(region, memory);
   return () => {
     memory.observer.disconnect();

@@ -1,13 +1,21 @@
 import { findCaretAnchor, isCaretAnchor, ZERO_WIDTH_SPACE } from "./caretAnchor.js";
+import { markerOfBlock } from "./listMarker.js";
 import { isMediaAtom } from "./mediaAtom.js";
 import type { ViewPoint } from "./readView.js";
 
-/** The place in the region of an offset of the text; its end for an offset beyond the text. */
-export function offsetToViewPoint(region: Element, offset: number): ViewPoint {
+/**
+ * The place in the region of an offset of the text; its end for an offset beyond the text. Before a list marker no
+ * caret can stand, but a selection may begin there.
+ */
+export function offsetToViewPoint(region: Element, offset: number, beginsSelection = false): ViewPoint {
   const anchor = findCaretAnchor(region, offset);
   if (anchor) return { node: anchor.firstChild!, offset: ZERO_WIDTH_SPACE.length };
   const remaining = { count: Math.max(0, offset) };
-  for (let block = region.firstChild; block; block = block.nextSibling) {
+  let index = 0;
+  for (let block = region.firstChild; block; block = block.nextSibling, index++) {
+    const marker = markerOfBlock(block).length;
+    if (beginsSelection && marker > 0 && remaining.count === 0) return { node: region, offset: index };
+    remaining.count = Math.max(0, remaining.count - marker);
     const point = findOffsetInNode(block, remaining);
     if (point) return point;
     if (remaining.count === 0) return endOfLine(block);

@@ -40,7 +40,7 @@ export function applyViewSelection(region: HTMLElement, wanted: TextSelection, i
   const current = readViewSelection(region);
   const isAtText = holdsCaret(selection.anchorNode) && holdsCaret(selection.focusNode);
   if (isAtText && current && isSameSelection(current, wanted)) return;
-  const start = offsetToViewPoint(region, wanted.start);
+  const start = offsetToViewPoint(region, wanted.start, !isCaret(wanted));
   const end = isCaret(wanted) ? start : offsetToViewPoint(region, wanted.end);
   const [anchor, focus] = isBackward ? [end, start] : [start, end];
   selection.setBaseAndExtent(anchor.node, anchor.offset, focus.node, focus.offset);

@@ -34,6 +34,18 @@ it.each([
   expect(hitTestSelectionHandle(point, bounds, size, placement)).toBe(handle);
 });
 
+it("the middle of the smallest selection moves it, and its corners still resize it", () => {
+  const dot = { minX: 0.5, minY: 0.5, maxX: 0.51, maxY: 0.52 };
+  const hit = (x: number, y: number) =>
+    hitTestSelectionHandle({ x: x / size.width, y: y / size.height }, dot, size, "above");
+  expect([hit(202, 102), hit(205, 99), hit(192, 92), hit(212, 112)]).toEqual([
+    null,
+    null,
+    "top-left",
+    "bottom-right",
+  ]);
+});
+
 it.each([
   [31, 100, "above"],
   [30, 169, "below"],

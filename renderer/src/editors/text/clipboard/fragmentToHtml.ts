@@ -1,0 +1,50 @@
+import type { RichTextMarks } from "@vantorel/protocol";
+import type { EditorModel } from "../model/editorModel.js";
+import { type DescribedLine, describeLines } from "../view/textLines.js";
+
+const NO_ATTACHMENTS = new Map();
+
+/**
+ * Text for word processors and mail: its marks and lists, but neither the colours, which were chosen for the paper of
+ * a note, nor the attachments, which only Vantorel can read.
+ */
+export function fragmentToHtml({ text, richText }: EditorModel): string {
+  const lines = describeLines(text, richText, NO_ATTACHMENTS);
+  // Part of a line goes into the line where it is pasted.
+  if (lines.length === 1) return contentOf(lines[0]!);
+  const blocks: string[] = [];
+  let list = "";
+  const openList = (tag: string): void => {
+    if (list === tag) return;
+    if (list) blocks.push(`</${list}>`);
+    if (tag) blocks.push(`<${tag}>`);
+    list = tag;
+  };
+  for (const line of lines) {
+    openList(line.marker === "" ? "" : line.marker.startsWith("•") ? "ul" : "ol");
+    const tag = list ? "li" : "div";
+    const style = line.alignment === "left" ? "" : ` style="text-align: ${line.alignment}"`;
+    blocks.push(`<${tag}${style}>${contentOf(line) || "<br>"}</${tag}>`);
+  }
+  openList("");
+  return blocks.join("");
+}
+
+const contentOf = ({ pieces }: DescribedLine): string =>
+  pieces.map((piece) => (piece.attachment ? "" : markUp(escapeText(piece.text), piece.marks))).join("");
+
+function markUp(text: string, { bold, italic, underline, strike }: RichTextMarks): string {
+  const tags = [bold && "b", italic && "i", underline && "u", strike && "s"].filter(Boolean);
+  return tags.reduce<string>((content, tag) => `<${tag}>${content}</${tag}>`, text);
+}
+
+/** HTML would run several blanks together, and code lives on them. */
+const ENTITIES: Record<string, string> = {
+  "&": "&amp;",
+  "<": "&lt;",
+  ">": "&gt;",
+  " ": "&nbsp;",
+  "\t": "&nbsp;&nbsp;&nbsp;&nbsp;",
+};
+const escapeText = (text: string): string =>
+  text.replace(/[&<>\t]|(?<=^| ) /g, (character) => ENTITIES[character]!);

@@ -1,0 +1,65 @@
+import { describe, expect, it } from "vitest";
+import { setUpTextEditor } from "./textEditor.js";
+
+const editor = setUpTextEditor();
+const { press, type, note, text, write, read } = editor;
+
+describe("lists", () => {
+  it("begin with a marker, continue with a line break and end with an empty item", async () => {
+    await type("- milk");
+    await press("Enter");
+    await type("bread");
+    await press("Enter", "Enter");
+    await type("1. first");
+    await press("Enter");
+    await type("second");
+    expect(await text()).toBe("• milk\n• bread\n1. first\n2. second");
+    await press("Enter", "Backspace", "Backspace");
+    expect(await text()).toBe("• milk\n• bread\n1. first\n2. second\n3.");
+  });
+
+  it("leave pictures and formatting in the lines that they are made of", async () => {
+    await type("bold");
+    await press("Control+a", "Control+b", "End", "Enter");
+    await editor.addMedia();
+    await press("Enter");
+    await type("end");
+    await press("Control+a");
+    await editor.page.getByLabel("Bulleted list").click();
+    const listed = await note();
+    expect(listed.text).toBe("• bold\n• \uFFFC\n• end");
+    expect(listed.attachments.map(({ textOffset }) => textOffset)).toEqual([9]);
+    expect(listed.richText?.ranges[0]).toMatchObject({ start: 0, marks: { bold: true } });
+    await editor.page.getByLabel("Bulleted list").click();
+    expect(await text()).toBe("bold\n\uFFFC\nend");
+  });
+});
+
+describe("a list marker is the beginning of its line", () => {
+  it.each([
+    ["• milk\n• bre|ad", ["Home", "x"], "• milk\n• x|bread"],
+    ["• milk\n• |bread", ["ArrowLeft"], "• milk|\n• bread"],
+    ["• milk|\n• bread", ["ArrowRight"], "• milk\n• |bread"],
+    ["• milk|\n• bread", ["Delete"], "• milk|bread"],
+    ["• milk|\n• bread", ["Control+Delete"], "• milk|bread"],
+    ["|\n• bread", ["Delete"], "• |bread"],
+    ["• milk\n• |bread", ["Backspace"], "• milk\n- |bread"],
+    ["|milk\n• bread\n", ["Shift+ArrowDown", "Backspace"], "• |bread\n"],
+    ["1. [milk\n2. ]bread", ["Backspace"], "1. |bread"],
+    ["• milk\n• bread|", ["Control+a", "x"], "x|"],
+    ["|. milk", ["1", "2"], "12|. milk"],
+  ])("%j and %j give %j", async (before, keys, after) => {
+    await write(before);
+    await press(...keys);
+    expect(await read()).toBe(after);
+  });
+
+  it("a triple click selects what stands behind it, and the line break stays", async () => {
+    await write("• milk\n• bread\n• ham|");
+    const item = editor.page.locator("[role=textbox] > div").nth(1);
+    await item.click({ clickCount: 3, position: { x: 60, y: 10 } });
+    expect(await read()).toBe("• milk\n• [bread]\n• ham");
+    await type("x");
+    expect(await read()).toBe("• milk\n• x|\n• ham");
+  });
+});

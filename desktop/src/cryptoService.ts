@@ -5,16 +5,9 @@ import type {
   NativeCryptoRequest,
   NativeCryptoResponse,
 } from "@vantorel/native-crypto";
+import { isCryptoRequest } from "@vantorel/protocol/v2";
 import type { DesktopShell, SecretStore } from "@vantorel/shell";
 import { createCryptoIdentityStore } from "./cryptoIdentityStore.js";
-import { isCryptoRequest } from "./cryptoRequests.js";
-
-export {
-  MAX_BINARY_ARGUMENT_BYTES,
-  MAX_STRING_ARGUMENT_BYTES,
-  RENDERER_OPERATIONS,
-  validateArgument,
-} from "./cryptoRequests.js";
 
 /** One message to the worker thread; it answers each with one response, in any order. */
 export type CryptoWorkerRequest = NativeCryptoRequest;

@@ -1,15 +1,7 @@
 import { readFileSync } from "node:fs";
 import { isMissing } from "@vantorel/files";
 import { isSixDigits } from "@vantorel/protocol";
-
-/** What the live-note window has to know before it loads its screens. */
-export interface DesktopSavedSession {
-  version: 1;
-  deviceId: string;
-  roomCode: string;
-  /** The group has another active member. */
-  paired: boolean;
-}
+import type { DesktopSavedSession } from "@vantorel/renderer/bridge/desktopBridge";
 
 interface Enrollment {
   deviceId: string;

@@ -1,10 +1,10 @@
 import { execFile } from "node:child_process";
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { CHANNELS } from "@vantorel/renderer/bridge/desktopBridge";
 import type { Rect, ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { CHANNELS } from "../src/bridge/channels.js";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
 
 let display: Display;
@@ -108,6 +108,7 @@ test("the pin board opens from the live note and comes back where it stood, afte
   expect(board.bounds).toEqual(place);
   expect(await board.evaluate("nuvrelPinBoard.showLiveNote()")).toBe(true);
   board.close();
+  await until(() => board.destroyed).toBe(true);
 });
 
 test("a second start brings the window of the first to the front and ends", async () => {

@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
+import { validateArgument } from "@vantorel/protocol/v2";
 import { temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
@@ -9,7 +10,6 @@ import {
   type CryptoWorkerRequest,
   createDesktopCryptoService,
   resolveWorkerPath,
-  validateArgument,
 } from "../src/cryptoService.js";
 import { accountStore, plainStore } from "./support/secretStore.js";
 

@@ -1,10 +1,28 @@
+import {
+  CHANNELS,
+  type Channel,
+  type ChannelName,
+  type RequestOn,
+} from "@vantorel/renderer/bridge/desktopBridge";
 import type { DesktopShell, Sender, ShellWindow } from "@vantorel/shell";
 import { isTrustedIpcSender, type PageOrigin } from "../security.js";
-import { CHANNELS, type Channel, type ChannelName } from "./channels.js";
 
-/** The work behind a channel. `sender` is trusted; the arguments are whatever the page sent. */
-export type ChannelHandler = (sender: ShellWindow, ...args: unknown[]) => unknown;
-export type ChannelHandlers = Record<ChannelName, ChannelHandler>;
+type Untrusted<Values extends readonly unknown[]> = { [Place in keyof Values]: unknown };
+/** Answers are copied on their way, so they may be frozen here, and their bytes may lie in any memory. */
+export type Copied<Value> = Value extends Uint8Array
+  ? Uint8Array
+  : Value extends object
+    ? { readonly [Key in keyof Value]: Copied<Value[Key]> }
+    : Value;
+type Answer<Value> = Copied<Value> | Promise<Copied<Value>>;
+
+/** The work behind each channel. `sender` is trusted; the arguments are whatever the page sent. */
+export type ChannelHandlers = {
+  readonly [Name in ChannelName]: (
+    sender: ShellWindow,
+    ...args: Untrusted<Parameters<RequestOn<Name>>>
+  ) => Answer<Awaited<ReturnType<RequestOn<Name>>>>;
+};
 
 /** The application's own windows, as far as they exist. */
 export interface KnownWindows {
@@ -29,19 +47,20 @@ export function registerChannels(
   windows: KnownWindows,
   handlers: ChannelHandlers,
 ): void {
-  for (const [name, { only, synchronous }] of Object.entries(CHANNELS) as [ChannelName, Channel][]) {
+  for (const [name, { only, synchronous }] of Object.entries<Channel<unknown>>(CHANNELS)) {
+    const handle = handlers[name as ChannelName] as (sender: ShellWindow, ...args: unknown[]) => unknown;
     const trusted = (event: Sender | null) =>
       trustedIpcSenderWindow(event, only ? [windows[only]] : [windows.liveNote, windows.pinBoard], pages);
     if (synchronous)
       shell.handleSync(name, (event) => {
         const sender = trusted(event);
-        return sender ? handlers[name](sender) : synchronous.refusal;
+        return sender ? handle(sender) : synchronous.refusal;
       });
     else
       shell.handle(name, (event, ...args) => {
         const sender = trusted(event);
         if (!sender) throw new Error("Blocked unauthorized IPC sender.");
-        return handlers[name](sender, ...args);
+        return handle(sender, ...args);
       });
   }
 }

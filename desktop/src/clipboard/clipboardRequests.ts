@@ -1,3 +1,4 @@
+import { PNG_DATA_URL_PREFIX } from "@vantorel/renderer/bridge/desktopBridge";
 import type { Clipboard } from "@vantorel/shell";
 import type { ChannelHandlers } from "../bridge/register.js";
 import {
@@ -5,7 +6,6 @@ import {
   isSafeClipboardPngDataUrl,
   isSafeClipboardText,
   normalizeClipboardCaptureRect,
-  PNG_DATA_URL_PREFIX,
 } from "../security.js";
 import { readClipboardMedia } from "./readMedia.js";
 

@@ -1,22 +1,17 @@
 import { basename } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import type { ClipboardMedia } from "@vantorel/renderer/bridge/desktopBridge";
 import type { Clipboard } from "@vantorel/shell";
+import type { Copied } from "../bridge/register.js";
 import { isSafeClipboardPngBytes } from "../security.js";
 import { readBoundedClipboardFile, readClipboardFilePaths } from "./copiedFiles.js";
 
 // Some programs announce a picture a few milliseconds before they have it.
 const IMAGE_RETRY_MS = 18;
 
-export interface ClipboardMedia {
-  name: string;
-  /** Empty for copied files: the window tells the type from the name. */
-  mimeType: string;
-  data: Uint8Array;
-}
-
 /** What can be pasted besides text: the copied files, else the copied picture. */
-export async function readClipboardMedia(clipboard: Clipboard): Promise<ClipboardMedia[]> {
-  const files: ClipboardMedia[] = [];
+export async function readClipboardMedia(clipboard: Clipboard): Promise<Copied<ClipboardMedia>[]> {
+  const files: Copied<ClipboardMedia>[] = [];
   let total = 0;
   for (const path of await readClipboardFilePaths(clipboard)) {
     const data = await readBoundedClipboardFile(path, total, files.length).catch(() => null); // gone since it was copied

@@ -50,7 +50,10 @@ export class Downloads {
     return this.#active.size;
   }
 
-  async begin(sender: ShellWindow, metadata: unknown): Promise<{ canceled: boolean; id?: string }> {
+  async begin(
+    sender: ShellWindow,
+    metadata: unknown,
+  ): Promise<{ canceled: true } | { canceled: false; id: string }> {
     if (!validDownloadMetadata(metadata)) throw new Error("invalid_download_metadata");
     const name = safeDownloadName(metadata.name);
     const destinationPath = await this.#dialogs.save(sender, "Save Vantorel attachment", name);

@@ -1,8 +1,8 @@
 import { fileURLToPath } from "node:url";
 import { isRecord } from "@vantorel/protocol";
+import { MAX_CLIPBOARD_TEXT_LENGTH } from "@vantorel/renderer/bridge/desktopBridge";
 import { isSafeClipboardImageDimensions } from "./png.js";
 
-export const MAX_CLIPBOARD_TEXT_LENGTH = 1_000_000; // UTF-16 code units, far above any note
 export const MAX_CLIPBOARD_FILE_COUNT = 256;
 export const MAX_CLIPBOARD_FILE_BYTES = 256 * 1024 * 1024; // a paste is held in memory
 export const MAX_CLIPBOARD_AGGREGATE_BYTES = 256 * 1024 * 1024;

@@ -1,9 +1,11 @@
 import { getBase64ByteLength, isRecord } from "@vantorel/protocol";
+import {
+  MAX_CLIPBOARD_IMAGE_EDGE,
+  MAX_CLIPBOARD_IMAGE_PIXELS,
+  MAX_CLIPBOARD_PNG_BYTES,
+  PNG_DATA_URL_PREFIX,
+} from "@vantorel/renderer/bridge/desktopBridge";
 
-export const MAX_CLIPBOARD_PNG_BYTES = 64 * 1024 * 1024;
-export const MAX_CLIPBOARD_IMAGE_EDGE = 16_384; // px; above it browsers can't draw a canvas
-export const MAX_CLIPBOARD_IMAGE_PIXELS = 64 * 1024 * 1024; // 256 MiB once decoded
-export const PNG_DATA_URL_PREFIX = "data:image/png;base64,";
 export const PNG_SIGNATURE: readonly number[] = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a];
 
 const HEADER_CHUNK = [0, 0, 0, 13, 0x49, 0x48, 0x44, 0x52]; // its length, "IHDR"

@@ -1,6 +1,6 @@
+import { CHANNELS, type Channel, type ChannelName } from "@vantorel/renderer/bridge/desktopBridge";
 import type { Sender } from "@vantorel/shell";
 import { expect, test } from "vitest";
-import { CHANNELS, type Channel, type ChannelName } from "../../src/bridge/channels.js";
 import { type ChannelHandlers, registerChannels } from "../../src/bridge/register.js";
 import { createFakeShell, FakeWindow } from "../support/fakeShell.js";
 
@@ -28,7 +28,7 @@ function ask(name: ChannelName, sender: Sender | null): unknown {
   }
 }
 const refusalOf = (name: ChannelName) =>
-  (CHANNELS[name] as Channel).synchronous?.refusal ?? "Blocked unauthorized IPC sender.";
+  (CHANNELS[name] as Channel<unknown>).synchronous?.refusal ?? "Blocked unauthorized IPC sender.";
 
 const closed = newWindow();
 closed.close();

@@ -32,8 +32,11 @@ const window = new FakeWindow({ bounds: { width: 1, height: 1 } });
 const other = new FakeWindow({ bounds: { width: 1, height: 1 } });
 const bytes = Buffer.from("What was saved");
 const sha256 = (data: Uint8Array) => createHash("sha256").update(data).digest("hex").toUpperCase();
-const begin = async (data: Uint8Array = bytes) =>
-  (await downloads.begin(window, { name: "note.txt", byteLength: data.length, sha256: sha256(data) })).id;
+async function begin(data: Uint8Array = bytes): Promise<string> {
+  const metadata = { name: "note.txt", byteLength: data.length, sha256: sha256(data) };
+  const begun = await downloads.begin(window, metadata);
+  return begun.canceled ? "canceled" : begun.id;
+}
 const files = () => readdir(folder.path);
 
 test("a file gets its name, over an older one, only when it is whole", async () => {

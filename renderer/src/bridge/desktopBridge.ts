@@ -1,4 +1,9 @@
-import type { SecureReconnectProfile } from "@vantorel/protocol/v2";
+import { type DesktopIdentity, isRecord, isSixDigits } from "@vantorel/protocol";
+import { isCryptoRequest, type SecureReconnectProfile } from "@vantorel/protocol/v2";
+
+// The one contract between the pages of the windows and the main process. A new request gets its member here, with
+// arguments and answer, its channel in `CHANNELS` and its line in `createWindowBridge`. The work behind it is one
+// handler in the main process, and the compiler asks for that.
 
 /**
  * What the desktop gives to the pages of its windows: nine objects on the global scope, and no other way to the
@@ -16,7 +21,8 @@ export interface DesktopBridge {
   vantorelSecurePeers: SecurePeersBridge;
 }
 
-export interface SavedSession {
+/** What the live-note window has to know before it loads its screens. */
+export interface DesktopSavedSession {
   version: 1;
   deviceId: string;
   roomCode: string;
@@ -26,7 +32,7 @@ export interface SavedSession {
 
 export interface DesktopSessionBridge {
   /** Synchronous, since the screens depend on it. Without a saved group the session is null. */
-  read(): { ok: true; session: SavedSession | null } | { ok: false };
+  read(): { ok: true; session: DesktopSavedSession | null } | { ok: false };
   sandboxPairingRequired(): Promise<boolean>;
   prepareSandboxPairing(): Promise<void>;
 }
@@ -91,10 +97,7 @@ export interface DownloadsBridge {
 
 export interface DesktopIdentityBridge {
   /** `legacy` holds what earlier versions kept in window storage; it counts only while there is no identity. */
-  getOrCreate(legacy?: {
-    deviceCredential?: unknown;
-    auxiliaryToken?: unknown;
-  }): Promise<{ version: 1; deviceCredential: string; auxiliaryToken: string }>;
+  getOrCreate(legacy?: { deviceCredential?: unknown; auxiliaryToken?: unknown }): Promise<DesktopIdentity>;
 }
 
 export interface CryptoBridge {
@@ -108,4 +111,182 @@ export interface SecurePeersBridge {
   >;
   /** How this window reaches the local relay in the room. */
   localProfile(roomCode: string): Promise<SecureReconnectProfile>;
+}
+
+interface ChannelRules {
+  /** The only window that is served; without it both are. */
+  readonly only?: "liveNote" | "pinBoard";
+  /** The page stands still until the answer is there. A refused sender gets this value instead of a failure. */
+  readonly synchronous?: { readonly refusal: unknown };
+}
+
+/** The way of one request to the main process. */
+export interface Channel<Request> extends ChannelRules {
+  /** Never there: it ties the channel to the arguments and the answer of its request. */
+  readonly request?: Request;
+}
+
+const channel = <Request>(rules: ChannelRules = {}): Channel<Request> => rules;
+
+/** Every channel there is. Nothing else is answered. */
+export const CHANNELS = {
+  "nuvrel:get-device-name": channel<() => string>({ synchronous: { refusal: "" } }),
+  "nuvrel:get-saved-session": channel<DesktopSessionBridge["read"]>({
+    synchronous: { refusal: { ok: false } },
+  }),
+  "nuvrel:sandbox-pairing-status": channel<DesktopSessionBridge["sandboxPairingRequired"]>(),
+  "nuvrel:sandbox-pairing-prepare": channel<DesktopSessionBridge["prepareSandboxPairing"]>(),
+  "nuvrel:identity-get-or-create": channel<DesktopIdentityBridge["getOrCreate"]>(),
+  "nuvrel:crypto-status": channel<CryptoBridge["status"]>(),
+  "nuvrel:crypto-invoke": channel<CryptoBridge["invoke"]>(),
+  "nuvrel:secure-peer-summary": channel<SecurePeersBridge["summary"]>(),
+  "nuvrel:secure-local-profile": channel<SecurePeersBridge["localProfile"]>(),
+  "nuvrel:clipboard-read-text": channel<ClipboardBridge["readText"]>(),
+  "nuvrel:clipboard-read-media": channel<ClipboardBridge["readMedia"]>(),
+  "nuvrel:clipboard-write-text": channel<ClipboardBridge["writeText"]>(),
+  "nuvrel:clipboard-write-png": channel<ClipboardBridge["writePng"]>(),
+  "nuvrel:clipboard-capture-rect": channel<ClipboardBridge["captureRect"]>(),
+  "vantorel:download-begin": channel<DownloadsBridge["begin"]>(),
+  "vantorel:download-append": channel<DownloadsBridge["append"]>(),
+  "vantorel:download-finish": channel<DownloadsBridge["finish"]>(),
+  "vantorel:download-cancel": channel<DownloadsBridge["cancel"]>(),
+  "nuvrel:set-always-on-top": channel<DesktopSettingsBridge["setAlwaysOnTop"]>(),
+  "nuvrel:reset-app": channel<DesktopSettingsBridge["resetApp"]>(),
+  "nuvrel:window-minimize": channel<WindowControlsBridge["minimize"]>(),
+  "nuvrel:window-toggle-maximize": channel<WindowControlsBridge["toggleMaximize"]>(),
+  "nuvrel:window-close": channel<WindowControlsBridge["close"]>(),
+  "nuvrel:open-pin-board": channel<PinBoardBridge["open"]>({ only: "liveNote" }),
+  "nuvrel:show-live-note": channel<PinBoardBridge["showLiveNote"]>({ only: "pinBoard" }),
+  "nuvrel:set-panel-extension": channel<WindowControlsBridge["setPanelExtension"]>(),
+} as const;
+
+export type ChannelName = keyof typeof CHANNELS;
+/** The request that a channel carries. */
+export type RequestOn<Name extends ChannelName> = NonNullable<(typeof CHANNELS)[Name]["request"]>;
+
+/** A window's door to the main process. */
+export interface WindowScope {
+  request(channel: ChannelName, ...args: unknown[]): Promise<unknown>;
+  requestSync(channel: ChannelName): unknown;
+}
+
+/** Above it a clipboard text is neither read nor written; in UTF-16 code units, far above any note. */
+export const MAX_CLIPBOARD_TEXT_LENGTH = 1_000_000;
+export const MAX_CLIPBOARD_PNG_BYTES = 64 * 1024 * 1024;
+export const MAX_CLIPBOARD_IMAGE_EDGE = 16_384; // px; above it browsers can't draw a canvas
+export const MAX_CLIPBOARD_IMAGE_PIXELS = 64 * 1024 * 1024; // 256 MiB once decoded
+export const PNG_DATA_URL_PREFIX = "data:image/png;base64,";
+
+// The main process has the last word on every limit; these keep senseless requests from being sent at all.
+const MAX_CLIPBOARD_PNG_DATA_URL_LENGTH =
+  PNG_DATA_URL_PREFIX.length + Math.ceil(MAX_CLIPBOARD_PNG_BYTES / 3) * 4;
+const MAX_DOWNLOAD_CHUNK_BYTES = 64 * 1024;
+const MAX_DOWNLOAD_ID_LENGTH = 128;
+const MAX_LEGACY_CREDENTIAL_LENGTH = 256;
+const MAX_LEGACY_TOKEN_LENGTH = 128;
+
+/** The objects that a page finds on its global scope, in the order in which they are published. */
+export function createWindowBridge(scope: WindowScope, platform: string): DesktopBridge {
+  const request = <Name extends ChannelName>(name: Name, ...args: Parameters<RequestOn<Name>>) =>
+    scope.request(name, ...args) as ReturnType<RequestOn<Name>>;
+  const requestSync = <Name extends ChannelName>(name: Name) =>
+    scope.requestSync(name) as ReturnType<RequestOn<Name>>;
+  const deviceName = requestSync("nuvrel:get-device-name") || "Windows PC";
+
+  return {
+    nuvrelDesktopSession: {
+      read: () => requestSync("nuvrel:get-saved-session"),
+      sandboxPairingRequired: () => request("nuvrel:sandbox-pairing-status"),
+      prepareSandboxPairing: () =>
+        request("nuvrel:sandbox-pairing-prepare").catch(() => {
+          throw new Error("Connect could not finish. Existing data was kept. Try again.");
+        }),
+    },
+    nuvrelClipboard: {
+      readText: () => request("nuvrel:clipboard-read-text"),
+      readMedia: () => request("nuvrel:clipboard-read-media"),
+      writeText: async (text) =>
+        isText(text, MAX_CLIPBOARD_TEXT_LENGTH) && request("nuvrel:clipboard-write-text", text),
+      writePng: async (dataUrl) =>
+        isText(dataUrl, MAX_CLIPBOARD_PNG_DATA_URL_LENGTH) &&
+        dataUrl.startsWith(PNG_DATA_URL_PREFIX) &&
+        request("nuvrel:clipboard-write-png", dataUrl),
+      captureRect: async (rect) => isSafeCaptureRect(rect) && request("nuvrel:clipboard-capture-rect", rect),
+    },
+    nuvrelDesktopSettings: {
+      deviceName,
+      resetApp: () => request("nuvrel:reset-app"),
+      setAlwaysOnTop: (enabled) => request("nuvrel:set-always-on-top", enabled === true),
+    },
+    nuvrelWindowControls: {
+      usesNativeOverlay: platform === "win32" || platform === "darwin",
+      platform,
+      minimize: () => request("nuvrel:window-minimize"),
+      toggleMaximize: () => request("nuvrel:window-toggle-maximize"),
+      close: () => request("nuvrel:window-close"),
+      setPanelExtension: (height) => request("nuvrel:set-panel-extension", height),
+    },
+    nuvrelPinBoard: {
+      open: () => request("nuvrel:open-pin-board"),
+      showLiveNote: () => request("nuvrel:show-live-note"),
+    },
+    vantorelDownloads: {
+      begin: (metadata) => request("vantorel:download-begin", metadata),
+      append: async (id, index, bytes) => {
+        if (!isText(id, MAX_DOWNLOAD_ID_LENGTH) || !isIndex(index) || !isChunk(bytes))
+          throw new Error("invalid_download_chunk");
+        return request("vantorel:download-append", id, index, bytes);
+      },
+      finish: (id) => request("vantorel:download-finish", id),
+      cancel: (id) => request("vantorel:download-cancel", id),
+    },
+    nuvrelDesktopIdentity: {
+      getOrCreate: (legacy) =>
+        request("nuvrel:identity-get-or-create", {
+          deviceCredential: legacyValue(legacy?.deviceCredential, MAX_LEGACY_CREDENTIAL_LENGTH),
+          auxiliaryToken: legacyValue(legacy?.auxiliaryToken, MAX_LEGACY_TOKEN_LENGTH),
+        }),
+    },
+    nuvrelCrypto: {
+      status: () => request("nuvrel:crypto-status"),
+      invoke: async (operation, args = []) => {
+        if (!isCryptoRequest(operation, args)) throw new Error("invalid_native_crypto_request");
+        return request("nuvrel:crypto-invoke", operation, args);
+      },
+    },
+    vantorelSecurePeers: {
+      summary: () => request("nuvrel:secure-peer-summary"),
+      localProfile: async (roomCode) => {
+        if (!isSixDigits(roomCode)) throw new Error("invalid_room_code");
+        return request("nuvrel:secure-local-profile", roomCode);
+      },
+    },
+  };
+}
+
+// Pages are plain scripts in the end: their arguments may be anything.
+const isText = (value: unknown, maxLength: number): value is string =>
+  typeof value === "string" && value.length <= maxLength;
+const isIndex = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 0;
+const isChunk = (value: unknown) => value instanceof Uint8Array && value.length <= MAX_DOWNLOAD_CHUNK_BYTES;
+
+/** True for a rectangle that can be captured as a picture. It may have fractions, as those of page elements do. */
+function isSafeCaptureRect(value: unknown): boolean {
+  if (!isRecord(value)) return false;
+  const { x, y, width, height } = value;
+  return (
+    Number.isFinite(x) &&
+    Number.isFinite(y) &&
+    isEdge(width) &&
+    isEdge(height) &&
+    width * height <= MAX_CLIPBOARD_IMAGE_PIXELS
+  );
+}
+const isEdge = (value: unknown): value is number =>
+  typeof value === "number" && value > 0 && value <= MAX_CLIPBOARD_IMAGE_EDGE;
+
+/** A text that is too long becomes one that no identity accepts, so that it is refused and never cut. */
+function legacyValue(value: unknown, maxLength: number): string | undefined {
+  if (typeof value !== "string") return undefined;
+  return value.length <= maxLength ? value : "__invalid__";
 }

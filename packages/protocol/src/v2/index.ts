@@ -62,6 +62,7 @@ export * from "./invitation/pairingInvitation.js";
 
 // The service that holds the private key.
 
+export * from "./crypto/cryptoRequests.js";
 export * from "./crypto/fingerprints.js";
 export * from "./crypto/nativeCrypto.js";
 export * from "./crypto/nativeCryptoTypes.js";

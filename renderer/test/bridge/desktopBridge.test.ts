@@ -1,6 +1,5 @@
-import type { DesktopBridge } from "@vantorel/renderer/bridge/desktopBridge";
 import { beforeEach, expect, test } from "vitest";
-import { createWindowBridge } from "../../src/bridge/windowBridge.js";
+import { createWindowBridge, type DesktopBridge } from "../../src/bridge/desktopBridge.js";
 
 let sent: unknown[][];
 const scope = {

@@ -2,7 +2,7 @@ import { readdir, readFile, readlink } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { countAssetChunks, SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
-import { temporaryFolder } from "@vantorel/testing";
+import { createRandom, temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/assets/uploads.js";
 import { loadAssetUsage } from "../../src/assets/usage.js";
@@ -10,7 +10,6 @@ import type { RelayState } from "../../src/relayState.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { AssetClient, createContent, sha256 } from "../support/assetClient.js";
 import { addRoom, createTestState } from "../support/context.js";
-import { createRandom } from "../support/scribbler.js";
 
 /** A failure names its seed. The disk decides what meets what, so a seed doesn't repeat a run exactly. */
 const SEEDS = Array.from({ length: 30 }, (_, seed) => seed);

@@ -7,8 +7,8 @@ import {
   getPeers,
   send,
   sendError,
-  sendFromRoom,
   sendPairingUnavailable,
+  sendSnapshot,
 } from "../rooms/broadcast.js";
 import { constantTimeEqual, createAssetToken, hashDeviceCredential } from "../rooms/credentials.js";
 import { describeRoom } from "../rooms/describeRoom.js";
@@ -156,7 +156,7 @@ const isLocalDesktop = ({ options }: RelayState, { hello, role, socket }: HelloC
 function welcome(relay: RelayState, room: RelayRoom, client: RoomConnection): void {
   const { socket, deviceId, assetToken } = client;
   const bridge = room.meshBridge;
-  sendFromRoom(socket, room, {
+  sendSnapshot(socket, room, {
     sandboxPairingRequired: bridge?.sandboxPairingRequired ?? false,
     sandboxDocumentImport: bridge?.sandboxDocumentImport,
     ...describeRoom(relay, room, assetToken),

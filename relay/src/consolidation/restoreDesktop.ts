@@ -3,7 +3,7 @@ import { countAsset } from "../assets/usage.js";
 import type { ApplicationConnection } from "../connection/connectionState.js";
 import { type Refusal, refuse } from "../connection/helloRules.js";
 import type { RelayState } from "../relayState.js";
-import { broadcast, getPeers, send, sendError, sendFromRoom } from "../rooms/broadcast.js";
+import { broadcast, getPeers, send, sendError, sendSnapshot } from "../rooms/broadcast.js";
 import { changeRoom, scheduleAutoDelete } from "../rooms/changeRoom.js";
 import { deviceCredentialMatches } from "../rooms/credentials.js";
 import { describeRoom } from "../rooms/describeRoom.js";
@@ -156,7 +156,7 @@ async function restore(
   }
 
   for (const { socket, assetToken } of moved)
-    sendFromRoom(socket, phoneRoom, describeRoom(relay, phoneRoom, assetToken));
+    sendSnapshot(socket, phoneRoom, describeRoom(relay, phoneRoom, assetToken));
   send(owner.socket, { type: "pairing:invite:ready", inviteCode: hello.code, accepted: false });
   const updatedBy = hello.deviceId!;
   broadcast(phoneRoom, { type: "group:updated", group: phoneRoom.group, updatedBy });

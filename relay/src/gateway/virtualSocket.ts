@@ -77,13 +77,14 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
   }
 
   /** The text goes out as it is: reading and writing it again would take longer than sealing it. */
-  send(text: Uint8Array): void {
+  send(text: Uint8Array, _options?: object, onSent?: () => void): void {
     if (this.readyState !== SOCKET_OPEN) return;
     this.unsentBytes += text.length;
     this.sending
       .run(async () => {
         await sendRecords(this.raw, this.routeId, await this.session.sealApplicationText(text));
         this.unsentBytes -= text.length;
+        onSent?.();
       })
       .catch(() => this.close(1011, "Secure send failed"));
   }

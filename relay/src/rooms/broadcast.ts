@@ -1,41 +1,27 @@
-import type { LiveDocument, RelayErrorCode, RelayMessage, RoomPeer } from "@vantorel/protocol";
-import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
+import type { RelayErrorCode, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel/protocol";
+import type { ApplicationSocket } from "../services/applicationSocket.js";
 import { encodeDocument } from "./encodedDocument.js";
+import { deliver, type Encoded, encodeWithDocument, forgetWaitingNews } from "./outbox.js";
 import type { RelayRoom } from "./room.js";
 
-/**
- * What one client may leave unread: four of the largest messages. A client that falls further behind is cut off;
- * it comes back to a fresh snapshot instead of filling the memory.
- */
-const MAX_BUFFERED_BYTES = 64 * 1024 * 1024;
-
-const TEXT = { binary: false } as const;
-
-function deliver(socket: ApplicationSocket, text: Buffer): void {
-  if (socket.readyState !== SOCKET_OPEN) return;
-  if (socket.bufferedAmount > MAX_BUFFERED_BYTES) socket.terminate();
-  else socket.send(text, TEXT);
-}
-
 /** The message as JSON, its document from the room's text of it. */
-function encode(room: RelayRoom, message: RelayMessage): Buffer {
-  if (!("document" in message)) return Buffer.from(JSON.stringify(message));
-  const { document, ...rest } = message;
-  const text = JSON.stringify(rest);
-  return Buffer.concat([
-    Buffer.from(`${text.slice(0, -1)},"document":`),
-    encodeDocument(room, document as LiveDocument),
-    Buffer.from("}"),
-  ]);
+function encode(room: RelayRoom, message: RelayMessage): Encoded {
+  if (!("document" in message)) return { text: Buffer.from(JSON.stringify(message)) };
+  const { document: shown, ...envelope } = message;
+  const document = encodeDocument(room, shown);
+  const text = encodeWithDocument(envelope, document);
+  return envelope.type === "document:updated" ? { text, news: { envelope, document } } : { text };
 }
 
 /** Sends a message to one client; a socket that isn't open gets nothing. */
 export const send = (socket: ApplicationSocket, message: RelayMessage): void =>
-  deliver(socket, Buffer.from(JSON.stringify(message)));
+  deliver(socket, { text: Buffer.from(JSON.stringify(message)) });
 
-/** The same for a message that carries a document of the room. */
-export const sendFromRoom = (socket: ApplicationSocket, room: RelayRoom, message: RelayMessage): void =>
-  deliver(socket, encode(room, message));
+/** Tells a client everything about its room, whatever it knew before. */
+export function sendSnapshot(socket: ApplicationSocket, room: RelayRoom, snapshot: RoomSnapshot): void {
+  forgetWaitingNews(socket);
+  deliver(socket, encode(room, snapshot));
+}
 
 export const sendError = (socket: ApplicationSocket, code: RelayErrorCode, message: string): void =>
   send(socket, { type: "error", code, message });
@@ -54,10 +40,10 @@ export function broadcast(room: RelayRoom, ...messages: RelayMessage[]): void {
     return;
   }
   if (room.clients.size === 0) return;
-  const texts = messages.map((message) => encode(room, message));
-  for (const { socket, transport } of room.clients.values()) {
+  const encoded = messages.map((message) => encode(room, message));
+  for (const [clientId, { socket, transport }] of room.clients) {
     transport?.cork?.();
-    for (const text of texts) deliver(socket, text);
+    for (const message of encoded) deliver(socket, message, clientId);
     transport?.uncork?.();
   }
 }

@@ -6,8 +6,11 @@ export interface ApplicationSocket {
   readonly readyState: number;
   /** Bytes accepted by `send` that have not left yet. */
   readonly bufferedAmount: number;
-  /** Sends one JSON text, given as UTF-8 so that a broadcast is encoded once for all its receivers. */
-  send(text: Buffer, options: { binary: false }): void;
+  /**
+   * Sends one JSON text, given as UTF-8 so that a broadcast is encoded once for all its receivers. `onSent` is called
+   * when it has left, or never will.
+   */
+  send(text: Buffer, options: { binary: false }, onSent?: () => void): void;
   ping(): void;
   terminate(): void;
   close(code?: number, reason?: string): void;

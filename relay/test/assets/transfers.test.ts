@@ -249,14 +249,14 @@ test("sending waits for who reads slowly, and a cancel is heard meanwhile", asyn
   const content = createContent(20 * CHUNK);
   await client.upload("t", content);
   const { socket } = client;
-  socket.bufferedAmount = 1024 * 1024;
+  socket.bufferedAmount = 512 * 1024;
   const loading = client.download("asset");
   await setTimeout(50);
   expect(socket.types).not.toContain("asset:download:chunk");
   socket.bufferedAmount = 0;
   expect(content.equals(await loading)).toBe(true);
 
-  socket.bufferedAmount = 1024 * 1024;
+  socket.bufferedAmount = 512 * 1024;
   client.send({ type: "asset:download:start", requestId: "r", assetId: "asset" });
   await client.next("asset:download:meta");
   client.send({ type: "asset:transfer:cancel", transferId: "r" });

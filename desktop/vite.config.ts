@@ -11,7 +11,7 @@ export default defineConfig({
     emptyOutDir: true,
     minify: false,
     rollupOptions: {
-      input: { main: "src/main.ts", cryptoWorker: "src/cryptoWorker.ts" },
+      input: { main: "src/main.ts", cryptoWorker: "src/crypto/cryptoWorker.ts" },
       output: { entryFileNames: "[name].js" },
     },
   },

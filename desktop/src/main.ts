@@ -3,10 +3,10 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { createChromiumShell } from "@vantorel/shell";
 import { version } from "../package.json";
-import { runApplication } from "./application.js";
 import { WEBSITE_HOSTS } from "./buildSettings.js";
-import { protectDiagnosticOutput } from "./diagnosticOutput.js";
-import { prepareSelfTest } from "./selfTest.js";
+import { runApplication } from "./start/application.js";
+import { protectDiagnosticOutput } from "./start/diagnosticOutput.js";
+import { prepareSelfTest } from "./start/selfTest.js";
 
 protectDiagnosticOutput(process.stdout);
 protectDiagnosticOutput(process.stderr);

@@ -2,22 +2,26 @@ import { join, sep } from "node:path";
 import { pathToFileURL } from "node:url";
 import { describe, expect, test } from "vitest";
 import {
-  isAllowedExternalUrl,
   isSafeClipboardFileSize,
-  isSafeClipboardImageDimensions,
-  isSafeClipboardPngBytes,
-  isSafeClipboardPngDataUrl,
   isSafeClipboardText,
+  normalizeClipboardCaptureRect,
+  parseClipboardFilePaths,
+} from "../src/security/clipboardContent.js";
+import {
+  isAllowedExternalUrl,
   isTrustedIpcSender,
   isTrustedRendererUrl,
-  normalizeClipboardCaptureRect,
   PACKAGED_RENDERER_ENTRY_URL,
-  parseClipboardFilePaths,
   resolvePackagedRendererPath,
   resolveTrustedDevServerUrl,
   TRUSTED_EXTERNAL_HTTPS_HOSTS,
   TRUSTED_FEEDBACK_ADDRESS,
-} from "../src/security.js";
+} from "../src/security/pageTrust.js";
+import {
+  isSafeClipboardImageDimensions,
+  isSafeClipboardPngBytes,
+  isSafeClipboardPngDataUrl,
+} from "../src/security/png.js";
 
 const root = join(sep, "application", "dist");
 const entry = join(root, "index.html");

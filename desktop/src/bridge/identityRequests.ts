@@ -1,8 +1,8 @@
 import { hostname } from "node:os";
 import { isRecord, isSixDigits } from "@vantorel/protocol";
 import type { SecurePeerRecord, SecureReconnectProfile } from "@vantorel/protocol/v2";
-import type { DesktopCryptoService } from "../cryptoService.js";
-import type { DesktopIdentityStore } from "../identityStore.js";
+import type { DesktopCryptoService } from "../crypto/cryptoService.js";
+import type { DesktopIdentityStore } from "../storage/identityStore.js";
 import type { ChannelHandlers } from "./register.js";
 
 /** What a window may know of a paired device. */

@@ -5,7 +5,7 @@ import {
   type RequestOn,
 } from "@vantorel/renderer/bridge/desktopBridge";
 import type { DesktopShell, Sender, ShellWindow } from "@vantorel/shell";
-import { isTrustedIpcSender, type PageOrigin } from "../security.js";
+import { isTrustedIpcSender, type PageOrigin } from "../security/pageTrust.js";
 
 type Untrusted<Values extends readonly unknown[]> = { [Place in keyof Values]: unknown };
 /** Answers are copied on their way, so they may be frozen here, and their bytes may lie in any memory. */

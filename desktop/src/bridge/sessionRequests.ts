@@ -1,7 +1,7 @@
 import type { RelayServerHandle } from "@vantorel/relay";
 import type { DesktopSavedSession } from "@vantorel/renderer/bridge/desktopBridge";
 import type { DesktopShell } from "@vantorel/shell";
-import { requestAppReset } from "../appReset.js";
+import { requestAppReset } from "../start/appReset.js";
 import type { ChannelHandlers } from "./register.js";
 
 /** What start-up has provided so far; null before that, and for good where it failed. */

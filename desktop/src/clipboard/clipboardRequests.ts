@@ -1,12 +1,8 @@
 import { PNG_DATA_URL_PREFIX } from "@vantorel/renderer/bridge/desktopBridge";
 import type { Clipboard } from "@vantorel/shell";
 import type { ChannelHandlers } from "../bridge/register.js";
-import {
-  isSafeClipboardPngBytes,
-  isSafeClipboardPngDataUrl,
-  isSafeClipboardText,
-  normalizeClipboardCaptureRect,
-} from "../security.js";
+import { isSafeClipboardText, normalizeClipboardCaptureRect } from "../security/clipboardContent.js";
+import { isSafeClipboardPngBytes, isSafeClipboardPngDataUrl } from "../security/png.js";
 import { readClipboardMedia } from "./readMedia.js";
 
 /** The pages' only way to the clipboard. What breaks a limit is neither read nor written, and is no failure. */

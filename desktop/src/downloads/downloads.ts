@@ -1,10 +1,12 @@
+import { execFile } from "node:child_process";
 import { createHash, type Hash, randomBytes } from "node:crypto";
-import { type FileHandle, open, rename, rm } from "node:fs/promises";
+import { type FileHandle, open, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { promisify } from "node:util";
 import type { Dialogs, ShellWindow } from "@vantorel/shell";
+import type { ChannelHandlers } from "../bridge/register.js";
 import { safeDownloadName, temporaryDownloadName, validDownloadMetadata } from "./downloadMetadata.js";
 import { noteDownload } from "./interruptedDownloads.js";
-import { markDownloadedFile } from "./markDownloadedFile.js";
 
 const MAX_CHUNK_BYTES = 64 * 1024;
 const ID_BYTES = 18;
@@ -163,3 +165,21 @@ async function writeWhole(handle: FileHandle, bytes: Uint8Array, position: numbe
   for (let at = 0; at < bytes.length; )
     at += (await handle.write(bytes, at, bytes.length - at, position + at)).bytesWritten;
 }
+
+/** Tells the operating system that a file came from outside, so that it warns before running it. */
+export async function markDownloadedFile(pathname: string, platform = process.platform): Promise<void> {
+  if (platform === "win32") await writeFile(`${pathname}:Zone.Identifier`, "[ZoneTransfer]\r\nZoneId=3\r\n"); // 3: the Internet
+  if (platform === "darwin") {
+    const seconds = Math.floor(Date.now() / 1000).toString(16);
+    const value = `0081;${seconds};Vantorel;`;
+    await promisify(execFile)("/usr/bin/xattr", ["-w", "com.apple.quarantine", value, pathname]);
+  }
+}
+
+export const createDownloadRequests = (downloads: Downloads) =>
+  ({
+    "vantorel:download-begin": (sender, metadata) => downloads.begin(sender, metadata),
+    "vantorel:download-append": (sender, id, index, bytes) => downloads.append(sender, id, index, bytes),
+    "vantorel:download-finish": (sender, id) => downloads.finish(sender, id),
+    "vantorel:download-cancel": (sender, id) => downloads.cancel(sender, id),
+  }) satisfies Partial<ChannelHandlers>;

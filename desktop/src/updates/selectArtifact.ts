@@ -1,7 +1,6 @@
 import { isRecord } from "@vantorel/protocol";
 import type { UpdatePolicy } from "./updatePolicy.js";
-import { assertAllowedUpdateUrl } from "./updateUrls.js";
-import { decodeCanonicalBase64, matches } from "./values.js";
+import { assertAllowedUpdateUrl, decodeCanonicalBase64, matches } from "./values.js";
 
 const MAX_DESKTOP_UPDATE_BYTES = 4 * 1024 ** 3;
 const SHA512_BYTES = 64;

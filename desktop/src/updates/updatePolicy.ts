@@ -1,8 +1,7 @@
 import { createPublicKey } from "node:crypto";
 import { isRecord } from "@vantorel/protocol";
 import { APPLICATION_ID } from "../buildSettings.js";
-import { parseHttpsUrl } from "./updateUrls.js";
-import { KEY_ID_PATTERN, matches, parseTimestamp } from "./values.js";
+import { KEY_ID_PATTERN, matches, parseHttpsUrl, parseTimestamp } from "./values.js";
 
 export const UPDATE_POLICY_SCHEMA_VERSION = 1;
 const CHANNELS: readonly unknown[] = ["stable", "beta"];

@@ -1,7 +1,10 @@
 import type { DesktopShell, EditAction, ShellWindow, WindowOptions } from "@vantorel/shell";
 import { ABORTED } from "@vantorel/shell/types";
-import { isAllowedExternalUrl, isTrustedRendererUrl, type PageOrigin } from "../security.js";
-import { createWebsiteWindow, isVantorelWebsiteUrl } from "../websiteWindow.js";
+import { isAllowedExternalUrl, isTrustedRendererUrl, type PageOrigin } from "../security/pageTrust.js";
+import { createPanelState, followPanelBounds, type WindowPanelState } from "./panelExtension.js";
+import { PinBoardPlacement } from "./pinBoardPlacement.js";
+import { loadRenderer } from "./rendererPages.js";
+import { createWebsiteWindow, isVantorelWebsiteUrl } from "./websiteWindow.js";
 import {
   BASE_WINDOW_ASPECT,
   BASE_WINDOW_HEIGHT,
@@ -9,10 +12,7 @@ import {
   initialPinBoardBounds,
   MIN_PIN_BOARD_HEIGHT,
   MIN_PIN_BOARD_WIDTH,
-} from "../windowDefaults.js";
-import { createPanelState, followPanelBounds, type WindowPanelState } from "./panelExtension.js";
-import { PinBoardPlacement } from "./pinBoardPlacement.js";
-import { loadRenderer } from "./rendererPages.js";
+} from "./windowDefaults.js";
 import { bestWorkArea, ensureWindowIsReachable } from "./workAreas.js";
 
 const EDIT_MENU: readonly EditAction[] = [

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { ShellWindow } from "@vantorel/shell";
-import { BASE_WINDOW_ASPECT, BASE_WINDOW_HEIGHT } from "../windowDefaults.js";
+import { BASE_WINDOW_ASPECT, BASE_WINDOW_HEIGHT } from "./windowDefaults.js";
 
 const MAX_PANEL_EXTENSION = 420; // px
 const RESIZE_WAIT_MS = 140; // a platform that is slower than this doesn't hold the page up

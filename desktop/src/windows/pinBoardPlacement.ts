@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { isRecord } from "@vantorel/protocol";
 import type { Rect, ShellWindow } from "@vantorel/shell";
 import { PIN_BOARD_PLACEMENT_FILE_NAME } from "../storage/dataFiles.js";
-import { MIN_PIN_BOARD_HEIGHT, MIN_PIN_BOARD_WIDTH } from "../windowDefaults.js";
+import { MIN_PIN_BOARD_HEIGHT, MIN_PIN_BOARD_WIDTH } from "./windowDefaults.js";
 
 export const PIN_BOARD_WINDOW_STATE_VERSION = 1;
 const SAVE_DELAY_MS = 180; // a window that is being moved writes once, when it has come to rest

@@ -1,5 +1,9 @@
 import type { DesktopShell, ShellWindow } from "@vantorel/shell";
-import { PACKAGED_RENDERER_ENTRY_URL, type PageOrigin, resolvePackagedRendererPath } from "../security.js";
+import {
+  PACKAGED_RENDERER_ENTRY_URL,
+  type PageOrigin,
+  resolvePackagedRendererPath,
+} from "../security/pageTrust.js";
 
 /** Answers the page scheme with the built pages below this folder; whatever else is asked for isn't there. */
 export function installPackagedRendererProtocol(

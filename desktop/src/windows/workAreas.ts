@@ -1,5 +1,5 @@
 import type { DesktopShell, Rect, ShellWindow } from "@vantorel/shell";
-import { centredBounds } from "../windowDefaults.js";
+import { centredBounds } from "./windowDefaults.js";
 
 type WorkArea = Rect & { primary: boolean };
 

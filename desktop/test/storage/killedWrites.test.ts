@@ -6,9 +6,9 @@ import { removeLeftovers } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { createCryptoIdentityStore } from "../../src/cryptoIdentityStore.js";
-import { createDesktopIdentityStore } from "../../src/identityStore.js";
-import { createSecurePeerStore } from "../../src/securePeerStore.js";
+import { createCryptoIdentityStore } from "../../src/storage/cryptoIdentityStore.js";
+import { createDesktopIdentityStore } from "../../src/storage/identityStore.js";
+import { createSecurePeerStore } from "../../src/storage/securePeerStore.js";
 import { accountStore } from "../support/secretStore.js";
 
 const KILLS = 100;

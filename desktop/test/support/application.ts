@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type ChromiumShellOptions, createChromiumShell, type DesktopShell } from "@vantorel/shell";
 import { build } from "vite";
-import { runApplication } from "../../src/application.js";
+import { runApplication } from "../../src/start/application.js";
 
 const root = join(import.meta.dirname, "../../..");
 

@@ -1,9 +1,9 @@
 import { writeSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
 import { realFileSystem } from "@vantorel/files";
-import { createCryptoIdentityStore } from "../../src/cryptoIdentityStore.js";
-import { createDesktopIdentityStore } from "../../src/identityStore.js";
-import { createSecurePeerStore } from "../../src/securePeerStore.js";
+import { createCryptoIdentityStore } from "../../src/storage/cryptoIdentityStore.js";
+import { createDesktopIdentityStore } from "../../src/storage/identityStore.js";
+import { createSecurePeerStore } from "../../src/storage/securePeerStore.js";
 import { peerRecord } from "./peerRecord.js";
 import { accountStore } from "./secretStore.js";
 

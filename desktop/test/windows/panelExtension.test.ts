@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from "vitest";
-import { BASE_WINDOW_ASPECT } from "../../src/windowDefaults.js";
 import {
   createPanelState,
   followPanelBounds,
   setPanelExtension,
   type WindowPanelState,
 } from "../../src/windows/panelExtension.js";
+import { BASE_WINDOW_ASPECT } from "../../src/windows/windowDefaults.js";
 import { FakeWindow } from "../support/fakeShell.js";
 
 let window: FakeWindow;

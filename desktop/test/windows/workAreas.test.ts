@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { initialPinBoardBounds } from "../../src/windowDefaults.js";
+import { initialPinBoardBounds } from "../../src/windows/windowDefaults.js";
 import { bestWorkArea, reachableBounds } from "../../src/windows/workAreas.js";
 
 const rect = (x: number, y: number, width: number, height: number) => ({ x, y, width, height });

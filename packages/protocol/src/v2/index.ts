@@ -2,7 +2,6 @@
 
 // The calling end: `SecureClientSocket` has the face of a WebSocket and finds the way to the other device.
 
-export * from "./protocolNames.js";
 export * from "./transport/addresses.js";
 export * from "./transport/clientSocket.js";
 export * from "./transport/cloudListenerRemoval.js";

@@ -13,7 +13,7 @@ import {
   PIN_BOARD_PLACEMENT_FILE_NAME,
   RESET_FILE,
   RETAINED_STATE_FILES,
-} from "./storage/dataFiles.js";
+} from "../storage/dataFiles.js";
 
 /** Removed together with their temporary files, copies and archives, whose names begin with them. */
 const REMOVED_FILES = [...RETAINED_STATE_FILES, PIN_BOARD_PLACEMENT_FILE_NAME];

@@ -1,10 +1,5 @@
-import { CRYPTO_IDENTITY_FILE_NAME, hasRetainedDesktopState } from "./storage/dataFiles.js";
-import {
-  isCiphertext,
-  openProtectedFile,
-  type ProtectedFileOptions,
-  StoreError,
-} from "./storage/protectedFile.js";
+import { CRYPTO_IDENTITY_FILE_NAME, hasRetainedDesktopState } from "./dataFiles.js";
+import { isCiphertext, openProtectedFile, type ProtectedFileOptions, StoreError } from "./protectedFile.js";
 
 const PRIVATE_KEY_BYTES = 32;
 const MAX_ENCRYPTED_IDENTITY_BYTES = 4096; // 44 characters and what any platform adds to them

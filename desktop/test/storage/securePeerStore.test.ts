@@ -2,12 +2,12 @@ import { cp, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { createCryptoIdentityStore } from "../src/cryptoIdentityStore.js";
-import { createDesktopIdentityStore } from "../src/identityStore.js";
-import { createSecurePeerStore, validateDocument } from "../src/securePeerStore.js";
-import { SECURE_PEER_FILE_NAME } from "../src/storage/dataFiles.js";
-import { peerRecord } from "./support/peerRecord.js";
-import { accountStore, plainStore } from "./support/secretStore.js";
+import { createCryptoIdentityStore } from "../../src/storage/cryptoIdentityStore.js";
+import { SECURE_PEER_FILE_NAME } from "../../src/storage/dataFiles.js";
+import { createDesktopIdentityStore } from "../../src/storage/identityStore.js";
+import { createSecurePeerStore, validateDocument } from "../../src/storage/securePeerStore.js";
+import { peerRecord } from "../support/peerRecord.js";
+import { accountStore, plainStore } from "../support/secretStore.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 beforeEach(async () => {

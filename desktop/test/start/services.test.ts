@@ -1,9 +1,9 @@
 import type { RelayServerHandle } from "@vantorel/relay";
 import type { DesktopShell } from "@vantorel/shell";
 import { expect, test } from "vitest";
-import type { DesktopCryptoService } from "../src/cryptoService.js";
-import { DesktopServices } from "../src/services.js";
-import { plainStore } from "./support/secretStore.js";
+import type { DesktopCryptoService } from "../../src/crypto/cryptoService.js";
+import { DesktopServices } from "../../src/start/services.js";
+import { plainStore } from "../support/secretStore.js";
 
 test("a service that fails to close doesn't keep the relay from saving", async () => {
   const services = new DesktopServices({ secrets: plainStore, userData: "/unused" } as DesktopShell, true);

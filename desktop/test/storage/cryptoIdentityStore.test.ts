@@ -2,9 +2,9 @@ import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { createCryptoIdentityStore } from "../src/cryptoIdentityStore.js";
-import { CRYPTO_IDENTITY_FILE_NAME } from "../src/storage/dataFiles.js";
-import { plainStore } from "./support/secretStore.js";
+import { createCryptoIdentityStore } from "../../src/storage/cryptoIdentityStore.js";
+import { CRYPTO_IDENTITY_FILE_NAME } from "../../src/storage/dataFiles.js";
+import { plainStore } from "../support/secretStore.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 beforeEach(async () => {

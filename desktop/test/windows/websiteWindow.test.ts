@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { createWebsiteWindow, isExternalWebsiteLink } from "../src/websiteWindow.js";
-import { createFakeShell, FakeWindow } from "./support/fakeShell.js";
+import { createWebsiteWindow, isExternalWebsiteLink } from "../../src/windows/websiteWindow.js";
+import { createFakeShell, FakeWindow } from "../support/fakeShell.js";
 
 const SITE = "https://vantorel.example";
 

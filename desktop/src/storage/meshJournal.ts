@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { createFileOnce, type FileSystem, readIfPresent, realFileSystem, replaceFile } from "@vantorel/files";
 import type { SecretStore } from "@vantorel/shell";
-import { MESH_JOURNAL_FILE_NAME } from "./storage/dataFiles.js";
-import { isCiphertext, requireUserData } from "./storage/protectedFile.js";
+import { MESH_JOURNAL_FILE_NAME } from "./dataFiles.js";
+import { isCiphertext, requireUserData } from "./protectedFile.js";
 
 const MAX_ENCRYPTED_JOURNAL_BYTES = 64 * 1024 * 1024; // bounds what a start has to read and decrypt
 const ARCHIVE_SUFFIX = /^[0-9a-f]{24}$/;

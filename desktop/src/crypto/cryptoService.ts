@@ -7,7 +7,7 @@ import type {
 } from "@vantorel/native-crypto";
 import { isCryptoRequest } from "@vantorel/protocol/v2";
 import type { DesktopShell, SecretStore } from "@vantorel/shell";
-import { createCryptoIdentityStore } from "./cryptoIdentityStore.js";
+import { createCryptoIdentityStore } from "../storage/cryptoIdentityStore.js";
 
 /** One message to the worker thread; it answers each with one response, in any order. */
 export type CryptoWorkerRequest = NativeCryptoRequest;

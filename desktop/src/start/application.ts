@@ -1,19 +1,18 @@
 import { join } from "node:path";
 import { removeLeftovers } from "@vantorel/files";
 import type { DesktopShell, ShellWindow } from "@vantorel/shell";
+import { createIdentityRequests } from "../bridge/identityRequests.js";
+import { registerChannels } from "../bridge/register.js";
+import { createSessionRequests } from "../bridge/sessionRequests.js";
+import { createClipboardRequests } from "../clipboard/clipboardRequests.js";
+import { createDownloadRequests, Downloads } from "../downloads/downloads.js";
+import { removeInterruptedDownloads } from "../downloads/interruptedDownloads.js";
+import { resolveTrustedDevServerUrl } from "../security/pageTrust.js";
+import { ApplicationWindows } from "../windows/applicationWindows.js";
+import { installPackagedRendererProtocol } from "../windows/rendererPages.js";
+import { createWindowRequests } from "../windows/windowRequests.js";
 import { completeAppReset } from "./appReset.js";
-import { createIdentityRequests } from "./bridge/identityRequests.js";
-import { registerChannels } from "./bridge/register.js";
-import { createSessionRequests } from "./bridge/sessionRequests.js";
-import { createClipboardRequests } from "./clipboard/clipboardRequests.js";
-import { createDownloadRequests } from "./downloads/downloadRequests.js";
-import { Downloads } from "./downloads/downloads.js";
-import { removeInterruptedDownloads } from "./downloads/interruptedDownloads.js";
-import { resolveTrustedDevServerUrl } from "./security.js";
 import { DesktopServices } from "./services.js";
-import { ApplicationWindows } from "./windows/applicationWindows.js";
-import { installPackagedRendererProtocol } from "./windows/rendererPages.js";
-import { createWindowRequests } from "./windows/windowRequests.js";
 
 export interface ApplicationOptions {
   shell: DesktopShell;

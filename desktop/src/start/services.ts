@@ -2,11 +2,11 @@ import type { SecurePeerRecord, SecureReconnectProfile } from "@vantorel/protoco
 import type { RelayServerHandle } from "@vantorel/relay";
 import type { DesktopSavedSession } from "@vantorel/renderer/bridge/desktopBridge";
 import type { DesktopShell } from "@vantorel/shell";
-import type { IdentityState, SecurePeerSummaryItem } from "./bridge/identityRequests.js";
-import type { SessionState } from "./bridge/sessionRequests.js";
-import { createDesktopCryptoService, type DesktopCryptoService } from "./cryptoService.js";
-import { createDesktopIdentityStore } from "./identityStore.js";
-import { createSecurePeerStore, type SecurePeerStore } from "./securePeerStore.js";
+import type { IdentityState, SecurePeerSummaryItem } from "../bridge/identityRequests.js";
+import type { SessionState } from "../bridge/sessionRequests.js";
+import { createDesktopCryptoService, type DesktopCryptoService } from "../crypto/cryptoService.js";
+import { createDesktopIdentityStore } from "../storage/identityStore.js";
+import { createSecurePeerStore, type SecurePeerStore } from "../storage/securePeerStore.js";
 
 /**
  * What runs behind the windows. Each part is there from its start to the end of the process, or absent: one that

@@ -6,13 +6,8 @@ import {
   type DesktopIdentity,
   isDesktopIdentity,
 } from "@vantorel/protocol";
-import { DESKTOP_IDENTITY_FILE_NAME, hasRetainedDesktopState } from "./storage/dataFiles.js";
-import {
-  isCiphertext,
-  openProtectedFile,
-  type ProtectedFileOptions,
-  StoreError,
-} from "./storage/protectedFile.js";
+import { DESKTOP_IDENTITY_FILE_NAME, hasRetainedDesktopState } from "./dataFiles.js";
+import { isCiphertext, openProtectedFile, type ProtectedFileOptions, StoreError } from "./protectedFile.js";
 
 const MAX_ENCRYPTED_IDENTITY_BYTES = 64 * 1024; // far above any record; keeps a foreign file from being decrypted
 const TOKEN_BYTES = 32;

@@ -2,9 +2,9 @@ import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { createDesktopIdentityStore } from "../src/identityStore.js";
-import { DESKTOP_IDENTITY_FILE_NAME } from "../src/storage/dataFiles.js";
-import { accountStore, plainStore } from "./support/secretStore.js";
+import { DESKTOP_IDENTITY_FILE_NAME } from "../../src/storage/dataFiles.js";
+import { createDesktopIdentityStore } from "../../src/storage/identityStore.js";
+import { accountStore, plainStore } from "../support/secretStore.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 beforeEach(async () => {

@@ -1,6 +1,6 @@
 import type { DesktopShell, ShellWindow } from "@vantorel/shell";
 import { ABORTED } from "@vantorel/shell/types";
-import { isAllowedExternalUrl } from "./security.js";
+import { isAllowedExternalUrl } from "../security/pageTrust.js";
 
 /** The platform's services that a website window needs. */
 export type WebsiteShell = Pick<DesktopShell, "openWindow" | "openExternal">;

@@ -2,9 +2,9 @@ import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { createMeshJournal } from "../src/meshJournal.js";
-import { MESH_JOURNAL_FILE_NAME } from "../src/storage/dataFiles.js";
-import { plainStore } from "./support/secretStore.js";
+import { MESH_JOURNAL_FILE_NAME } from "../../src/storage/dataFiles.js";
+import { createMeshJournal } from "../../src/storage/meshJournal.js";
+import { plainStore } from "../support/secretStore.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 beforeEach(async () => {

@@ -1,11 +1,6 @@
 import { type SecurePeerRecord, toSecurePeerRecord } from "@vantorel/protocol/v2";
-import { SECURE_PEER_FILE_NAME } from "./storage/dataFiles.js";
-import {
-  isCiphertext,
-  openProtectedFile,
-  type ProtectedFileOptions,
-  StoreError,
-} from "./storage/protectedFile.js";
+import { SECURE_PEER_FILE_NAME } from "./dataFiles.js";
+import { isCiphertext, openProtectedFile, type ProtectedFileOptions, StoreError } from "./protectedFile.js";
 
 export const MAX_PEERS = 4; // with this desktop the group of five is complete
 const MAX_ENCRYPTED_PEER_BYTES = 256 * 1024;

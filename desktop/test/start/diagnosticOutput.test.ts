@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { expect, test } from "vitest";
-import { protectDiagnosticOutput } from "../src/diagnosticOutput.js";
+import { protectDiagnosticOutput } from "../../src/start/diagnosticOutput.js";
 
 test("a log that can't be written is ignored, other failures of the stream are not", () => {
   const stream = new EventEmitter();

@@ -10,8 +10,8 @@ import {
   type CryptoWorkerRequest,
   createDesktopCryptoService,
   resolveWorkerPath,
-} from "../src/cryptoService.js";
-import { accountStore, plainStore } from "./support/secretStore.js";
+} from "../../src/crypto/cryptoService.js";
+import { accountStore, plainStore } from "../support/secretStore.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 beforeEach(async () => {
@@ -172,7 +172,7 @@ test.each([
 
 test("the worker's program lies beside the main process, or among a packaged build's resources", () => {
   expect(resolveWorkerPath({ packaged: true, resources: "/r" })).toBe(join("/r", "cryptoWorker.js"));
-  expect(resolveWorkerPath(app())).toBe(join(import.meta.dirname, "../src/cryptoWorker.js"));
+  expect(resolveWorkerPath(app())).toBe(join(import.meta.dirname, "../../src/crypto/cryptoWorker.js"));
 });
 
 describe("the real worker thread", () => {
@@ -180,7 +180,7 @@ describe("the real worker thread", () => {
   let program: string;
   beforeAll(async () => {
     programs = await temporaryFolder();
-    program = await bundle(join(import.meta.dirname, "../src/cryptoWorker.ts"), "worker", programs.path);
+    program = await bundle(join(import.meta.dirname, "../../src/crypto/cryptoWorker.ts"), "worker", programs.path);
   });
   afterAll(() => programs.remove());
 

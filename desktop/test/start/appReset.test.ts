@@ -3,8 +3,8 @@ import { basename, join } from "node:path";
 import { realFileSystem } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { completeAppReset, requestAppReset } from "../src/appReset.js";
-import { hasRetainedDesktopState, RESET_FILE } from "../src/storage/dataFiles.js";
+import { completeAppReset, requestAppReset } from "../../src/start/appReset.js";
+import { hasRetainedDesktopState, RESET_FILE } from "../../src/storage/dataFiles.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let cleared: number;

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import {
   isAttachmentKind,
   isRecord,
+  isSha256Hex,
   isValidMediaAssetId,
   isValidMediaMimeType,
   isWholeNumber,
@@ -90,8 +91,7 @@ const isStoredAssetMetadata = (value: unknown): value is StoredAssetMetadata =>
   isValidMediaMimeType(value.mimeType) &&
   typeof value.name === "string" &&
   isWholeNumber(value.size) &&
-  typeof value.sha256 === "string" &&
-  /^[0-9a-f]{64}$/.test(value.sha256) &&
+  isSha256Hex(value.sha256) &&
   isWholeNumber(value.createdAt);
 
 /** What never changes once an asset is stored. */

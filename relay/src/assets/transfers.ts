@@ -1,5 +1,10 @@
 import { setTimeout } from "node:timers/promises";
-import { type AssetClientMessage, type AssetTransferErrorCode, SerialQueue } from "@vantorel/protocol";
+import {
+  type AssetClientMessage,
+  type AssetTransferErrorCode,
+  PASSING_ASSET_REFUSALS,
+  SerialQueue,
+} from "@vantorel/protocol";
 import type { ApplicationConnection } from "../connection/connectionState.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, send } from "../rooms/broadcast.js";
@@ -25,6 +30,7 @@ import {
   beginSecureAssetUpload,
   type ConnectionUploads,
   finishSecureAssetUpload,
+  type SecureAssetUpload,
 } from "./uploads.js";
 import { findStoredAsset } from "./verification.js";
 
@@ -59,6 +65,7 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
     isWritingTo: (roomCode) => isWritingTo(state, roomCode),
     connectionClosed: (connection) => closeConnection(state, connection),
     abandonIdleUploads: () => void abandonIdleUploads(state.uploads),
+    // So far nobody but the clients of this relay is served.
     meshConnectionChanged() {},
     async close() {
       const running = [...state.uploads.secureAssetLocks.values()];
@@ -68,7 +75,7 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
 }
 
 interface TransferState {
-  readonly relay: Pick<RelayState, "assetStore" | "closing">;
+  readonly relay: Pick<RelayState, "closing">;
   readonly connections: WeakMap<ApplicationConnection, ConnectionTransfers>;
   /** One for each message that may change an asset, from its arrival until it was handled. */
   readonly pendingMutations: Set<{ roomCode: string }>;
@@ -133,7 +140,8 @@ function handleAssetMessage(
       if (transfers.isClosed || state.relay.closing) return;
       const client = findOwnConnection(room, clientId, socket);
       // Its client is back on another connection already and goes on there with what this one leaves.
-      if (!client) return refuse(transfers, message, NOT_AUTHENTICATED);
+      if (!client)
+        return refuse(transfers, message, new AssetHttpError(401, PASSING_ASSET_REFUSALS.notAuthenticated));
       await handleInTurn(state, { room, deviceId: client.deviceId, transfers }, message);
     } catch (error) {
       await endTransfer(state, transfers, message);
@@ -156,40 +164,45 @@ async function handleInTurn(
   message: AssetClientMessage,
 ): Promise<void> {
   const { uploads } = state;
-  const { store } = uploads;
   const { receiver, downloads } = transfers;
   switch (message.type) {
     case "asset:head": {
       const { requestId, assetId } = message;
-      const exists = typeof (await findStoredAsset(store, room.code, assetId)) === "object";
+      const exists = typeof (await findStoredAsset(uploads.store, room.code, assetId)) === "object";
       return receiver.send({ type: "asset:head:result", requestId, assetId, exists });
     }
     case "asset:download:start":
-      return beginAssetDownload(store, room.code, receiver, downloads, message);
+      return beginAssetDownload(uploads.store, room.code, receiver, downloads, message);
     case "asset:download:ack":
       return acknowledgeAssetChunk(receiver, downloads, message);
+    case "asset:upload:start": {
+      const { transferId } = message;
+      const uploader = { roomCode: room.code, deviceId, uploads: transfers.uploads };
+      const nextIndex = await beginSecureAssetUpload(uploads, uploader, message);
+      return receiver.send({ type: "asset:upload:ready", transferId, nextIndex });
+    }
+    case "asset:upload:chunk": {
+      const { transferId } = message;
+      const nextIndex = await appendSecureAssetChunk(uploads, findUpload(transfers, transferId), message);
+      return receiver.send({ type: "asset:upload:ack", transferId, nextIndex });
+    }
+    case "asset:upload:finish": {
+      const { transferId } = message;
+      const stored = await finishSecureAssetUpload(uploads, findUpload(transfers, transferId));
+      const { assetId, sha256, created } = stored;
+      receiver.send({ type: "asset:upload:complete", transferId, assetId, sha256, created });
+      return announceAsset(room, stored);
+    }
+    case "asset:transfer:cancel":
+      return endTransfer(state, transfers, message);
   }
-
-  const { transferId } = message;
-  const upload = transfers.uploads.get(transferId);
-  if (message.type === "asset:transfer:cancel") return endTransfer(state, transfers, message);
-  if (message.type === "asset:upload:start") {
-    const uploader = { roomCode: room.code, deviceId, uploads: transfers.uploads };
-    const nextIndex = await beginSecureAssetUpload(uploads, uploader, message);
-    return receiver.send({ type: "asset:upload:ready", transferId, nextIndex });
-  }
-  if (!upload) throw new AssetHttpError(400, "Attachment transfer was not started.");
-  if (message.type === "asset:upload:chunk") {
-    const nextIndex = await appendSecureAssetChunk(uploads, upload, message);
-    return receiver.send({ type: "asset:upload:ack", transferId, nextIndex });
-  }
-  const stored = await finishSecureAssetUpload(uploads, upload);
-  const { assetId, sha256, created } = stored;
-  receiver.send({ type: "asset:upload:complete", transferId, assetId, sha256, created });
-  announceAsset(room, stored);
 }
 
-const NOT_AUTHENTICATED = new AssetHttpError(401, "Attachment session is not authenticated.");
+function findUpload({ uploads }: ConnectionTransfers, transferId: string): SecureAssetUpload {
+  const upload = uploads.get(transferId);
+  if (!upload) throw new AssetHttpError(400, "Attachment transfer was not started.");
+  return upload;
+}
 
 const ERROR_CODES: Record<number, AssetTransferErrorCode> = {
   404: "not_found",
@@ -209,14 +222,17 @@ async function endTransfer(
   await endAssetDownload(transfers.downloads, message.transferId);
 }
 
+/** What went wrong inside the relay is of no use to a client and stays here. */
 function refuse({ receiver }: ConnectionTransfers, message: AssetClientMessage, error: unknown): void {
+  if (!receiver.isOpen) return;
   const refusal = findAssetRefusal(error);
+  if (!refusal) console.warn("Vantorel attachment transfer failed:", error);
   receiver.send({
     type: "asset:transfer:error",
     requestId: "requestId" in message ? message.requestId : undefined,
     transferId: "transferId" in message ? message.transferId : undefined,
     code: ERROR_CODES[refusal?.status ?? 500] ?? "invalid_transfer",
-    message: (refusal ?? (error as Error)).message || "Attachment transfer failed.",
+    message: refusal?.message ?? PASSING_ASSET_REFUSALS.failed,
   });
 }
 

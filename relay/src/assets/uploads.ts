@@ -4,6 +4,7 @@ import {
   type AssetUploadStartMessage,
   deepEqualSameKeys,
   getAssetChunkLength,
+  PASSING_ASSET_REFUSALS,
   SerialQueue,
   sanitizeAttachmentFilename,
 } from "@vantorel/protocol";
@@ -85,14 +86,13 @@ export async function beginSecureAssetUpload(
   }
 
   if (uploads.size >= MAX_UPLOADS_PER_CONNECTION)
-    throw new AssetHttpError(429, "Too many attachment transfers are active.");
+    throw new AssetHttpError(429, PASSING_ASSET_REFUSALS.tooMany);
   if (uploads.has(descriptor.transferId))
     throw new AssetHttpError(409, "Attachment transfer already exists.");
   if (descriptor.kind === "image" && !message.mimeType.startsWith("image/"))
     throw new AssetHttpError(415, "Image assets require an image Content-Type.");
   const lockKey = getAssetLockKey(roomCode, descriptor.assetId);
-  if (state.secureAssetLocks.has(lockKey))
-    throw new AssetHttpError(409, "That attachment is already being transferred.");
+  if (state.secureAssetLocks.has(lockKey)) throw new AssetHttpError(409, PASSING_ASSET_REFUSALS.underWay);
 
   // Known to everybody before the first wait: nobody begins the same meanwhile, and whoever ends it waits for it.
   const upload: SecureAssetUpload = {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AssetClient, createContent } from "../support/assetClient.js";
 import { addRoom, createTestState } from "../support/context.js";
 
@@ -47,6 +47,7 @@ function dieAfter(steps: number): FileSystem {
 test.each(["nothing", "a damaged copy"])(
   "killed between any two steps over %s, a write leaves a whole asset or none",
   async (before) => {
+    const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
     for (let steps = 0, isWritten = false; !isWritten; steps++) {
       const directory = join(folder.path, `${steps}`);
       if (before === "a damaged copy") {
@@ -68,6 +69,7 @@ test.each(["nothing", "a damaged copy"])(
       await restarted.upload("t", CONTENT);
       expect(CONTENT.equals(await readFile(join(directory, "123456", "asset.asset")))).toBe(true);
     }
+    warn.mockRestore();
   },
 );
 

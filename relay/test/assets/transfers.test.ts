@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/assets/uploads.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
 import type { RelayServerOptions } from "../../src/options.js";
@@ -294,8 +294,11 @@ test("what can't be read now is neither missing nor free to be replaced", async 
   await client.upload("t", TEXT);
   // More than can be read at once: the plainest error that any account and any disk gives.
   await truncate(pathOf("asset.json"), 2 ** 31);
-  await expect(client.upload("u", Buffer.from("other"))).rejects.toThrow("invalid_transfer");
-  await expect(client.download("asset")).rejects.toThrow("invalid_transfer");
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  for (const attempt of [() => client.upload("u", Buffer.from("other")), () => client.download("asset")])
+    await expect(attempt()).rejects.toThrow("invalid_transfer: Attachment transfer failed.");
+  expect(warn).toHaveBeenCalledTimes(2);
+  warn.mockRestore();
   expect(await listFiles()).toEqual(["asset.asset", "asset.json"]);
   expect(isAtRest()).toBe(true);
 });

@@ -5,6 +5,7 @@ import {
   isBoolean,
   isBoundedIdentifier,
   isRecord,
+  isSha256Hex,
   isTrue,
   isValidMediaAssetId,
   isValidMediaMimeType,
@@ -159,6 +160,17 @@ const ASSET_TRANSFER_ERROR_CODES = [
 ] as const;
 export type AssetTransferErrorCode = (typeof ASSET_TRANSFER_ERROR_CODES)[number];
 
+/** Refusals that only say "not now": the same transfer may succeed a moment later. All others are final. */
+export const PASSING_ASSET_REFUSALS = {
+  tooMany: "Too many attachment transfers are active.",
+  underWay: "That attachment is already being transferred.",
+  notAuthenticated: "Attachment session is not authenticated.",
+  failed: "Attachment transfer failed.",
+} as const;
+
+export const isPassingAssetRefusal = (message: string): boolean =>
+  Object.values<string>(PASSING_ASSET_REFUSALS).includes(message);
+
 /** Ends the transfer that it names; the message is a sentence for the user. */
 export interface AssetTransferError {
   type: "asset:transfer:error";
@@ -195,7 +207,6 @@ type Rule = (message: Record<string, unknown>) => boolean;
 
 const isIndex = (value: unknown): boolean => isWholeNumber(value);
 const isWindowSize = (value: unknown): boolean => isWholeNumber(value, MAX_ASSET_WINDOW_CHUNKS) && value > 0;
-const isSha256 = (value: unknown): boolean => typeof value === "string" && /^[0-9a-f]{64}$/.test(value);
 
 const namesTransfer: Rule = ({ transferId }) => isBoundedIdentifier(transferId);
 const namesDownload: Rule = ({ requestId, transferId }) =>
@@ -242,10 +253,10 @@ const RELAY_RULES: { readonly [Type in AssetRelayMessage["type"]]: Rule } = {
   "asset:upload:complete": (message) =>
     namesTransfer(message) &&
     isValidMediaAssetId(message.assetId) &&
-    isSha256(message.sha256) &&
+    isSha256Hex(message.sha256) &&
     isBoolean(message.created),
   "asset:download:meta": (message) =>
-    isBoundedIdentifier(message.requestId) && describesTransfer(message) && isSha256(message.sha256),
+    isBoundedIdentifier(message.requestId) && describesTransfer(message) && isSha256Hex(message.sha256),
   "asset:download:chunk": (message) => namesDownload(message) && carriesChunk(message),
   "asset:download:complete": namesDownload,
   "asset:transfer:error": ({ requestId, transferId, code, message }) =>

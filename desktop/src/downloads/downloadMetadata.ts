@@ -1,11 +1,9 @@
 import { basename, extname } from "node:path";
-import { isRecord } from "@vantorel/protocol";
+import { isRecord, isReservedFileName } from "@vantorel/protocol";
 
 const MAX_NAME_LENGTH = 255; // UTF-16 code units
 const DEFAULT_NAME = "Vantorel file";
 const FORBIDDEN_CHARACTERS = /[<>:"/\\|?*\u0000-\u001f\u007f]/g;
-/** Names that Windows keeps for devices, whatever follows the first dot. */
-const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
 
 /** What a page tells about a file before it sends it. */
 export interface DownloadMetadata {
@@ -46,7 +44,7 @@ export function safeDownloadName(value: unknown): string {
     .trim();
   if (/^\.*$/.test(name)) return DEFAULT_NAME;
   const end = extname(name);
-  return joinFileName((DEVICE_NAME.test(name) ? "_" : "") + basename(name, end), end);
+  return joinFileName((isReservedFileName(name) ? "_" : "") + basename(name, end), end);
 }
 
 /** What tells the temporary file of this download from every other file. */

@@ -29,6 +29,10 @@ export const isBoundedIdentifier = (value: unknown): value is string =>
 export const isSixDigits = (value: unknown): value is string =>
   typeof value === "string" && /^[0-9]{6}$/.test(value);
 
+/** A SHA-256 in lower-case hexadecimal. */
+export const isSha256Hex = (value: unknown): value is string =>
+  typeof value === "string" && /^[0-9a-f]{64}$/.test(value);
+
 /** A number from 0 to `maximum`, fractions included. */
 export const isFiniteNonNegative = (
   value: unknown,

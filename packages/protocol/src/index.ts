@@ -75,7 +75,6 @@ export * from "./room/protectedPins.js";
 export * from "./room/roomDocumentState.js";
 export * from "./room/tombstones.js";
 export * from "./syncTiming.js";
-export { getBase64ByteLength } from "./values/base64.js";
 export * from "./values/canonicalJson.js";
 export * from "./values/characters.js";
 export * from "./values/deepCopy.js";

@@ -1,8 +1,12 @@
 import { cloneNuvrelNote, isValidNuvrelNoteForSync } from "../note/note.js";
 import type { NuvrelNote } from "../note/types.js";
 import { createId } from "../values/identifiers.js";
-import { hasBoundedNesting } from "../values/nesting.js";
-import { isBoundedIdentifier, isFiniteNonNegative, isRecord } from "../values/primitives.js";
+import {
+  hasBoundedNesting,
+  isBoundedIdentifier,
+  isFiniteNonNegative,
+  isRecord,
+} from "../values/primitives.js";
 import { isAutoClearSeconds } from "./autoClear.js";
 import { MAX_SYNC_PINS } from "./liveDocument.js";
 import type { AutoDeletedNote, LiveDocument } from "./types.js";

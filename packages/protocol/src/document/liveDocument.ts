@@ -2,8 +2,7 @@ import { isNoteColor } from "../note/appearance.js";
 import { isValidNuvrelNoteForSync } from "../note/note.js";
 import type { NuvrelNote } from "../note/types.js";
 import { createId } from "../values/identifiers.js";
-import { hasBoundedNesting } from "../values/nesting.js";
-import { isFiniteNonNegative, isRecord, isWholeNumber } from "../values/primitives.js";
+import { hasBoundedNesting, isFiniteNonNegative, isRecord, isWholeNumber } from "../values/primitives.js";
 import { isAutoClearSeconds } from "./autoClear.js";
 import type { LiveDocument } from "./types.js";
 

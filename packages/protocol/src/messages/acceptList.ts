@@ -4,8 +4,8 @@ import { isDeviceKind, normalizeDeviceName } from "../document/pairingGroup.js";
 import { MAX_SYNC_NOTE_TEXT_LENGTH } from "../note/limits.js";
 import type { TextSelection } from "../note/types.js";
 import { assertSecurePairingInvitation } from "../v2/invitation/pairingInvitation.js";
-import { hasBoundedNesting } from "../values/nesting.js";
 import {
+  hasBoundedNesting,
   isAbsentOr,
   isBoolean,
   isBoundedIdentifier,

@@ -1,6 +1,6 @@
 import { isAttachmentKind, isAttachmentName } from "../note/attachment.js";
-import { getBase64ByteLength } from "../values/base64.js";
 import {
+  getBase64ByteLength,
   isAbsentOr,
   isBoolean,
   isBoundedIdentifier,

@@ -1,5 +1,5 @@
-import { getBase64ByteLength } from "../values/base64.js";
 import {
+  getBase64ByteLength,
   isAbsentOr,
   isBoundedIdentifier,
   isBoundedText,

@@ -1,6 +1,11 @@
 import { deepCopy } from "../values/deepCopy.js";
-import { hasBoundedNesting } from "../values/nesting.js";
-import { isAbsentOr, isBoundedIdentifier, isFiniteNonNegative, isRecord } from "../values/primitives.js";
+import {
+  hasBoundedNesting,
+  isAbsentOr,
+  isBoundedIdentifier,
+  isFiniteNonNegative,
+  isRecord,
+} from "../values/primitives.js";
 import { isNoteColor, isValidNoteLayoutForSync } from "./appearance.js";
 import { hasValidNoteAttachments, MEDIA_PLACEHOLDER } from "./attachment.js";
 import { countDrawingPoints, isValidDrawingPathForSync } from "./drawing.js";

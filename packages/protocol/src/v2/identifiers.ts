@@ -1,4 +1,4 @@
-import { getBase64ByteLength } from "../values/base64.js";
+import { getBase64ByteLength } from "../values/primitives.js";
 
 /** Names a conversation on a socket, an invitation or a sealed message. */
 export const isRouteId = (value: unknown): value is string =>

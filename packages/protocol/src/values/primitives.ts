@@ -64,3 +64,34 @@ export const isListOfDistinctIdentifiers = (value: unknown, maximum: number): va
   value.length <= maximum &&
   value.every(isBoundedIdentifier) &&
   new Set(value).size === value.length;
+
+/** Outside the standard alphabet. Looked for one by one: a pattern over the whole text could run out of stack. */
+const FOREIGN_CHARACTER = /[^A-Za-z0-9+/]/;
+
+/** Number of bytes that a padded standard base64 text stands for, or null when it is none. Decodes nothing. */
+export function getBase64ByteLength(text: string): number | null {
+  if (text.length % 4 !== 0) return null;
+  const padding = text.endsWith("==") ? 2 : text.endsWith("=") ? 1 : 0;
+  if (FOREIGN_CHARACTER.test(text.slice(0, text.length - padding))) return null;
+  return (text.length / 4) * 3 - padding;
+}
+
+/** Far above what any record needs, far below the few thousand levels at which JSON can be read but not written. */
+const MAX_NESTING = 64;
+
+/**
+ * Whether a value is nested shallowly enough to be written as JSON again. Records carry unknown fields along,
+ * and one that could be read but never sent or stored would silence its whole room.
+ */
+export function hasBoundedNesting(value: unknown, levels: number = MAX_NESTING): boolean {
+  if (typeof value !== "object" || value === null) return true;
+  if (levels === 0) return false;
+  if (Array.isArray(value)) {
+    for (const item of value) if (!hasBoundedNesting(item, levels - 1)) return false;
+    return true;
+  }
+  for (const key in value) {
+    if (!hasBoundedNesting((value as Record<string, unknown>)[key], levels - 1)) return false;
+  }
+  return true;
+}

@@ -1,5 +1,4 @@
-import { getBase64ByteLength } from "../../values/base64.js";
-import { isRecord, isWholeNumber } from "../../values/primitives.js";
+import { getBase64ByteLength, isRecord, isWholeNumber } from "../../values/primitives.js";
 import { isRouteId } from "../identifiers.js";
 import { encodeUtf8, hasExactKeys, readCanonical } from "../strictText.js";
 

@@ -180,7 +180,11 @@ describe("the real worker thread", () => {
   let program: string;
   beforeAll(async () => {
     programs = await temporaryFolder();
-    program = await bundle(join(import.meta.dirname, "../../src/crypto/cryptoWorker.ts"), "worker", programs.path);
+    program = await bundle(
+      join(import.meta.dirname, "../../src/crypto/cryptoWorker.ts"),
+      "worker",
+      programs.path,
+    );
   });
   afterAll(() => programs.remove());
 

@@ -1,6 +1,7 @@
 import { link, readdir, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
+import { realFileSystem } from "@vantorel/files";
 import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -25,7 +26,11 @@ beforeEach(async () => {
   now = 1_000_000;
   await start();
 });
-afterEach(() => folder.remove());
+afterEach(async () => {
+  await client.disconnect();
+  await relay.assets.close();
+  await folder.remove();
+});
 
 async function start(options: RelayServerOptions = {}) {
   relay = await createTestState({ assetDirectory: folder.path, now: () => now, ...options });
@@ -209,6 +214,39 @@ test("an upload goes on after a cut, and nothing on the dead connection can end 
   expect(await last.start("t", content, resumable)).toBe(6);
   expect(await last.upload("t", content, resumable)).toMatchObject({ sha256: sha256(content) });
   expect(isAtRest()).toBe(true);
+});
+
+test("who goes on with an upload has it alone, from the first chunk that isn't on its way to the disk", async () => {
+  const content = createContent(3 * CHUNK);
+  let write = () => {};
+  const written = new Promise<void>((resolve) => {
+    write = resolve;
+  });
+  relay.assetStore.fileSystem = {
+    ...realFileSystem,
+    async open(...path) {
+      const file = await realFileSystem.open(...path);
+      const { writeFile } = file;
+      file.writeFile = (...data) => written.then(() => writeFile.apply(file, data));
+      return file;
+    },
+  };
+  await client.start("t", content, { resumable: true });
+  client.sendChunk("t", content, 0);
+  await setTimeout(20);
+  // The relay may not know yet that the earlier connection is dead.
+  const next = new AssetClient(relay, room, "next", "device-client");
+  const resumed = next.start("t", content, { resumable: true });
+  await setTimeout(20);
+  write();
+  expect(await resumed).toBe(1);
+  await client.next("asset:upload:ack");
+
+  client.send({ type: "asset:transfer:cancel", transferId: "t" });
+  client.sendChunk("t", content, 0);
+  await expect(client.next("asset:upload:ack")).rejects.toThrow("Attachment transfer was not started.");
+  next.sendChunk("t", content, 1);
+  expect(await next.next("asset:upload:ack")).toMatchObject({ nextIndex: 2 });
 });
 
 test("an upload that nobody goes on with is given up after ten minutes", async () => {

@@ -28,12 +28,14 @@ const createStrokes = (count: number) =>
     return drawing(`d${index}`, places, index % 10 === 0 ? { width: 0.005, erasures } : { width: 0.005 });
   });
 
-/** Milliseconds that the page's main thread works while a stroke grows, script, layout and painting included. */
+/** Milliseconds that the page's main thread has worked, script, layout and painting included. */
+async function getWork(): Promise<number> {
+  const { metrics } = await pointer.send("Performance.getMetrics");
+  return metrics.find(({ name }) => name === "TaskDuration")!.value * 1000;
+}
+
+/** What it works while a stroke grows. */
 async function measureStroke(): Promise<number> {
-  const getWork = async () => {
-    const { metrics } = await pointer.send("Performance.getMetrics");
-    return metrics.find(({ name }) => name === "TaskDuration")!.value * 1000;
-  };
   const places = Array.from({ length: 60 }, (_, index): Place => [40 + 5 * index, 200 + (index % 20)]);
   const send = await aimPointer(page, pointer);
   await send("mousePressed", places[0]!);
@@ -57,6 +59,31 @@ test("drawing on a full note takes no more work than on an almost empty one", as
   expect(
     ratio("a stroke on a note with 500 strokes against 5, in ms of work", many, few, 1.5),
   ).toBeLessThanOrEqual(1.5);
+});
+
+test("a step of a drag with 1,000 strokes takes a fraction of drawing them", async () => {
+  const idle = await getWork();
+  await page.evaluate((list) => window.page.setDrawings(() => list), createStrokes(1000));
+  const drawn = (await getWork()) - idle;
+  await page.getByRole("button", { name: "Select drawings" }).click();
+  const send = await aimPointer(page, pointer);
+  const corners: Place[] = [
+    [20, 5],
+    [420, 20],
+    [420, 400],
+    [3, 400],
+    [3, 20],
+  ];
+  await send("mousePressed", corners[0]!);
+  for (const corner of corners.slice(1)) await send("mouseMoved", corner);
+  await send("mouseReleased", corners.at(-1)!);
+  await send("mousePressed", [200, 200]);
+  await send("mouseMoved", [210, 210]);
+  const before = await getWork();
+  for (let step = 1; step <= 20; step++) await send("mouseMoved", [210 + step, 210]);
+  const moved = ((await getWork()) - before) / 20;
+  await send("mouseReleased", [230, 210]);
+  expect(ratio("a step of 1,000 strokes against drawing them", moved, drawn, 0.3)).toBeLessThanOrEqual(0.3);
 });
 
 test("a second of 1000 events reaches the host at most 21 times, and once more at its end", async () => {

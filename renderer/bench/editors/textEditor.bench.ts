@@ -55,6 +55,13 @@ it("showing twice as many marked lines takes twice as long", async () => {
   expect(value).toBeLessThanOrEqual(3);
 });
 
+it("a letter costs a preview far less than to be shown", async () => {
+  const runs = await page.evaluate(() => Array.from({ length: 10 }, () => window.measurements.preview(1000)));
+  const of = (key: "shown" | "changed") => median(sorted(runs.map((run) => run[key])));
+  const value = ratio("a letter against a preview of 1,000 lines", of("changed"), of("shown"), 0.5);
+  expect(value).toBeLessThanOrEqual(0.5);
+});
+
 it("a board with twice as many pins takes about twice as long to open", async () => {
   const { few, many } = await page.evaluate(async () => {
     const few: number[] = [];

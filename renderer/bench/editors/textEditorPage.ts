@@ -1,7 +1,11 @@
 import "../../src/styles/base.css";
 import type { RichText } from "@vantorel/protocol";
+import { createElement } from "react";
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
 import { EditorController, type EditorInputs } from "../../src/editors/text/EditorController.js";
 import { NO_MEDIA_STATES } from "../../src/editors/text/media.js";
+import { RichTextPreview } from "../../src/editors/text/RichTextPreview.js";
 import viewStyles from "../../src/editors/text/view/RichTextView.module.css";
 import { renderRichTextView } from "../../src/editors/text/view/renderRichTextView.js";
 
@@ -19,6 +23,8 @@ export interface EditorMeasurements {
   openBoard(pins: number): Promise<number>;
   /** Shows that many lines, each with a marked word, in an empty region. */
   render(lines: number): number;
+  /** Shows a preview of that many lines, and then what it costs when a letter is added to one of them. */
+  preview(lines: number): { shown: number; changed: number };
 }
 
 declare global {
@@ -117,5 +123,22 @@ window.measurements = {
     const region = document.createElement("div");
     const { text, richText } = manyMarkedLines(lines);
     return time(() => renderRichTextView(region, text, richText, [], NO_MEDIA_STATES, 424));
+  },
+  preview(lines) {
+    const place = document.createElement("div");
+    document.body.append(place);
+    const root = createRoot(place);
+    const { text, richText } = manyMarkedLines(lines);
+    const show = (shownText: string) =>
+      time(() =>
+        flushSync(() =>
+          root.render(createElement(RichTextPreview, { text: shownText, richText, attachments: [] })),
+        ),
+      );
+    const shown = show(text);
+    const changed = show(`${text}x`);
+    root.unmount();
+    place.remove();
+    return { shown, changed };
   },
 };

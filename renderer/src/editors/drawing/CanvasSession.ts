@@ -14,7 +14,13 @@ import { duplicateInArea } from "./select/duplicateInArea.js";
 import { findDrawingAt } from "./select/findDrawingAt.js";
 import { groupOfDrawing, toggleGroup } from "./select/groups.js";
 import { type SelectingCanvas, startSelecting } from "./select/startSelecting.js";
-import { type CanvasPlace, type DrawingSurface, keepInDrawableArea, readPointerPoints } from "./surface.js";
+import {
+  type CanvasPlace,
+  type DrawingShift,
+  type DrawingSurface,
+  keepInDrawableArea,
+  readPointerPoints,
+} from "./surface.js";
 import { startErasing } from "./tools/eraseGesture.js";
 import { startShape } from "./tools/shapeGesture.js";
 import { type InkMemory, startStroke } from "./tools/strokeGesture.js";
@@ -26,6 +32,8 @@ export interface CanvasView {
   drawings: DrawingPath[] | null;
   /** The stroke or shape in progress, on top of everything. */
   draft: DrawingPath | null;
+  /** How far the selected drawings are shown from their places. */
+  shift: DrawingShift | null;
   lasso: readonly DrawingPoint[];
   eraser: DrawingPoint | null;
   selection: readonly string[];
@@ -40,7 +48,7 @@ export interface CanvasMeasure {
   size: DrawingSurfaceSize;
 }
 
-const NO_GESTURE = { draft: null, lasso: [], eraser: null };
+const NO_GESTURE = { draft: null, shift: null, lasso: [], eraser: null };
 const DEFAULT_EDGE_PADDING = 7;
 
 /** One canvas's pointers, gesture and selection, from the pointer events to the host's callbacks. */
@@ -227,10 +235,10 @@ export class CanvasSession implements SelectingCanvas {
     this.#showDelivered();
   }
 
-  /** Shows the latest preview or commit, or else the host's drawings; a draft keeps those that it began on. */
+  /** Shows the latest preview or commit, or else the host's drawings; a gesture may keep those that it began on. */
   #showDelivered(): void {
-    const { draft, drawings } = this.view.latest;
-    this.view.changeNow({ drawings: draft ? drawings : this.#delivery.workingCopy });
+    const { draft, shift, drawings } = this.view.latest;
+    this.view.changeNow({ drawings: draft || shift ? drawings : this.#delivery.workingCopy });
   }
 
   /** Drops the gesture without a result. */
@@ -249,6 +257,11 @@ export class CanvasSession implements SelectingCanvas {
   showDraft(base: DrawingPath[], draft: DrawingPath): void {
     this.view.change({ drawings: base, draft });
     this.#delivery.offer([...base, draft]);
+  }
+
+  showShift(base: DrawingPath[], shift: DrawingShift, create: () => DrawingPath[]): void {
+    this.view.change({ drawings: base, shift });
+    this.#delivery.offer(create);
   }
 
   preview(drawings: DrawingPath[]): void {

@@ -1,10 +1,19 @@
 import {
+  type DrawingBounds,
   type DrawingPoint,
   type DrawingSurfaceSize,
   drawingsBottomExtent,
   selectedDrawingsBounds,
 } from "@vantorel/protocol";
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import {
+  type CSSProperties,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import { useElementSize } from "../../controls/useElementSize.js";
 import { CanvasSession } from "./CanvasSession.js";
 import styles from "./DrawingCanvas.module.css";
@@ -15,7 +24,7 @@ import { SelectionBox } from "./select/SelectionBox.js";
 import { SelectionMenu } from "./select/SelectionMenu.js";
 import { useCopyAsPng } from "./select/useCopyAsPng.js";
 import { useSelectionInput } from "./select/useSelectionInput.js";
-import { createSurfaceSize, drawingSurfaceHeight } from "./surface.js";
+import { createSurfaceSize, type DrawingShift, drawingSurfaceHeight } from "./surface.js";
 import type { DrawingCanvasProps } from "./types.js";
 
 /**
@@ -47,10 +56,16 @@ export function DrawingCanvas(props: DrawingCanvasProps) {
     return () => element.removeEventListener("wheel", scroll);
   }, [session]);
 
-  const { draft, lasso, eraser, selection } = view;
+  const { draft, shift, lasso, eraser, selection } = view;
   const drawings = view.drawings ?? props.drawings;
+  const selected = useMemo(() => selectedDrawingsBounds(drawings, selection), [drawings, selection]);
+  const bounds = selected && moveBounds(selected, shift);
   const settledExtent = useMemo(() => drawingsBottomExtent(drawings, size), [drawings, size]);
-  const extent = draft ? Math.max(settledExtent, drawingsBottomExtent([draft], size)) : settledExtent;
+  const extent = Math.max(
+    settledExtent,
+    draft ? drawingsBottomExtent([draft], size) : 0,
+    shift && bounds ? bounds.maxY * size.height : 0,
+  );
   // A draft that goes down must not redraw the drawings, so their sheet keeps a height of its own.
   const settledHeight = drawingSurfaceHeight(size, elementHeight, settledExtent);
   const surfaceHeight = Math.max(settledHeight, drawingSurfaceHeight(size, elementHeight, extent, lasso));
@@ -67,8 +82,14 @@ export function DrawingCanvas(props: DrawingCanvasProps) {
     passive: !active && passiveSelectable,
     onCopy: hasSelection ? copy : null,
   });
-  const bounds = hasSelection ? selectedDrawingsBounds(drawings, selection) : null;
-  const box = bounds && { bounds, size, elementHeight };
+  const box = hasSelection && bounds && { bounds, size, elementHeight };
+  const isShifted = shift !== null;
+  const shifted = useMemo(() => (isShifted ? new Set(selection) : null), [isShifted, selection]);
+  const place = {
+    height: surfaceHeight,
+    "--shift-x": `${(shift?.x ?? 0) * size.width}px`,
+    "--shift-y": `${(shift?.y ?? 0) * size.height}px`,
+  } as CSSProperties;
 
   return (
     <div
@@ -81,13 +102,14 @@ export function DrawingCanvas(props: DrawingCanvasProps) {
       onPointerCancel={(event) => session.handleCanvasPointerUp(event.nativeEvent)}
     >
       <div className={styles.clip}>
-        <div className={styles.surface} style={{ height: surfaceHeight }}>
+        <div className={styles.surface} style={place}>
           <InkLayer
             ref={inkRef}
             drawings={drawings}
             size={size}
             height={settledHeight}
             selectable={isSelecting}
+            shifted={shifted}
           />
           {draft && <InkLayer drawings={[draft]} size={size} height={surfaceHeight} />}
           {lasso.length > 1 && <Lasso points={lasso} size={size} height={surfaceHeight} />}
@@ -126,6 +148,11 @@ export function DrawingCanvas(props: DrawingCanvasProps) {
     </div>
   );
 }
+
+const moveBounds = ({ minX, minY, maxX, maxY }: DrawingBounds, shift: DrawingShift | null): DrawingBounds => {
+  const { x, y } = shift ?? { x: 0, y: 0 };
+  return { minX: minX + x, minY: minY + y, maxX: maxX + x, maxY: maxY + y };
+};
 
 interface LassoProps {
   points: readonly DrawingPoint[];

@@ -14,11 +14,14 @@ export interface InkLayerProps {
    * would get neither the wheel nor a dropped file there.
    */
   selectable?: boolean;
+  /** Ids of drawings that are shown `--shift-x` and `--shift-y` from their places. */
+  shifted?: ReadonlySet<string> | null;
   ref?: Ref<SVGSVGElement>;
 }
 
 /** Drawings as one sheet of vector graphics, which the browser paints apart from the sheets around it. */
-export const InkLayer = memo(function InkLayer({ drawings, size, height, selectable, ref }: InkLayerProps) {
+export const InkLayer = memo(function InkLayer(props: InkLayerProps) {
+  const { drawings, size, height, selectable, shifted, ref } = props;
   return (
     <svg
       ref={ref}
@@ -31,6 +34,7 @@ export const InkLayer = memo(function InkLayer({ drawings, size, height, selecta
       {drawings.map((drawing) => (
         <g
           key={drawing.id}
+          className={shifted?.has(drawing.id) ? styles.shifted : undefined}
           {...{ [DRAWING_ID_ATTRIBUTE]: drawing.id }}
           pointerEvents={selectable ? "visiblePainted" : "none"}
         >

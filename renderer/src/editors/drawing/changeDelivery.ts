@@ -40,7 +40,7 @@ export class ChangeDelivery {
   #delivered: DrawingPath[] = [];
   /** By what the host's drawings are known to contain the last commit. */
   #echo: CommitEcho = { changed: [], before: new Set(), removed: new Set() };
-  #offer: DrawingPath[] | null = null;
+  #offer: (() => DrawingPath[]) | null = null;
   #lastDelivery = -Infinity;
   #hasBegun = false;
   #hasDelivered = false;
@@ -102,9 +102,12 @@ export class ChangeDelivery {
     this.#handlers.onBeginChange();
   }
 
-  /** Passes the list on now or when the interval is over, unless a newer one replaces it. */
-  offer(drawings: DrawingPath[]): void {
-    this.#offer = drawings;
+  /**
+   * Passes the list on now or when the interval is over, unless a newer one replaces it. One that costs time is made
+   * only then.
+   */
+  offer(drawings: DrawingPath[] | (() => DrawingPath[])): void {
+    this.#offer = typeof drawings === "function" ? drawings : () => drawings;
     const wait = this.#lastDelivery + PREVIEW_INTERVAL - this.#clock.now();
     if (wait <= 0) this.#deliverOffer();
     else this.#cancelOffer ??= this.#clock.schedule(() => this.#deliverOffer(), wait);
@@ -155,7 +158,7 @@ export class ChangeDelivery {
   #deliverOffer(): void {
     const offer = this.#offer;
     this.cancelOffer();
-    if (offer) this.#deliver(offer);
+    if (offer) this.#deliver(offer());
   }
 
   #deliver(drawings: DrawingPath[]): void {

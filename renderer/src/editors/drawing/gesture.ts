@@ -1,5 +1,5 @@
 import type { DrawingPath, DrawingPoint } from "@vantorel/protocol";
-import type { DrawingSurface } from "./surface.js";
+import type { DrawingShift, DrawingSurface } from "./surface.js";
 import type { DrawingToolSettings } from "./types.js";
 
 /** What one tool makes of the pointer from its going down to its coming up. */
@@ -21,6 +21,8 @@ export interface GestureCanvas {
   beginChange(): void;
   /** Shows a stroke or a shape in progress on top of the base, to the host as well. */
   showDraft(base: DrawingPath[], draft: DrawingPath): void;
+  /** Shows the selected drawings of the base elsewhere; `create` gives the list that the host gets of it. */
+  showShift(base: DrawingPath[], shift: DrawingShift, create: () => DrawingPath[]): void;
   /** Shows what the whole list becomes. One that a note can't hold is refused and ends the gesture. */
   preview(drawings: DrawingPath[]): void;
   /** Hands the result to the host at once. */

@@ -5,6 +5,7 @@ import {
   type DrawingPath,
   type DrawingPoint,
   type DrawingSurfaceSize,
+  distanceIntoArea,
   drawingSelectionExtent,
   keepDrawingSelectionInArea,
   MAX_SYNC_DRAWING_Y,
@@ -25,6 +26,9 @@ export interface DrawingSurface {
   /** Whether drawings may go below the content, which then grows. */
   growsDown: boolean;
 }
+
+/** Fractions of the surface. */
+export type DrawingShift = Pick<DrawingPoint, "x" | "y">;
 
 /** Pixels between the kept points of a stroke, an eraser stroke and a lasso. */
 const STROKE_SPACING = 0.65;
@@ -85,6 +89,19 @@ export function keepInDrawableArea(
   const extent = drawingSelectionExtent(drawings, size, ids);
   if (extent && growsDown) area.maxY = Math.max(area.maxY, extent.maxY + edgePadding / size.height);
   return keepDrawingSelectionInArea(drawings, ids, size, area, edgePadding);
+}
+
+/** A shift of drawings in a box, as far as they stay inside the drawable area. */
+export function limitShift(
+  surface: DrawingSurface,
+  box: DrawingBounds,
+  { x, y }: DrawingShift,
+): DrawingShift {
+  const area = getDrawableArea(surface);
+  if (surface.growsDown) area.maxY = Number.POSITIVE_INFINITY;
+  const moved = { minX: box.minX + x, maxX: box.maxX + x, minY: box.minY + y, maxY: box.maxY + y };
+  const back = distanceIntoArea(moved, area);
+  return { x: x + back.x, y: y + back.y };
 }
 
 /** The points with those of the new ones that keep their distance in pixels; the same list when none does. */

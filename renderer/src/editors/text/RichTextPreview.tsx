@@ -1,5 +1,6 @@
 import {
   type Attachment,
+  deepEqual,
   imageDisplayFraction,
   imageDisplayWidthToPixels,
   normalizeRichText,
@@ -14,6 +15,7 @@ import {
   NO_MEDIA_STATES,
 } from "./media.js";
 import styles from "./RichTextPreview.module.css";
+import { ZERO_WIDTH_SPACE } from "./view/caretAnchor.js";
 import { MARKER_ATTRIBUTE, markerStyle } from "./view/listMarker.js";
 import { marksToStyle } from "./view/marksToStyle.js";
 import { FILE_CHIP_ICON } from "./view/mediaAtom.js";
@@ -36,64 +38,77 @@ export interface RichTextPreviewProps {
 /** A note's text as the editor shows it, for reading only. Attachments without a place in the text follow it. */
 export const RichTextPreview = memo(function RichTextPreview(props: RichTextPreviewProps) {
   const { text, richText, attachments, mediaStates = NO_MEDIA_STATES, className = "", style } = props;
+  const { surfaceWidth, contentWidth } = props;
   const placed = placeAttachments(text, attachments);
   const shown = new Set(placed.values());
-  const renderPreviewMedia = (attachment: Attachment) => (
-    <PreviewMedia
-      key={attachment.id}
-      attachment={attachment}
-      state={mediaStates[attachment.id]}
-      surfaceWidth={props.surfaceWidth}
-      contentWidth={props.contentWidth}
-    />
-  );
+  const media = { mediaStates, surfaceWidth, contentWidth };
   return (
     <div aria-hidden="true" className={`${styles.preview} ${className}`} style={style}>
       {describeLines(text, normalizeRichText(text, richText), placed).map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines have no identity of their own.
-        <PreviewLine key={index} line={line} renderMedia={renderPreviewMedia} />
+        <PreviewLine key={index} line={line} media={media} />
       ))}
-      {attachments.filter((attachment) => !shown.has(attachment)).map(renderPreviewMedia)}
+      {attachments
+        .filter((attachment) => !shown.has(attachment))
+        .map((attachment) => (
+          <PreviewMedia key={attachment.id} attachment={attachment} media={media} />
+        ))}
     </div>
   );
 });
 
+/** How attachments are shown, wherever they stand. */
+type MediaSettings = Pick<RichTextPreviewProps, "surfaceWidth" | "contentWidth"> & {
+  mediaStates: MediaStates;
+};
+
 interface PreviewLineProps {
   line: DescribedLine;
-  renderMedia: (attachment: Attachment) => React.ReactNode;
+  media: MediaSettings;
 }
 
-const PreviewLine = ({ line, renderMedia }: PreviewLineProps) => (
-  <div
-    dir="auto"
-    className={viewStyles.line}
-    data-alignment={line.alignment}
-    data-list={line.isListItem ? "" : undefined}
-    {...{ [MARKER_ATTRIBUTE]: line.marker || undefined }}
-    style={markerStyle(line)}
-  >
-    {line.pieces.length === 0 && <br />}
-    {line.pieces.map((piece, index) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no identity of their own.
-      <Fragment key={index}>
-        {piece.attachment ? (
-          renderMedia(piece.attachment)
-        ) : (
-          <span style={marksToStyle(piece.marks)}>{piece.text}</span>
-        )}
-      </Fragment>
-    ))}
-  </div>
+const holdsMedia = ({ pieces }: DescribedLine): boolean => pieces.some((piece) => piece.attachment);
+
+/** While someone types, a preview gets the whole note with each letter, and one line of it is another. */
+const isSameLine = (before: PreviewLineProps, after: PreviewLineProps): boolean =>
+  deepEqual(before.line, after.line) && (!holdsMedia(after.line) || deepEqual(before.media, after.media));
+
+const PreviewLine = memo(
+  ({ line, media }: PreviewLineProps) => (
+    <div
+      dir="auto"
+      className={viewStyles.line}
+      data-alignment={line.alignment}
+      data-list={line.isListItem ? "" : undefined}
+      {...{ [MARKER_ATTRIBUTE]: line.marker || undefined }}
+      style={markerStyle(line)}
+    >
+      {line.pieces.length === 0 && <br />}
+      {line.pieces.map((piece, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no identity of their own.
+        <Fragment key={index}>
+          {piece.attachment ? (
+            <PreviewMedia attachment={piece.attachment} media={media} />
+          ) : (
+            <span style={marksToStyle(piece.marks)}>{piece.text}</span>
+          )}
+        </Fragment>
+      ))}
+      {/* Text flows around pictures, so they alone would give a line no height. */}
+      {holdsMedia(line) && ZERO_WIDTH_SPACE}
+    </div>
+  ),
+  isSameLine,
 );
 
 interface PreviewMediaProps {
   attachment: Attachment;
-  state: AttachmentMediaState | undefined;
-  surfaceWidth: number | undefined;
-  contentWidth: number | undefined;
+  media: MediaSettings;
 }
 
-function PreviewMedia({ attachment, state, surfaceWidth, contentWidth }: PreviewMediaProps) {
+function PreviewMedia({ attachment, media }: PreviewMediaProps) {
+  const { surfaceWidth, contentWidth } = media;
+  const state = media.mediaStates[attachment.id];
   const status = state?.status ?? "pending";
   if (isImageAttachment(attachment)) {
     const { displayWidth, pixelWidth, pixelHeight } = attachment;

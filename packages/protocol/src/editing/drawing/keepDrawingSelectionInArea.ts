@@ -7,6 +7,7 @@ import {
   selectedDrawingsBounds,
   uniteDrawingBounds,
 } from "./drawingBounds.js";
+import type { DrawingPosition } from "./drawingPoints.js";
 import { fitDrawingToSurface } from "./fitDrawingToSurface.js";
 import { moveDrawings, scaleDrawings } from "./transformDrawings.js";
 
@@ -16,12 +17,22 @@ const STROKE_REACH = { pen: 0.7, highlighter: 0.5, shape: 0.5 };
 /** Fractions of the surface, far below a pixel: what differs by less lies where it should. */
 const TOLERANCE = 1e-6;
 
-/** The box around the selected drawings with the width of their strokes, or null without any. */
+/**
+ * The box around the selected drawings, each with its stroke or `inset` pixels around it, whichever is wider; null
+ * without any.
+ */
 export const drawingSelectionExtent = (
   drawings: readonly DrawingPath[],
   size: DrawingSurfaceSize,
   ids: readonly string[],
-): DrawingBounds | null => boundsWithMargin(selectDrawings(drawings, ids), size, 0);
+  inset = 0,
+): DrawingBounds | null => boundsWithMargin(selectDrawings(drawings, ids), size, inset);
+
+/** How far a box has to move to lie within an area. */
+export const distanceIntoArea = (box: DrawingBounds, area: DrawingBounds): DrawingPosition => ({
+  x: distanceInto(box.minX, box.maxX, area.minX, area.maxX),
+  y: distanceInto(box.minY, box.maxY, area.minY, area.maxY),
+});
 
 /**
  * The drawings with the selected ones moved into the area as one block, `inset` pixels from its edges. A block
@@ -58,9 +69,8 @@ function placeInArea(
   const fitting = shrinkToRoom(drawings, ids, size, roomX, roomY, inset);
   const block = boundsWithMargin(selectDrawings(fitting, ids), size, inset);
   if (!block) return drawings;
-  const dx = distanceInto(block.minX, block.maxX, area.minX, area.maxX);
-  const dy = distanceInto(block.minY, block.maxY, area.minY, area.maxY);
-  return dx === 0 && dy === 0 ? fitting : moveDrawings(fitting, ids, dx, dy, { unbounded: true });
+  const { x, y } = distanceIntoArea(block, area);
+  return x === 0 && y === 0 ? fitting : moveDrawings(fitting, ids, x, y, { unbounded: true });
 }
 
 /** Pixels from a drawing's points to the edge of its ink. */

@@ -4,7 +4,7 @@ import {
   type DrawingSurfaceSize,
   deepEqual,
 } from "@vantorel/protocol";
-import { memo, useId, useMemo } from "react";
+import { memo, useId, useState } from "react";
 import { smoothDrawingPath, toSurfacePoint } from "./drawingPaths.js";
 import { getMaskArea, maskName, renderDrawingElement } from "./renderDrawingElement.js";
 
@@ -52,24 +52,58 @@ function hasSameGraphics(before: DrawingElementProps, after: DrawingElementProps
   );
 }
 
-/** The outline outlives the strokes of an eraser, which change nothing but the mask. */
+/**
+ * The outline is made for one place, and shown elsewhere while the drawing is only moved: to make it anew takes most
+ * of the time. It outlives the strokes of an eraser too, which change nothing but the mask.
+ */
 function useGraphics(
   drawing: DrawingPath,
   size: DrawingSurfaceSize,
   surfaceHeight: number,
   instanceId: string,
 ) {
-  const { id, kind, shape, points, color, opacity, width, filled } = drawing;
-  const maskHeight = kind === "highlighter" ? surfaceHeight : 0;
-  return useMemo(
-    () =>
-      renderDrawingElement(
-        { id, kind, shape, points, color, opacity, width, filled } as DrawingPath,
-        size,
-        maskHeight,
-        instanceId,
-      ),
-    [id, kind, shape, points, color, opacity, width, filled, size, maskHeight, instanceId],
+  const maskHeight = drawing.kind === "highlighter" ? surfaceHeight : 0;
+  const make = () => ({
+    drawing,
+    size,
+    maskHeight,
+    graphics: renderDrawingElement(drawing, size, maskHeight, instanceId),
+  });
+  const [made, setMade] = useState(make);
+  let current = made;
+  if (made.size !== size || made.maskHeight !== maskHeight || !isMoved(made.drawing, drawing)) {
+    current = make();
+    setMade(current);
+  }
+  if (!current.graphics) return null;
+  const [from, to] = [current.drawing.points[0], drawing.points[0]];
+  const isInPlace = !from || !to || (from.x === to.x && from.y === to.y);
+  const transform = isInPlace
+    ? undefined
+    : `translate(${(to.x - from.x) * size.width} ${(to.y - from.y) * size.height})`;
+  return <g transform={transform}>{current.graphics}</g>;
+}
+
+/** Fractions of the surface; sums of fractions aren't exact. */
+const TOLERANCE = 1e-9;
+
+/** Whether a drawing has the ink of another, at its place or elsewhere. */
+function isMoved(before: DrawingPath, after: DrawingPath): boolean {
+  const { points, erasures: _, ...look } = after;
+  const { points: places, erasures: __, ...earlierLook } = before;
+  if (points === places) return deepEqual(look, earlierLook);
+  const [to, from] = [points[0]!, places[0]!];
+  return (
+    points.length === places.length &&
+    points.every((point, index) => {
+      const place = places[index]!;
+      return (
+        point.pressure === place.pressure &&
+        Math.abs(point.x - place.x - (to.x - from.x)) < TOLERANCE &&
+        Math.abs(point.y - place.y - (to.y - from.y)) < TOLERANCE
+      );
+    }) &&
+    deepEqual(look, earlierLook)
   );
 }
 

@@ -2,6 +2,7 @@ import {
   type DrawingBounds,
   type DrawingPath,
   type DrawingPoint,
+  drawingSelectionExtent,
   lassoSelectDrawings,
   moveDrawings,
   rotateDrawings,
@@ -12,9 +13,11 @@ import type { Gesture, GestureCanvas } from "../gesture.js";
 import {
   appendThinnedPoints,
   clampPointToDrawingBounds,
+  type DrawingShift,
   type DrawingSurface,
   keepInDrawableArea,
   LASSO_SPACING,
+  limitShift,
 } from "../surface.js";
 import { widenToGroups } from "./groups.js";
 import { type ResizeCorner, resizeCornerGeometry } from "./handles.js";
@@ -26,13 +29,13 @@ const MIN_SCALE = 0.08;
 /** Square pixels; keeps the scale finite for a selection without size. */
 const MIN_SQUARED_DIAGONAL = 0.001;
 
-/** The drawings once the pointer is at a point; the same ones while it hasn't moved enough. */
+/** The drawings once the pointer is at a point. */
 type Transform = (
   base: DrawingPath[],
   ids: readonly string[],
   point: DrawingPoint,
   surface: DrawingSurface,
-) => DrawingPath[] | null;
+) => DrawingPath[];
 
 /** Drags the selection; nothing is delivered unless it changes. */
 function startTransform(canvas: GestureCanvas, transform: Transform): Gesture {
@@ -43,7 +46,6 @@ function startTransform(canvas: GestureCanvas, transform: Transform): Gesture {
     move(points) {
       const { surface } = canvas;
       const transformed = transform(base, ids, points.at(-1)!, surface);
-      if (!transformed) return;
       hasChanged = true;
       canvas.beginChange();
       canvas.preview(keepInDrawableArea(surface, transformed, ids));
@@ -54,15 +56,31 @@ function startTransform(canvas: GestureCanvas, transform: Transform): Gesture {
   };
 }
 
-/** Moves the selection once the pointer has left the place of its press. */
+/**
+ * Moves the selection once the pointer has left the place of its press. The ink is only shown elsewhere meanwhile: to
+ * make a thousand strokes anew for each step would take half a second.
+ */
 export function startMove(canvas: GestureCanvas, start: DrawingPoint): Gesture {
-  let isMoving = false;
-  return startTransform(canvas, (base, ids, point) => {
-    const dx = point.x - start.x;
-    const dy = point.y - start.y;
-    isMoving ||= Math.hypot(dx, dy) >= MOVE_THRESHOLD;
-    return isMoving ? moveDrawings(base, ids, dx, dy, { unbounded: true }) : null;
-  });
+  const { drawings: base, selection: ids, surface } = canvas;
+  const box = drawingSelectionExtent(base, surface.size, ids, surface.edgePadding);
+  let shift: DrawingShift | null = null;
+  const createMoved = () => {
+    const moved = moveDrawings(base, ids, shift!.x, shift!.y, { unbounded: true });
+    return keepInDrawableArea(canvas.surface, moved, ids);
+  };
+  return {
+    move(points) {
+      const { x, y } = points.at(-1)!;
+      const wanted = { x: x - start.x, y: y - start.y };
+      if (!box || (!shift && Math.hypot(wanted.x, wanted.y) < MOVE_THRESHOLD)) return;
+      shift = limitShift(canvas.surface, box, wanted);
+      canvas.beginChange();
+      canvas.showShift(base, shift, createMoved);
+    },
+    finish() {
+      if (shift) canvas.commit(createMoved());
+    },
+  };
 }
 
 /** Scales the selection evenly from the corner opposite to the dragged one. */

@@ -138,7 +138,7 @@ test("an upload that breaks off leaves the way free for the next", async () => {
   expect((await put("a", PNG)).status).toBe(201);
 });
 
-test("who has left or was replaced can't ask any more", async () => {
+test("who has left can't ask any more", async () => {
   client.socket.close();
   await expect.poll(async () => (await call("GET", ASSET)).status).toBe(401);
 });

@@ -4,6 +4,7 @@ export type { DetectedAssetType } from "./attachments/imageFormats.js";
 export * from "./attachments/inspectAttachment.js";
 export { isInlineSafeRasterMimeType, normalizeMimeType } from "./attachments/mediaTypes.js";
 export * from "./document/autoClear.js";
+export * from "./document/documentSize.js";
 export * from "./document/history.js";
 export * from "./document/liveDocument.js";
 export * from "./document/pairingGroup.js";

@@ -4,6 +4,7 @@ import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { changeRoom } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
 import { disconnectRemoved, findConnections, permanentlyRevokeDeviceState } from "../rooms/members.js";
+import { findShownHistory } from "../rooms/messageSpace.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncView } from "../services/group.js";
 
@@ -17,8 +18,11 @@ export function mirrorGroupView(
   const updatedBy = "group:mesh";
   const { group, document, history } = view;
   const hasNewGroup = !deepEqualSameKeys(room.group, group);
+  // Its version is the room's own affair.
+  const { version } = room.document;
   const hasNewDocument =
-    !deepEqualSameKeys(room.document, document) || !hasSameIds(room.deletedPinIds, view.deletedPinIds);
+    !deepEqualSameKeys(room.document, { ...document, version }) ||
+    !hasSameIds(room.deletedPinIds, view.deletedPinIds);
   const hasNewHistory = !deepEqualSameKeys(room.autoDeletedNotes, history);
   const peersBefore = getPeers(room);
   const memberIds = new Set(group.members.map(({ deviceId }) => deviceId));
@@ -40,7 +44,7 @@ export function mirrorGroupView(
   const messages: RelayMessage[] = [];
   if (hasNewGroup) messages.push({ type: "group:updated", group, updatedBy });
   if (hasNewDocument) messages.push(describeDocument(relay, room, updatedBy));
-  if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes: history });
+  if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes: findShownHistory(room) });
   const peers = getPeers(room);
   if (!deepEqualSameKeys(peers, peersBefore)) messages.push({ type: "peers:updated", peers });
   broadcast(room, ...messages);

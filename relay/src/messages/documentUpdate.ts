@@ -4,7 +4,7 @@ import { describeSubmitter, rememberSubmission } from "../merging/submissions.js
 import { broadcast } from "../rooms/broadcast.js";
 import { changeRoom, replaceHistory } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
-import { encodeDocument } from "../rooms/encodedDocument.js";
+import { findShownHistory, isTooLarge } from "../rooms/messageSpace.js";
 import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
 
 /** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */
@@ -18,8 +18,11 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
 
-  // One that can't be written fails here: it is no submission to remember.
-  encodeDocument(room, document);
+  if (isTooLarge(room, document))
+    return answerError(
+      request,
+      "Your pins have become too large to synchronize. This change was not applied.",
+    );
   rememberSubmission(room, sender, update);
   changeRoom(relay, room, {
     document,
@@ -35,6 +38,6 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
     const { selection } = sender.peer;
     messages.unshift({ type: "presence:updated", clientId, isEditing: true, selection, activeNoteId });
   }
-  if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes });
+  if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes: findShownHistory(room) });
   broadcast(room, ...messages);
 }

@@ -1,5 +1,6 @@
 import type { RelayMessage } from "@vantorel/protocol";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
+import { findShownHistory } from "../rooms/messageSpace.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridge } from "../services/group.js";
 
@@ -54,7 +55,7 @@ function rebase(room: RelayRoom, message: RelayMessage): RelayMessage {
     case "document:updated":
       return { ...message, document: room.document, deletedPinIds: [...room.deletedPinIds] };
     case "history:updated":
-      return { ...message, autoDeletedNotes: room.autoDeletedNotes };
+      return { ...message, autoDeletedNotes: findShownHistory(room) };
     case "group:updated":
       return { ...message, group: room.group };
     default:

@@ -16,6 +16,7 @@ import { findAutoClearDeadline } from "./autoClearDeadline.js";
 import { broadcast } from "./broadcast.js";
 import { describeDocument } from "./describeRoom.js";
 import { encodeDocument } from "./encodedDocument.js";
+import { findShownHistory } from "./messageSpace.js";
 import type { RelayRoom } from "./room.js";
 
 /** The longest delay that a timer can take; with a longer one it would fire at once, again and again. */
@@ -27,7 +28,7 @@ export const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
  * from then on outlives the process. Throws, and changes nothing, when the document can't be written.
  */
 export function changeRoom(relay: RelayState, room: RelayRoom, change: Partial<RoomDocumentState>): void {
-  const document = change.document && dropIdleDeadline(change.document);
+  const document = change.document && dropIdleDeadline(withOwnVersion(change.document, room));
   if (document) encodeDocument(room, document);
   Object.assign(room, change, document && { document });
   if (document) {
@@ -36,6 +37,10 @@ export function changeRoom(relay: RelayState, room: RelayRoom, change: Partial<R
   }
   schedulePersistence(relay);
 }
+
+/** Clients name the document that they started from by its version. In a group, others may have used the next one too. */
+const withOwnVersion = (document: LiveDocument, room: RelayRoom): LiveDocument =>
+  document.version > room.document.version ? document : { ...document, version: room.document.version + 1 };
 
 /** A deadline without an interval means nothing. */
 const dropIdleDeadline = (document: LiveDocument): LiveDocument =>
@@ -89,11 +94,10 @@ async function expireNote(relay: RelayState, room: RelayRoom, expectedDeadline: 
     return bridge.node.updateDocument(document, expiry.document, history, [...deletedPinIds]);
   }
   const archived = entry && archiveEntry(room, entry);
-  changeRoom(relay, room, { ...archived, document: { ...expiry.document, version: document.version + 1 } });
-  const { autoDeletedNotes } = room;
+  changeRoom(relay, room, { ...archived, document: expiry.document });
   // It isn't there when it is older than all the others, or was restored or deleted before.
-  if (entry && autoDeletedNotes.some(({ id }) => id === entry.id))
-    broadcast(room, { type: "history:updated", autoDeletedNotes });
+  if (entry && room.autoDeletedNotes.some(({ id }) => id === entry.id))
+    broadcast(room, { type: "history:updated", autoDeletedNotes: findShownHistory(room) });
   broadcast(room, describeDocument(relay, room, "relay"));
 }
 

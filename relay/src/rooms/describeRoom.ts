@@ -2,6 +2,7 @@ import type { RelayMessage, RoomSnapshot } from "@vantorel/protocol";
 import type { RelayState } from "../relayState.js";
 import { autoClearRemainingMs } from "./autoClearDeadline.js";
 import { getPeers } from "./broadcast.js";
+import { findShownHistory } from "./messageSpace.js";
 import type { RelayRoom } from "./room.js";
 
 /** The room's document as everybody is told of its last change. */
@@ -26,7 +27,7 @@ export const describeRoom = ({ options }: RelayState, room: RelayRoom, assetToke
   autoClearRemainingMs: autoClearRemainingMs(room, options.now()),
   assetToken,
   document: room.document,
-  autoDeletedNotes: room.autoDeletedNotes,
+  autoDeletedNotes: findShownHistory(room),
   consumedHistoryIds: [...room.consumedHistoryIds],
   deletedPinIds: [...room.deletedPinIds],
   peers: getPeers(room),

@@ -9,6 +9,7 @@ import {
 import type { RelayState } from "../relayState.js";
 import { broadcast } from "./broadcast.js";
 import { archiveEntry, changeRoom, replaceHistory } from "./changeRoom.js";
+import { findShownHistory, isTooLarge } from "./messageSpace.js";
 import type { RelayRoom } from "./room.js";
 
 /** What became of a change to the history: "refused" changed nothing and is told to the client. */
@@ -36,7 +37,7 @@ export function restoreAutoDeletedNote(
   );
   if (!restoration) return "refused";
   const document = { ...restoration.document, version: room.document.version + 1 };
-  if (!isValidLiveDocument(document)) return "refused";
+  if (!isValidLiveDocument(document) || isTooLarge(room, document)) return "refused";
 
   const restoredNoteId = restoration.restoredNote.id;
   changeRoom(relay, room, {
@@ -50,7 +51,7 @@ export function restoreAutoDeletedNote(
     historyId,
     restoredNoteId,
     document: room.document,
-    autoDeletedNotes: room.autoDeletedNotes,
+    autoDeletedNotes: findShownHistory(room),
     updatedBy: requester,
   });
   return "applied";
@@ -89,5 +90,5 @@ function announceHistory(
   historyId: string,
   updatedBy: string,
 ): void {
-  broadcast(room, { type, historyId, autoDeletedNotes: room.autoDeletedNotes, updatedBy });
+  broadcast(room, { type, historyId, autoDeletedNotes: findShownHistory(room), updatedBy });
 }

@@ -62,6 +62,18 @@ test("an edit is told once the group has it, together with what others changed m
   expect([document.live.text, document.pins[0]?.text]).toEqual(["Milk", "Theirs"]);
 });
 
+test("an edit without its base takes nothing back, whatever version another desktop gave to its own", async () => {
+  const { document } = group.bridge.view;
+  const theirs = { ...document.live, id: "theirs", text: "Theirs" };
+  // Both desktops wrote at the same time, so both documents are the next one.
+  group.bridge.change({ document: { ...document, pins: [theirs] } });
+  const live = { ...document.live, text: "Milk" };
+  const written = { ...desktop.document, live, active: live };
+  desktop.send(request("one", "document:update", { document: written }));
+  await vi.waitFor(() => expect(group.bridge.view.document.live.text).toBe("Milk"));
+  expect(group.bridge.view.document.pins).toMatchObject([{ text: "Theirs" }]);
+});
+
 test("an edit that the group refuses is told to nobody and leaves the room as it was", async () => {
   group.bridge.failure = new Error("Sync storage is full. Your data was kept.");
   write(desktop, "one", "Milk");

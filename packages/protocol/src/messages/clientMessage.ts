@@ -23,6 +23,12 @@ export interface PingMessage {
 
 export interface DocumentUpdateMessage extends ClientEnvelope<"document:update"> {
   document: LiveDocument;
+  /**
+   * What the document was made from. It may be missing where that is what the client has sent last on this connection,
+   * under the same version. Where the message would be too large with it, it may also be missing when the relay has sent
+   * that version on this connection: the relay keeps the last 16. Has it been more since, nothing is lost either, but
+   * what others changed meanwhile may end up in a conflict pin.
+   */
   baseDocument?: LiveDocument;
   deletedPinIds?: string[];
   unknownBase?: true;

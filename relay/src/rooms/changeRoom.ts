@@ -1,5 +1,6 @@
 import {
   type AutoDeletedNote,
+  applyPinTombstones,
   expireAutoClear,
   getAutoClearSeconds,
   type LiveDocument,
@@ -87,14 +88,21 @@ async function expireNote(relay: RelayState, room: RelayRoom, expectedDeadline: 
   if (!expiry) return;
 
   const { historyEntry: entry } = expiry;
+  // The open note may be a saved pin. That is gone for everybody, not only empty.
+  const cleared = applyPinTombstones(expiry.document, new Set(entry && [entry.note.id]));
   if (bridge) {
     const history = entry ? mergeAutoDeletedNotes([entry], room.autoDeletedNotes) : room.autoDeletedNotes;
     const deletedPinIds = mergePinTombstonesStrict(room.deletedPinIds, entry ? [entry.note.id] : []);
     // The room follows when the group has taken it.
-    return bridge.node.updateDocument(document, expiry.document, history, [...deletedPinIds]);
+    return bridge.node.updateDocument(document, cleared, history, [...deletedPinIds]);
   }
   const archived = entry && archiveEntry(room, entry);
+<<<<<<< work
+  changeRoom(relay, room, { ...archived, document: { ...cleared, version: document.version + 1 } });
+  const { autoDeletedNotes } = room;
+=======
   changeRoom(relay, room, { ...archived, document: expiry.document });
+>>>>>>> landed
   // It isn't there when it is older than all the others, or was restored or deleted before.
   if (entry && room.autoDeletedNotes.some(({ id }) => id === entry.id))
     broadcast(room, { type: "history:updated", autoDeletedNotes: findShownHistory(room) });

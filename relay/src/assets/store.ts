@@ -16,6 +16,7 @@ export interface AssetStore extends AssetFolder {
   quotaPolicy: AssetQuotaPolicy;
   usage: AssetUsage;
   fileSystem: FileSystem;
+  now: () => number;
   /** Held by a write over HTTP from its beginning to its end. */
   assetWriteLocks: AssetLocks;
   /** Held by every write while it puts its files in place. */
@@ -37,6 +38,7 @@ export async function openAssetStore(
     quotaPolicy,
     usage: await loadAssetUsage(folder.directory),
     fileSystem,
+    now: options.now,
     assetWriteLocks: new Map(),
     assetCommitLocks: new Map(),
   };

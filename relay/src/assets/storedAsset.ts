@@ -1,6 +1,7 @@
 import type { BigIntStats } from "node:fs";
 import { lstat, mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { syncFolderOf } from "@vantorel/files";
 import {
   isAttachmentKind,
   isRecord,
@@ -40,9 +41,10 @@ export const getAssetPaths = (directory: string, assetId: string): AssetPaths =>
 export async function ensureAssetRoomDirectory(assetDirectory: string, roomCode: string): Promise<string> {
   const directory = join(assetDirectory, roomCode);
   // Making it fails where a file has the name; what that is shows the test below.
-  await mkdir(directory, { recursive: true }).catch((error) => {
+  const created = await mkdir(directory, { recursive: true }).catch((error) => {
     if (error.code !== "EEXIST") throw error;
   });
+  if (created) await syncFolderOf(created);
   if (!(await lstat(directory)).isDirectory())
     throw new AssetHttpError(500, "Local asset storage is not available.");
   return directory;

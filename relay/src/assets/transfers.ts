@@ -51,12 +51,12 @@ interface ConnectionTransfers {
 
 /** Everything that moves attachments: over HTTP, and in pieces over the connections of the relay's clients. */
 export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTransfers {
-  const { assetStore: store, rooms, roomMutationBarriers, options } = relay;
+  const { assetStore: store, rooms, roomMutationBarriers } = relay;
   const state: TransferState = {
     relay,
     connections: new WeakMap(),
     pendingMutations: new Set(),
-    uploads: { store, now: options.now, secureAssetLocks: new Map(), resumable: new Map() },
+    uploads: { store, secureAssetLocks: new Map(), resumable: new Map() },
   };
   const api = { store, rooms, roomMutationBarriers, announce: announceAsset };
   return {

@@ -33,7 +33,6 @@ const WRITER: AssetWriter = {
 /** The uploads of all clients. */
 export interface AssetUploads {
   readonly store: AssetStore;
-  readonly now: () => number;
   /** Under their lock keys: nobody else can upload the same asset. */
   readonly secureAssetLocks: Map<string, SecureAssetUpload>;
   /** Under their resume keys, whether a connection runs them or not. */
@@ -103,7 +102,7 @@ export async function beginSecureAssetUpload(
     holder: uploads,
     nextIndex: 0,
     closed: false,
-    lastTouchedAt: state.now(),
+    lastTouchedAt: state.store.now(),
   };
   state.secureAssetLocks.set(lockKey, upload);
   uploads.set(descriptor.transferId, upload);
@@ -155,7 +154,7 @@ async function resumeUpload(
   if (!upload.closed) {
     upload.holder.delete(descriptor.transferId);
     upload.holder = uploads.set(descriptor.transferId, upload);
-    upload.lastTouchedAt = state.now();
+    upload.lastTouchedAt = state.store.now();
     await upload.steps.settled();
   }
   if (!upload.closed) return upload.nextIndex;
@@ -165,7 +164,7 @@ async function resumeUpload(
 
 /** Writes one chunk. Returns the index of the next. */
 export const appendSecureAssetChunk = (
-  { now }: AssetUploads,
+  { store }: AssetUploads,
   upload: SecureAssetUpload,
   { index, dataBase64 }: AssetUploadChunkMessage,
 ): Promise<number> =>
@@ -179,7 +178,7 @@ export const appendSecureAssetChunk = (
     if (bytes.length !== getAssetChunkLength(byteLength, index))
       throw new AssetHttpError(400, "Attachment chunk size is invalid.");
     await appendAssetBytes(upload.writing!, bytes);
-    upload.lastTouchedAt = now();
+    upload.lastTouchedAt = store.now();
     return ++upload.nextIndex;
   });
 
@@ -218,7 +217,7 @@ export function abandonSecureAssetUpload(state: AssetUploads, upload: SecureAsse
 /** Ends the resumable uploads that nobody has gone on with for too long. */
 export async function abandonIdleUploads(state: AssetUploads): Promise<void> {
   const isIdle = ({ lastTouchedAt }: SecureAssetUpload) =>
-    state.now() - lastTouchedAt >= SECURE_ASSET_RESUME_TTL_MS;
+    state.store.now() - lastTouchedAt >= SECURE_ASSET_RESUME_TTL_MS;
   const idle = [...state.resumable.values()].filter(isIdle);
   await Promise.all(idle.map((upload) => abandonSecureAssetUpload(state, upload)));
 }

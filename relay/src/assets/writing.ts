@@ -121,7 +121,7 @@ async function storeNewAsset(
 ): Promise<StoredAssetMetadata> {
   const { paths, temporary, description } = writing;
   const { name } = description;
-  const createdAt = Date.now();
+  const createdAt = store.now();
   const metadata = { version: 1 as const, assetId, kind, name, mimeType, size, sha256, createdAt };
   try {
     await installContent(store, writing, metadata);

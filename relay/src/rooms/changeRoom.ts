@@ -97,12 +97,7 @@ async function expireNote(relay: RelayState, room: RelayRoom, expectedDeadline: 
     return bridge.node.updateDocument(document, cleared, history, [...deletedPinIds]);
   }
   const archived = entry && archiveEntry(room, entry);
-<<<<<<< work
-  changeRoom(relay, room, { ...archived, document: { ...cleared, version: document.version + 1 } });
-  const { autoDeletedNotes } = room;
-=======
-  changeRoom(relay, room, { ...archived, document: expiry.document });
->>>>>>> landed
+  changeRoom(relay, room, { ...archived, document: cleared });
   // It isn't there when it is older than all the others, or was restored or deleted before.
   if (entry && room.autoDeletedNotes.some(({ id }) => id === entry.id))
     broadcast(room, { type: "history:updated", autoDeletedNotes: findShownHistory(room) });

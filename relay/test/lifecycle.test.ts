@@ -1,8 +1,12 @@
+import { readdir, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { temporaryFolder } from "@vantorel/testing";
 import { expect, test } from "vitest";
 import { cleanUpRelay, ROOM_TTL_MS } from "../src/lifecycle/cleanup.js";
 import { runAllSteps } from "../src/lifecycle/close.js";
 import type { RelayState } from "../src/relayState.js";
 import { createRoom } from "../src/rooms/createRoom.js";
+import { createRelayServer } from "../src/server.js";
 import { createFakeGateway } from "./support/fakeGateway.js";
 import { startRelay } from "./support/relay.js";
 
@@ -59,4 +63,18 @@ test("a start that fails leaves nothing running", async () => {
   const start = startRelay({ secureTransport: {} as never, services: { createSecureGateway } });
   await expect(start).rejects.toThrow("secure_gateway_identity_mismatch");
   expect(isClosed).toBe(true);
+});
+
+test("a second relay on the same files fails at the port, before it touches one", async () => {
+  const folder = await temporaryFolder();
+  const stateFile = join(folder.path, "relay-state.json");
+  const relay = await startRelay({ stateFile });
+  // The first one may be writing this very file.
+  const underWay = `${stateFile}.1.0123456789ab.tmp`;
+  await writeFile(underWay, "");
+  const second = createRelayServer(relay.port, { listenHost: "127.0.0.1", stateFile });
+  await expect(second).rejects.toThrow("EADDRINUSE");
+  expect(await readdir(folder.path)).toContain(basename(underWay));
+  await relay.close();
+  await folder.remove();
 });

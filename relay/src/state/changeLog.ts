@@ -174,8 +174,14 @@ function writeLine(
 }
 
 function replaceLog(file: string, lines: readonly Buffer[]): void {
-  writeFileSync(`${file}.tmp`, Buffer.concat(lines), { mode: PRIVATE_FILE_MODE });
-  renameSync(`${file}.tmp`, file);
+  const temporary = `${file}.tmp`;
+  try {
+    writeFileSync(temporary, Buffer.concat(lines), { mode: PRIVATE_FILE_MODE });
+    renameSync(temporary, file);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
 }
 
 /**

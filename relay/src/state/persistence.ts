@@ -8,6 +8,9 @@ import { encodeRelayState, type Rooms, readOptionalRelayStateBytes, writeStateFi
 /** A burst of changes makes one write, this long after the last of them. */
 export const PERSISTENCE_DEBOUNCE_MS = 200;
 
+/** A full disk may have room again without anybody changing anything here. */
+export const PERSISTENCE_RETRY_MS = 30_000;
+
 /** What decides when the rooms are written. */
 export interface Persistence {
   readonly stateFile: string;
@@ -17,6 +20,8 @@ export interface Persistence {
   readonly queue: SerialQueue;
   /** The scheduled write. */
   timer?: NodeJS.Timeout;
+  /** The next attempt after a write that failed. */
+  retryTimer?: NodeJS.Timeout;
   /** A write that hasn't begun yet. */
   waitingWrite?: Promise<void>;
   /** Consolidations that hold scheduled writes back, and whether one was wanted meanwhile. */
@@ -74,6 +79,7 @@ export async function persistNow(relay: PersistentState): Promise<void> {
 
 /** Forgets a write that was scheduled and has not begun. */
 export function cancelScheduledPersistence({ persistence }: PersistentState): void {
+  clearTimeout(persistence?.retryTimer);
   clearTimeout(persistence?.timer);
   if (persistence) persistence.timer = undefined;
 }
@@ -119,6 +125,7 @@ function enqueue({ queue }: Persistence, operation: () => Promise<void>): Promis
 async function writeRooms(relay: PersistentState, persistence: Persistence): Promise<void> {
   const { rooms } = relay;
   const { stateFile, files, changes } = persistence;
+  clearTimeout(persistence.retryTimer);
   changes.note(rooms);
   const text = encodeRelayState(rooms);
   const settle = changes.follow(text, rooms);
@@ -127,6 +134,8 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
   } catch (error) {
     // The new text may be in place already.
     await attachChanges(persistence, rooms);
+    if (!relay.closing)
+      persistence.retryTimer = setTimeout(() => persistNow(relay), PERSISTENCE_RETRY_MS).unref();
     throw error;
   }
   settle();

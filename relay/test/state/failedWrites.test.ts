@@ -4,7 +4,7 @@ import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createRoom } from "../../src/rooms/createRoom.js";
-import { enqueuePersistenceOperation, openPersistence, persistNow } from "../../src/state/persistence.js";
+import { openPersistence, PERSISTENCE_RETRY_MS, persistNow } from "../../src/state/persistence.js";
 import { loadRooms } from "../../src/state/stateFile.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -14,8 +14,9 @@ beforeEach(async () => {
 afterEach(() => folder.remove());
 
 test.each(["open", "write", "sync", "rename"] as const)(
-  "a write that fails at %s leaves the old rooms, no rubbish and a working writer",
+  "a write that fails at %s leaves the old rooms and no rubbish, and is tried again by itself",
   async (step) => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
     const data = join(folder.path, "made", "at the first write");
     const stateFile = join(data, "relay-state.json");
@@ -34,10 +35,11 @@ test.each(["open", "write", "sync", "rename"] as const)(
     expect(JSON.parse(await readFile(stateFile, "utf8")).rooms[0].lastActiveAt).toBe(1);
 
     failing.step = undefined;
-    await enqueuePersistenceOperation(relay, async () => {});
-    await persistNow(relay);
+    vi.advanceTimersByTime(PERSISTENCE_RETRY_MS);
+    await persistence.queue.settled();
     expect(await readdir(data)).toEqual(["relay-state.json"]);
     expect(await readActivity()).toBe(2);
     warn.mockRestore();
+    vi.useRealTimers();
   },
 );

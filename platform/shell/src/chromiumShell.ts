@@ -13,6 +13,7 @@ import { createClipboard } from "./system/clipboard.js";
 import { createDialogs } from "./system/dialogs.js";
 import { claimInstance, type InstanceLock } from "./system/instanceLock.js";
 import { createKeyRing, type KeyRing } from "./system/keyRing.js";
+import { requireRoom } from "./system/requireRoom.js";
 import { runProgram } from "./system/runProgram.js";
 import { createSecretStore } from "./system/secretStore.js";
 import type { DesktopShell, Sender, WindowOptions } from "./types.js";
@@ -88,6 +89,7 @@ class ChromiumShell implements DesktopShell {
   #browser: Promise<Browser> | null = null;
   #ready = false;
   #ending = false;
+  #hasFailed = false;
   #relaunches = false;
 
   constructor(options: ChromiumShellOptions) {
@@ -106,7 +108,7 @@ class ChromiumShell implements DesktopShell {
       ending: this.#exiting.signal,
     });
     for (const signal of SIGNALS) process.on(signal, this.#endOnSignal);
-    setImmediate(() => this.#start().catch((error) => this.#giveUp(error.message)));
+    setImmediate(() => this.#start().catch((error) => this.giveUp(error.message)));
   }
 
   readonly #log = (text: string) => (this.#options.log ?? console.error)(text);
@@ -125,10 +127,11 @@ class ChromiumShell implements DesktopShell {
       const name = this.#environment.DISPLAY;
       this.#display = name ? await X11Display.connect(name).catch(() => null) : null;
       if (!this.#display)
-        return this.#giveUp("Vantorel needs a display: start it in a graphical session, or set DISPLAY.");
+        return this.giveUp("Vantorel needs a display: start it in a graphical session, or set DISPLAY.");
     }
     if (!this.#options.chromium && !findChromium(this.#environment))
-      return this.#giveUp("Please install Chromium, which shows Vantorel's windows, then start again.");
+      return this.giveUp("Please install Chromium, which shows Vantorel's windows, then start again.");
+    await requireRoom(this.userData);
     const folder = this.#keyFolder();
     this.#key = await loadAccountKey({
       folder,
@@ -136,8 +139,7 @@ class ChromiumShell implements DesktopShell {
       mayUseFile: process.platform === "linux",
       log: this.#log,
     }).catch((error) => {
-      this.#log(`Vantorel's key could not be made or read: ${error.message}`);
-      return null;
+      throw new Error(`The key of Vantorel's protected files can't be read or made: ${error.message}`);
     });
     this.#registry = new WindowRegistry({
       display: this.#display,
@@ -163,7 +165,7 @@ class ChromiumShell implements DesktopShell {
     this.#events.emit("ready");
   }
 
-  #giveUp(sentence: string): void {
+  giveUp(sentence: string): void {
     this.#complain(sentence);
     this.exit(1);
   }
@@ -202,7 +204,7 @@ class ChromiumShell implements DesktopShell {
       const browser = await this.#browser?.catch(() => null);
       await browser?.close();
       this.#events.emit("quit");
-      this.exit(0);
+      this.exit(this.#hasFailed ? 1 : 0);
     })();
   }
 
@@ -283,10 +285,16 @@ class ChromiumShell implements DesktopShell {
     const browser = this.#launch();
     this.#browser = browser;
     browser
-      .then(({ devTools }) => devTools.closed)
+      .then(({ devTools }) => {
+        this.#hasFailed = false;
+        return devTools.closed;
+      })
       .then(
         () => this.#forgetBrowser(browser),
-        (error) => this.#complain(`The windows could not be opened: ${error.message}`),
+        (error) => {
+          this.#hasFailed = true;
+          this.#complain(`The windows could not be opened: ${error.message}`);
+        },
       );
     return browser;
   }

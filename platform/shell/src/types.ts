@@ -14,6 +14,7 @@ export interface DesktopShell {
   on(event: "before-quit", run: (holdBack: () => void) => void): void; // at every quit request
   quit(): void;
   exit(code: number): void; // at once, even while a worker thread lives
+  giveUp(sentence: string): void; // tells the user why nothing opens, then exit(1)
   relaunch(): void; // start again after this process has ended
 
   servePages(answer: (request: { method: string; address: string }) => Promise<Response>): void;

@@ -4,6 +4,7 @@ import { promisify } from "node:util";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { createChromiumShell } from "../src/index.js";
 import { openShell } from "./openShell.js";
 import { PAGE, windowOptions } from "./pages.js";
 
@@ -108,14 +109,36 @@ exec sleep 60`;
 test.each([
   ["is missing", null, "ENOENT"],
   ["is too old", TOO_OLD, "too old"],
-])("a browser that %s closes the window and says so", async (name, script, reason) => {
+])("a browser that %s closes the window, says so and fails the start", async (name, script, reason) => {
   const chromium = `${program.path}/${name}`;
   if (script) await writeFile(chromium, script, { mode: 0o755 });
   const { shell, logged, ended } = await openShell({ headless: true, chromium });
   shell.on("all-closed", () => shell.quit());
   await expect(shell.openWindow(windowOptions()).load(PAGE)).rejects.toThrow("closed");
-  expect(await ended).toBe(0);
+  expect(await ended).toBe(1);
   expect(logged.at(-1)).toContain(reason);
+});
+
+test.each([
+  [
+    "no room for its files",
+    { userData: `${import.meta.dirname}/process.test.ts/data` },
+    /can't store anything in .*: not a directory\.$/,
+  ],
+  [
+    "a key ring that doesn't answer",
+    { keyRing: { lookup: () => Promise.reject(new Error("no answer.")), store: async () => {} } },
+    /can't be read or made: no answer\.$/,
+  ],
+])("a start with %s ends with one sentence", async (_name, options, sentence) => {
+  const logged: string[] = [];
+  const exitCode = await new Promise((exit) => {
+    const log = (text: string) => void logged.push(text);
+    const configuration = `${data.path}/unused`;
+    const own = { userData: data.path, configuration, headless: true, log, exit };
+    createChromiumShell({ bridgeScript: "", version: "1", ...own, ...options });
+  });
+  expect([exitCode, logged]).toEqual([1, [expect.stringMatching(sentence)]]);
 });
 
 test("a browser lock that a crash has left under another host name holds nobody up", async () => {

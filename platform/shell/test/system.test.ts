@@ -1,12 +1,12 @@
 import { execFile } from "node:child_process";
-import { readFile, stat, writeFile } from "node:fs/promises";
+import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { promisify } from "node:util";
 import { deflateSync } from "node:zlib";
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { loadAccountKey } from "../src/system/accountKey.js";
-import type { KeyRing } from "../src/system/keyRing.js";
+import { createKeyRing, type KeyRing } from "../src/system/keyRing.js";
 import { isPngPicture } from "../src/system/pngPicture.js";
 import { createSecretStore } from "../src/system/secretStore.js";
 import { openShell, type TestShell } from "./openShell.js";
@@ -194,7 +194,7 @@ describe("the user's key", () => {
     expect(key).toHaveLength(32);
     expect(await readFile(`${folder.path}/secret-store`, "utf8")).not.toContain(ring.secret);
     ring.locked = true;
-    expect(await load(folder.path, keyRing)).toBeNull();
+    await expect(load(folder.path, keyRing)).rejects.toThrow("unlock");
     ring.locked = false;
     expect(await load(folder.path, keyRing)).toEqual(key);
     await folder.remove();
@@ -212,8 +212,18 @@ describe("the user's key", () => {
     ring.locked = false;
     expect(await load(folder.path, keyRing)).toEqual(keys[0]);
     await writeFile(`${folder.path}/secret-store`, "damaged");
-    expect(await load(folder.path, keyRing)).toBeNull();
+    await expect(load(folder.path, keyRing)).rejects.toThrow("damaged");
     await folder.remove();
+  });
+
+  test("isn't put elsewhere because the key ring hangs", async () => {
+    const programs = await temporaryFolder();
+    const hanging = `#!/bin/sh\nexec /bin/sleep 60`;
+    await writeFile(`${programs.path}/secret-tool`, hanging, { mode: 0o755 });
+    const keyRing = createKeyRing(programs.path, { PATH: programs.path });
+    await expect(load(programs.path, keyRing)).rejects.toThrow("doesn't answer");
+    expect(await readdir(programs.path)).toEqual(["secret-tool"]);
+    await programs.remove();
   });
 
   test("is on the disk, with the folders that were made for it, before anything is sealed with it", async () => {

@@ -24,10 +24,10 @@ export interface AccountKeyOptions {
 }
 
 /**
- * The user's own 32-byte key, made at the first call; null while it can't be read. It lies in the key ring,
- * else in a file that only the user can read, which the log tells at every start. The file says which of the
- * two it is and is written once: a key ring that is locked later makes the key unreadable and never leads to a
- * second key, with which everything sealed before would be lost.
+ * The user's own 32-byte key, made at the first call; fails with a reason for people while it can't be read. It
+ * lies in the key ring, else in a file that only the user can read, which the log tells at every start. The file
+ * says which of the two it is and is written once: a key ring that is locked later makes the key unreadable and
+ * never leads to a second key, with which everything sealed before would be lost.
  */
 export async function loadAccountKey({
   folder,
@@ -35,7 +35,7 @@ export async function loadAccountKey({
   mayUseFile,
   log,
   fileSystem = realFileSystem,
-}: AccountKeyOptions): Promise<Buffer | null> {
+}: AccountKeyOptions): Promise<Buffer> {
   const file = join(folder, FILE_NAME);
   const readKept = async () => (await readIfPresent(file, fileSystem))?.toString() ?? null;
   let kept = await readKept();
@@ -44,7 +44,7 @@ export async function loadAccountKey({
     const key = (await keyRing.lookup()) ?? randomBytes(KEY_BYTES).toString("base64url");
     await keyRing.store(key);
     const inKeyRing = (await keyRing.lookup()) === key;
-    if (!inKeyRing && !mayUseFile) return null;
+    if (!inKeyRing && !mayUseFile) throw new Error("the system's key store doesn't take it.");
     // Another process may be first: then its key counts.
     await createFileOnce(file, inKeyRing ? IN_KEY_RING : key, { fileSystem });
     // What is sealed from now on would be lost with the key, so the folders made for it have to last as well.
@@ -57,6 +57,9 @@ export async function loadAccountKey({
   const text = kept === IN_KEY_RING ? await keyRing.lookup() : kept;
   const key = Buffer.from(text ?? "", "base64url");
   if (key.length === KEY_BYTES) return key;
-  log("The key of Vantorel's protected files can't be read: unlock the desktop's key ring and start again.");
-  return null;
+  throw new Error(
+    kept === IN_KEY_RING
+      ? `unlock the desktop's key ring and start again, or delete ${file} if the ring has lost the key.`
+      : `put back ${file}, which is damaged, or delete it.`,
+  );
 }

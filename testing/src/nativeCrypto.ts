@@ -11,9 +11,9 @@ export interface TestDevice {
   close(): void;
 }
 
-/** A device with a key of its own: the real crypto service in this thread, behind the real bridge. */
-export async function startTestDevice(): Promise<TestDevice> {
-  const { identity, invoke, close } = await startNativeCrypto();
+/** A device with a key of its own, or a stored one: the real crypto service in this thread, behind the real bridge. */
+export async function startTestDevice(privateKey?: Uint8Array): Promise<TestDevice> {
+  const { identity, invoke, close } = await startNativeCrypto({ privateKey });
   const { publicKey, fingerprint } = identity;
   return {
     native: createVantorelNativeCrypto(

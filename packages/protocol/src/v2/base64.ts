@@ -24,8 +24,24 @@ const STANDARD_VALUES = valuesOf(STANDARD_CODES);
 const URL_SAFE_VALUES = valuesOf(URL_SAFE_CODES);
 const PADDING = "=".charCodeAt(0);
 
+interface BuiltInBytes extends Uint8Array {
+  toString(encoding?: "base64" | "latin1"): string;
+}
+interface BuiltInCodec {
+  from(bytes: ArrayBufferLike, start: number, length: number): BuiltInBytes;
+  from(text: string, encoding: "base64"): BuiltInBytes;
+}
+
+/**
+ * The main process has a codec that is ten times as fast as the loops below, which matters to the relay: it seals
+ * every document for each of its phones. It reads nonsense as well, so what it reads is written again and compared.
+ */
+const builtIn = (globalThis as { readonly Buffer?: BuiltInCodec }).Buffer;
+
 /** Padded standard base64. */
-export const encodeNativeBase64 = (bytes: Uint8Array): string => encode(bytes, STANDARD_CODES);
+export const encodeNativeBase64 = (bytes: Uint8Array): string =>
+  builtIn?.from(bytes.buffer, bytes.byteOffset, bytes.length).toString("base64") ??
+  encode(bytes, STANDARD_CODES);
 
 /** Unpadded base64url. */
 export const encodeBase64Url = (bytes: Uint8Array): string =>
@@ -66,12 +82,23 @@ function encodeBlock(bytes: Uint8Array, codes: Uint8Array): string {
  * a last character with spare bits set included, so that every byte array has exactly one text.
  */
 export function decodeNativeBase64(text: string): Uint8Array {
-  if (typeof text !== "string" || text.length === 0 || text.length % 4 !== 0) throw invalidMessage();
-  const padding = text.endsWith("==") ? 2 : text.endsWith("=") ? 1 : 0;
-  const bytes = new Uint8Array((text.length / 4) * 3 - padding);
+  if (typeof text !== "string" || text.length % 4 !== 0) throw invalidMessage();
   // A character outside ASCII becomes several bytes, each of them foreign.
-  const characters = encodeUtf8(text);
-  const end = text.length - padding;
+  return decodeBase64Characters(encodeUtf8(text));
+}
+
+/** The same for a text that lies in a message, as its bytes. */
+export function decodeBase64Characters(characters: Uint8Array): Uint8Array {
+  const { length } = characters;
+  if (length === 0 || length % 4 !== 0) throw invalidMessage();
+  if (builtIn) {
+    const text = builtIn.from(characters.buffer, characters.byteOffset, length).toString("latin1");
+    const known = builtIn.from(text, "base64");
+    if (known.toString("base64") === text) return new Uint8Array(known);
+  }
+  const padding = characters[length - 1] !== PADDING ? 0 : characters[length - 2] === PADDING ? 2 : 1;
+  const bytes = new Uint8Array((length / 4) * 3 - padding);
+  const end = length - padding;
   let foreign = 0;
   let group = 0;
   let out = 0;

@@ -1,19 +1,19 @@
-import { getBase64ByteLength, isRecord, isWholeNumber } from "../../values/primitives.js";
+import { isWholeNumber } from "../../values/primitives.js";
+import { decodeBase64Characters, encodeNativeBase64 } from "../base64.js";
 import { isRouteId } from "../identifiers.js";
-import { encodeUtf8, hasExactKeys, readCanonical } from "../strictText.js";
+import { decodeUtf8, encodeUtf8 } from "../strictText.js";
 
 /** The program's own JSON, raw bytes, or the JSON of the secure transport itself. */
 export type SecureRecordKind = "application" | "attachment" | "control";
 
-/** The plaintext of one sealed record: one chunk of a message. */
+/** What one sealed record holds: one chunk of a message. On its way it is JSON, with the payload in base64. */
 export interface SecureRecordFrame {
-  readonly version: 2;
   readonly kind: SecureRecordKind;
   readonly messageId: string;
   readonly chunkIndex: number;
   readonly chunkCount: number;
   readonly totalBytes: number;
-  readonly payloadBase64: string;
+  readonly payload: Uint8Array;
 }
 
 export const SECURE_RECORD_VERSION = 2;
@@ -27,16 +27,6 @@ export const MAX_SECURE_RECORD_PLAINTEXT_BYTES = 49_152;
 /** 16 MiB: the largest JSON message. Attachment messages have no limit of their own. */
 export const MAX_SECURE_APPLICATION_MESSAGE_BYTES = 16_777_216;
 
-const KEYS: readonly (keyof SecureRecordFrame)[] = [
-  "version",
-  "kind",
-  "messageId",
-  "chunkIndex",
-  "chunkCount",
-  "totalBytes",
-  "payloadBase64",
-];
-
 const KINDS: readonly unknown[] = ["application", "attachment", "control"] satisfies SecureRecordKind[];
 
 export const isRecordKind = (value: unknown): value is SecureRecordKind => KINDS.includes(value);
@@ -46,44 +36,61 @@ export const chunkCountOf = (totalBytes: number): number =>
   Math.max(1, Math.ceil(totalBytes / DEFAULT_SECURE_RECORD_PAYLOAD_BYTES));
 
 /**
- * Whether the value is a record frame. Its numbers must agree with one another and with the payload, so
- * that a peer can't make the reader hold more pieces or bytes than it declares.
+ * Whether the frame's numbers agree with one another and with the payload, so that a peer can't make the reader hold
+ * more pieces or bytes than it declares.
  */
-export function isSecureRecordFrame(value: unknown): value is SecureRecordFrame {
-  if (!isRecord(value) || !hasExactKeys(value, KEYS)) return false;
-  const { version, kind, messageId, chunkIndex, chunkCount, totalBytes, payloadBase64 } = value;
-  if (version !== SECURE_RECORD_VERSION || !isRecordKind(kind) || !isRouteId(messageId)) return false;
-  if (!isWholeNumber(totalBytes) || !isWholeNumber(chunkIndex) || chunkCount !== chunkCountOf(totalBytes))
-    return false;
-  if (kind !== "attachment" && totalBytes > MAX_SECURE_APPLICATION_MESSAGE_BYTES) return false;
-  const chunkBytes = Math.min(
-    DEFAULT_SECURE_RECORD_PAYLOAD_BYTES,
-    totalBytes - chunkIndex * DEFAULT_SECURE_RECORD_PAYLOAD_BYTES,
-  );
+export function isSecureRecordFrame(frame: SecureRecordFrame): boolean {
+  const { kind, messageId, chunkIndex, chunkCount, totalBytes, payload } = frame;
   return (
+    isRecordKind(kind) &&
+    isRouteId(messageId) &&
+    isWholeNumber(totalBytes) &&
+    isWholeNumber(chunkIndex) &&
+    chunkCount === chunkCountOf(totalBytes) &&
     chunkIndex < chunkCount &&
-    typeof payloadBase64 === "string" &&
-    getBase64ByteLength(payloadBase64) === chunkBytes
+    (kind === "attachment" || totalBytes <= MAX_SECURE_APPLICATION_MESSAGE_BYTES) &&
+    payload.length ===
+      Math.min(
+        DEFAULT_SECURE_RECORD_PAYLOAD_BYTES,
+        totalBytes - chunkIndex * DEFAULT_SECURE_RECORD_PAYLOAD_BYTES,
+      )
   );
 }
-
-// None of the texts in a valid frame needs an escape. The general JSON writer takes longer over the payload.
-const frameText = (frame: SecureRecordFrame): string =>
-  `{"version":${frame.version},"kind":"${frame.kind}","messageId":"${frame.messageId}",` +
-  `"chunkIndex":${frame.chunkIndex},"chunkCount":${frame.chunkCount},"totalBytes":${frame.totalBytes},` +
-  `"payloadBase64":"${frame.payloadBase64}"}`;
 
 /** The frame's bytes. Throws for anything that is no frame. */
 export function encodeSecureRecordFrame(frame: SecureRecordFrame): Uint8Array {
   if (!isSecureRecordFrame(frame)) throw new TypeError("Invalid secure record frame.");
-  const bytes = encodeUtf8(frameText(frame));
-  if (bytes.length > MAX_SECURE_RECORD_PLAINTEXT_BYTES)
-    throw new RangeError("Secure record plaintext is too large.");
-  return bytes;
+  const { kind, messageId, chunkIndex, chunkCount, totalBytes, payload } = frame;
+  // None of the texts needs an escape. The general JSON writer takes longer over the payload.
+  return encodeUtf8(
+    `{"version":${SECURE_RECORD_VERSION},"kind":"${kind}","messageId":"${messageId}",` +
+      `"chunkIndex":${chunkIndex},"chunkCount":${chunkCount},"totalBytes":${totalBytes},` +
+      `"payloadBase64":"${encodeNativeBase64(payload)}"}`,
+  );
 }
 
+/** All that comes before the payload, in its only form. Reading it as JSON would take longer over the payload. */
+const HEADER =
+  /^\{"version":2,"kind":"(\w+)","messageId":"([\w-]+)","chunkIndex":(0|[1-9]\d*),"chunkCount":([1-9]\d*),"totalBytes":(0|[1-9]\d*),"payloadBase64":"/;
+/** Above the longest header. */
+const MAX_HEADER_BYTES = 384;
+const END = encodeUtf8('"}');
+
 /** The frame that the bytes stand for, or null for anything that the encoder would not write. */
-export const decodeSecureRecordFrame = (bytes: Uint8Array): SecureRecordFrame | null =>
-  bytes instanceof Uint8Array
-    ? readCanonical(bytes, MAX_SECURE_RECORD_PLAINTEXT_BYTES, isSecureRecordFrame, frameText)
-    : null;
+export function decodeSecureRecordFrame(bytes: Uint8Array): SecureRecordFrame | null {
+  if (!(bytes instanceof Uint8Array) || bytes.length > MAX_SECURE_RECORD_PLAINTEXT_BYTES) return null;
+  try {
+    const start = decodeUtf8(bytes.subarray(0, MAX_HEADER_BYTES));
+    const [header, kind, messageId, ...numbers] = HEADER.exec(start) ?? [];
+    const end = bytes.length - END.length;
+    if (header === undefined || header.length > end || END.some((code, at) => bytes[end + at] !== code))
+      return null;
+    const [chunkIndex, chunkCount, totalBytes] = numbers.map(Number);
+    const payload =
+      header.length === end ? new Uint8Array(0) : decodeBase64Characters(bytes.subarray(header.length, end));
+    const frame = { kind, messageId, chunkIndex, chunkCount, totalBytes, payload } as SecureRecordFrame;
+    return isSecureRecordFrame(frame) ? frame : null;
+  } catch {
+    return null; // no UTF-8, or no base64
+  }
+}

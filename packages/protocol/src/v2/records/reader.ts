@@ -1,5 +1,4 @@
 import { timeStage } from "../../syncTiming.js";
-import { decodeNativeBase64 } from "../base64.js";
 import { type SecureErrorCode, secureError } from "../errors.js";
 import { decodeUtf8 } from "../strictText.js";
 import { decodeSecureRecordFrame, type SecureRecordFrame, type SecureRecordKind } from "./frame.js";
@@ -68,9 +67,8 @@ export class SecureRecordReader {
     )
       throw this.refuse(messageId, "secure_reassembly_conflict");
 
-    const chunk = frame.payloadBase64 ? decodeNativeBase64(frame.payloadBase64) : new Uint8Array(0);
     if (assembly.chunks.has(frame.chunkIndex)) throw this.refuse(messageId, "secure_record_duplicate");
-    assembly.chunks.set(frame.chunkIndex, chunk);
+    assembly.chunks.set(frame.chunkIndex, frame.payload);
     assembly.expiresAt = this.now() + this.lifetimeMs;
     if (assembly.chunks.size < assembly.chunkCount) return { status: "incomplete", messageId, kind };
 

@@ -1,5 +1,4 @@
 import { timeStage } from "../../syncTiming.js";
-import { encodeNativeBase64 } from "../base64.js";
 import { isRouteId } from "../identifiers.js";
 import { encodeUtf8 } from "../strictText.js";
 import {
@@ -8,7 +7,6 @@ import {
   encodeSecureRecordFrame,
   isRecordKind,
   MAX_SECURE_APPLICATION_MESSAGE_BYTES,
-  SECURE_RECORD_VERSION,
   type SecureRecordKind,
 } from "./frame.js";
 
@@ -48,13 +46,12 @@ export class SecureRecordWriter {
     for (let chunkIndex = 0; chunkIndex < chunkCount; chunkIndex++) {
       const start = chunkIndex * this.payloadBytes;
       const plaintext = encodeSecureRecordFrame({
-        version: SECURE_RECORD_VERSION,
         kind,
         messageId,
         chunkIndex,
         chunkCount,
         totalBytes,
-        payloadBase64: encodeNativeBase64(payload.subarray(start, start + this.payloadBytes)),
+        payload: payload.subarray(start, start + this.payloadBytes),
       });
       records.push(await timeStage("native.sealRecord", () => this.channel.seal(plaintext)));
     }

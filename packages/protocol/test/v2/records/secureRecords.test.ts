@@ -3,7 +3,6 @@ import { runInNewContext } from "node:vm";
 import {
   type CompleteSecureMessage,
   decodeSecureRecordFrame,
-  encodeNativeBase64,
   encodeSecureRecordFrame,
   MAX_SECURE_APPLICATION_MESSAGE_BYTES,
   type SecureRecordFrame,
@@ -24,15 +23,18 @@ const bytesOf = (length: number) => Uint8Array.from({ length }, (_, index) => in
 
 const frameOf = (change: Partial<Record<keyof SecureRecordFrame, unknown>> = {}) =>
   ({
-    version: 2,
     kind: "application",
     messageId: "message_abcdefgh",
     chunkIndex: 1,
     chunkCount: 2,
     totalBytes: CHUNK + 1,
-    payloadBase64: "AA==",
+    payload: Uint8Array.of(0),
     ...change,
   }) as SecureRecordFrame;
+
+/** As the frame travels. */
+const textOf = ({ payload, ...frame }: SecureRecordFrame) =>
+  JSON.stringify({ version: 2, ...frame, payloadBase64: Buffer.from(payload).toString("base64") });
 
 /** The first chunk of a message that never ends. */
 const firstChunk = (messageId: string, totalBytes: number, kind = "attachment") =>
@@ -43,7 +45,7 @@ const firstChunk = (messageId: string, totalBytes: number, kind = "attachment") 
       chunkIndex: 0,
       totalBytes,
       chunkCount: Math.ceil(totalBytes / CHUNK),
-      payloadBase64: encodeNativeBase64(new Uint8Array(CHUNK)),
+      payload: new Uint8Array(CHUNK),
     }),
   );
 
@@ -81,14 +83,22 @@ describe("a message", () => {
 describe("a record frame", () => {
   it("has one form", () => {
     const text = Buffer.from(encodeSecureRecordFrame(frameOf())).toString();
-    expect(text).toBe(JSON.stringify(frameOf()));
+    expect(text).toBe(textOf(frameOf()));
     expect(decodeSecureRecordFrame(Buffer.from(text))).toEqual(frameOf());
-    for (const other of [text.replace(":", ": "), `\ufeff${text}`, text.replace("{", '{"version":2,'), ""])
-      expect(decodeSecureRecordFrame(Buffer.from(other))).toBeNull();
+    const others = [
+      text.replace(":", ": "),
+      `\ufeff${text}`,
+      text.replace("{", '{"version":2,'),
+      text.replace("}", ',"more":1}'),
+      text.replace('AA=="', ""),
+      text.replace("AA==", "AA="),
+      text.replace("AA==", "AB=="),
+      "",
+    ];
+    for (const other of others) expect(decodeSecureRecordFrame(Buffer.from(other))).toBeNull();
   });
 
   it.each([
-    { more: 1 },
     { kind: "other" },
     { messageId: "short" },
     { chunkIndex: 2 },
@@ -97,8 +107,7 @@ describe("a record frame", () => {
     { chunkCount: 1, chunkIndex: 0 },
     { totalBytes: CHUNK + 2 },
     { totalBytes: 1, chunkCount: 100_000 },
-    { totalBytes: 0, payloadBase64: "" },
-    { payloadBase64: "AA=" },
+    { totalBytes: 0, payload: new Uint8Array(0) },
     {
       totalBytes: MAX_SECURE_APPLICATION_MESSAGE_BYTES + 1,
       chunkIndex: 512,
@@ -106,7 +115,7 @@ describe("a record frame", () => {
     },
   ])("is none with %j", (change) => {
     expect(() => encodeSecureRecordFrame(frameOf(change))).toThrow("Invalid secure record frame.");
-    expect(decodeSecureRecordFrame(Buffer.from(JSON.stringify(frameOf(change))))).toBeNull();
+    expect(decodeSecureRecordFrame(Buffer.from(textOf(frameOf(change))))).toBeNull();
   });
 });
 

@@ -36,7 +36,7 @@ export interface SyncConnection {
   whenAnswered(call: () => void): void;
   /** Ends the connection; unless `isFinal`, another one follows after the usual pause. */
   drop(isFinal: boolean, code?: number, reason?: string): void;
-  /** Connects again after a final end; does nothing meanwhile. */
+  /** Connects again after a final end, also if that is only about to come. */
   resume(): void;
   /** Ends everything; no event comes after it. */
   stop(): void;
@@ -52,12 +52,15 @@ export function runSyncConnection(
   let current: RelaySocket | null = null;
   let heartbeat: Heartbeat | undefined;
   let isFinal = false;
+  /** The way is free now, whatever becomes of the attempt under way. */
+  let isResumed = false;
   let cancelReconnect: (() => void) | undefined;
   /** What to do at the answer to each ping: the relay answers in turn. */
   let pings: (() => void)[] = [];
 
   function connect(): void {
     cancelReconnect = undefined;
+    isResumed = false;
     events.connecting();
     const socket = open();
     isFinal = socket === null;
@@ -122,7 +125,7 @@ export function runSyncConnection(
     pings = [];
     heartbeat?.stop();
     heartbeat = undefined;
-    if (how !== "lost") isFinal = true;
+    isFinal = how !== "lost" || (isFinal && !isResumed);
     if (!isFinal) cancelReconnect = clock.after(RECONNECT_DELAY_MS, connect);
     events.closed(how);
   }
@@ -152,9 +155,8 @@ export function runSyncConnection(
       current?.close(code, reason);
     },
     resume() {
-      if (!isFinal || current) return;
-      isFinal = false;
-      connect();
+      isResumed = true;
+      if (isFinal && !current) connect();
     },
     stop() {
       const socket = current;

@@ -41,7 +41,9 @@ export interface DocumentState {
   readonly revision: number;
   /** That of the first change in the outbox. */
   readonly firstRevision: number;
-  /** The main window is to send what waits here: the pin board had no way to the relay. */
+  /** Some of what waits has been sent. Whether it arrived, only the relay can tell, and only to this window. */
+  readonly isSent: boolean;
+  /** The main window is to send what waits here: the pin board had no connection when the change was begun. */
   readonly awaitsPrimary: boolean;
   /** The main window: the pin board's revision that it took over last. */
   readonly accepted: AcceptedRevision | null;
@@ -75,6 +77,7 @@ export function openDocument(
     isReady: false,
     revision,
     firstRevision: own?.firstRevision ?? revision,
+    isSent: outbox !== null && !own?.awaitsPrimary,
     awaitsPrimary: outbox !== null && own?.awaitsPrimary === true,
     accepted:
       journal?.acceptedRevision === undefined
@@ -108,7 +111,8 @@ export function adoptDocument(state: DocumentState, incoming: LiveDocument): Doc
   return {
     ...state,
     outbox: null,
-    awaitsPrimary: state.awaitsPrimary && !state.isReady,
+    isSent: false,
+    awaitsPrimary: false,
     document: preserveLocalActiveNavigation(state.document, kept),
   };
 }

@@ -33,6 +33,7 @@ export function editDocument(
     deletedPinIds: unionTombstones(state.deletedPinIds, findRemovedPinIds(previous, document)),
     revision,
     firstRevision: state.outbox ? state.firstRevision : revision,
+    awaitsPrimary: state.outbox ? state.awaitsPrimary : state.role === "auxiliary" && !state.isReady,
   };
 }
 
@@ -104,7 +105,7 @@ export function clearDueNote(state: DocumentState, deadline: number, now: number
   const isLive = entry.note.id === document.live.id;
   const cleared = isLive
     ? renameNote(document, entry.note.id, deleted)
-    : applyPinTombstones(document, deleted);
+    : applyPinTombstones(document, new Set([entry.note.id]));
   const next = editDocument({ ...state, deletedPinIds }, cleared, now);
   return next && { state: next, entry };
 }

@@ -10,6 +10,7 @@ import {
   type NuvrelNote,
   normalizeTimerOff,
 } from "@vantorel/protocol";
+import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
 import { adoptDocument, type DocumentState, type InFlightUpdate } from "./documentState.js";
 
@@ -40,13 +41,22 @@ export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): D
   const server = next.server!;
   const { document, outbox } = state;
   if (isSameDocument(document, server)) return adoptDocument(next, server);
-  if (outbox) return next;
+  if (outbox) return state.isSent ? next : beginSubmission(next, outbox, server.version);
   if (!isAhead(state, server)) return adoptDocument(next, server);
   return {
     ...next,
     outbox: { baseDocument: null, document, unknownBase: true },
     deletedPinIds: unionTombstones(state.deletedPinIds, snapshot.deletedPinIds),
   };
+}
+
+/**
+ * The relay takes a document for the continuation of what this window has sent last if both have the same version. One
+ * that was begun without it is none, even if it began from an old document, so it gets the newest version.
+ */
+function beginSubmission(state: DocumentState, outbox: PendingOutbox, version: number): DocumentState {
+  const document = { ...outbox.document, version };
+  return { ...state, document, outbox: { ...outbox, document } };
 }
 
 /** Which note is open is each window's own choice. */

@@ -27,7 +27,7 @@ export function submitDocument(
   const reference = previous?.document ?? baseDocument;
   if (document.autoClearDeadline !== null && reference?.autoClearDeadline !== document.autoClearDeadline)
     submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
-  return { state: { ...state, inFlight: [...inFlight, outbox] }, submission };
+  return { state: { ...state, inFlight: [...inFlight, outbox], isSent: true }, submission };
 }
 
 /** What the waiting document was made from; null where the relay has lost that, as after a power failure. */

@@ -1,24 +1,10 @@
-import { createRoomCode } from "@vantorel/protocol";
-import { readDocumentJournal } from "../../storage/journalRecord.js";
-import { loadDocumentJournal } from "../../storage/loadDocumentJournal.js";
-import {
-  createLocalPairingGroup,
-  readPairingGroup,
-  upsertPairingGroupMember,
-} from "../../storage/pairingGroupStore.js";
-import { documentJournalKey, pairingGroupKey } from "../../storage/storageKeys.js";
-import { openDocument } from "../document/documentState.js";
-import { readHistoryCommands } from "../history/historyCommands.js";
-import { listHistory, openHistory } from "../history/historyState.js";
-import { ownerOf } from "./changes.js";
 import { connect } from "./connecting.js";
 import type { SessionContext } from "./context.js";
+import { createContext } from "./createContext.js";
 import type { SyncSessionOperations, SyncSessionOptions, SyncSessionState } from "./desktopSyncSession.js";
-import { DEFAULT_DEVICE_NAME } from "./devices.js";
 import type { SessionEnvironment } from "./environment.js";
 import * as operations from "./operations.js";
 import { followOtherWindow } from "./otherWindow.js";
-import { resolveWindowIdentity } from "./windowIdentity.js";
 
 /** A window's session. What it shows is there at once; it connects and follows the other window while it is open. */
 export interface SyncSession {
@@ -76,77 +62,5 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
         stopFollowing();
       };
     },
-  };
-}
-
-/** What the window's storage holds. */
-function createContext(options: SyncSessionOptions, environment: SessionEnvironment): SessionContext {
-  const { storage, clock } = environment;
-  const now = clock.now();
-  const window = resolveWindowIdentity(storage, options);
-  const { code, clientId, deviceId, boardId, isBoard } = window;
-  const documents = openDocument(
-    {
-      role: isBoard ? "auxiliary" : "primary",
-      journal: loadDocumentJournal(storage, code, clientId),
-      primaryJournal: isBoard ? readDocumentJournal(storage, documentJournalKey(code, deviceId)) : null,
-    },
-    now,
-  );
-  const history = openHistory(
-    readHistoryCommands(storage, code, ownerOf(isBoard)),
-    readHistoryCommands(storage, code, ownerOf(!isBoard)),
-  );
-  const { document } = documents;
-  const { autoClearDeadline } = document;
-  const deviceName = isBoard ? DEFAULT_DEVICE_NAME : (options.deviceName ?? DEFAULT_DEVICE_NAME);
-  const group = readPairingGroup(
-    storage,
-    pairingGroupKey(code),
-    createLocalPairingGroup(deviceId, deviceName, "desktop", now),
-  );
-  void boardId;
-  return {
-    environment,
-    window,
-    options,
-    documents,
-    history,
-    presentation: { deadline: autoClearDeadline, localDeadline: autoClearDeadline },
-    identity: null,
-    profile: null,
-    connection: null,
-    channel: null,
-    isNew: true,
-    view: {
-      clientId,
-      deviceId,
-      assetToken: null,
-      code,
-      pairingInviteCode: createRoomCode(),
-      pairingInviteReady: false,
-      pairingUrl: "",
-      document,
-      autoClearPresentationDeadline: autoClearDeadline,
-      autoDeletedNotes: listHistory(history, document),
-      peers: [],
-      status: "connecting",
-      error: null,
-      pairingError: null,
-      deviceRemovalError: null,
-      sandboxPairingRequired: false,
-      publicRelayUrl: "ws://127.0.0.1:8787/sync",
-      relayInfoReady: false,
-      connectedDevices: [],
-      pendingDeviceRemovalIds: [],
-      group: upsertPairingGroupMember(group, deviceId, deviceName, "desktop", now),
-      primaryJournalArrivalRevision: 0,
-      deviceRemovalRevision: 0,
-      selfRemoved: false,
-      manualPairingRequest: null,
-      manualPairingWaiting: null,
-      groupJoining: false,
-    },
-    show() {},
   };
 }

@@ -1,4 +1,5 @@
 import { isSixDigits } from "@vantorel/protocol";
+import type { DocumentJournal, PendingJournal } from "../../storage/documentJournal.js";
 import { readJournalAnnouncement } from "../../storage/journalAnnouncement.js";
 import { parseDocumentJournal } from "../../storage/journalRecord.js";
 import {
@@ -10,15 +11,18 @@ import {
 } from "../../storage/storageKeys.js";
 import { readStorageKey } from "../../storage/windowStorage.js";
 import { repeat } from "../connection/clock.js";
-import { ABANDONED_BOARD_MS, followPrimary, takeOverBoard } from "../document/otherWindow.js";
+import { followPrimary, takeOverBoard } from "../document/otherWindow.js";
 import { readHistoryCommands } from "../history/historyCommands.js";
 import { followOtherCommands, listHistoryMessages } from "../history/historyState.js";
 import { changeDocuments, changeHistory, ownerOf } from "./changes.js";
+import { finishForBoard } from "./closedBoard.js";
 import { type SessionContext, send } from "./context.js";
 import { announceJournal, ownJournalKey } from "./journal.js";
 
 /** For news that got lost, and where pages can't talk to each other. */
 const POLL_INTERVAL_MS = 200;
+/** A board whose window lives has its answer long before. */
+const OVERDUE_MS = 5000;
 
 /** Follows what the other window of this desktop stores; returns what ends it. */
 export function followOtherWindow(context: SessionContext): () => void {
@@ -56,48 +60,68 @@ export function followOtherWindow(context: SessionContext): () => void {
   };
 }
 
-/** The pin board: gets each text of the main window's journal. */
+/** The pin board: gets the text of the main window's journal, again and again. */
 function createPrimaryFollower(context: SessionContext): (text: string | null) => void {
   let seen: string | null = null;
-  let wasReady = false;
+  let wasAwaiting = false;
+  /** The board has handed a change over, and the relay's answer goes to the main window. */
+  let isAnswerOpen = false;
   return (text) => {
-    const { isReady, outbox } = context.documents;
-    if (text === seen && wasReady === isReady) return;
-    // What the relay tells is newer, and reading a whole document takes time.
-    if (isReady && !outbox) return;
-    seen = text;
-    wasReady = isReady;
-    const journal = parseDocumentJournal(text);
-    const next = journal ? followPrimary(context.documents, journal) : context.documents;
-    if (next === context.documents) return;
+    const { documents } = context;
+    // A connected board has everything from the relay. Reading a whole document for nothing takes time.
+    if (documents.isReady && !documents.outbox && !isAnswerOpen) seen = null;
+    else if (text !== seen || documents.awaitsPrimary !== wasAwaiting) {
+      const journal = parseDocumentJournal(text);
+      seen = text;
+      wasAwaiting = documents.awaitsPrimary;
+      if (journal) follow(journal);
+    }
+  };
+
+  function follow(journal: DocumentJournal): void {
+    const { documents } = context;
+    const next = followPrimary(documents, journal);
+    isAnswerOpen = next.isReady && journal.state === "pending" && (isAnswerOpen || next !== documents);
+    if (next === documents) return;
     changeDocuments(context, next);
     context.show({ primaryJournalArrivalRevision: context.view.primaryJournalArrivalRevision + 1 });
-  };
+  }
 }
 
-/** The main window: gets each text of the pin board's journal, and the same one again as long as it stands. */
+/** The main window: gets the text of the pin board's journal, again and again. */
 function createBoardFollower(context: SessionContext): (text: string | null) => void {
   const { clock } = context.environment;
   let seen: string | null = null;
-  let seenAt = clock.now();
-  let isTaken = true;
+  let seenAt = 0;
+  let journal: DocumentJournal | null = null;
+  let isFinished: (() => boolean) | null = null;
   return (text) => {
-    const isNew = text !== seen;
-    const isAbandoned =
-      !isNew && !isTaken && clock.now() - seenAt >= ABANDONED_BOARD_MS && !isBoardConnected();
-    if (!isNew && !isAbandoned) return;
-    seen = text;
-    if (isNew) seenAt = clock.now();
-    const journal = parseDocumentJournal(text);
-    const next = journal ? takeOverBoard(context.documents, journal, isAbandoned) : context.documents;
-    isTaken = !journal || next !== context.documents;
+    const now = clock.now();
+    if (text !== seen) {
+      seen = text;
+      seenAt = now;
+      journal = parseDocumentJournal(text);
+    }
+    const isOverdue = now - seenAt >= OVERDUE_MS;
+    // What can't be taken over now can be later.
+    const next = takeOverBoard(context.documents, journal, isOverdue);
     if (next !== context.documents) changeDocuments(context, next);
+    if (isFinished?.() === false) return;
+    isFinished = null;
+    if (isOverdue && isAbandoned(context, journal)) isFinished = finishForBoard(context, journal);
   };
-
-  function isBoardConnected(): boolean {
-    return context.view.peers.some(({ clientId }) => clientId === context.window.boardId);
-  }
 }
+
+/** Whether the board's window is gone and has left something that it had sent itself. */
+const isAbandoned = (
+  { documents, view, window }: SessionContext,
+  journal: DocumentJournal | null,
+): journal is PendingJournal =>
+  journal?.state === "pending" &&
+  !journal.awaitsPrimary &&
+  journal.revision !== documents.accepted?.revision &&
+  documents.isReady &&
+  !view.peers.some(({ clientId }) => clientId === window.boardId);
 
 /** The other window has queued or settled commands. If it has no way to the relay, this window is it. */
 function followHistory(context: SessionContext): void {

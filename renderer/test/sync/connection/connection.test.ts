@@ -47,6 +47,7 @@ beforeEach(() => {
 });
 
 const PONG = { data: '{"type":"pong"}' };
+const NEWS = { data: '{"type":"history:updated","autoDeletedNotes":[]}' };
 
 test("a relay that has fallen silent is left after 45 seconds, and the next connection follows", () => {
   start();
@@ -99,12 +100,26 @@ test("events of a socket that was given up mean nothing, nor does what isn't a m
   socket.open();
   for (const data of ["{", "null", '{"type":"snapshot"}']) socket.emit("message", { data });
   expect(events.received).not.toHaveBeenCalled();
-  socket.emit("message", PONG);
+  socket.emit("message", NEWS);
   expect(events.received).toHaveBeenCalledTimes(1);
   connection.stop();
-  socket.emit("message", PONG);
+  socket.emit("message", NEWS);
   clock.advance(100_000);
   expect(events.received).toHaveBeenCalledTimes(1);
   expect(events.closed).not.toHaveBeenCalled();
   expect(sockets).toHaveLength(1);
+});
+
+test("the answer to a ping tells that everything sent before has been answered", () => {
+  const connection = start();
+  const [socket] = sockets as [FakeSocket];
+  socket.open();
+  const answered = vi.fn();
+  clock.advance(15_000);
+  connection.whenAnswered(answered);
+  expect(socket.sent).toEqual([{ type: "ping" }, { type: "ping" }]);
+  socket.emit("message", PONG);
+  expect(answered).not.toHaveBeenCalled();
+  socket.emit("message", PONG);
+  expect(answered).toHaveBeenCalledTimes(1);
 });

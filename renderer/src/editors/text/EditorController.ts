@@ -36,6 +36,8 @@ export interface EditorInputs extends EditorReports, DragReports, Omit<RegionSet
   showNotice: (text: string | null) => void;
 }
 
+const MODIFIER_KEYS = new Set(["Shift", "Control", "Alt", "Meta", "AltGraph"]);
+
 /** One editor on one element: wires the browser's events to the editor's state, and the host's updates. */
 export class EditorController {
   readonly core: EditorCore;
@@ -146,7 +148,7 @@ export class EditorController {
   }
 
   #listen(): void {
-    const { element, core, input, commands } = this;
+    const { element, core, input } = this;
     const { signal } = this.#end;
     const on = <Type extends keyof HTMLElementEventMap>(
       type: Type,
@@ -157,9 +159,7 @@ export class EditorController {
     on("input", (event) => input.handleEditorInput(event as InputEvent));
     on("compositionstart", () => input.compositionStart());
     on("compositionend", (event) => input.compositionEnd(event.data));
-    on("keydown", (event) => {
-      if (this.inputs.editable) handleRichTextKeyDown(event, core, input, commands);
-    });
+    on("keydown", (event) => this.#keyDown(event));
     on("paste", (event) => this.clipboard.paste(event));
     on("copy", (event) => this.clipboard.copy(event));
     on("cut", (event) => this.clipboard.copy(event));
@@ -184,8 +184,11 @@ export class EditorController {
   #followSelection(): void {
     const { core } = this;
     const previous = core.selection;
+    if (!this.inputs.editable) return;
+    const isInText = this.region.readSelection() !== null;
+    if (!isInText) this.region.markSelection(null);
     // Without the focus only the editor itself moves it, by showing the selected text anew.
-    if (!this.inputs.editable || !this.region.isFocused || !this.region.readSelection()) return;
+    if (!isInText || !this.region.isFocused) return;
     this.input.forgetAnnounced();
     core.followBrowserSelection();
     if (!isSuppressedMarkerCaret(core.model.text, core.selection, core.suppressed)) core.suppressed = null;
@@ -207,13 +210,37 @@ export class EditorController {
     this.inputs.onPointerDown?.(event);
     const atom = event.defaultPrevented ? null : mediaAtomAround(event.target);
     if (!atom) return;
+    // The focus stays in the text; only the keyboard gives it to what stands there.
+    atom.removeAttribute("tabindex");
+    setTimeout(() => core.region().markSelection(core.selection));
+    this.#moveBehind(atom);
+    this.inputs.onAttachmentActivate?.(atomId(atom));
+  }
+
+  /** The browser leaves its caret where it was: the next key has to find it at what was pressed. */
+  #moveBehind(atom: HTMLElement): void {
+    const { core } = this;
     const id = atomId(atom);
     const offset = core.model.attachments.find((attachment) => attachment.id === id)?.textOffset;
-    if (offset !== undefined) {
-      // The browser leaves its caret where it was: the next key has to find it at what was pressed.
-      core.holdSelection(caretAt(offset + 1));
-      core.typing.drop(core.model, core.selection);
+    if (offset === undefined) return;
+    core.holdSelection(caretAt(offset + 1));
+    core.typing.drop(core.model, core.selection);
+  }
+
+  /** Keys in the text, or on a picture that Tab went to: Enter presses it, and the others are the text's behind it. */
+  #keyDown(event: KeyboardEvent): void {
+    if (!this.inputs.editable) return;
+    const atom = mediaAtomAround(event.target);
+    if (atom) {
+      if (event.key === "Tab" || MODIFIER_KEYS.has(event.key)) return;
+      this.#moveBehind(atom);
+      if (event.key === "Enter" || event.key === " ") {
+        event.preventDefault();
+        this.inputs.onAttachmentActivate?.(atomId(atom));
+        return;
+      }
+      this.region.focus(this.core.selection);
     }
-    this.inputs.onAttachmentActivate?.(id);
+    handleRichTextKeyDown(event, this.core, this.input, this.commands);
   }
 }

@@ -116,6 +116,7 @@ export class EditorCore {
 
   emitFormattingState(notifiesSelection = true): void {
     const { typing, model, selection } = this;
+    this.region().markSelection(selection);
     const isReset = typing.isResetAt(selection);
     const state = isReset
       ? { ...DEFAULT_FORMATTING_STATE }

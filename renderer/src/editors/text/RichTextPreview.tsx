@@ -95,7 +95,7 @@ const PreviewLine = memo(
         </Fragment>
       ))}
       {/* Text flows around pictures, so they alone would give a line no height. */}
-      {holdsMedia(line) && ZERO_WIDTH_SPACE}
+      {line.pieces.length > 0 && line.pieces.every((piece) => piece.attachment) && ZERO_WIDTH_SPACE}
     </div>
   ),
   isSameLine,

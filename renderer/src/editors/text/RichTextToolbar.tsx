@@ -80,6 +80,7 @@ export function RichTextToolbar({ state, visible, closePopupsSignal = 0, ...repo
   const isSized = popup?.kind === "size" || state.scale !== 1;
   const isColored = popup?.kind === "color" || state.color !== null;
 
+  // A popup follows its button, where Tab looks for it.
   return (
     <div
       ref={toolbar}
@@ -93,16 +94,6 @@ export function RichTextToolbar({ state, visible, closePopupsSignal = 0, ...repo
       </RichTextToolbarButton>
       <span className={`${styles.divider} ${bars.divider}`} />
       {tool("Text size", ALargeSmall, isSized, toggle("size"))}
-      {tool("Bulleted list", List, state.bullet, closeThen(reports.onToggleBullet))}
-      {tool("Numbered list", ListOrdered, state.numbered, closeThen(reports.onToggleNumbered))}
-      {tool("Bold", Bold, state.bold, closeThen(reports.onToggleBold))}
-      {tool("Italic", Italic, state.italic, closeThen(reports.onToggleItalic))}
-      {tool("Underline", Underline, state.underline, closeThen(reports.onToggleUnderline))}
-      {tool("Strikethrough", Strikethrough, state.strike, closeThen(reports.onToggleStrike))}
-      {tool("Text colour", Baseline, isColored, toggle("color"), styles.color)}
-      {tool("Align left", TextAlignStart, state.align === "left", alignTo("left"), styles.alignLeft)}
-      {tool("Align right", TextAlignEnd, state.align === "right", alignTo("right"))}
-      {tool("Align centre", TextAlignCenter, state.align === "center", alignTo("center"))}
       {popup?.kind === "size" && (
         <TextSizePopup
           place={popup.place}
@@ -111,6 +102,13 @@ export function RichTextToolbar({ state, visible, closePopupsSignal = 0, ...repo
           onCommit={reports.onScaleCommit}
         />
       )}
+      {tool("Bulleted list", List, state.bullet, closeThen(reports.onToggleBullet))}
+      {tool("Numbered list", ListOrdered, state.numbered, closeThen(reports.onToggleNumbered))}
+      {tool("Bold", Bold, state.bold, closeThen(reports.onToggleBold))}
+      {tool("Italic", Italic, state.italic, closeThen(reports.onToggleItalic))}
+      {tool("Underline", Underline, state.underline, closeThen(reports.onToggleUnderline))}
+      {tool("Strikethrough", Strikethrough, state.strike, closeThen(reports.onToggleStrike))}
+      {tool("Text colour", Baseline, isColored, toggle("color"), styles.color)}
       {popup?.kind === "color" && (
         <TextColorPopup
           place={popup.place}
@@ -121,6 +119,9 @@ export function RichTextToolbar({ state, visible, closePopupsSignal = 0, ...repo
           }}
         />
       )}
+      {tool("Align left", TextAlignStart, state.align === "left", alignTo("left"), styles.alignLeft)}
+      {tool("Align right", TextAlignEnd, state.align === "right", alignTo("right"))}
+      {tool("Align centre", TextAlignCenter, state.align === "center", alignTo("center"))}
     </div>
   );
 }

@@ -3,23 +3,34 @@ import type { CSSProperties } from "react";
 
 /**
  * The typography of a note's text on a surface of that width, for editor and preview alike. `roomBelow`, in pixels at
- * the normal size, stays free of text for tools.
+ * the normal size, stays free of text for tools: what is scrolled there fades out above it.
  */
 export function noteTypography(width: number, roomBelow = 0): CSSProperties {
   const scale = noteDisplayScale(width);
   const { fontSize, lineHeight, letterSpacing, padding } = NOTE_TEXT_METRICS;
   const side = `${padding * scale}px`;
+  const room = `${roomBelow * scale}px`;
+  const fade = `linear-gradient(to top, transparent ${room}, #000 calc(${room} + ${side}))`;
   return {
     "--note-scale": scale,
     fontSize: fontSize * scale,
     lineHeight: `${lineHeight * scale}px`,
     letterSpacing: letterSpacing * scale,
-    padding: `${side} ${side} ${(padding + roomBelow) * scale}px`,
+    padding: `${side} ${side} calc(${side} + ${room})`,
+    ...(roomBelow > 0 && { maskImage: fade }),
   } as CSSProperties;
 }
 
-/** The paper of a note with the text colour that is easy to read on it. */
+/** A quarter of the ink, so that a selection shows on paper of every colour. */
+const LIGHT_INK = { color: "#FFFFFF", "--selection": "rgba(255, 255, 255, 0.26)" };
+const DARK_INK = { color: "#09090B", "--selection": "rgba(9, 9, 11, 0.2)" };
+
+/**
+ * The paper of a note with the text colour that is easy to read on it. Both stay where the system chooses the colours:
+ * white ink needs its dark paper.
+ */
 export function notePaper(color: NuvrelNote["color"]): CSSProperties {
   const key = color ?? "default";
-  return { background: NOTE_COLORS[key], color: key === "default" ? "#FFFFFF" : "#09090B" };
+  const ink = key === "default" ? LIGHT_INK : DARK_INK;
+  return { background: NOTE_COLORS[key], ...ink, forcedColorAdjust: "none" };
 }

@@ -302,6 +302,36 @@ describe("attachments", () => {
     expect(await note()).toMatchObject({ text: "cab", attachments: [] });
   });
 
+  it("show that they are selected, and a caret before a picture apart from the one behind it", async () => {
+    await addMedia();
+    const marks = () =>
+      editor.page.evaluate(() => {
+        const atom = document.querySelector("[role=textbox] [draggable]")!;
+        return ["data-caret", "data-selected"].filter((mark) => atom.hasAttribute(mark));
+      });
+    expect(await marks()).toEqual([]);
+    await press("ArrowLeft");
+    await expect.poll(marks).toEqual(["data-caret"]);
+    await press("Shift+ArrowRight");
+    await expect.poll(marks).toEqual(["data-selected"]);
+    await press("ArrowRight");
+    await expect.poll(marks).toEqual([]);
+    await press("Control+a");
+    expect(await marks()).toEqual(["data-selected"]);
+  });
+
+  it("are reached with Tab; letters typed there go to the text behind them", async () => {
+    await addMedia();
+    await type("b");
+    await press("Tab");
+    const focused = () => editor.page.evaluate(() => document.activeElement!.ariaLabel);
+    expect(await focused()).toBe("Image: lake.png");
+    await type("a");
+    expect(await text()).toBe("\uFFFCab");
+    await press("Tab", "Delete", "Backspace");
+    expect(await text()).toBe("b");
+  });
+
   it("leave no line behind when the text before them is typed over", async () => {
     await type("a");
     await addMedia();

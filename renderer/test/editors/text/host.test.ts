@@ -45,14 +45,14 @@ describe("what a host does with the editor", () => {
       for (let index = 0; index < 257; index++)
         window.editors.editor.insertAttachment({ ...file, id: `file-${index}`, assetId: `file-${index}` });
     });
-    expect((await note()).attachments).toHaveLength(256);
+    await expect.poll(async () => (await note()).attachments.length).toBe(256);
     await page.getByText("256 attachment limit reached.").waitFor();
     await page.evaluate(() => {
       const { editor, note } = window.editors;
       editor.removeAttachment("file-0");
       editor.insertAttachment(note().attachments[1]!);
     });
-    expect((await note()).attachments).toHaveLength(255);
+    await expect.poll(async () => (await note()).attachments.length).toBe(255);
     await page.getByText("This attachment can’t be added.").waitFor();
   });
 
@@ -142,6 +142,26 @@ it("shows where another device writes, on an empty line and behind the end too",
   expect(await caretAt(99)).toEqual([2, expect.closeTo(43, -1)]);
 });
 
+it("a preview shows every line where the editor does", async () => {
+  await page.getByLabel("Add media").click();
+  await page.waitForFunction(() => window.editors.note().attachments.length === 1);
+  await page.evaluate(() => {
+    const { editor } = window.editors;
+    const file = { kind: "file" as const, name: "tickets.pdf", mimeType: "text/plain", size: 1 };
+    editor.insertText("\nbeside the picture\n");
+    editor.insertAttachment({ ...file, id: "file-1", assetId: "file-1" });
+    editor.insertText("\n• an item that is too long for one row\n12. another one of those, it seems\nend");
+  });
+  const topsIn = (selector: string) =>
+    page.evaluate((of) => {
+      const lines = Array.from(document.querySelector(of)!.children);
+      return lines.map((line) => Math.round(line.getBoundingClientRect().top));
+    }, selector);
+  const tops = await topsIn("[role=textbox]");
+  expect(new Set(tops).size).toBe(6);
+  await expect.poll(() => topsIn("section > [aria-hidden=true]")).toEqual(tops);
+});
+
 it("keeps the line that is being written in its place while lines arrive above it", async () => {
   const lines = "line\n".repeat(60);
   const height = () =>
@@ -200,6 +220,13 @@ describe("the formatting toolbar", () => {
     await button("Text size").click();
     await region().click();
     expect(await open()).toEqual([]);
+  });
+
+  it("leads from a button to its popup with Tab", async () => {
+    await button("Text size").focus();
+    await page.keyboard.press("Enter");
+    await page.keyboard.press("Tab");
+    expect(await page.evaluate(() => document.activeElement!.ariaLabel)).toBe("Text size slider");
   });
 
   it("changes the size with the slider and gives the text its focus back", async () => {

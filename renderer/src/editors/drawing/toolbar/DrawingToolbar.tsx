@@ -1,6 +1,6 @@
 import type { DrawingShape } from "@vantorel/protocol";
 import { Eraser, Highlighter, type LucideIcon, MousePointer2, Pen, Shapes } from "lucide-react";
-import { type MouseEvent, type PointerEvent, useRef } from "react";
+import { Fragment, type MouseEvent, type PointerEvent, useRef } from "react";
 import bars from "../../../controls/bars.module.css";
 import { IconButton } from "../../../controls/IconButton.js";
 import { useToolbarPopup } from "../../../controls/ToolbarPopup.js";
@@ -104,18 +104,18 @@ export function DrawingToolbar(props: DrawingToolbarProps) {
       {options.length > 0 && (
         <div className={`${styles.options} ${bars.row}`} inert={!optionsVisible}>
           {options.map((option) => (
-            <OptionButton
-              key={option}
-              option={option}
-              isOpen={popup?.kind === option}
-              toolbar={props}
-              onToggle={(button) => togglePopup(option, button)}
-            />
+            // A popup follows its button, where Tab looks for it.
+            <Fragment key={option}>
+              <OptionButton
+                option={option}
+                isOpen={popup?.kind === option}
+                toolbar={props}
+                onToggle={(button) => togglePopup(option, button)}
+              />
+              {popup?.kind === option && <DrawingPopup option={option} place={popup.place} toolbar={props} />}
+            </Fragment>
           ))}
         </div>
-      )}
-      {popup && options.includes(popup.kind) && (
-        <DrawingPopup key={popup.kind} option={popup.kind} place={popup.place} toolbar={props} />
       )}
     </div>
   );

@@ -69,6 +69,7 @@ export function handleRichTextKeyDown(
     // The browser's own begins behind the first list marker.
     core.moveSelection({ start: 0, end: core.model.text.length });
     core.region().select(core.selection);
+    core.emitFormattingState();
   } else if (isCommand && MARK_KEYS[letter]) {
     event.preventDefault();
     commands.toggleMark(MARK_KEYS[letter]);

@@ -1,6 +1,7 @@
-import { imageDisplayWidthToPixels, type TextSelection } from "@vantorel/protocol";
+import { imageDisplayWidthToPixels, MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
 import { dispatchMediaLayout, isImageAttachment, MEDIA_LAYOUT_EVENT, type MediaStates } from "../media.js";
 import type { EditorModel } from "../model/editorModel.js";
+import { contentStartAt } from "../model/listItems.js";
 import { caretTopWithin } from "./caretRect.js";
 import { measureContentHeight, scrollMaximumFor } from "./measureView.js";
 import { atomId, findMediaAtoms, RESIZE_PREVIEW_ATTRIBUTE, syncInlineMediaAtom } from "./mediaAtom.js";
@@ -22,6 +23,8 @@ export interface RegionSettings {
   onScroll?: ((scrollTop: number) => void) | undefined;
   onScrollMetricsChange?: ((metrics: ScrollMetrics) => void) | undefined;
 }
+
+const NOWHERE: TextSelection = { start: -1, end: -1 };
 
 /** Measurements closer than this are the same, or measuring and layout would feed each other. */
 const SCROLL_TOLERANCE = 0.5;
@@ -113,6 +116,29 @@ export class EditorRegion {
     if (Math.abs(shift) > SCROLL_TOLERANCE) this.scrollTo(element.scrollTop + shift);
   }
 
+  /**
+   * Shows which pictures and files are selected, since the browser doesn't, and a caret in front of a picture. Text
+   * flows around pictures: the browser's own caret stands at the same place before and behind them.
+   */
+  markSelection(selection: TextSelection | null): void {
+    const model = this.model();
+    delete this.element.dataset.caretHidden;
+    if (model.attachments.length === 0) return;
+    const { start, end } = selection ?? NOWHERE;
+    const attachments = new Map(model.attachments.map((attachment) => [attachment.id, attachment]));
+    for (const atom of findMediaAtoms(this.element)) {
+      const attachment = attachments.get(atomId(atom));
+      const offset = attachment?.textOffset ?? NOWHERE.start;
+      const isBehindCaret = start === end && start === offset && isImageAttachment(attachment!);
+      atom.toggleAttribute("data-selected", start <= offset && offset < end);
+      atom.toggleAttribute("data-caret", isBehindCaret);
+      atom.tabIndex = this.element.isContentEditable ? 0 : -1;
+      const isFirst =
+        offset === contentStartAt(model, offset) || model.text[offset - 1] === MEDIA_PLACEHOLDER;
+      if (isBehindCaret && isFirst) this.element.dataset.caretHidden = "";
+    }
+  }
+
   /** Brings the atoms up to date without touching the text, so a picture that loads disturbs nobody who types. */
   syncMedia(selection: TextSelection): void {
     const { mediaStates } = this.settings();
@@ -127,7 +153,10 @@ export class EditorRegion {
       atom.replaceWith(synced);
       isReplaced = true;
     }
-    if (isReplaced) this.select(current);
+    if (isReplaced) {
+      this.select(current);
+      this.markSelection(current);
+    }
     this.updateScrollMetrics();
   }
 

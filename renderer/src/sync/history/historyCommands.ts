@@ -1,10 +1,4 @@
-import {
-  type AutoDeletedNote,
-  isAutoDeletedNote,
-  isRecord,
-  MAX_HISTORY_TOMBSTONES,
-  mergeAutoDeletedNotes,
-} from "@vantorel/protocol";
+import { type AutoDeletedNote, isAutoDeletedNote, isRecord, mergeAutoDeletedNotes } from "@vantorel/protocol";
 import { parseJson } from "../../storage/journalRecord.js";
 import {
   historyArchiveOutboxKey,
@@ -73,6 +67,6 @@ export function writeHistoryCommands(
   return [
     write(historyArchiveOutboxKey(code, owner), archives, previous?.archives),
     write(historyRestoreOutboxKey(code, owner), restores, previous?.restores),
-    write(historyDeleteOutboxKey(code, owner), deletes.slice(-MAX_HISTORY_TOMBSTONES), previous?.deletes),
+    write(historyDeleteOutboxKey(code, owner), deletes, previous?.deletes),
   ].every((isStored) => isStored);
 }

@@ -57,7 +57,9 @@ export const archiveEntries = (state: HistoryState, entries: readonly AutoDelete
 export const deleteEntry = (state: HistoryState, historyId: string): HistoryState =>
   changeOwn(state, {
     archives: withoutIds(state.own.archives, new Set([historyId])),
-    deletes: [...state.own.deletes.filter((id) => id !== historyId), historyId],
+    deletes: [...state.own.deletes.filter((id) => id !== historyId), historyId].slice(
+      -MAX_HISTORY_TOMBSTONES,
+    ),
   });
 
 /** The other window has changed its commands. What it has deleted needs no archiving. */

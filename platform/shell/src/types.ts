@@ -78,7 +78,14 @@ export interface Clipboard {
   readPng(): Promise<Uint8Array | null>;
   writePng(png: Uint8Array): Promise<boolean>; // false: not a picture that can be decoded
 }
-export type Question = { title: string; message: string; detail: string; buttons: string[]; cancel: number };
+export type Question = {
+  title: string;
+  message: string;
+  detail: string;
+  buttons: string[];
+  cancel: number;
+  isCareful?: boolean; // the Enter key cancels, since the other answer can't be taken back
+};
 export interface Dialogs {
   error(title: string, text: string): Promise<void>; // also before any window exists
   ask(question: Question): Promise<number>; // index of the button
@@ -94,7 +101,8 @@ export interface UpdateEngine {
   // logs nothing, downloads nothing by itself
   configure(o: { feed: string; channel: string; prerelease: boolean; downgrade: boolean }): void;
   check(): Promise<{ version: string; files: { url: string; sha512: string }[] }>;
-  download(file: { url: string; bytes: number; sha512: string }): Promise<void>; // verified, also before installing
+  // This file alone. Its size and SHA-512 are checked when it has arrived, and again just before it is installed.
+  download(file: { url: string; bytes: number; sha512: string }): Promise<void>;
   installOnQuit(on: boolean): void;
   quitAndInstall(): void;
 }

@@ -58,13 +58,14 @@ describe("dialogs", () => {
 
   test("a question is answered with the index of its button", async () => {
     const question = { message: "Ready.", detail: "", buttons: ["Later", "Restart"], cancel: 0 };
-    for (const [key, answer] of [
-      ["Return", 1],
-      ["Escape", 0],
+    for (const [key, answer, isCareful] of [
+      ["Return", 1, false],
+      ["Escape", 0, false],
+      ["Return", 0, true],
     ] as const) {
-      const title = `Question for ${key}`;
+      const title = `Question for ${key}, ${answer}`;
       const [chosen] = await Promise.all([
-        opened.shell.dialogs.ask({ ...question, title }),
+        opened.shell.dialogs.ask({ ...question, title, isCareful }),
         press(title, key),
       ]);
       expect(chosen).toBe(answer);

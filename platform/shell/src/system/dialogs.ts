@@ -48,12 +48,13 @@ export function createDialogs({
       else await run("zenity", ["--error", "--no-markup", `--title=${title}`, `--text=${text}`]);
     },
 
-    async ask({ title, message, detail, buttons, cancel }: Question) {
+    async ask({ title, message, detail, buttons, cancel, isCareful = false }: Question) {
       const text = detail ? `${message}\n\n${detail}` : message;
       const heading = title || applicationName();
       if (process.platform === "darwin") {
         const list = `{${buttons.map(quote).join(", ")}}`;
-        const script = `button returned of (display dialog ${quote(text)} with title ${quote(heading)} buttons ${list})`;
+        const preset = isCareful ? ` default button ${quote(buttons[cancel]!)}` : "";
+        const script = `button returned of (display dialog ${quote(text)} with title ${quote(heading)} buttons ${list}${preset})`;
         const { output } = await run("osascript", ["-e", script], { signal: ending });
         return buttonIndex(buttons, chosen(output), cancel);
       }
@@ -66,6 +67,7 @@ export function createDialogs({
         `--text=${text}`,
         `--ok-label=${buttons[accept]}`,
         `--cancel-label=${buttons[cancel]}`,
+        ...(isCareful ? ["--default-cancel"] : []),
         ...others.map((label) => `--extra-button=${label}`),
       ];
       const { code, output } = await run("zenity", args, { signal: ending });

@@ -152,10 +152,21 @@ test("a keystroke gets past a large download", async () => {
     typist.send({ type: "document:update", code: "123456", clientId: "typist", document });
     await reader.next("document:updated");
   };
-  const idle = await measure(500, press, 500);
+  await measure(1, press, 500);
   const loader = await startDownloads("film");
-  const busy = await measure(500, press);
-  loader.kill();
+  const idle: number[] = [];
+  const busy: number[] = [];
+  // In turns, so that both see the same machine.
+  for (let round = 0; round < 20; round++)
+    for (const [times, signal] of [
+      [idle, "SIGSTOP"],
+      [busy, "SIGCONT"],
+    ] as const) {
+      loader.kill(signal);
+      times.push(...(await measure(50, press)));
+    }
+  loader.kill("SIGKILL");
+  for (const times of [idle, busy]) times.sort((a, b) => a - b);
   const value = ratio("A keystroke during a download, ms, p50", median(busy), median(idle), 2);
   expect(value).toBeLessThanOrEqual(2);
 });

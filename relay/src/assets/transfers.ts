@@ -1,14 +1,16 @@
 import { setTimeout } from "node:timers/promises";
 import {
   type AssetClientMessage,
+  type AssetRelayMessage,
   type AssetTransferErrorCode,
   PASSING_ASSET_REFUSALS,
   SerialQueue,
 } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../connection/connectionState.js";
 import type { RelayState } from "../relayState.js";
-import { broadcast, send } from "../rooms/broadcast.js";
+import { broadcast } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
+import { deliver } from "../rooms/outbox.js";
 import type { RelayRoom } from "../rooms/room.js";
 import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
 import { AssetHttpError, type AssetTransfers, findAssetRefusal } from "../services/assets.js";
@@ -115,11 +117,18 @@ const createReceiver = (socket: ApplicationSocket): AssetReceiver => ({
   get isOpen() {
     return socket.readyState === SOCKET_OPEN;
   },
-  send: (message) => send(socket, message),
+  send: (message) => deliver(socket, { text: encodeReply(message) }),
   async drained() {
     while (this.isOpen && socket.bufferedAmount > MAX_UNREAD_BYTES) await setTimeout(DRAIN_CHECK_MS);
   },
 });
+
+/** Base64 needs no escapes, and looking for them would take longer than all else that a chunk costs. */
+function encodeReply(message: AssetRelayMessage): Buffer {
+  if (message.type !== "asset:download:chunk") return Buffer.from(JSON.stringify(message));
+  const { dataBase64, ...rest } = message;
+  return Buffer.from(`${JSON.stringify(rest).slice(0, -1)},"dataBase64":"${dataBase64}"}`);
+}
 
 /** Room and sender are those of this moment: the connection may move on before the message's turn comes. */
 function handleAssetMessage(

@@ -43,7 +43,9 @@ export interface DocumentState {
   readonly firstRevision: number;
   /** Some of what waits has been sent. Whether it arrived, only the relay can tell, and only to this window. */
   readonly isSent: boolean;
-  /** The main window is to send what waits here: the pin board had no connection when the change was begun. */
+  /** The pin board has no way to the relay and shows the main window's document. */
+  readonly isCutOff: boolean;
+  /** The main window is to send what waits here: the pin board was cut off when the change was begun. */
   readonly awaitsPrimary: boolean;
   /** The main window: the pin board's revision that it took over last. */
   readonly accepted: AcceptedRevision | null;
@@ -78,6 +80,7 @@ export function openDocument(
     revision,
     firstRevision: own?.firstRevision ?? revision,
     isSent: outbox !== null && !own?.awaitsPrimary,
+    isCutOff: role === "auxiliary" && !outbox,
     awaitsPrimary: outbox !== null && own?.awaitsPrimary === true,
     accepted:
       journal?.acceptedRevision === undefined

@@ -33,7 +33,7 @@ export function editDocument(
     deletedPinIds: unionTombstones(state.deletedPinIds, findRemovedPinIds(previous, document)),
     revision,
     firstRevision: state.outbox ? state.firstRevision : revision,
-    awaitsPrimary: state.outbox ? state.awaitsPrimary : state.role === "auxiliary" && !state.isReady,
+    awaitsPrimary: state.outbox ? state.awaitsPrimary : state.isCutOff,
   };
 }
 

@@ -9,8 +9,14 @@ import { adoptDocument, type DocumentState } from "./documentState.js";
 import { joinDocuments } from "./joinDocuments.js";
 import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
 
-/** @deprecated What is begun without a connection awaits the main window anyway. */
-export const awaitPrimary = (state: DocumentState): DocumentState => state;
+/**
+ * The relay doesn't let the pin board in: until it does, the main window sends the board's changes. What the board has
+ * sent itself it must send again itself, or the relay might get it twice.
+ */
+export function awaitPrimary(state: DocumentState): DocumentState {
+  if (state.role === "primary" || state.isCutOff) return state;
+  return { ...state, isCutOff: true, awaitsPrimary: state.outbox !== null && !state.isSent };
+}
 
 /**
  * The pin board reads the main window's journal. Where that names the board's newest change, the change is the main
@@ -20,8 +26,8 @@ export const awaitPrimary = (state: DocumentState): DocumentState => state;
 export function followPrimary(state: DocumentState, journal: DocumentJournal): DocumentState {
   const { server, isReady } = state;
   const isAccepted = state.outbox !== null && journal.acceptedRevision === state.revision;
-  const next = isAccepted ? { ...state, outbox: null, isSent: false, awaitsPrimary: !isReady } : state;
-  if (next.outbox || !(isReady || next.awaitsPrimary)) return next;
+  const next = isAccepted ? { ...state, outbox: null, isSent: false, awaitsPrimary: false } : state;
+  if (next.outbox || !(isReady || next.isCutOff)) return next;
   const deletedPinIds = unionTombstones(state.deletedPinIds, journal.deletedPinIds);
   if (journal.state === "pending") {
     // Never joined to the relay's document: that may hold a part of these changes already, which would be there twice.

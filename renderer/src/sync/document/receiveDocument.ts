@@ -36,7 +36,7 @@ function hearOf(state: DocumentState, { document, deletedPinIds }: RoomDocument)
  * has been asked to do so.
  */
 export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): DocumentState {
-  const connected = { ...state, isReady: true, inFlight: [] };
+  const connected = { ...state, isReady: true, isCutOff: false, inFlight: [] };
   const next = hearOf(connected, snapshot);
   const server = next.server!;
   const { document, outbox } = state;

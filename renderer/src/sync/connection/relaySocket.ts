@@ -13,7 +13,7 @@ interface RelaySocketEvents {
   error: { readonly error?: unknown };
 }
 
-/** A connection to the relay, whichever way it goes: what a plain and a secure socket have in common. */
+/** A connection to the relay, as much of it as a session uses. */
 export interface RelaySocket {
   readonly readyState: number;
   /** Throws when the socket isn't open. */
@@ -28,15 +28,11 @@ export interface RelaySocket {
 /** Null: this window has no way to connect, now or later. */
 export type OpenRelaySocket = (profile: LocalSecureProfile) => RelaySocket | null;
 
-/** A page of the development server; the relay of such a run speaks plain JSON. */
-const isDevelopmentPage = () => globalThis.location?.protocol === "http:";
-
 const logRoute = ({ phase, elapsedMs, errorCode }: SecureRouteDiagnostic) =>
   console.debug(`Vantorel local route ${JSON.stringify({ phase, elapsedMs, errorCode })}`);
 
 /** The windows' one door to the relay of this desktop. */
 export const openRelaySocket: OpenRelaySocket = (profile) => {
-  if (isDevelopmentPage()) return new WebSocket(new URL("/sync", profile.relayUrl));
   const native = createWindowNativeCrypto();
   return (
     native &&

@@ -59,7 +59,7 @@ export function takeOverBoard(
   const isBehind = base !== null && base.version > state.document.version;
   // What others wrote meanwhile would look as if this window had deleted it. The relay will bring it, if there is one.
   if (isBehind && state.outbox && !isOverdue) return state;
-  const current = isBehind ? base : state.document;
+  const current = isBehind && !state.outbox ? base : state.document;
 
   const deletedPinIds = unionTombstones(state.deletedPinIds, journal.deletedPinIds);
   const joined = base

@@ -22,7 +22,9 @@ import { announceJournal, ownJournalKey } from "./journal.js";
 /** For news that got lost, and where pages can't talk to each other. */
 const POLL_INTERVAL_MS = 200;
 /** A board whose window lives has its answer long before. */
-const OVERDUE_MS = 5000;
+const ABANDONED_AFTER_MS = 5000;
+/** A relay that is only starting again is back by then. */
+const RELAY_RETURNS_WITHIN_MS = 60_000;
 
 /** Follows what the other window of this desktop stores; returns what ends it. */
 export function followOtherWindow(context: SessionContext): () => void {
@@ -102,13 +104,14 @@ function createBoardFollower(context: SessionContext): (text: string | null) => 
       seenAt = now;
       journal = parseDocumentJournal(text);
     }
-    const isOverdue = now - seenAt >= OVERDUE_MS;
+    const hasRelay = context.options.enabled !== false && now - seenAt < RELAY_RETURNS_WITHIN_MS;
     // What can't be taken over now can be later.
-    const next = takeOverBoard(context.documents, journal, isOverdue);
+    const next = takeOverBoard(context.documents, journal, hasRelay);
     if (next !== context.documents) changeDocuments(context, next);
     if (isFinished?.() === false) return;
     isFinished = null;
-    if (isOverdue && isAbandoned(context, journal)) isFinished = finishForBoard(context, journal);
+    if (now - seenAt >= ABANDONED_AFTER_MS && isAbandoned(context, journal))
+      isFinished = finishForBoard(context, journal);
   };
 }
 

@@ -1,12 +1,19 @@
 import type { PendingManualPairing } from "@vantorel/protocol";
 import type { RelayState } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
+import { deviceCredentialMatches } from "../rooms/credentials.js";
 import type { RelayRoom } from "../rooms/room.js";
 import { primaryConnectionsOf } from "./bridgeCallbacks.js";
 
 /** The device that this installation's own windows have in the room; undefined when that isn't known. */
-export const findLocalDeviceId = ({ options }: RelayState, room: RelayRoom): string | undefined =>
-  room.meshBridge?.localDeviceId ?? options.secureTransport?.localBootstrap?.initiatorDeviceId;
+export function findLocalDeviceId({ options }: RelayState, room: RelayRoom): string | undefined {
+  const installation = options.secureTransport?.localBootstrap?.initiatorDeviceId;
+  // The windows give themselves an id. What they have in common with the installation is its credential.
+  const enrolled = room.group.members.find(({ deviceId }) =>
+    deviceCredentialMatches(installation, room.deviceCredentials.get(deviceId)),
+  );
+  return room.meshBridge?.localDeviceId ?? enrolled?.deviceId ?? installation;
+}
 
 /** Asks the user about a six-digit pairing, in whichever room the desktop's main window is; null ends it. */
 export function announceManualPairing(relay: RelayState, pending: PendingManualPairing | null): void {

@@ -1,9 +1,10 @@
 import { defineConfig } from "vite";
 
 /** The main process and its crypto worker, everything included: the result runs from any folder. */
-export default defineConfig({
+export default defineConfig(({ mode }) => ({
   root: import.meta.dirname,
   ssr: { noExternal: true },
+  define: { IS_PACKAGED: String(mode !== "development") },
   build: {
     ssr: true,
     target: "node20",
@@ -15,4 +16,4 @@ export default defineConfig({
       output: { entryFileNames: "[name].js" },
     },
   },
-});
+}));

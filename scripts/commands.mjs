@@ -1,6 +1,6 @@
 // Every command of the project sets up what it needs, then runs.
 import { spawn } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { giveUp, installPackages, installPrograms } from "./setup.mjs";
 
@@ -50,27 +50,38 @@ const BUILDS = {
 };
 
 /** Builds one product unless nothing changed since it was last built. */
-async function build(product) {
+async function build(product, mode = "production") {
   const stamp = join(root, "dist", `.${product}`);
-  const state = [...files()]
-    .map((file) => `${file} ${statSync(join(root, file)).mtimeMs}`)
-    .sort()
-    .join("\n");
+  const sources = [...files()].map((file) => `${file} ${statSync(join(root, file)).mtimeMs}`);
+  const state = [mode, ...sources.sort()].join("\n");
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return;
   for (const config of BUILDS[product])
-    await must(VITE, ["build", "--config", basename(config), "--logLevel", "warn"], {
+    await must(VITE, ["build", "--config", basename(config), "--mode", mode, "--logLevel", "warn"], {
       cwd: join(root, dirname(config)),
     });
   mkdirSync(dirname(stamp), { recursive: true });
   writeFileSync(stamp, state);
 }
 
+/** VANTOREL_CLOUD_RELAY names the cloud relay of this build; without one the application brings its own. */
+function configureCloudRelay() {
+  const file = join(root, "dist/desktop/cloud-relay-public-config.generated.json");
+  const cloudRelayUrl = process.env.VANTOREL_CLOUD_RELAY;
+  if (cloudRelayUrl) writeFileSync(file, JSON.stringify({ cloudRelayUrl }));
+  else rmSync(file, { force: true });
+}
+
+async function startDesktop(mode, args) {
+  installPrograms("start");
+  await build("desktop", mode);
+  configureCloudRelay();
+  return run(join(root, "dist/desktop/main.js"), args);
+}
+
 const commands = {
-  async start(args) {
-    installPrograms("start");
-    await build("desktop");
-    return run(join(root, "dist/desktop/main.js"), args);
-  },
+  start: (args) => startDesktop("production", args),
+  /** The build that also speaks plain text, with this computer alone. */
+  develop: (args) => startDesktop("development", args),
   async test(args) {
     installPrograms("test");
     return run(VITEST, ["run", ...args]);
@@ -88,6 +99,7 @@ const commands = {
   format: () => run(BIOME, ["check", "--write"]),
   async build() {
     for (const product of Object.keys(BUILDS)) await build(product);
+    configureCloudRelay();
     return 0;
   },
   /** The text editor and the drawing layer on a page of their own. */

@@ -11,17 +11,28 @@ import { prepareSelfTest } from "./start/selfTest.js";
 protectDiagnosticOutput(process.stdout);
 protectDiagnosticOutput(process.stderr);
 
+/** The build says so: no setting turns the released application into one that speaks plain text. */
+declare const IS_PACKAGED: boolean;
+const DEFAULT_RELAY_PORT = 8787;
+
 const folder = import.meta.dirname;
 const selfTest = process.env.NUVREL_SMOKE_TEST === "1" ? prepareSelfTest() : null;
 const shell = createChromiumShell({
   bridgeScript: readFileSync(join(folder, "bridge.js"), "utf8"),
   version,
+  packaged: IS_PACKAGED,
+  resources: folder,
   websiteHosts: WEBSITE_HOSTS,
   ...selfTest?.shellOptions,
 });
-await runApplication({
-  shell,
-  rendererRoot: join(folder, "../renderer"),
-  devServer: process.env.VANTOREL_DEV_SERVER,
-  ...(selfTest && { selfTest: (window) => selfTest.run(shell, window) }),
-});
+const relayPort = Number(process.env.VANTOREL_PORT || DEFAULT_RELAY_PORT);
+if (relayPort >= 1 && relayPort <= 65_535 && Number.isInteger(relayPort))
+  await runApplication({
+    shell,
+    programFolder: folder,
+    rendererRoot: join(folder, "../renderer"),
+    relayPort,
+    devServer: process.env.VANTOREL_DEV_SERVER,
+    ...(selfTest && { selfTest: (window) => selfTest.run(shell, window) }),
+  });
+else shell.giveUp("VANTOREL_PORT must be a number from 1 to 65535.");

@@ -1,7 +1,5 @@
 import type { RelayServerHandle } from "@vantorel/relay";
 import type { DesktopSavedSession } from "@vantorel/renderer/bridge/desktopBridge";
-import type { DesktopShell } from "@vantorel/shell";
-import { requestAppReset } from "../start/appReset.js";
 import type { ChannelHandlers } from "./register.js";
 
 /** What start-up has provided so far; null before that, and for good where it failed. */
@@ -13,21 +11,8 @@ export interface SessionState {
 }
 
 /** The saved connection of this desktop, and the end of it. */
-export function createSessionRequests(
-  shell: Pick<DesktopShell, "userData" | "relaunch" | "quit">,
-  state: SessionState,
-) {
-  let resetAppTask: Promise<void> | null = null;
-
-  async function resetApp(): Promise<void> {
-    if (!state.relay) throw new Error("Wait for Vantorel to finish opening, then try again.");
-    await state.relay.prepareForDataReset();
-    await requestAppReset(shell.userData);
-    shell.relaunch(); // the next process wipes, when no writer of this one is left
-    shell.quit();
-  }
-
-  return {
+export const createSessionRequests = (state: SessionState, resetApp: () => Promise<void>) =>
+  ({
     "nuvrel:get-saved-session": () => {
       if (!state.readSavedDesktopSession && !state.runsWithoutRelay) return { ok: false };
       try {
@@ -54,12 +39,5 @@ export function createSessionRequests(
         throw new Error("Connect could not finish. Existing data was kept. Try again.");
       }
     },
-    "nuvrel:reset-app": () => {
-      resetAppTask ??= resetApp().catch((error) => {
-        resetAppTask = null;
-        throw error;
-      });
-      return resetAppTask;
-    },
-  } satisfies Partial<ChannelHandlers>;
-}
+    "nuvrel:reset-app": resetApp,
+  }) satisfies Partial<ChannelHandlers>;

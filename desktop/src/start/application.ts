@@ -8,16 +8,21 @@ import { createClipboardRequests } from "../clipboard/clipboardRequests.js";
 import { createDownloadRequests, Downloads } from "../downloads/downloads.js";
 import { removeInterruptedDownloads } from "../downloads/interruptedDownloads.js";
 import { resolveTrustedDevServerUrl } from "../security/pageTrust.js";
+import { createDesktopUpdateService, readPackagedUpdatePolicy } from "../updates/updateService.js";
 import { ApplicationWindows } from "../windows/applicationWindows.js";
 import { installPackagedRendererProtocol } from "../windows/rendererPages.js";
 import { createWindowRequests } from "../windows/windowRequests.js";
-import { completeAppReset } from "./appReset.js";
+import { completeAppReset, createAppReset } from "./appReset.js";
 import { DesktopServices } from "./services.js";
 
 export interface ApplicationOptions {
   shell: DesktopShell;
+  /** The folder of the main process, where the build leaves its settings. */
+  programFolder: string;
   /** The folder of the built pages. */
   rendererRoot: string;
+  /** Each application that runs at the same time needs one of its own. */
+  relayPort: number;
   /** Address of a local development server that serves the pages instead. */
   devServer?: string | undefined;
   /** Runs hidden, beside other instances and without a relay; gets the live-note window once it is open. */
@@ -29,7 +34,7 @@ export interface ApplicationOptions {
  * hands over to the first and ends.
  */
 export async function runApplication(options: ApplicationOptions): Promise<void> {
-  const { shell, rendererRoot, devServer, selfTest } = options;
+  const { shell, programFolder, rendererRoot, relayPort, devServer, selfTest } = options;
   const devServerUrl = resolveTrustedDevServerUrl(devServer, shell.packaged);
   if (devServer && !devServerUrl && !shell.packaged)
     console.warn(
@@ -37,11 +42,13 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
     );
   const pages = { packagedEntryPath: join(rendererRoot, "index.html"), devServerUrl };
 
-  const services = new DesktopServices(shell, devServerUrl !== null || selfTest !== undefined);
+  const runsWithoutRelay = devServerUrl !== null || selfTest !== undefined;
+  const services = new DesktopServices({ shell, programFolder, relayPort, runsWithoutRelay });
+  const resetApp = createAppReset(shell, services);
   const windows = new ApplicationWindows({ shell, pages, hidden: selfTest !== undefined });
   const downloads = new Downloads(shell);
   registerChannels(shell, pages, windows, {
-    ...createSessionRequests(shell, services),
+    ...createSessionRequests(services, resetApp),
     ...createIdentityRequests(services),
     ...createClipboardRequests(shell.clipboard),
     ...createDownloadRequests(downloads),
@@ -77,13 +84,48 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   await removeLeftovers(shell.userData);
   await removeInterruptedDownloads(shell.userData);
   installPackagedRendererProtocol(shell, rendererRoot);
-  await services.start();
+  try {
+    await services.start();
+    if ((services.isIdentityLost || services.arePeersLost) && (await mayReset(shell, services)))
+      return await resetApp();
+  } catch (error) {
+    await services.close();
+    return shell.giveUp((error as Error).message);
+  }
   const window = windows.createWindow();
   hasOpened = true;
   selfTest?.(window);
+  if (!selfTest) startUpdates(shell, programFolder);
   shell.on("activate", () => {
     if (shell.windows().length === 0) windows.createWindow();
   });
+}
+
+/** Asks before the windows open, which could only tell that nothing works. */
+async function mayReset({ dialogs }: DesktopShell, { isIdentityLost }: DesktopServices): Promise<boolean> {
+  const message = `This computer’s ${isIdentityLost ? "identity" : "list of paired devices"} can’t be read.`;
+  console.error(message);
+  const answer = await dialogs.ask({
+    title: "Vantorel",
+    message,
+    detail:
+      "Without it Vantorel can’t connect. Nothing was changed: if you have a copy of the missing file, put it back and " +
+      "start again. A reset erases the Pins and pairings on this computer.",
+    buttons: ["Reset Vantorel", "Not now"],
+    cancel: 1,
+    isCareful: true,
+  });
+  return answer === 0;
+}
+
+/** Only a build that says so looks for updates. */
+function startUpdates(shell: DesktopShell, programFolder: string): void {
+  const { packaged, updates: engine, dialogs } = shell;
+  const policy = packaged && engine ? readPackagedUpdatePolicy(programFolder) : null;
+  if (!policy || !engine) return;
+  const updates = createDesktopUpdateService({ app: shell, engine, dialogs, policy });
+  shell.on("before-quit", () => updates.stop());
+  updates.start();
 }
 
 /** Holds the first quit back until everything that writes has come to its end. */

@@ -7,7 +7,13 @@ import {
   isDesktopIdentity,
 } from "@vantorel/protocol";
 import { DESKTOP_IDENTITY_FILE_NAME, hasRetainedDesktopState } from "./dataFiles.js";
-import { isCiphertext, openProtectedFile, type ProtectedFileOptions, StoreError } from "./protectedFile.js";
+import {
+  isCiphertext,
+  openProtectedFile,
+  type ProtectedFileOptions,
+  parseSecretJson,
+  StoreError,
+} from "./protectedFile.js";
 
 const MAX_ENCRYPTED_IDENTITY_BYTES = 64 * 1024; // far above any record; keeps a foreign file from being decrypted
 const TOKEN_BYTES = 32;
@@ -68,7 +74,7 @@ export function createDesktopIdentityStore(
         "The encrypted desktop identity is missing or malformed.",
       );
     try {
-      const value: unknown = JSON.parse(secretStore.decryptString(bytes));
+      const value: unknown = parseSecretJson(secretStore.decryptString(bytes));
       if (!isDesktopIdentity(value)) throw new Error("Not a desktop identity.");
       return copyOf(value);
     } catch (cause) {

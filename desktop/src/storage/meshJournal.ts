@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { createFileOnce, type FileSystem, readIfPresent, realFileSystem, replaceFile } from "@vantorel/files";
 import type { SecretStore } from "@vantorel/shell";
 import { MESH_JOURNAL_FILE_NAME } from "./dataFiles.js";
-import { isCiphertext, requireUserData } from "./protectedFile.js";
+import { isCiphertext, parseSecretJson, requireUserData } from "./protectedFile.js";
 
 const MAX_ENCRYPTED_JOURNAL_BYTES = 64 * 1024 * 1024; // bounds what a start has to read and decrypt
 const ARCHIVE_SUFFIX = /^[0-9a-f]{24}$/;
@@ -38,7 +38,7 @@ export function createMeshJournal<Journal>(options: MeshJournalOptions<Journal>)
 
   function decrypt(bytes: Uint8Array): Journal {
     if (!isCiphertext(bytes, MAX_ENCRYPTED_JOURNAL_BYTES)) throw new Error("secure_group_storage_invalid");
-    const journal: unknown = JSON.parse(secretStore.decryptString(bytes));
+    const journal: unknown = parseSecretJson(secretStore.decryptString(bytes));
     if (!isJournal(journal)) throw new Error("secure_group_storage_invalid");
     return journal;
   }

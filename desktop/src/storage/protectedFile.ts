@@ -76,6 +76,15 @@ export function isAccountProtected(secretStore: SecretStore, platform: NodeJS.Pl
   );
 }
 
+/** The value of a sealed JSON text. The parser's own failures quote the text, which may be a key, so none gets out. */
+export function parseSecretJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Error("The sealed text is no JSON.");
+  }
+}
+
 /** A ciphertext is never empty, and each store knows how long its own can get. */
 export function isCiphertext(value: unknown, maxBytes = Number.POSITIVE_INFINITY): value is Uint8Array {
   return value instanceof Uint8Array && value.length > 0 && value.length <= maxBytes;

@@ -1,6 +1,12 @@
 import { type SecurePeerRecord, toSecurePeerRecord } from "@vantorel/protocol/v2";
 import { SECURE_PEER_FILE_NAME } from "./dataFiles.js";
-import { isCiphertext, openProtectedFile, type ProtectedFileOptions, StoreError } from "./protectedFile.js";
+import {
+  isCiphertext,
+  openProtectedFile,
+  type ProtectedFileOptions,
+  parseSecretJson,
+  StoreError,
+} from "./protectedFile.js";
 
 export const MAX_PEERS = 4; // with this desktop the group of five is complete
 const MAX_ENCRYPTED_PEER_BYTES = 256 * 1024;
@@ -56,7 +62,7 @@ export function createSecurePeerStore(options: ProtectedFileOptions): SecurePeer
       if (!isCiphertext(bytes, MAX_ENCRYPTED_PEER_BYTES)) throw malformed();
       let document: unknown;
       try {
-        document = JSON.parse(secretStore.decryptString(bytes));
+        document = parseSecretJson(secretStore.decryptString(bytes));
       } catch (cause) {
         throw new SecurePeerStoreError(
           "SECURE_PEER_STORE_CORRUPT",

@@ -1,9 +1,15 @@
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { realFileSystem } from "@vantorel/files";
+import type { RelayServerHandle } from "@vantorel/relay";
 import { temporaryFolder } from "@vantorel/testing";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { completeAppReset, requestAppReset } from "../../src/start/appReset.js";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import {
+  completeAppReset,
+  createAppReset,
+  type ResetState,
+  requestAppReset,
+} from "../../src/start/appReset.js";
 import { hasRetainedDesktopState, RESET_FILE } from "../../src/storage/dataFiles.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -97,6 +103,53 @@ test.each([
   await writeFile(join(folder.path, RESET_FILE), marker);
   await expect(completeAppReset(folder.path, pages)).rejects.toThrow(message);
   expect(await readdir(folder.path)).toEqual(expect.arrayContaining([...wiped, RESET_FILE]));
+});
+
+describe("a reset", () => {
+  const START_ENDED: ResetState = { hasStarted: true, relay: null, isIdentityLost: false };
+  function prepare(state: Partial<ResetState>) {
+    const done: string[] = [];
+    const shell = {
+      userData: folder.path,
+      relaunch: () => void done.push("relaunch"),
+      quit: () => void done.push("quit"),
+    };
+    return { reset: createAppReset(shell, { ...START_ENDED, ...state }), done };
+  }
+  const relayWith = (prepareForDataReset: () => Promise<void>) =>
+    ({ prepareForDataReset }) as RelayServerHandle;
+
+  test("leaves the group first, runs once for all who ask, and may be tried again after a failure", async () => {
+    let isRefusing = true;
+    const left: string[] = [];
+    const relay = relayWith(async () => {
+      if (isRefusing) throw new Error("still loading");
+      left.push("group left");
+    });
+    const { reset, done } = prepare({ relay });
+    await expect(reset()).rejects.toThrow("still loading");
+    expect(await readdir(folder.path)).toEqual([]);
+    isRefusing = false;
+    await Promise.all([reset(), reset()]);
+    expect([...left, ...done]).toEqual(["group left", "relaunch", "quit"]);
+    expect(await readdir(folder.path)).toEqual([RESET_FILE]);
+  });
+
+  test("is refused while the application starts, and needs no relay afterwards", async () => {
+    await expect(prepare({ hasStarted: false }).reset()).rejects.toThrow(
+      "Wait for Vantorel to finish opening, then try again.",
+    );
+    const { reset, done } = prepare({});
+    await reset();
+    expect(done).toEqual(["relaunch", "quit"]);
+  });
+
+  test("takes an identity that can't be read with it", async () => {
+    await fill();
+    await prepare({ isIdentityLost: true }).reset();
+    await completeAppReset(folder.path, pages);
+    expect((await readdir(folder.path)).sort()).toEqual(["Assets", "app-reset-pending.v1.json.old"]);
+  });
 });
 
 test("the very first start has no data folder and nothing to reset", async () => {

@@ -6,7 +6,8 @@ import { DesktopServices } from "../../src/start/services.js";
 import { plainStore } from "../support/secretStore.js";
 
 test("a service that fails to close doesn't keep the relay from saving", async () => {
-  const services = new DesktopServices({ secrets: plainStore, userData: "/unused" } as DesktopShell, true);
+  const shell = { secrets: plainStore, userData: "/unused" } as DesktopShell;
+  const services = new DesktopServices({ shell, programFolder: "", relayPort: 0, runsWithoutRelay: true });
   const failure = new Error("worker");
   let saved = false;
   services.desktopCryptoService = { close: () => Promise.reject(failure) } as DesktopCryptoService;

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { type ChromiumShellOptions, createChromiumShell, type DesktopShell } from "@vantorel/shell";
 import { build } from "vite";
 import { runApplication } from "../../src/start/application.js";
+import { freePort } from "./freePort.js";
 
 const root = join(import.meta.dirname, "../../..");
 
@@ -48,7 +49,8 @@ export async function startApplication(
     exit: end,
     ...options,
   });
-  void runApplication({ shell, rendererRoot: join(program, "renderer") });
+  const relayPort = await freePort();
+  void runApplication({ shell, programFolder: folder, rendererRoot: join(program, "renderer"), relayPort });
   return {
     shell,
     logged,

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { X509Certificate } from "node:crypto";
+import { createPrivateKey, X509Certificate } from "node:crypto";
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -16,12 +16,15 @@ export async function readCertificate(keyFile: string, certFile: string): Promis
   return { key, cert, certFile };
 }
 
-/** The folder's own certificate for this machine, made at the first start and again when it has run out. */
+/**
+ * The folder's own certificate for this machine, made at the first start, and again when it has run out or a start was
+ * killed while it was made.
+ */
 export async function ownCertificate(folder: string): Promise<Certificate> {
   const keyFile = join(folder, "relay.key");
   const certFile = join(folder, "relay.crt");
   const existing = await readCertificate(keyFile, certFile).catch(() => null);
-  if (existing && Date.parse(new X509Certificate(existing.cert).validTo) > Date.now()) return existing;
+  if (existing && isUsable(existing)) return existing;
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await promisify(execFile)("openssl", [
     ...["req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes"],
@@ -30,4 +33,13 @@ export async function ownCertificate(folder: string): Promise<Certificate> {
     ...["-keyout", keyFile, "-out", certFile],
   ]);
   return readCertificate(keyFile, certFile);
+}
+
+function isUsable({ key, cert }: Certificate): boolean {
+  try {
+    const certificate = new X509Certificate(cert);
+    return certificate.checkPrivateKey(createPrivateKey(key)) && Date.parse(certificate.validTo) > Date.now();
+  } catch {
+    return false;
+  }
 }

@@ -1,0 +1,56 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import tls from "node:tls";
+import { createCloudRelay } from "@vantorel/cloud-relay";
+import { ownCertificate } from "@vantorel/cloud-relay/certificate";
+import { CLOUD_RELAY_CONFIG_FILE_NAME, loadCloudRelayPublicConfig } from "./cloudRelayPublicConfig.js";
+
+/** Where devices meet that can't see each other; no device pairs without one, even in the local network. */
+export interface CloudRelayAccess {
+  readonly url: string;
+  /** Ends the relay if it is this application's own. */
+  close(): Promise<void>;
+}
+
+/** Between the ports of an application's two relays, so that applications side by side need one number each. */
+const PORT_DISTANCE = 10_000;
+const HIGHEST_PORT = 65_535;
+
+/** The cloud relay that the build names; without one, a relay for the devices that reach this computer anyway. */
+export async function findCloudRelay(
+  programFolder: string,
+  userData: string,
+  relayPort: number,
+): Promise<CloudRelayAccess> {
+  const config = join(programFolder, CLOUD_RELAY_CONFIG_FILE_NAME);
+  if (!existsSync(config)) return startOwnCloudRelay(join(userData, "cloud-relay"), relayPort);
+  const { cloudRelayUrl: url } = loadCloudRelayPublicConfig(config);
+  if (!url) throw new Error("cloud_relay_config_unavailable");
+  return { url, close: async () => {} };
+}
+
+/** Its address is the same at every start: paired phones remember it. */
+async function startOwnCloudRelay(folder: string, relayPort: number): Promise<CloudRelayAccess> {
+  const port = relayPort + (relayPort + PORT_DISTANCE > HIGHEST_PORT ? -PORT_DISTANCE : PORT_DISTANCE);
+  const certificate = await ownCertificate(folder);
+  const relay = await createCloudRelay({ port, tls: certificate, dataFolder: folder });
+  trustCertificate(certificate.cert, port);
+  console.log(
+    `Without a cloud relay of the build, this computer has its own: ${relay.url}\n` +
+      `Other programs trust it with NODE_EXTRA_CA_CERTS=${certificate.certFile}`,
+  );
+  return relay;
+}
+
+/**
+ * Makes this process accept the certificate on one port of this computer, and nowhere else. NODE_EXTRA_CA_CERTS counts
+ * only when it was set before the process started, and the clients here (`fetch` and `ws`) have no option in common.
+ */
+export function trustCertificate(certificate: string, port: number): void {
+  const { createSecureContext } = tls;
+  tls.createSecureContext = (options) => {
+    const dialled = (options ?? {}) as tls.SecureContextOptions & { host?: string; port?: number | string };
+    const isOwn = dialled.host === "127.0.0.1" && Number(dialled.port) === port && !dialled.ca;
+    return createSecureContext(isOwn ? { ...options, ca: certificate } : options);
+  };
+}

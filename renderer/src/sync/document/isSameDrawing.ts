@@ -1,0 +1,41 @@
+import {
+  type DrawingErasure,
+  type DrawingPath,
+  type DrawingPoint,
+  deepEqualSameKeys,
+} from "@vantorel/protocol";
+
+/** Strokes have thousands of points, and every message brings all of them anew: hence no general comparison for these. */
+export function isSameDrawing(left: DrawingPath, right: DrawingPath): boolean {
+  if (left === right) return true;
+  const withoutPoints = (drawing: DrawingPath) => ({ ...drawing, points: 0, erasures: 0 });
+  return (
+    areSamePoints(left.points, right.points) &&
+    areSame(left.erasures ?? [], right.erasures ?? [], isSameErasure) &&
+    deepEqualSameKeys(withoutPoints(left), withoutPoints(right))
+  );
+}
+
+const isSameErasure = (left: DrawingErasure, right: DrawingErasure): boolean =>
+  left.id === right.id && left.radius === right.radius && areSamePoints(left.points, right.points);
+
+const areSamePoints = (left: readonly DrawingPoint[], right: readonly DrawingPoint[]): boolean =>
+  areSame(left, right, isSamePoint);
+
+const isSamePoint = (left: DrawingPoint, right: DrawingPoint): boolean =>
+  left.x === right.x &&
+  left.y === right.y &&
+  left.pressure === right.pressure &&
+  left.timestamp === right.timestamp;
+
+/** Whether two lists have the same length and the same items. */
+export function areSame<Item>(
+  left: readonly Item[],
+  right: readonly Item[],
+  isSame: (left: Item, right: Item) => boolean,
+): boolean {
+  if (left === right) return true;
+  if (left.length !== right.length) return false;
+  for (let index = 0; index < left.length; index++) if (!isSame(left[index]!, right[index]!)) return false;
+  return true;
+}

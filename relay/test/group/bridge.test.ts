@@ -259,10 +259,14 @@ test("only the desktop's main window prepares the sandbox", async () => {
 });
 
 test("a reset waits until a shared group can be left", async () => {
-  await relay.close();
-  relay = await startRelay();
-  await relay.join("one");
-  await relay.prepareForDataReset();
-  await relay.join("two");
-  await expect(relay.prepareForDataReset()).rejects.toThrow("Wait for your connected devices");
+  for (const options of [{}, { groupSync }]) {
+    await relay.close();
+    relay = await startRelay(options);
+    await relay.join("one");
+    await relay.prepareForDataReset();
+    await relay.join("two");
+    const prepared = relay.prepareForDataReset();
+    if ("groupSync" in options) await expect(prepared).rejects.toThrow("Wait for your connected devices");
+    else await prepared;
+  }
 });

@@ -40,8 +40,9 @@ const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrom
 
 /** Debian's package for each program that the application or its tests call. */
 const PROGRAMS = {
-  start: { xclip: "xclip", zenity: "zenity" },
+  start: { openssl: "openssl", xclip: "xclip", zenity: "zenity" },
   test: {
+    openssl: "openssl",
     xclip: "xclip",
     zenity: "zenity",
     Xvfb: "xvfb",

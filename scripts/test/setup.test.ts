@@ -11,12 +11,17 @@ test.each([
   ["an old Node.js", {}, ["--no-experimental-require-module"], "Please install Node.js 22.12 or newer"],
   ["no npm", {}, [], "Please install npm"],
   ["packages that can't be fetched", { npm: "exit 1" }, [], "The npm packages could not be installed"],
-  ["another Linux", { npm }, [], "Please install chromium xclip zenity with this system's package manager"],
+  [
+    "another Linux",
+    { npm },
+    [],
+    "Please install chromium openssl xclip zenity with this system's package manager",
+  ],
   [
     "no right to install programs",
     { npm, sudo: "exit 1", "apt-get": "exit 1" },
     [],
-    "Please run `apt-get install chromium xclip zenity` as administrator",
+    "Please run `apt-get install chromium openssl xclip zenity` as administrator",
   ],
 ])("a start with %s ends with what to do", async (_name, programs, options, sentence) => {
   const folder = await temporaryFolder();

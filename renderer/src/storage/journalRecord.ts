@@ -1,49 +1,89 @@
-import { isRecord, isValidLiveDocument, isWholeNumber } from "@vantorel/protocol";
-import type { DocumentJournal, PendingJournal, PendingOutbox } from "./documentJournal.js";
+import { isRecord, isValidChangedDocument, isWholeNumber, type LiveDocument } from "@vantorel/protocol";
+import {
+  type DocumentJournal,
+  journalDocument,
+  type PendingJournal,
+  type PendingOutbox,
+} from "./documentJournal.js";
 import { recoverLiveNoteIdCollision } from "./recoverLiveNoteIdCollision.js";
+import { packDocument, removeUnusedPins, storePins, unpackDocument } from "./storedPins.js";
 import { normalizeJournalTombstones } from "./tombstones.js";
-import { readStorageKey, removeStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
+import {
+  parseJson,
+  readStorageKey,
+  removeStorageKey,
+  type WindowStorage,
+  writeStorageKey,
+} from "./windowStorage.js";
 
 /** The journal under the key; null when there is none that can be read. */
 export const readDocumentJournal = (storage: WindowStorage, key: string): DocumentJournal | null =>
-  parseDocumentJournal(readStorageKey(storage, key));
+  parseDocumentJournal(storage, readStorageKey(storage, key));
 
 /**
  * Whether the journal was stored. A waiting document that doesn't fit together with what it was made from is stored
  * alone: the relay can join it without that, if less well.
  */
 export function writeDocumentJournal(storage: WindowStorage, key: string, journal: DocumentJournal): boolean {
-  if (writeStorageKey(storage, key, JSON.stringify(journal))) return true;
-  if (journal.state !== "pending" || journal.outbox.baseDocument === null) return false;
-  const outbox: PendingOutbox = {
-    baseDocument: null,
-    document: journal.outbox.document,
-    unknownBase: true,
-  };
-  return writeStorageKey(storage, key, JSON.stringify({ ...journal, outbox }));
+  const list = storePins(storage, key, journalDocument(journal).pins);
+  const pack = (document: LiveDocument) => packDocument(list, document);
+  const { acceptedDocument, ...fields } = journal;
+  const write = (content: object) =>
+    writeStorageKey(
+      storage,
+      key,
+      JSON.stringify({
+        ...fields,
+        ...content,
+        ...(acceptedDocument && { acceptedDocument: pack(acceptedDocument) }),
+      }),
+    );
+  const writeOutbox = ({ baseDocument, document, ...outbox }: PendingOutbox) =>
+    write({
+      outbox: { baseDocument: baseDocument && pack(baseDocument), document: pack(document), ...outbox },
+    });
+
+  const isStored =
+    journal.state === "acknowledged"
+      ? write({ document: pack(journal.document) })
+      : writeOutbox(journal.outbox) ||
+        (journal.outbox.baseDocument !== null &&
+          writeOutbox({ baseDocument: null, document: journal.outbox.document, unknownBase: true }));
+  if (isStored) removeUnusedPins(storage, key, list);
+  return isStored;
 }
 
+/** What it took in memory stays: the pin board's journal comes and goes with each change. */
 export const removeDocumentJournal = (storage: WindowStorage, key: string): void =>
   removeStorageKey(storage, key);
 
 /** The journal in a stored text; null when that isn't one. */
-export function parseDocumentJournal(text: string | null): DocumentJournal | null {
+export function parseDocumentJournal(storage: WindowStorage, text: string | null): DocumentJournal | null {
   const value = parseJson(text);
   if (!isRecord(value) || value.schemaVersion !== 1) return null;
+  const acceptedDocument = readDocument(storage, value.acceptedDocument);
   const fields = {
     schemaVersion: 1,
     deletedPinIds: normalizeJournalTombstones(value.deletedPinIds),
     ...(isWholeNumber(value.acceptedRevision) && { acceptedRevision: value.acceptedRevision }),
-    ...(isValidLiveDocument(value.acceptedDocument) && { acceptedDocument: value.acceptedDocument }),
+    ...(acceptedDocument && { acceptedDocument }),
     ...(value.sandboxDocumentImport !== undefined && { sandboxDocumentImport: value.sandboxDocumentImport }),
   } as const;
   if (value.state === "acknowledged") {
-    const document = recoverLiveNoteIdCollision(value.document);
-    return isValidLiveDocument(document) ? { ...fields, state: "acknowledged", document } : null;
+    const document = readDocument(storage, value.document);
+    return document && { ...fields, state: "acknowledged", document };
   }
   if (value.state !== "pending") return null;
-  const outbox = readPendingOutbox(value.outbox);
+  const outbox = readPendingOutbox(storage, value.outbox);
   return outbox && { ...fields, state: "pending", outbox, ...readRevisions(value) };
+}
+
+function readDocument(storage: WindowStorage, value: unknown): LiveDocument | null {
+  const { document, validPins } = unpackDocument(storage, value);
+  const isValid = (candidate: unknown) => isValidChangedDocument(candidate, validPins);
+  if (isValid(document)) return document as LiveDocument;
+  const recovered = recoverLiveNoteIdCollision(document);
+  return isValid(recovered) ? (recovered as LiveDocument) : null;
 }
 
 const readRevisions = (
@@ -56,21 +96,11 @@ const readRevisions = (
 });
 
 /** A waiting document as it was stored; null when it can't be used. */
-export function readPendingOutbox(value: unknown): PendingOutbox | null {
-  if (!isRecord(value)) return null;
-  const baseDocument = recoverLiveNoteIdCollision(value.baseDocument);
-  const document = recoverLiveNoteIdCollision(value.document);
-  if (!isValidLiveDocument(document) || !(value.unknownBase === undefined || value.unknownBase === true))
-    return null;
-  if (baseDocument === null) return { baseDocument, document, unknownBase: true };
-  if (!isValidLiveDocument(baseDocument)) return null;
-  return { baseDocument, document, ...(value.unknownBase && { unknownBase: true }) };
-}
-
-export function parseJson(text: string | null): unknown {
-  try {
-    return text === null ? undefined : JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+export function readPendingOutbox(storage: WindowStorage, value: unknown): PendingOutbox | null {
+  if (!isRecord(value) || !(value.unknownBase === undefined || value.unknownBase === true)) return null;
+  const document = readDocument(storage, value.document);
+  if (!document) return null;
+  if (value.baseDocument === null) return { baseDocument: null, document, unknownBase: true };
+  const baseDocument = readDocument(storage, value.baseDocument);
+  return baseDocument && { baseDocument, document, ...(value.unknownBase && { unknownBase: true }) };
 }

@@ -2,13 +2,12 @@ import { isRecord, isValidLiveDocument } from "@vantorel/protocol";
 import { type DocumentJournal, isAcceptedByPrimary } from "./documentJournal.js";
 import {
   parseDocumentJournal,
-  parseJson,
   readDocumentJournal,
   readPendingOutbox,
   writeDocumentJournal,
 } from "./journalRecord.js";
 import { documentJournalKey, legacyDocumentCacheKey, legacyDocumentOutboxKey } from "./storageKeys.js";
-import { readStorageKey, removeStorageKey, type WindowStorage } from "./windowStorage.js";
+import { parseJson, readStorageKey, removeStorageKey, type WindowStorage } from "./windowStorage.js";
 
 /**
  * A window's journal at its start; null when it has none. What earlier versions stored in its place is taken over, and
@@ -22,7 +21,7 @@ export function loadDocumentJournal(
   const key = documentJournalKey(code, clientId);
   const journal = readDocumentJournal(storage, key);
   if (journal) return journal;
-  const legacy = readLegacyJournal((name) => readStorageKey(storage, name), code, clientId);
+  const legacy = readLegacyJournal(storage, (name) => readStorageKey(storage, name), code, clientId);
   if (legacy && writeDocumentJournal(storage, key, legacy)) {
     removeStorageKey(storage, legacyDocumentCacheKey(code, clientId));
     removeStorageKey(storage, legacyDocumentOutboxKey(code, clientId));
@@ -40,24 +39,25 @@ export function readRoomClientJournal(
   clientId: string,
   primaryJournal: DocumentJournal | null = null,
 ): DocumentJournal | null {
-  const journal = parseDocumentJournal(storage.getItem(documentJournalKey(code, clientId)));
+  const journal = parseDocumentJournal(storage, storage.getItem(documentJournalKey(code, clientId)));
   if (journal) return isAcceptedByPrimary(journal, primaryJournal) ? null : journal;
-  return readLegacyJournal((name) => storage.getItem(name), code, clientId);
+  return readLegacyJournal(storage, (name) => storage.getItem(name), code, clientId);
 }
 
 const readLegacyJournal = (
+  storage: WindowStorage,
   read: (key: string) => string | null,
   code: string,
   clientId: string,
 ): DocumentJournal | null =>
-  parseLegacyDocumentOutbox(read(legacyDocumentOutboxKey(code, clientId))) ??
+  parseLegacyDocumentOutbox(storage, read(legacyDocumentOutboxKey(code, clientId))) ??
   parseLegacyDocumentCache(read(legacyDocumentCacheKey(code, clientId)));
 
 /** An unsent document: by itself in the oldest form, then together with what it was made from. */
-function parseLegacyDocumentOutbox(text: string | null): DocumentJournal | null {
+function parseLegacyDocumentOutbox(storage: WindowStorage, text: string | null): DocumentJournal | null {
   const value = parseJson(text);
   const isBare = isRecord(value) && !("document" in value);
-  const outbox = readPendingOutbox(isBare ? { baseDocument: null, document: value } : value);
+  const outbox = readPendingOutbox(storage, isBare ? { baseDocument: null, document: value } : value);
   return outbox && { schemaVersion: 1, state: "pending", outbox, deletedPinIds: [] };
 }
 

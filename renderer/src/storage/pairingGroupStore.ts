@@ -5,8 +5,7 @@ import {
   type PairingGroupState,
   type RoomPeer,
 } from "@vantorel/protocol";
-import { parseJson } from "./journalRecord.js";
-import { readStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
+import { parseJson, readStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
 
 /** The stored group, or the fallback where there is none that can be read. */
 export function readPairingGroup(

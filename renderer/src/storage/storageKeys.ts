@@ -29,6 +29,9 @@ export const LEGACY_AUXILIARY_TOKEN_KEY = "nuvrel.desktopAuxiliaryToken";
 
 export const documentJournalKey = (code: string, clientId: string): string =>
   roomClientKey("nuvrel.documentJournal", code, clientId);
+/** The start of the keys under which a journal's saved pins lie. */
+export const pinsKeyPrefix = (journalKey: string): string =>
+  `${journalKey.replace("nuvrel.documentJournal.", "nuvrel.documentPins.")}.`;
 /** What the journal replaced; read once. */
 export const legacyDocumentCacheKey = (code: string, clientId: string): string =>
   roomClientKey("nuvrel.documentCache", code, clientId);

@@ -31,3 +31,12 @@ export function removeStorageKey(storage: WindowStorage, key: string): void {
     // What stays is read again and means the same.
   }
 }
+
+/** The value in a stored text; undefined when there is none. */
+export function parseJson(text: string | null): unknown {
+  try {
+    return text === null ? undefined : JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

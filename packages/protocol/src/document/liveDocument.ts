@@ -36,7 +36,14 @@ export function EMPTY_DOCUMENT(now: number = Date.now()): LiveDocument {
 }
 
 /** Whether the active note is one of the others is not tested: readers fall back to the live note. */
-export function isValidLiveDocument(value: unknown): value is LiveDocument {
+export const isValidLiveDocument = (value: unknown): value is LiveDocument =>
+  isValidChangedDocument(value, new Set());
+
+/** The same for a document of which some saved pins have passed before: a full board costs little then. */
+export function isValidChangedDocument(
+  value: unknown,
+  validPins: { has(pin: NuvrelNote): boolean },
+): value is LiveDocument {
   if (!isRecord(value)) return false;
   const { active, live, pins, autoClearSeconds, autoClearDeadline } = value;
   return (
@@ -44,7 +51,7 @@ export function isValidLiveDocument(value: unknown): value is LiveDocument {
     isValidNuvrelNoteForSync(live) &&
     Array.isArray(pins) &&
     pins.length <= MAX_SYNC_PINS &&
-    pins.every(isValidNuvrelNoteForSync) &&
+    pins.every((pin) => validPins.has(pin) || isValidNuvrelNoteForSync(pin)) &&
     isNoteColor(value.defaultColor) &&
     isAutoClearSeconds(autoClearSeconds) &&
     (autoClearDeadline === null || (isFiniteNonNegative(autoClearDeadline) && autoClearSeconds !== 0)) &&

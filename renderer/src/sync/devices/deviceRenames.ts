@@ -1,6 +1,6 @@
 import { isRecord, MAX_DEVICE_NAME_LENGTH, type PairingGroupState } from "@vantorel/protocol";
-import { parseJson } from "../../storage/journalRecord.js";
 import {
+  parseJson,
   readStorageKey,
   removeStorageKey,
   type WindowStorage,

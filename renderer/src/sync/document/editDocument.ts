@@ -3,9 +3,9 @@ import {
   applyPinTombstones,
   expireAutoClear,
   findNewNoteId,
+  isValidChangedDocument,
   isValidLiveDocument,
   type LiveDocument,
-  MAX_SYNC_PINS,
   type NuvrelNote,
   normalizeTimerOff,
 } from "@vantorel/protocol";
@@ -66,20 +66,13 @@ function renameNote(document: LiveDocument, noteId: string, deleted: ReadonlySet
   return { ...document, active: active ?? document.active, live, pins };
 }
 
-/** `isValidLiveDocument` for a document whose unchanged notes have passed it: a full board costs nothing per letter. */
+/** A letter in the live note costs the same however many pins there are. */
 function isValidChange(previous: LiveDocument, next: LiveDocument): boolean {
-  const { live, pins } = next;
-  if (pins === previous.pins)
-    return isValidLiveDocument({ ...next, pins: [] }) && (live.id === previous.live.id || hasUniqueIds(next));
-  const known = new Set(previous.pins);
-  const changed = pins.filter((pin) => !known.has(pin));
-  return (
-    pins.length <= MAX_SYNC_PINS && hasUniqueIds(next) && isValidLiveDocument({ ...next, pins: changed })
-  );
+  const isSameBoard = next.pins === previous.pins && next.live.id === previous.live.id;
+  return isSameBoard
+    ? isValidLiveDocument({ ...next, pins: [] })
+    : isValidChangedDocument(next, new Set(previous.pins));
 }
-
-const hasUniqueIds = ({ live, pins }: LiveDocument): boolean =>
-  new Set([live.id, ...pins.map(({ id }) => id)]).size === pins.length + 1;
 
 /** What a note that was cleared leaves behind. */
 export interface ClearedNote {

@@ -1,5 +1,4 @@
 import { type AutoDeletedNote, isAutoDeletedNote, isRecord, mergeAutoDeletedNotes } from "@vantorel/protocol";
-import { parseJson } from "../../storage/journalRecord.js";
 import {
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
@@ -7,6 +6,7 @@ import {
   type StorageOwner,
 } from "../../storage/storageKeys.js";
 import {
+  parseJson,
   readStorageKey,
   removeStorageKey,
   type WindowStorage,

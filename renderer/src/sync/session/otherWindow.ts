@@ -65,17 +65,18 @@ export function followOtherWindow(context: SessionContext): () => void {
 /** The pin board: gets the text of the main window's journal, again and again. */
 function createPrimaryFollower(context: SessionContext): (text: string | null) => void {
   let seen: string | null = null;
-  let wasAwaiting = false;
+  let wasCutOff = false;
   /** The board has handed a change over, and the relay's answer goes to the main window. */
   let isAnswerOpen = false;
   return (text) => {
     const { documents } = context;
     // A connected board has everything from the relay. Reading a whole document for nothing takes time.
     if (documents.isReady && !documents.outbox && !isAnswerOpen) seen = null;
-    else if (text !== seen || documents.awaitsPrimary !== wasAwaiting) {
-      const journal = parseDocumentJournal(text);
-      seen = text;
-      wasAwaiting = documents.awaitsPrimary;
+    else if (text !== seen || documents.isCutOff !== wasCutOff) {
+      const journal = parseDocumentJournal(context.environment.storage, text);
+      // A word of the other window may come before what it has stored.
+      seen = journal ? text : null;
+      wasCutOff = documents.isCutOff;
       if (journal) follow(journal);
     }
   };
@@ -102,7 +103,7 @@ function createBoardFollower(context: SessionContext): (text: string | null) => 
     if (text !== seen) {
       seen = text;
       seenAt = now;
-      journal = parseDocumentJournal(text);
+      journal = parseDocumentJournal(context.environment.storage, text);
     }
     const hasRelay = context.options.enabled !== false && now - seenAt < RELAY_RETURNS_WITHIN_MS;
     // What can't be taken over now can be later.

@@ -1,0 +1,145 @@
+import {
+  createId,
+  isRecord,
+  isValidNuvrelNoteForSync,
+  type LiveDocument,
+  type NuvrelNote,
+} from "@vantorel/protocol";
+import { pinsKeyPrefix } from "./storageKeys.js";
+import {
+  parseJson,
+  readStorageKey,
+  removeStorageKey,
+  type WindowStorage,
+  writeStorageKey,
+} from "./windowStorage.js";
+
+/**
+ * A journal is stored with every letter, and a browser takes milliseconds for a megabyte. So the saved pins, which hardly
+ * ever change, lie under a key of their own, which is written once and never changed. The journal names that key and holds
+ * only the pins that are different by now.
+ */
+interface PinList {
+  key: string;
+  pins: readonly NuvrelNote[];
+  /** Of its text. */
+  length: number;
+  places: ReadonlyMap<NuvrelNote, number>;
+  packed: WeakMap<readonly NuvrelNote[], PackedPins>;
+  /** Earlier lists have been removed. */
+  isAlone: boolean;
+}
+
+/** Stretches of the list under `key`, as first place and count, and pins that are not in there. */
+interface PackedPins {
+  key: string;
+  parts: (NuvrelNote | [first: number, count: number])[];
+}
+
+/** Changed pins may take so many characters in a journal, or a quarter of the list, before that is written anew. */
+const MAX_CHANGED_LENGTH = 8192;
+
+/** The newest list of each journal that this window reads or writes, by the start of its key. */
+const listsByStorage = new WeakMap<WindowStorage, Map<string, PinList>>();
+
+function listsOf(storage: WindowStorage): Map<string, PinList> {
+  const lists = listsByStorage.get(storage) ?? new Map<string, PinList>();
+  listsByStorage.set(storage, lists);
+  return lists;
+}
+
+const createPinList = (key: string, pins: readonly NuvrelNote[], length: number): PinList => ({
+  key,
+  pins,
+  length,
+  places: new Map(pins.map((pin, place) => [pin, place])),
+  packed: new WeakMap(),
+  isAlone: false,
+});
+
+/** The stored list that is near enough to these pins; a new one where there is none. */
+export function storePins(
+  storage: WindowStorage,
+  journalKey: string,
+  pins: readonly NuvrelNote[],
+): PinList | undefined {
+  const prefix = pinsKeyPrefix(journalKey);
+  const known = listsOf(storage).get(prefix);
+  if (pins.length === 0 || (known && isNear(known, pins))) return known;
+  const text = JSON.stringify(pins);
+  const list = createPinList(`${prefix}${createId("pins")}`, pins, text.length);
+  if (!writeStorageKey(storage, list.key, text)) return known;
+  listsOf(storage).set(prefix, list);
+  return list;
+}
+
+function isNear(list: PinList, pins: readonly NuvrelNote[]): boolean {
+  if (list.packed.has(pins)) return true;
+  const { length } = JSON.stringify(packPins(list, pins).parts);
+  return length <= Math.max(MAX_CHANGED_LENGTH, list.length / 4);
+}
+
+/** Removes the lists that a journal doesn't name any more, now that it is stored. */
+export function removeUnusedPins(storage: WindowStorage, journalKey: string, used?: PinList): void {
+  if (!used || used.isAlone) return;
+  used.isAlone = true;
+  const prefix = pinsKeyPrefix(journalKey);
+  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index));
+  for (const key of keys) if (key?.startsWith(prefix) && key !== used.key) removeStorageKey(storage, key);
+}
+
+function packPins(list: PinList, pins: readonly NuvrelNote[]): PackedPins {
+  const known = list.packed.get(pins);
+  if (known) return known;
+  const parts: PackedPins["parts"] = [];
+  for (const pin of pins) {
+    const place = list.places.get(pin);
+    const last = parts.at(-1);
+    if (place === undefined) parts.push(pin);
+    else if (Array.isArray(last) && last[0] + last[1] === place) last[1]++;
+    else parts.push([place, 1]);
+  }
+  const packed = { key: list.key, parts };
+  list.packed.set(pins, packed);
+  return packed;
+}
+
+/** A document as a journal holds it. The open note is given by its id where it is the live one. */
+export const packDocument = (list: PinList | undefined, document: LiveDocument): object => ({
+  ...document,
+  active: document.active === document.live ? document.live.id : document.active,
+  pins: list ? packPins(list, document.pins) : document.pins,
+});
+
+/** A stored document in full, and those of its pins that are known to be valid. Changes nothing in any other value. */
+export function unpackDocument(
+  storage: WindowStorage,
+  value: unknown,
+): { document: unknown; validPins: ReadonlyMap<NuvrelNote, number> } {
+  if (!isRecord(value)) return { document: value, validPins: new Map() };
+  const { active, live, pins } = value;
+  const list = isRecord(pins) ? readPins(storage, String(pins.key)) : undefined;
+  const document = {
+    ...value,
+    active: isRecord(live) && active === live.id ? live : active,
+    pins:
+      list && Array.isArray((pins as unknown as PackedPins).parts) ? unpackPins(list, pins as never) : pins,
+  };
+  return { document, validPins: list?.places ?? new Map() };
+}
+
+const unpackPins = ({ pins }: PinList, { parts }: PackedPins): NuvrelNote[] =>
+  parts.flatMap((part) => (Array.isArray(part) ? pins.slice(part[0], part[0] + part[1]) : part));
+
+/** Undefined where the list is gone: then a newer journal is there too, or on its way from the other window. */
+function readPins(storage: WindowStorage, key: string): PinList | undefined {
+  const prefix = key.slice(0, key.lastIndexOf(".") + 1);
+  const known = listsOf(storage).get(prefix);
+  if (known?.key === key) return known;
+  const text = readStorageKey(storage, key);
+  const pins = parseJson(text);
+  if (!Array.isArray(pins) || !pins.every(isValidNuvrelNoteForSync)) return undefined;
+  const list = createPinList(key, pins, text!.length);
+  listsOf(storage).set(prefix, list);
+  return list;
+}

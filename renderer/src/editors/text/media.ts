@@ -5,6 +5,8 @@ export interface AttachmentMediaState {
   url?: string;
   /** Whole percentage of a running transfer. */
   progress?: number;
+  /** The other devices can't get it; a sentence that says why. */
+  unshared?: string;
 }
 
 /** By attachment id. An attachment without a state is on its way. */

@@ -33,7 +33,7 @@ export const noteEditFingerprint = (note: EditableContent): string =>
  * Whether two notes have the same fingerprint. This is asked of every note at every change of a document, so notes
  * are compared as they stand and only what differs then is written out: 2000 pins take 10 ms instead of 110.
  */
-function hasSameContent(left: NuvrelNote, right: NuvrelNote): boolean {
+export function hasSameContent(left: NuvrelNote, right: NuvrelNote): boolean {
   if (left === right) return true;
   const [drawings, otherDrawings] = [drawingsOf(left), drawingsOf(right)];
   if (left.text !== right.text || drawings.length !== otherDrawings.length) return false;

@@ -1,7 +1,7 @@
-import type { ButtonHTMLAttributes, SyntheticEvent } from "react";
+import type { ComponentProps, SyntheticEvent } from "react";
 import styles from "./IconButton.module.css";
 
-export interface IconButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
+export interface IconButtonProps extends ComponentProps<"button"> {
   /** What the button does: its name for assistive technology and its tooltip. */
   label: string;
 }

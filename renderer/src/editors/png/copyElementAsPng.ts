@@ -64,9 +64,10 @@ function makeStill(copy: HTMLElement): void {
   copy.removeAttribute("tabindex");
   for (const editable of copy.querySelectorAll("[contenteditable]"))
     editable.removeAttribute("contenteditable");
-  // Style sheets show these names, and none of them reaches the copy.
+  // Style sheets show file names and list markers, and none of them reaches the copy.
   for (const label of copy.querySelectorAll<HTMLElement>("[data-file-name]"))
     label.textContent ||= label.dataset.fileName ?? "";
+  for (const item of copy.querySelectorAll<HTMLElement>("[data-marker]")) item.prepend(item.dataset.marker!);
 }
 
 function wrapInSvg(copy: HTMLElement, width: number, height: number): string {

@@ -19,7 +19,7 @@ import { createEditorModel, editorModelSignature } from "./model/editorModel.js"
 import { lineStartAt } from "./model/lines.js";
 import { contentStartAt } from "./model/listItems.js";
 import { EditorRegion, type RegionSettings } from "./view/EditorRegion.js";
-import { atomId, mediaAtomAround } from "./view/mediaAtom.js";
+import { atomId, findMediaAtom, mediaAtomAround } from "./view/mediaAtom.js";
 import { RemoteCaret } from "./view/RemoteCaret.js";
 
 /** The note that the host shows, how it shows it, and what it wants to hear. */
@@ -208,13 +208,40 @@ export class EditorController {
     const { core } = this;
     core.releaseSelection();
     this.inputs.onPointerDown?.(event);
-    const atom = event.defaultPrevented ? null : mediaAtomAround(event.target);
-    if (!atom) return;
+    if (event.defaultPrevented) return;
+    const atom = mediaAtomAround(event.target);
+    if (!atom) {
+      const { signal } = this.#end;
+      const release = (end: PointerEvent) => this.#leavePictureBehind([event, end]);
+      document.addEventListener("pointerup", release, { once: true, signal });
+      return;
+    }
     // The focus stays in the text; only the keyboard gives it to what stands there.
     atom.removeAttribute("tabindex");
     setTimeout(() => core.region().markSelection(core.selection));
     this.#moveBehind(atom);
     this.inputs.onAttachmentActivate?.(atomId(atom));
+  }
+
+  /**
+   * Text beside a picture begins at the very place of a caret in front of the picture, and the browser takes that one:
+   * who selects the text from its beginning would delete the picture with it.
+   */
+  #leavePictureBehind(places: readonly PointerEvent[]): void {
+    const { model } = this.core;
+    const selection = this.region.readSelection();
+    if (!selection) return;
+    const isBeside = (offset: number): boolean => {
+      const picture = model.attachments.find(({ textOffset }) => textOffset === offset);
+      const box = picture && findMediaAtom(this.element, picture.id)?.getBoundingClientRect();
+      return places.some(
+        ({ clientX, clientY }) =>
+          box !== undefined && clientX > box.right && clientY > box.top && clientY < box.bottom,
+      );
+    };
+    let { start } = selection;
+    while (isBeside(start)) start++;
+    if (start !== selection.start) this.setSelection({ start, end: Math.max(start, selection.end) });
   }
 
   /** The browser leaves its caret where it was: the next key has to find it at what was pressed. */

@@ -332,6 +332,19 @@ describe("attachments", () => {
     expect(await text()).toBe("b");
   });
 
+  it("stay when the text beside them is selected with the pointer and typed over", async () => {
+    await addMedia();
+    await type("beside it");
+    const picture = (await editor.page.locator("[role=textbox] [data-loaded]").boundingBox())!;
+    const line = picture.y + 16;
+    await editor.page.mouse.move(picture.x + picture.width + 8, line);
+    await editor.page.mouse.down();
+    await editor.page.mouse.move(picture.x + picture.width + 200, line, { steps: 5 });
+    await editor.page.mouse.up();
+    await type("x");
+    expect(await text()).toBe("\uFFFCx");
+  });
+
   it("leave no line behind when the text before them is typed over", async () => {
     await type("a");
     await addMedia();

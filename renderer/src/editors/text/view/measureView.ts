@@ -1,3 +1,4 @@
+import { markerOfBlock } from "./listMarker.js";
 import { findMediaAtoms } from "./mediaAtom.js";
 
 /** How far below the region's top the element ends, in pixels of the layout. */
@@ -20,7 +21,7 @@ export function measureContentHeight(region: HTMLElement, minimum: number): numb
   // Lines follow each other, so the last one ends lowest; an image may reach further down.
   const lastLine = region.lastElementChild as HTMLElement | null;
   const isEmpty = region.childElementCount <= 1 && atoms.length === 0 && !region.textContent;
-  if (!lastLine || isEmpty) return Math.max(0, minimum);
+  if (!lastLine || (isEmpty && markerOfBlock(lastLine) === "")) return Math.max(0, minimum);
   const bottoms = [lastLine, ...atoms].map((element) => bottomOffsetWithin(region, element));
   const padding = Number.parseFloat(getComputedStyle(region).paddingBottom) || 0;
   return Math.max(0, minimum, Math.max(...bottoms) + padding);

@@ -1,10 +1,11 @@
 import { createRoot } from "react-dom/client";
 import { DesktopWindowFrame } from "./screens/frame/DesktopWindowFrame.js";
+import { LivePinWindow } from "./screens/live/LivePinWindow.js";
 import "./styles/base.css";
 
 const isPinBoard = new URLSearchParams(location.search).get("view") === "pinboard";
 if (isPinBoard) document.title = "Vantorel — Pin Board"; // the desktop lists its windows by this
 
 createRoot(document.getElementById("root")!).render(
-  <DesktopWindowFrame title={isPinBoard ? "Pin Board" : "Vantorel"} pinBoard={isPinBoard} />,
+  isPinBoard ? <DesktopWindowFrame title="Pin Board" pinBoard /> : <LivePinWindow />,
 );

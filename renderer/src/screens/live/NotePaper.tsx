@@ -1,0 +1,116 @@
+import { type DrawingPath, NOTE_TEXT_METRICS, type NoteLayout, type NuvrelNote } from "@vantorel/protocol";
+import { type CSSProperties, type ReactNode, type RefObject, useCallback, useState } from "react";
+import {
+  DrawingCanvas,
+  type DrawingTool,
+  notePaper,
+  noteTypography,
+  RichTextEditor,
+  type RichTextEditorHandle,
+  type ScrollMetrics,
+} from "../../editors/index.js";
+import type { RichTextEditorProps } from "../../editors/text/RichTextEditor.js";
+import styles from "./NotePaper.module.css";
+import { ScrollBar } from "./ScrollBar.js";
+import { type DrawingSettings, inkOf } from "./toolbar/drawingSettings.js";
+
+/** What the drawing layer needs beside the note. */
+export interface PaperDrawing {
+  /** The tools of drawing mode are out. */
+  isDrawing: boolean;
+  hasSelection: boolean;
+  tool: DrawingTool;
+  settings: DrawingSettings;
+  /** Another value drops the selection. */
+  deselectSignal: number;
+  onSelectionChange: (hasSelection: boolean) => void;
+  onBeginChange: () => void;
+  onChange: (drawings: DrawingPath[], previous: DrawingPath[]) => void;
+  onTouch: () => void;
+}
+
+export interface NotePaperProps {
+  paper: RefObject<HTMLElement | null>;
+  editor: RefObject<RichTextEditorHandle | null>;
+  note: NuvrelNote;
+  color: NuvrelNote["color"];
+  /** The note's own, or that of the paper. */
+  layout: NoteLayout;
+  size: { width: number; height: number };
+  text: Omit<RichTextEditorProps, "ref" | "text" | "richText" | "attachments" | "editable">;
+  drawing: PaperDrawing;
+  /** What lies on the paper. */
+  children: ReactNode;
+}
+
+const NOT_SCROLLABLE: ScrollMetrics = { maximum: 0, viewport: 1, content: 1 };
+/** Pixels. */
+const TOLERANCE = 0.5;
+
+const isSameScroll = (before: ScrollMetrics, next: ScrollMetrics): boolean =>
+  (Object.keys(before) as (keyof ScrollMetrics)[]).every(
+    (key) => Math.abs(before[key] - next[key]) <= TOLERANCE,
+  );
+
+/** The note itself: text, and drawings over it, which scroll together. */
+export function NotePaper({ paper, editor, note, layout, size, text, drawing, ...props }: NotePaperProps) {
+  const [scrollTop, setScrollTop] = useState(0);
+  const [scroll, setScroll] = useState(NOT_SCROLLABLE);
+  const [drawingHeight, setDrawingHeight] = useState(0);
+  const takeScroll = useCallback(
+    (next: ScrollMetrics) => setScroll((before) => (isSameScroll(before, next) ? before : next)),
+    [],
+  );
+  const takeDrawingHeight = useCallback(
+    (next: number) => setDrawingHeight((before) => (Math.abs(next - before) <= TOLERANCE ? before : next)),
+    [],
+  );
+  const { isDrawing, hasSelection, settings } = drawing;
+  const tool = isDrawing ? drawing.tool : "select";
+  const { color, opacity } = inkOf(settings, tool);
+  const style = { ...notePaper(props.color), "--content-offset": `${scrollTop}px` } as CSSProperties;
+
+  return (
+    <section ref={paper} className={styles.paper} style={style} data-note-id={note.id}>
+      <RichTextEditor
+        {...text}
+        ref={editor}
+        text={note.text}
+        richText={note.richText}
+        attachments={note.attachments}
+        editable={!isDrawing}
+        contentMinHeight={drawingHeight}
+        className={styles.text}
+        style={noteTypography(size.width, NOTE_TEXT_METRICS.protectedBottom)}
+        onScroll={setScrollTop}
+        onScrollMetricsChange={takeScroll}
+      />
+      <DrawingCanvas
+        key={note.id}
+        active={isDrawing || hasSelection}
+        passiveSelectable
+        tool={tool}
+        color={color}
+        opacity={opacity}
+        shape={settings.shape}
+        shapeFilled={settings.shapeFilled}
+        penWidth={settings.sizes.pen}
+        highlighterWidth={settings.sizes.highlighter}
+        eraserSize={settings.sizes.eraser}
+        drawings={note.drawings}
+        layout={layout}
+        deselectSignal={drawing.deselectSignal}
+        getContentOffsetY={() => scrollTop}
+        getMaximumScrollY={() => Math.max(0, scroll.maximum)}
+        onScrollTo={(offset) => editor.current?.setScrollTop(offset)}
+        onSelectionChange={drawing.onSelectionChange}
+        onBeginChange={drawing.onBeginChange}
+        onChange={drawing.onChange}
+        onCanvasTouch={drawing.onTouch}
+        onContentHeightChange={takeDrawingHeight}
+      />
+      <ScrollBar {...scroll} offset={scrollTop} height={size.height} />
+      {props.children}
+    </section>
+  );
+}

@@ -1,0 +1,139 @@
+import {
+  collectEditHistoryEntries,
+  type LiveDocument,
+  type NoteLayout,
+  type NuvrelNote,
+  type TextSelection,
+} from "@vantorel/protocol";
+import { isWithinTextLimit } from "../../../editors/index.js";
+import {
+  canUndoDrawing,
+  continueDrawing,
+  EMPTY_HISTORY,
+  type HistoryStep,
+  type NoteHistory,
+  type OwnChange,
+  recordChange,
+  recordOthersChange,
+  redoChange,
+  undoChange,
+} from "../undo/noteHistory.js";
+import { updateActiveNote } from "./updateActiveNote.js";
+
+export interface NoteEditingHost {
+  clientId: string;
+  /** The tools of drawing mode are out. */
+  isDrawing: boolean;
+  /** What a note gets that has none yet. */
+  layout: NoteLayout;
+  /** The document after the change; the same one when it was refused. */
+  setDocument(change: (document: LiveDocument) => LiveDocument): LiveDocument;
+  showTextLimit(): void;
+}
+
+export type NoteChange = (note: NuvrelNote, document: LiveDocument) => NuvrelNote;
+
+/** How a change is remembered: as a step of its own, as more of the drawing before it, or not at all. */
+export type ChangeRecord = Omit<OwnChange, "before" | "localAfter"> | "continued" | null;
+
+/** Every change that this window makes in the open note, and the way back. */
+export class NoteEditing {
+  #document: LiveDocument;
+  readonly #histories = new Map<string, NoteHistory>();
+
+  constructor(
+    document: LiveDocument,
+    readonly host: () => NoteEditingHost,
+  ) {
+    this.#document = document;
+  }
+
+  /** The newest document, also for what began before it arrived. */
+  get document(): LiveDocument {
+    return this.#document;
+  }
+
+  /** Takes a document of the session. What is new in it was changed elsewhere. */
+  receive(document: LiveDocument): void {
+    if (document === this.#document) return;
+    for (const entry of collectEditHistoryEntries(this.#document, document))
+      this.#histories.set(entry.before.id, recordOthersChange(this.#historyOf(entry.before), entry));
+    this.#document = document;
+  }
+
+  setDocument(change: (document: LiveDocument) => LiveDocument): LiveDocument {
+    this.#document = this.host().setDocument(change);
+    return this.#document;
+  }
+
+  /** Changes the note if it is still the open one. False when nothing changed. */
+  changeNote(noteId: string, change: NoteChange, record: ChangeRecord = null): boolean {
+    const { clientId, isDrawing, layout, showTextLimit } = this.host();
+    let before: NuvrelNote | null = null;
+    const now = Date.now();
+    const { active } = this.setDocument((document) => {
+      before = document.active;
+      return updateActiveNote(document, { noteId, clientId, isSuspended: isDrawing, now }, (note) => {
+        const changed = change(note, document);
+        if (changed === note) return note;
+        if (isWithinTextLimit(note.text, changed.text))
+          return { ...changed, layout: changed.layout ?? layout, updatedAt: now };
+        showTextLimit();
+        return note;
+      });
+    });
+    if (active.id !== noteId || active === before) return false;
+    if (record) this.#record({ before: before!, localAfter: active }, record);
+    return true;
+  }
+
+  /** Announces a gesture with the drawing tools, which `changeNote` continues. */
+  beginDrawing(): void {
+    const { active } = this.#document;
+    this.#record({ before: active, localAfter: active }, { kind: "drawing" });
+  }
+
+  /** Takes back the newest change, or the newest drawing. Returns where the user goes on in the text. */
+  undo(only?: "drawing"): TextSelection | null {
+    return this.#step((history, note) => undoChange(history, note, only));
+  }
+
+  redo(): TextSelection | null {
+    return this.#step(redoChange);
+  }
+
+  canUndoDrawing(note: NuvrelNote): boolean {
+    return canUndoDrawing(this.#historyOf(note), note);
+  }
+
+  /** A note that was deleted can't be brought back from here. */
+  forget(noteId: string): void {
+    this.#histories.delete(noteId);
+  }
+
+  #historyOf({ id }: NuvrelNote): NoteHistory {
+    return this.#histories.get(id) ?? EMPTY_HISTORY;
+  }
+
+  #record(change: { before: NuvrelNote; localAfter: NuvrelNote }, record: NonNullable<ChangeRecord>): void {
+    const history = this.#historyOf(change.before);
+    const next =
+      record === "continued"
+        ? continueDrawing(history, change)
+        : recordChange(history, { ...record, ...change });
+    this.#histories.set(change.before.id, next);
+  }
+
+  /** A step that the note has no room for stays where it is. */
+  #step(find: (history: NoteHistory, note: NuvrelNote) => HistoryStep | null): TextSelection | null {
+    const { id } = this.#document.active;
+    let step: HistoryStep | null = null;
+    const isDone = this.changeNote(id, (note) => {
+      step = find(this.#historyOf(note), note);
+      return step?.note ?? note;
+    });
+    const { history, selection } = (step as HistoryStep | null) ?? {};
+    if (isDone && history) this.#histories.set(id, history);
+    return (isDone && selection) || null;
+  }
+}

@@ -1,0 +1,67 @@
+import type { DrawingShape } from "@vantorel/protocol";
+import type { DrawingTool, SizedTool } from "../../../editors/index.js";
+
+/** The tools that remember colours of their own. The others show those of the pen. */
+type InkTool = "pen" | "highlighter" | "shape";
+
+interface Ink {
+  color: string;
+  opacity: number;
+  /** Newest first. */
+  recentColors: readonly string[];
+}
+
+/** What the drawing tools are set to, for as long as the window is open. */
+export interface DrawingSettings {
+  inks: Readonly<Record<InkTool, Ink>>;
+  /** Fractions of the surface's shorter side. */
+  sizes: Readonly<Record<SizedTool, number>>;
+  shape: DrawingShape;
+  shapeFilled: boolean;
+}
+
+const RECENT_COLORS = 5;
+
+export const FIRST_DRAWING_SETTINGS: DrawingSettings = {
+  inks: {
+    pen: {
+      color: "#FFFFFF",
+      opacity: 1,
+      recentColors: ["#FFFFFF", "#5BC8FF", "#D070FF", "#FF5370", "#FFE566"],
+    },
+    highlighter: {
+      color: "#FFE566",
+      opacity: 0.38,
+      recentColors: ["#FFE566", "#7BE66C", "#5BC8FF", "#D070FF", "#FF5370"],
+    },
+    shape: {
+      color: "#FFFFFF",
+      opacity: 1,
+      recentColors: ["#FFFFFF", "#FFE566", "#5BC8FF", "#D070FF", "#FF5370"],
+    },
+  },
+  sizes: { pen: 0.009, highlighter: 0.04, eraser: 0.025 },
+  shape: "line",
+  shapeFilled: false,
+};
+
+const inkToolOf = (tool: DrawingTool): InkTool => (tool === "highlighter" || tool === "shape" ? tool : "pen");
+
+export const inkOf = ({ inks }: DrawingSettings, tool: DrawingTool): Ink => inks[inkToolOf(tool)];
+
+export function changeInk(
+  settings: DrawingSettings,
+  tool: DrawingTool,
+  change: Partial<Ink>,
+): DrawingSettings {
+  const key = inkToolOf(tool);
+  return { ...settings, inks: { ...settings.inks, [key]: { ...settings.inks[key], ...change } } };
+}
+
+/** A colour that was picked to the end is remembered, unless it is already. */
+export function commitColor(settings: DrawingSettings, tool: DrawingTool, color: string): DrawingSettings {
+  const { recentColors } = inkOf(settings, tool);
+  const isKnown = recentColors.some((recent) => recent.toLowerCase() === color.toLowerCase());
+  const remembered = isKnown ? recentColors : [color, ...recentColors].slice(0, RECENT_COLORS);
+  return changeInk(settings, tool, { color, recentColors: remembered });
+}

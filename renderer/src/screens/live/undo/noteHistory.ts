@@ -1,0 +1,171 @@
+import {
+  appendEditHistoryEntry,
+  caretAt,
+  type EditHistoryEntry,
+  hasSameContent,
+  mergeNoteThreeWay,
+  type NuvrelNote,
+  type TextSelection,
+  textEditSpan,
+} from "@vantorel/protocol";
+
+/** Changes of a note that can be taken back one by one. Older ones are joined: undoing everything leads to the start. */
+const MAX_STEPS = { editing: 80, drawing: 40 };
+
+export interface OwnChange extends EditHistoryEntry {
+  /** The tools of drawing mode take back nothing else than drawings. */
+  kind: "editing" | "drawing";
+  selectionBefore?: TextSelection;
+  selectionAfter?: TextSelection;
+}
+
+/** What was taken back, and can be repeated. */
+type UndoneChange = OwnChange | (EditHistoryEntry & { kind: "others" });
+
+/** What can be taken back in one note, oldest first. Notes are never changed in place, so it holds them as they are. */
+export interface NoteHistory {
+  readonly own: readonly OwnChange[];
+  /** What arrived from other devices. It is taken back only when nothing done here is left. */
+  readonly others: readonly EditHistoryEntry[];
+  readonly undone: readonly UndoneChange[];
+}
+
+export const EMPTY_HISTORY: NoteHistory = { own: [], others: [], undone: [] };
+
+/** What an undo or redo comes to. */
+export interface HistoryStep {
+  history: NoteHistory;
+  note: NuvrelNote;
+  /** Where the user goes on; null where the text stays as it is. */
+  selection: TextSelection | null;
+}
+
+/** A change made here. Nothing that was taken back before it can be repeated after it. */
+export const recordChange = (history: NoteHistory, change: OwnChange): NoteHistory => ({
+  ...history,
+  own: joinOldest([...history.own, change], change.kind),
+  undone: [],
+});
+
+/** The newest drawing goes on: a gesture reports what it has drawn so far. */
+export function continueDrawing(history: NoteHistory, next: EditHistoryEntry): NoteHistory {
+  const newest = history.own.findLast(({ kind }) => kind === "drawing");
+  if (!newest) return recordChange(history, { ...next, kind: "drawing" });
+  const own = history.own.map((change) => (change === newest ? joinChanges(newest, next) : change));
+  return { ...history, own };
+}
+
+/** A change from elsewhere. What was taken back here can still be repeated: it would be lost otherwise. */
+export const recordOthersChange = (history: NoteHistory, entry: EditHistoryEntry): NoteHistory => ({
+  ...history,
+  others: appendEditHistoryEntry(history.others, entry),
+});
+
+/** Takes back the newest change that still shows; null when there is none. Everything else stays as it is. */
+export function undoChange(history: NoteHistory, note: NuvrelNote, only?: "drawing"): HistoryStep | null {
+  let { own, others } = history;
+  for (;;) {
+    const change = findNewest(own, others, note, only);
+    if (!change) return null;
+    own = own.filter((other) => other !== change);
+    others = others.filter((other) => other !== change);
+    const changed = repeatChange(change.localAfter, change.before, note);
+    if (hasSameContent(changed, note)) continue;
+    const undone = [...history.undone, "kind" in change ? change : { ...change, kind: "others" as const }];
+    const selection = "selectionBefore" in change ? change.selectionBefore : undefined;
+    return {
+      history: { own, others, undone },
+      note: changed,
+      selection: findSelection(note, changed, change.before, selection),
+    };
+  }
+}
+
+/** Repeats what was taken back last; null when nothing is left that would show. */
+export function redoChange(history: NoteHistory, note: NuvrelNote): HistoryStep | null {
+  const undone = [...history.undone];
+  for (let change = undone.pop(); change; change = undone.pop()) {
+    const changed = repeatChange(change.before, change.localAfter, note);
+    if (hasSameContent(changed, note)) continue;
+    const selection = change.kind === "others" ? undefined : change.selectionAfter;
+    return {
+      history:
+        change.kind === "others"
+          ? { ...history, others: [...history.others, change], undone }
+          : { ...history, own: [...history.own, change], undone },
+      note: changed,
+      selection: findSelection(note, changed, change.localAfter, selection),
+    };
+  }
+  return null;
+}
+
+export const canUndoDrawing = ({ own }: NoteHistory, { drawings }: NuvrelNote): boolean =>
+  drawings.length > 0 || own.some(({ kind }) => kind === "drawing");
+
+function findNewest(
+  own: readonly OwnChange[],
+  others: readonly EditHistoryEntry[],
+  note: NuvrelNote,
+  only: "drawing" | undefined,
+): OwnChange | EditHistoryEntry | undefined {
+  if (only) return own.findLast(({ kind }) => kind === only) ?? findLastDrawing(note);
+  return own.at(-1) ?? others.at(-1) ?? findLastDrawing(note);
+}
+
+/** Drawings that were there before the window was opened can be taken back as well, the newest first. */
+function findLastDrawing(note: NuvrelNote): OwnChange | undefined {
+  if (note.drawings.length === 0) return undefined;
+  return { kind: "drawing", before: { ...note, drawings: note.drawings.slice(0, -1) }, localAfter: note };
+}
+
+/** The current note with what led from one state to another done in it, whatever else has changed since. */
+function repeatChange(from: NuvrelNote, to: NuvrelNote, current: NuvrelNote): NuvrelNote {
+  const merged = mergeNoteThreeWay(settle(to, current), settle(from, current), current);
+  return { ...merged, updatedAt: current.updatedAt };
+}
+
+/**
+ * The state as if nothing but its content had ever differed from the current note. Its times, its layout and the
+ * progress of its uploads are no changes that anybody would take back.
+ */
+function settle(state: NuvrelNote, current: NuvrelNote): NuvrelNote {
+  const uploads = new Map(current.attachments.map(({ id, uploadingDeviceId }) => [id, uploadingDeviceId]));
+  const attachments = state.attachments.map(({ uploadingDeviceId: _, ...attachment }) => {
+    const uploadingDeviceId = uploads.get(attachment.id);
+    return uploadingDeviceId ? { ...attachment, uploadingDeviceId } : attachment;
+  }) as NuvrelNote["attachments"];
+  const { richText: _, ...rest } = current;
+  const { text, richText, drawings, color } = state;
+  return { ...rest, text, attachments, drawings, color, ...(richText && { richText }) };
+}
+
+/** Two changes as one, without what others did between them. */
+const joinChanges = <Change extends EditHistoryEntry>(first: Change, second: EditHistoryEntry): Change => ({
+  ...first,
+  ...second,
+  before: hasSameContent(first.localAfter, second.before)
+    ? first.before
+    : repeatChange(first.localAfter, first.before, second.before),
+});
+
+function joinOldest(own: OwnChange[], kind: OwnChange["kind"]): OwnChange[] {
+  const same = own.filter((change) => change.kind === kind);
+  if (same.length <= MAX_STEPS[kind]) return own;
+  const [first, second] = same as [OwnChange, OwnChange];
+  const { selectionBefore } = first;
+  const joined = { ...joinChanges(first, second), ...(selectionBefore && { selectionBefore }) };
+  return own.filter((change) => change !== first).map((change) => (change === second ? joined : change));
+}
+
+/** The selection of that time where the text is the same again, else the caret behind what has changed. */
+function findSelection(
+  before: NuvrelNote,
+  after: NuvrelNote,
+  state: NuvrelNote,
+  selection: TextSelection | undefined,
+): TextSelection | null {
+  if (before.text === after.text) return null;
+  if (selection && after.text === state.text) return selection;
+  return caretAt(textEditSpan(before.text, after.text).nextEnd);
+}

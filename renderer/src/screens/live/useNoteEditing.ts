@@ -1,0 +1,12 @@
+import type { LiveDocument } from "@vantorel/protocol";
+import { useLayoutEffect, useRef, useState } from "react";
+import { NoteEditing, type NoteEditingHost } from "./note/NoteEditing.js";
+
+/** The changes of the open note, which outlive every note that is shown. */
+export function useNoteEditing(document: LiveDocument, host: NoteEditingHost): NoteEditing {
+  const latest = useRef(host);
+  latest.current = host;
+  const [editing] = useState(() => new NoteEditing(document, () => latest.current));
+  useLayoutEffect(() => editing.receive(document), [editing, document]);
+  return editing;
+}

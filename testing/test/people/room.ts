@@ -25,7 +25,10 @@ interface Habits {
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
 /** A desktop with both windows and some phones, all at random. What goes wrong is returned as text. */
-export async function runPeople(seed: number, only: Partial<Habits> = {}): Promise<string[]> {
+export async function runPeople(
+  seed: number,
+  { tell, ...only }: Partial<Habits> & { tell?: (event: string) => void } = {},
+): Promise<string[]> {
   const random = createRandom(seed);
   const habits: Habits = {
     cuts: random() < 0.7,
@@ -41,7 +44,7 @@ export async function runPeople(seed: number, only: Partial<Habits> = {}): Promi
   const clock = new ManualClock();
   const relay = await RelayHost.start(clock.now);
   try {
-    return await new Room(random, habits, clock, relay).run();
+    return await new Room(random, habits, clock, relay, tell).run();
   } finally {
     await relay.close();
   }
@@ -51,7 +54,6 @@ class Room {
   readonly marks: Marks;
   readonly desktop: Desktop;
   readonly phones: Phone[];
-  readonly log: string[] = [];
   #deletions = 0;
   #clearings = 0;
   #ids = 0;
@@ -61,6 +63,8 @@ class Room {
     readonly habits: Habits,
     readonly clock: ManualClock,
     readonly relay: RelayHost,
+    /** Gets the story of the run. */
+    readonly tell?: (event: string) => void,
   ) {
     this.desktop = new Desktop(relay, clock);
     if (!habits.hasBoard) this.desktop.board.close();
@@ -79,10 +83,29 @@ class Room {
     if (this.habits.clears)
       this.desktop.main.session.operations.setDocument((document) => ({ ...document, autoClearSeconds: 15 }));
     for (let step = 0; step < STEPS; step++) {
+      if (this.tell) this.tell(`${step} ${this.describe()}`);
       this.clock.advance(Math.floor(this.random() * 20));
       await this.step();
     }
     return this.judge();
+  }
+
+  describe(): string {
+    const people: [string, LiveDocument][] = [
+      ...this.windows.map(({ isBoard, session }): [string, LiveDocument] => [
+        isBoard ? "board" : "main",
+        session.getState().document,
+      ]),
+      ...this.phones.flatMap(({ clientId, client }): [string, LiveDocument][] =>
+        client ? [[clientId, client.document]] : [],
+      ),
+    ];
+    return people
+      .map(([name, { version, live, pins }]) => {
+        const notes = [live, ...pins].map(({ id, text }) => `${id.slice(-8)}:${text}`);
+        return `${name} v${version} ${notes.join(" | ")}`;
+      })
+      .join("\n    ");
   }
 
   async step(): Promise<void> {
@@ -103,12 +126,15 @@ class Room {
   act(): void {
     const { random, marks, habits } = this;
     const now = this.clock.now();
-    const person = pick(random, [...this.windows, ...this.phones]);
-    const isBoard = !(person instanceof Phone) && person.isBoard;
-    const author = person instanceof Phone ? person.client! : createWindowAuthor(person.session);
+    const people = [...this.windows, ...this.phones];
+    if (people.length === 0) return;
+    const person = pick(random, people);
+    const isPhone = person instanceof Phone;
+    const isBoard = !isPhone && person.isBoard;
+    const author = isPhone ? person.client! : createWindowAuthor(person.session);
     const chance = random();
     if (chance < 0.6 && !isBoard) marks.writeInLiveNote(author, now);
-    else if (chance < 0.8) marks.writeInPin(author, now);
+    else if (chance < 0.8) marks.writeInPin(author, now, isPhone);
     else if (chance < 0.9) {
       if (!isBoard && habits.saves) saveLiveNote(author, now);
     } else if (!habits.deletes) return;
@@ -132,14 +158,18 @@ class Room {
   }
 
   cut(): void {
+    this.tell?.("cut");
     const { random } = this;
-    const person = pick(random, [...this.windows, ...this.phones]);
+    const people = [...this.windows, ...this.phones];
+    if (people.length === 0) return;
+    const person = pick(random, people);
     if (!(person instanceof Phone)) person.cut();
     else if (person.hasLink) person.disconnect();
     else person.connect();
   }
 
   reload(): void {
+    this.tell?.("reload");
     const window = pick(this.random, [this.desktop.main, this.desktop.board]);
     if (window.isOpen) window.close();
     else if (!window.isBoard || this.habits.hasBoard) window.open();

@@ -17,6 +17,9 @@ export interface Author {
   restorePin(historyId: string, noteId: string, now: number): void;
 }
 
+const computeDeadline = ({ autoClearSeconds }: LiveDocument, now: number): number | null =>
+  autoClearSeconds ? now + 5000 + autoClearSeconds * 1000 : null;
+
 export const createWindowAuthor = ({ operations, getState }: SyncSession): Author => ({
   get document() {
     return getState().document;
@@ -45,21 +48,18 @@ export class Marks {
   writeInLiveNote(author: Author, now: number): void {
     author.edit((document) => {
       const live = this.#insert(document.live, now);
-      const { autoClearSeconds } = document;
-      const autoClearDeadline = autoClearSeconds ? now + 5000 + autoClearSeconds * 1000 : null;
-      return { ...document, live, active: live, autoClearDeadline };
+      return { ...document, live, active: live, autoClearDeadline: computeDeadline(document, now) };
     });
   }
 
-  writeInPin(author: Author, now: number): void {
+  /** A phone opens the pin for that, a pin board leaves the live note open. */
+  writeInPin(author: Author, now: number, opensPin: boolean): void {
     if (author.document.pins.length === 0) return;
     author.edit((document) => {
       const written = this.#insert(pick(this.random, document.pins), now);
-      return {
-        ...document,
-        active: written,
-        pins: document.pins.map((pin) => (pin.id === written.id ? written : pin)),
-      };
+      const pins = document.pins.map((pin) => (pin.id === written.id ? written : pin));
+      if (!opensPin) return { ...document, pins };
+      return { ...document, active: written, pins, autoClearDeadline: computeDeadline(document, now) };
     });
   }
 

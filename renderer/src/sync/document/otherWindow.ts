@@ -40,13 +40,13 @@ export function followPrimary(state: DocumentState, journal: DocumentJournal): D
 }
 
 /**
- * The main window joins what waits in the pin board's journal into its own document, which it then sends. `isOverdue`: the
- * journal has stood for long.
+ * The main window joins what waits in the pin board's journal into its own document, which it then sends. `hasRelay`: the
+ * main window is connected or will be soon.
  */
 export function takeOverBoard(
   state: DocumentState,
   journal: DocumentJournal | null,
-  isOverdue: boolean,
+  hasRelay: boolean,
 ): DocumentState {
   if (journal?.state !== "pending" || journal.acceptedByPrimary)
     return state.accepted?.document ? { ...state, accepted: { ...state.accepted, document: null } } : state;
@@ -57,13 +57,15 @@ export function takeOverBoard(
   const taken = state.accepted && state.accepted.revision >= firstRevision ? state.accepted.document : null;
   const base = taken ?? outbox.baseDocument;
   const isBehind = base !== null && base.version > state.document.version;
-  // What others wrote meanwhile would look as if this window had deleted it. The relay will bring it, if there is one.
-  if (isBehind && state.outbox && !isOverdue) return state;
+  // The board knows what others wrote meanwhile, and the relay will bring it here as well.
+  if (isBehind && state.outbox && hasRelay) return state;
   const current = isBehind && !state.outbox ? base : state.document;
+  // Against the newer of two bases, what the other window never had would look deleted.
+  const ancestor = isBehind && state.outbox ? state.outbox.baseDocument : base;
 
   const deletedPinIds = unionTombstones(state.deletedPinIds, journal.deletedPinIds);
-  const joined = base
-    ? joinDocuments(base, current, outbox.document)
+  const joined = ancestor
+    ? joinDocuments(ancestor, current, outbox.document)
     : reconcileUnknownStaleDocument(current, outbox.document, new Set(deletedPinIds));
   // By its version the relay knows what has been sent of a document that goes on.
   const versioned = { ...joined, version: current.version };

@@ -1,0 +1,127 @@
+import type { Attachment } from "@vantorel/protocol";
+import { isImageAttachment } from "../../editors/text/media.js";
+import type { MediaAccess } from "../mediaAccess.js";
+import { mediaKey } from "../mediaKeys.js";
+import { PENDING } from "../store/MediaStates.js";
+import { messageOf } from "../transfers/transferErrors.js";
+import type { MediaContext } from "./mediaContext.js";
+import { replicateLater } from "./replicateMedia.js";
+import { isRecoverableMediaAssetUploadError, uploadMediaAsset } from "./uploadMediaAsset.js";
+
+/** An upload is seen for at least that long, or its progress would only flash. */
+const MIN_UPLOAD_MS = 450;
+
+/** The editor inserts an attachment, whose upload it is about to start. */
+export function markAttachmentMediaPending(
+  { localUploads, states }: MediaContext,
+  code: string,
+  { assetId }: Attachment,
+): void {
+  if (assetId === undefined) return;
+  const key = mediaKey(code, assetId);
+  if (!localUploads.has(key)) localUploads.set(key, { blob: null, release: states.hold([key]) });
+  states.setMediaState(key, PENDING);
+}
+
+/** The editor has the content: it is kept in this window, and a picture is shown from it at once. */
+export function cacheLocalAttachmentBlob(
+  context: MediaContext,
+  code: string,
+  attachment: Attachment,
+  blob: Blob,
+): void {
+  const { assetId } = attachment;
+  if (assetId === undefined) return;
+  const key = mediaKey(code, assetId);
+  const upload = context.localUploads.get(key);
+  if (upload) upload.blob = blob;
+  void keepBlob(context, code, assetId, blob);
+  if (isImageAttachment(attachment))
+    context.states.showBlob(key, blob, { status: "pending", sourceAssetId: assetId });
+}
+
+/** A file of the user may be moved or deleted a moment later. What counts from then on is the stored copy. */
+async function keepBlob(
+  { memory, database }: MediaContext,
+  code: string,
+  assetId: string,
+  blob: Blob,
+): Promise<void> {
+  const key = mediaKey(code, assetId);
+  memory.rememberMediaBlob(key, blob);
+  await database.addMediaBlobIfAbsent(code, assetId, blob).catch(() => false);
+  const stored = await database.readStoredMediaBlobSafely(code, assetId);
+  if (stored && memory.get(key) === blob) memory.rememberMediaBlob(key, stored);
+}
+
+/** The upload has ended, or the content stays in this window. */
+export function markAttachmentMediaReady(
+  context: MediaContext,
+  code: string,
+  attachment: Attachment,
+  blob: Blob,
+): void {
+  const { assetId } = attachment;
+  if (assetId === undefined) return;
+  const { localUploads, states } = context;
+  const key = mediaKey(code, assetId);
+  const upload = localUploads.get(key);
+  localUploads.delete(key);
+  if (upload?.blob !== blob) void keepBlob(context, code, assetId, blob);
+  const { url } = states.get(key);
+  const state = { status: "ready", sourceAssetId: assetId } as const;
+  // The same picture keeps its address, and nothing flickers.
+  if (!isImageAttachment(attachment)) states.setMediaState(key, state);
+  else if (url && upload?.blob === blob) states.setMediaState(key, { ...state, url });
+  else states.showBlob(key, blob, state);
+  upload?.release();
+}
+
+/** The upload has failed for good. What this window has is shown all the same, marked as not shared. */
+export function markAttachmentMediaFailed(
+  context: MediaContext,
+  code: string,
+  attachment: Attachment,
+  message: string,
+): void {
+  const { assetId } = attachment;
+  if (assetId === undefined) return;
+  const key = mediaKey(code, assetId);
+  const upload = context.localUploads.get(key);
+  context.relay.refuse(key, message);
+  if (upload?.blob) {
+    markAttachmentMediaReady(context, code, attachment, upload.blob);
+    return;
+  }
+  context.localUploads.delete(key);
+  context.states.setMediaState(key, { status: "error", error: message });
+  upload?.release();
+}
+
+/** All of that for one new attachment. */
+export async function shareNewAttachment(
+  context: MediaContext,
+  code: string,
+  access: MediaAccess,
+  attachment: Attachment,
+  file: Blob,
+): Promise<void> {
+  const { clock } = context;
+  markAttachmentMediaPending(context, code, attachment);
+  cacheLocalAttachmentBlob(context, code, attachment, file);
+  if (access.assetToken) {
+    const startedAt = clock.now();
+    try {
+      await uploadMediaAsset(context, code, access, attachment, file);
+      const rest = startedAt + MIN_UPLOAD_MS - clock.now();
+      if (rest > 0) await new Promise<void>((resolve) => clock.after(rest, resolve));
+    } catch (error) {
+      if (!isRecoverableMediaAssetUploadError(error)) {
+        markAttachmentMediaFailed(context, code, attachment, messageOf(error));
+        throw error;
+      }
+      replicateLater(context, code, access, attachment);
+    }
+  }
+  markAttachmentMediaReady(context, code, attachment, file);
+}

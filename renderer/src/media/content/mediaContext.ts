@@ -1,0 +1,52 @@
+import type { Clock } from "../../clock.js";
+import type { MediaMemoryCache } from "../store/MediaMemoryCache.js";
+import type { MediaStates } from "../store/MediaStates.js";
+import type { MediaDatabase } from "../store/mediaDatabase.js";
+import type { SecureTransfers } from "../transfers/secureTransfers.js";
+import type { TransferQueue } from "../transfers/transferQueue.js";
+import type { RelayHoldings } from "./RelayHoldings.js";
+
+/** An attachment that this window's editor has inserted, until its upload has ended. */
+export interface LocalUpload {
+  blob: Blob | null;
+  /** Its picture keeps its address meanwhile, though no view may show it yet. */
+  release(): void;
+}
+
+/** Everything that a window's attachments share. The maps are by media key. */
+export interface MediaContext extends SecureTransfers {
+  readonly clock: Clock;
+  readonly relayUrl: string;
+  /** Tells the views what has happened. */
+  readonly events: EventTarget;
+  readonly database: MediaDatabase;
+  readonly memory: MediaMemoryCache;
+  readonly states: MediaStates;
+  readonly relay: RelayHoldings;
+  readonly uploads: TransferQueue;
+  readonly downloads: TransferQueue;
+  readonly localUploads: Map<string, LocalUpload>;
+  /** Assets that the browser can't show as a picture. */
+  readonly brokenSources: Set<string>;
+  /** Pictures for which a better source has come. */
+  readonly outdated: Set<string>;
+  readonly loads: RunningTasks<void>;
+  readonly fetches: RunningTasks<Blob>;
+  readonly replications: RunningTasks<boolean>;
+  readonly retries: Set<string>;
+}
+
+export type RunningTasks<Result> = Map<string, Promise<Result>>;
+
+/** The task that runs under that key already, or this one. */
+export function runOnce<Result>(
+  tasks: RunningTasks<Result>,
+  key: string,
+  task: () => Promise<Result>,
+): Promise<Result> {
+  const running = tasks.get(key);
+  if (running !== undefined) return running;
+  const started = task().finally(() => tasks.delete(key));
+  tasks.set(key, started);
+  return started;
+}

@@ -1,0 +1,109 @@
+import type { Attachment } from "@vantorel/protocol";
+import { isImageAttachment } from "../../editors/text/media.js";
+import type { MediaAccess } from "../mediaAccess.js";
+import { mediaKey } from "../mediaKeys.js";
+import { chooseAttachmentKind, chooseMediaMimeType } from "../mediaTypes.js";
+import { isDefiniteRefusal, messageOf } from "../transfers/transferErrors.js";
+import { type AssetUpload, uploadSecureAsset } from "../transfers/uploadSecureAsset.js";
+import { type HttpAnswer, mediaAssetUrl, mediaAuthHeaders, putMediaWithProgress } from "./assetHttp.js";
+import type { MediaContext } from "./mediaContext.js";
+
+/** Pauses before the second and the third try over HTTP. */
+export const MEDIA_UPLOAD_RETRY_DELAYS_MS = [250, 750];
+
+/** The upload may succeed later. Until then the attachment stays in this window. */
+export class RecoverableMediaAssetUploadError extends Error {
+  override readonly name = "RecoverableMediaAssetUploadError";
+}
+
+export const isRecoverableMediaAssetUploadError = (
+  failure: unknown,
+): failure is RecoverableMediaAssetUploadError => failure instanceof RecoverableMediaAssetUploadError;
+
+/** Puts the content under the attachment's id into the relay. A refusal for good is remembered and never asked for again. */
+export async function uploadMediaAsset(
+  context: MediaContext,
+  code: string,
+  access: MediaAccess,
+  attachment: Attachment,
+  blob: Blob,
+  isUrgent = true,
+): Promise<void> {
+  const { assetId, name } = attachment;
+  if (assetId === undefined) throw new Error("Missing media asset ID.");
+  if (!access.assetToken) throw new Error("Reconnect Vantorel before adding media.");
+  const { relay, states, channel } = context;
+  const key = mediaKey(code, assetId);
+  const mimeType = chooseMediaMimeType(name, attachment.mimeType, blob.type);
+  // Other pictures are taken as files alone.
+  const kind = isImageAttachment(attachment) ? chooseAttachmentKind(mimeType) : "file";
+  const upload: AssetUpload = { assetId, kind, name, mimeType, blob };
+  try {
+    await context.uploads.run(key, isUrgent, () =>
+      channel.isSecureAttachmentConnectionOpen
+        ? uploadSecureAsset(context, upload).catch(explainSecureFailure)
+        : uploadOverHttp(context, code, access, upload),
+    );
+  } catch (error) {
+    if (!isRecoverableMediaAssetUploadError(error)) {
+      relay.refuse(key, messageOf(error));
+      states.notifyMediaStateListeners();
+    }
+    throw error;
+  }
+  relay.note(key, true);
+}
+
+function explainSecureFailure(error: unknown): never {
+  if (isDefiniteRefusal(error)) throw error;
+  throw new RecoverableMediaAssetUploadError(messageOf(error) || UPLOAD_FAILED, { cause: error });
+}
+
+const UPLOAD_FAILED = "The media upload failed.";
+
+async function uploadOverHttp(
+  { clock, progress, relayUrl }: MediaContext,
+  code: string,
+  access: MediaAccess,
+  { assetId, kind, mimeType, blob }: AssetUpload,
+): Promise<void> {
+  const headers = {
+    "Content-Type": mimeType,
+    "X-Nuvrel-Asset-Kind": kind,
+    "X-Nuvrel-Asset-Size": String(blob.size),
+    ...mediaAuthHeaders(access),
+  };
+  const address = mediaAssetUrl(code, assetId, relayUrl);
+  for (let tries = 0; ; tries++) {
+    const answer = await putMediaWithProgress(progress, address, headers, blob, assetId).catch(
+      (error: unknown) => new RecoverableMediaAssetUploadError(messageOf(error) || UPLOAD_FAILED),
+    );
+    const failure = answer instanceof Error ? answer : readUploadFailure(answer);
+    if (!failure) return;
+    const delay = MEDIA_UPLOAD_RETRY_DELAYS_MS[tries];
+    const isPassing = answer instanceof Error || isPassingStatus(answer.status);
+    if (delay === undefined || !isPassing) throw failure;
+    await new Promise<void>((resolve) => clock.after(delay, resolve));
+  }
+}
+
+const isPassingStatus = (status: number) => [408, 425, 429].includes(status) || status >= 500;
+/** A relay that takes no plain requests answers 426: the attachment waits for the secure connection. */
+const isRecoverableStatus = (status: number) => [401, 404, 426].includes(status) || isPassingStatus(status);
+
+/** Null when the relay has taken the upload. */
+export function readUploadFailure({ status, body, contentType }: HttpAnswer): Error | null {
+  if (status >= 200 && status < 300) return null;
+  const message = readRefusal(body, contentType) || `Upload failed (${status}).`;
+  return isRecoverableStatus(status) ? new RecoverableMediaAssetUploadError(message) : new Error(message);
+}
+
+function readRefusal(body: string, contentType: string): string {
+  if (!contentType.includes("application/json")) return body;
+  try {
+    const { error, message } = JSON.parse(body);
+    return String(error ?? message ?? "");
+  } catch {
+    return body;
+  }
+}

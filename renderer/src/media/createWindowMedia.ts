@@ -1,0 +1,144 @@
+import type { AssetRelayMessage, Attachment } from "@vantorel/protocol";
+import type { DownloadsBridge } from "../bridge/desktopBridge.js";
+import { type Clock, systemClock } from "../clock.js";
+import { LOCAL_RELAY_URL } from "./content/assetHttp.js";
+import { getAttachmentBlob } from "./content/fetchMedia.js";
+import {
+  cacheLocalAttachmentBlob,
+  markAttachmentMediaFailed,
+  markAttachmentMediaPending,
+  markAttachmentMediaReady,
+  shareNewAttachment,
+} from "./content/localUploads.js";
+import type { MediaContext } from "./content/mediaContext.js";
+import { RelayHoldings } from "./content/RelayHoldings.js";
+import { ensureAttachmentsReplicated } from "./content/replicateMedia.js";
+import { saveAttachmentToDisk } from "./content/saveAttachmentToDisk.js";
+import { uploadMediaAsset } from "./content/uploadMediaAsset.js";
+import type { MediaAccess } from "./mediaAccess.js";
+import { announceAvailableAssets } from "./mediaEvents.js";
+import { createMediaView, type MediaRequest, noteAvailableAsset } from "./mediaView.js";
+import { MediaMemoryCache } from "./store/MediaMemoryCache.js";
+import { createMediaRoomStore } from "./store/MediaRoomStore.js";
+import { MediaStates, type ObjectUrls } from "./store/MediaStates.js";
+import { MediaDatabase } from "./store/mediaDatabase.js";
+import {
+  copyMediaToCanonicalRoom,
+  type MediaRelocation,
+  moveMediaToCanonicalRoom,
+} from "./store/relocateMedia.js";
+import { AttachmentChannel, type AttachmentSocket } from "./transfers/channel.js";
+import { TransferProgressRegistry } from "./transfers/transferProgress.js";
+import { TransferQueue } from "./transfers/transferQueue.js";
+
+/** As many as the relay takes of one connection. */
+const UPLOADS_AT_ONCE = 2;
+const DOWNLOADS_AT_ONCE = 4;
+
+/** Everything outside itself that a window's media works with. */
+export interface MediaEnvironment {
+  readonly clock: Clock;
+  readonly indexedDB: IDBFactory | undefined;
+  readonly urls: ObjectUrls;
+  readonly events: EventTarget;
+  readonly relayUrl: string;
+  /** Asked for at each use. */
+  downloadsBridge(): DownloadsBridge | undefined;
+}
+
+const pageEnvironment = (): MediaEnvironment => ({
+  clock: systemClock,
+  indexedDB: globalThis.indexedDB,
+  urls: URL,
+  events: globalThis as unknown as EventTarget,
+  relayUrl: LOCAL_RELAY_URL,
+  downloadsBridge: () => globalThis.vantorelDownloads,
+});
+
+export type WindowMedia = ReturnType<typeof createWindowMedia>;
+
+/** The attachments of one window: their way to and from the relay, what is kept here, and what is shown. */
+export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
+  const environment = { ...pageEnvironment(), ...options };
+  const { clock, events, relayUrl } = environment;
+  const context: MediaContext = {
+    clock,
+    events,
+    relayUrl,
+    channel: new AttachmentChannel(clock),
+    progress: new TransferProgressRegistry(clock),
+    database: new MediaDatabase(environment.indexedDB),
+    memory: new MediaMemoryCache(),
+    states: new MediaStates(environment.urls),
+    relay: new RelayHoldings(clock.now),
+    uploads: new TransferQueue(UPLOADS_AT_ONCE),
+    downloads: new TransferQueue(DOWNLOADS_AT_ONCE),
+    localUploads: new Map(),
+    brokenSources: new Set(),
+    outdated: new Set(),
+    loads: new Map(),
+    fetches: new Map(),
+    replications: new Map(),
+    retries: new Set(),
+  };
+  const { channel, relay } = context;
+  const roomStore = createMediaRoomStore(context.database, context.memory);
+  let roomCode = "";
+
+  return {
+    // For the window's session.
+
+    /** Transfers go over this connection from now on; returns what ends that. */
+    registerSecureAttachmentConnection(socket: AttachmentSocket, code: string, clientId: string): () => void {
+      relay.begin();
+      roomCode = code;
+      return channel.registerSecureAttachmentConnection(socket, code, clientId);
+    },
+    /** Takes a message that belongs to a transfer; false for any other, news of the relay's attachments included. */
+    routeSecureAssetMessage(message: AssetRelayMessage): boolean {
+      if (message.type === "asset:available") {
+        noteAvailableAsset(context, roomCode, message.assetId);
+        announceAvailableAssets(events, message);
+      }
+      return channel.routeSecureAssetMessage(message);
+    },
+    /** Gets and gives what is missing here or at the relay, in the background. */
+    ensureAttachmentsReplicated: (code: string, access: MediaAccess, attachments: readonly Attachment[]) =>
+      ensureAttachmentsReplicated(context, code, access, attachments),
+
+    // For the move to another room.
+
+    copyMediaToCanonicalRoom: (relocation: MediaRelocation, store = roomStore) =>
+      copyMediaToCanonicalRoom(relocation, store),
+    moveMediaToCanonicalRoom: (relocation: MediaRelocation, store = roomStore) =>
+      moveMediaToCanonicalRoom(relocation, store),
+
+    // For the screens.
+
+    createView: (request: MediaRequest) => createMediaView(context, request),
+    /**
+     * Shows the new attachment from its file at once, keeps it in this window and sends it to the relay. Resolves when
+     * the relay has it, and also when it has to wait for a connection: it is sent later then. Rejects when the relay
+     * refuses it for good: it stays on this desktop, marked as not shared.
+     */
+    shareNewAttachment: (code: string, access: MediaAccess, attachment: Attachment, file: Blob) =>
+      shareNewAttachment(context, code, access, attachment, file),
+    /** The content, from wherever it is. Fails with a sentence that says why there is none. */
+    getAttachmentBlob: (code: string, access: MediaAccess, attachment: Attachment) =>
+      getAttachmentBlob(context, code, access, attachment),
+    /** True when it was saved or the user changed their mind; false where the desktop can't save files. */
+    saveAttachmentToDisk: (code: string, access: MediaAccess, attachment: Attachment) =>
+      saveAttachmentToDisk(context, environment.downloadsBridge(), code, access, attachment),
+    // The steps of `shareNewAttachment`, for an editor that goes another way.
+    markAttachmentMediaPending: (code: string, attachment: Attachment) =>
+      markAttachmentMediaPending(context, code, attachment),
+    cacheLocalAttachmentBlob: (code: string, attachment: Attachment, blob: Blob) =>
+      cacheLocalAttachmentBlob(context, code, attachment, blob),
+    markAttachmentMediaReady: (code: string, attachment: Attachment, blob: Blob) =>
+      markAttachmentMediaReady(context, code, attachment, blob),
+    markAttachmentMediaFailed: (code: string, attachment: Attachment, message: string) =>
+      markAttachmentMediaFailed(context, code, attachment, message),
+    uploadMediaAsset: (code: string, access: MediaAccess, attachment: Attachment, blob: Blob) =>
+      uploadMediaAsset(context, code, access, attachment, blob),
+  };
+}

@@ -1,0 +1,116 @@
+import {
+  countAssetChunks,
+  createId,
+  SECURE_ASSET_CHUNK_BYTES,
+  sanitizeAttachmentFilename,
+} from "@vantorel/protocol";
+import { encodeNativeBase64 } from "@vantorel/protocol/v2";
+import type { SecureAttachmentConnection } from "./channel.js";
+import { attemptTransfer, type SecureTransfers } from "./secureTransfers.js";
+
+/** Chunks on their way to the relay; more would only fill the socket before what the user types. */
+const MAX_UNACKNOWLEDGED_CHUNKS = 8;
+
+export interface AssetUpload {
+  readonly assetId: string;
+  readonly kind: "image" | "file";
+  readonly name: string;
+  readonly mimeType: string;
+  readonly blob: Blob;
+}
+
+/** Resolves when the relay has stored the asset. Fails with what ended the upload, of which nothing is left then. */
+export async function uploadSecureAsset(transfers: SecureTransfers, upload: AssetUpload): Promise<void> {
+  const { channel, progress } = transfers;
+  const { assetId, blob } = upload;
+  const transferId = createId("asset_upload");
+  const report = (done: number, isFinished?: boolean) =>
+    progress.reportTransferProgress(assetId, transferId, done, blob.size, isFinished);
+  report(0);
+  try {
+    await attemptTransfer(channel, async (connection) => {
+      const closeTransfer = channel.openTransfer(transferId);
+      try {
+        await attemptUpload(transfers, connection, transferId, upload, report);
+      } finally {
+        closeTransfer();
+      }
+    });
+    report(blob.size, true);
+  } catch (error) {
+    channel.cancelSecureAssetTransfer(transferId);
+    progress.clearTransferProgress(assetId, transferId);
+    throw error;
+  }
+}
+
+async function attemptUpload(
+  { channel }: SecureTransfers,
+  connection: SecureAttachmentConnection,
+  transferId: string,
+  { blob, assetId, kind, name, mimeType }: AssetUpload,
+  report: (done: number) => void,
+): Promise<void> {
+  const chunkCount = countAssetChunks(blob.size);
+  const { nextIndex } = await channel.ask(
+    connection,
+    {
+      type: "asset:upload:start",
+      transferId,
+      assetId,
+      kind,
+      name: sanitizeAttachmentFilename(name, assetId),
+      mimeType,
+      byteLength: blob.size,
+      chunkBytes: SECURE_ASSET_CHUNK_BYTES,
+      chunkCount,
+      resumable: true,
+    },
+    { type: "asset:upload:ready", transferId },
+  );
+  if (nextIndex > chunkCount) throw new Error("The attachment resume checkpoint is invalid.");
+
+  const sendChunk = async (index: number) => {
+    const start = index * SECURE_ASSET_CHUNK_BYTES;
+    const bytes = await blob.slice(start, start + SECURE_ASSET_CHUNK_BYTES).arrayBuffer();
+    const dataBase64 = encodeNativeBase64(new Uint8Array(bytes));
+    const acknowledged = channel.ask(
+      connection,
+      { type: "asset:upload:chunk", transferId, index, dataBase64 },
+      { type: "asset:upload:ack", transferId, nextIndex: index + 1 },
+    );
+    return { acknowledged };
+  };
+  await pumpSecureUploadChunks(nextIndex, chunkCount, sendChunk, (chunks) =>
+    report(Math.min(blob.size, chunks * SECURE_ASSET_CHUNK_BYTES)),
+  );
+  await channel.ask(
+    connection,
+    { type: "asset:upload:finish", transferId },
+    { type: "asset:upload:complete", transferId },
+  );
+}
+
+/**
+ * Sends the chunks from `startIndex` on in turn, and the next one whenever one was acknowledged. Resolves when all are.
+ * Fails with the first that isn't, and sends nothing more from then on.
+ */
+export async function pumpSecureUploadChunks(
+  startIndex: number,
+  chunkCount: number,
+  sendChunk: (index: number) => Promise<{ acknowledged: Promise<unknown> }>,
+  reportProgress: (chunksDone: number) => void,
+): Promise<void> {
+  const underWay: Promise<unknown>[] = [];
+  for (let done = startIndex; done < chunkCount; ) {
+    const next = done + underWay.length;
+    if (next < chunkCount && underWay.length < MAX_UNACKNOWLEDGED_CHUNKS) {
+      const { acknowledged } = await sendChunk(next);
+      acknowledged.catch(() => {}); // looked at when its turn comes
+      underWay.push(acknowledged);
+    } else {
+      await underWay.shift();
+      reportProgress(++done);
+    }
+  }
+}

@@ -1,6 +1,6 @@
 /**
- * The network that an address counts for: an IPv4 address itself, of an IPv6 address the first 64 bits,
- * since every household has all addresses below them.
+ * The network that an address counts for: an IPv4 address itself, of an IPv6 address the first 56 bits, since a
+ * household may have all addresses below them.
  */
 export function networkOf(address = ""): string {
   const mapped = /^::ffff:(\d+\.\d+\.\d+\.\d+)$/i.exec(address);
@@ -10,33 +10,40 @@ export function networkOf(address = ""): string {
   const groups = start ? start.split(":") : [];
   const last = end ? end.split(":") : [];
   while (end !== undefined && groups.length + last.length < 8) groups.push("0");
-  return [...groups, ...last].slice(0, 4).join(":");
+  const [first, second, third, fourth = "0"] = [...groups, ...last];
+  return [first, second, third, (Number.parseInt(fourth, 16) & 0xff00).toString(16)].join(":");
 }
 
-/** Counts what each network holds at the moment. */
+/** Counts what each network, and all of them together, hold at the moment. */
 export class Holdings {
   readonly #held = new Map<string, number>();
-  constructor(readonly limit: number) {}
+  #total = 0;
+  constructor(
+    readonly limit: number,
+    readonly totalLimit = Number.POSITIVE_INFINITY,
+  ) {}
 
-  /** False, and nothing is counted, when the network already holds all it may. */
-  take(network: string): boolean {
-    const held = this.#held.get(network) ?? 0;
-    if (held >= this.limit) return false;
-    this.#held.set(network, held + 1);
+  /** False, and nothing is counted, when that is more than the network or all may hold. */
+  take(network: string, amount = 1): boolean {
+    const held = (this.#held.get(network) ?? 0) + amount;
+    if (held > this.limit || this.#total + amount > this.totalLimit) return false;
+    this.#held.set(network, held);
+    this.#total += amount;
     return true;
   }
 
-  give(network: string): void {
-    const held = this.#held.get(network) ?? 0;
-    if (held > 1) this.#held.set(network, held - 1);
+  give(network: string, amount = 1): void {
+    const held = (this.#held.get(network) ?? 0) - amount;
+    if (held > 0) this.#held.set(network, held);
     else this.#held.delete(network);
+    this.#total -= amount;
   }
 }
 
 const MINUTE_MS = 60_000;
 
-/** Counts the requests of each network, minute by minute. */
-export class RequestBudget {
+/** Counts what each network asks for, minute by minute. */
+export class MinuteBudget {
   readonly #spent = new Map<string, number>();
   #minute = Number.NaN;
   constructor(
@@ -44,7 +51,7 @@ export class RequestBudget {
     readonly now: () => number,
   ) {}
 
-  /** 0 when the request may pass, else the seconds after which another try makes sense. */
+  /** 0 when one more may pass, else the seconds after which another try makes sense. */
   secondsToWait(network: string): number {
     const now = this.now();
     const minute = Math.floor(now / MINUTE_MS);

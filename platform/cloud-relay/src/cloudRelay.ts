@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
 import { type Admission, admissionOfProtocols, digest } from "./admission.js";
-import { Holdings, networkOf, RequestBudget } from "./budgets.js";
+import { Holdings, MinuteBudget, networkOf } from "./budgets.js";
 import { LIMITS, type Limits } from "./limits.js";
 import { Link } from "./link.js";
 import { Mailboxes } from "./mailboxes.js";
@@ -56,7 +56,9 @@ export async function createCloudRelay(options: CloudRelayOptions): Promise<Clou
   const shelf = (name: string) => (dataFolder ? openShelf(join(dataFolder, name)) : noShelf);
   const services: Services = {
     limits,
-    budget: new RequestBudget(limits.requestsPerMinute, now),
+    requestBudget: new MinuteBudget(limits.requestsPerMinute, now),
+    upgradeBudget: new MinuteBudget(limits.upgradesPerMinute, now),
+    uploads: new Holdings(limits.uploadBytesPerAddress, limits.uploadBytes),
     rendezvous: new Rendezvous(limits),
     watches: new Watches(limits),
     mailboxes: new Mailboxes(limits, await shelf("mailboxes"), now),
@@ -129,7 +131,7 @@ function refusalOf(path: string | undefined, admission: Admission | null, remova
 }
 
 /** The handler of upgrades: admits a socket to its room or mailbox and keeps its link in `links`. */
-function acceptSockets({ limits, rendezvous, watches, removals }: Services, links: Set<Link>) {
+function acceptSockets({ limits, upgradeBudget, rendezvous, watches, removals }: Services, links: Set<Link>) {
   const settings = {
     noServer: true,
     clientTracking: false,
@@ -161,7 +163,7 @@ function acceptSockets({ limits, rendezvous, watches, removals }: Services, link
     }
     const network = networkOf(request.socket.remoteAddress);
     sockets.handleUpgrade(request, connection, head, (socket) => {
-      const isWelcome = held.take(network);
+      const isWelcome = upgradeBudget.secondsToWait(network) === 0 && held.take(network);
       if (isWelcome) socket.on("close", () => held.give(network));
       const link = isWelcome ? admit(socket, admission, path) : new Link(socket, limits);
       if (!isWelcome) link.finish(1013, "Try again later");

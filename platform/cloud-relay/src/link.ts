@@ -23,7 +23,11 @@ export class Link {
   #queuedBytes = 0;
   #end: { code: number; reason: string } | null = null;
   #heard = true;
-  #moved = false;
+  /** Frames that have gone out; and how many it were at the last look. */
+  #sent = 0;
+  #sentBefore = 0;
+  /** The slow receiver for whom this end is paused, and what it had taken at the last look. */
+  #waitsFor: { receiver: Link; sentBefore: number } | null = null;
   #asksForHeartbeats = false;
   #vouching: NodeJS.Timeout | undefined;
 
@@ -77,12 +81,13 @@ export class Link {
   }
 
   /**
-   * Reads no more until `resume`. The device's heartbeats then wait unread behind its frames, and it would
+   * Reads no more until `resume`, since that receiver is slow. The device's heartbeats then wait unread behind its frames, and it would
    * give up a connection that works; so one that has asked before is answered unasked.
    */
-  pause(): void {
+  pause(receiver: Link): void {
     if (this.socket.isPaused) return;
     this.socket.pause();
+    this.#waitsFor = { receiver, sentBefore: -1 };
     if (!this.#asksForHeartbeats) return;
     this.notify(HEARTBEAT_RESPONSE);
     this.#vouching = setInterval(() => this.notify(HEARTBEAT_RESPONSE), VOUCH_INTERVAL_MS);
@@ -90,23 +95,32 @@ export class Link {
 
   resume(): void {
     clearInterval(this.#vouching);
+    this.#waitsFor = null;
     if (this.socket.isPaused) this.socket.resume();
   }
 
   /** Called at every ping interval: ends a socket that has shown no life since the last call. */
   checkLife(): void {
     // A slow receiver can't answer a ping behind its backlog, but the backlog shrinks.
-    const isDraining = this.#moved && (this.#queuedBytes > 0 || this.socket.bufferedAmount > 0);
-    if (!this.#heard && !isDraining && !this.socket.isPaused) {
+    const isDraining =
+      this.#sent !== this.#sentBefore && (this.#queuedBytes > 0 || this.socket.bufferedAmount > 0);
+    if (!this.#heard && !isDraining && !this.#waitsFor) {
       this.socket.terminate();
       return;
     }
-    this.#heard = this.#moved = false;
+    // Two ends that both read nothing would otherwise hold their backlogs for ever.
+    if (this.#waitsFor) {
+      const { receiver, sentBefore } = this.#waitsFor;
+      if (receiver.#sent === sentBefore) receiver.socket.terminate();
+      this.#waitsFor.sentBefore = receiver.#sent;
+    }
+    this.#heard = false;
+    this.#sentBefore = this.#sent;
     if (this.socket.readyState === WebSocket.OPEN) this.socket.ping();
   }
 
   readonly #onSent = (): void => {
-    this.#moved = true;
+    this.#sent++;
     if (this.#queuedBytes > 0 || this.#end) this.#pump();
   };
 

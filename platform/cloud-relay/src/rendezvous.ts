@@ -105,7 +105,7 @@ export class Rendezvous {
     const { link } = end.partner;
     link.send(frame);
     if (link.isCongested) {
-      end.link.pause();
+      end.link.pause(link);
       link.onRoom = () => end.link.resume();
     }
   }

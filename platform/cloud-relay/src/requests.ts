@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { type Admission, admissionOfHeaders, digest, isPeer, isSecret } from "./admission.js";
-import { networkOf, type RequestBudget } from "./budgets.js";
+import { type Holdings, type MinuteBudget, networkOf } from "./budgets.js";
 import type { Limits } from "./limits.js";
 import type { Mailboxes } from "./mailboxes.js";
 import type { Removals } from "./removals.js";
@@ -12,7 +12,10 @@ import type { Watches } from "./watches.js";
 
 export interface Services {
   readonly limits: Limits;
-  readonly budget: RequestBudget;
+  readonly requestBudget: MinuteBudget;
+  readonly upgradeBudget: MinuteBudget;
+  /** Bytes of records that are still arriving. */
+  readonly uploads: Holdings;
   readonly rendezvous: Rendezvous;
   readonly watches: Watches;
   readonly mailboxes: Mailboxes;
@@ -22,6 +25,8 @@ export interface Services {
 /** A nonce and an authentication tag: what the shortest sealed record consists of. */
 const SMALLEST_RECORD_BYTES = 40;
 const LARGEST_SECRET_BODY_BYTES = 256;
+/** Until some of the uploads under way are done. */
+const SHORT_WAIT_SECONDS = 5;
 /** For abuse that no minute's end will mend. */
 const LONG_WAIT_SECONDS = 3600;
 
@@ -34,14 +39,18 @@ interface Answer {
 
 const answer = (status: number): Answer => ({ status });
 
-/** The body, or null when it is longer than `limit`. */
-async function readBody(request: IncomingMessage, limit: number): Promise<Buffer | null> {
+/** The body, or null when it is longer than `limit` or a piece of it isn't taken. */
+async function readBody(
+  request: IncomingMessage,
+  limit: number,
+  take: (bytes: number) => boolean = () => true,
+): Promise<Buffer | null> {
   if (Number(request.headers["content-length"] ?? 0) > limit) return null;
   const pieces: Buffer[] = [];
   let size = 0;
   for await (const piece of request.iterator({ destroyOnReturn: false })) {
     size += piece.length;
-    if (size > limit) return null;
+    if (size > limit || !take(piece.length)) return null;
     pieces.push(piece);
   }
   // A small buffer from the common pool would keep all of the pool for as long as the record lives.
@@ -79,14 +88,35 @@ type Handler = (
   services: Services,
   request: IncomingMessage,
   admission: Admission,
-  origin: string,
+  network: string,
 ) => Answer | Promise<Answer>;
 
 const mailboxOf = (room: string, peer: string) => digest(room, peer);
 
-const storeRecord: Handler = async ({ limits, mailboxes, watches }, request, admission, origin) => {
+const storeRecord: Handler = async (services, request, admission, network) => {
+  const { limits, uploads } = services;
+  let held = 0;
+  let isBusy = false;
+  const take = (bytes: number) => {
+    isBusy = !uploads.take(network, bytes);
+    if (!isBusy) held += bytes;
+    return !isBusy;
+  };
+  try {
+    const place = placeOf(request);
+    if (!place) return answer(400);
+    const data = await readBody(request, limits.recordBytes, take);
+    if (isBusy) return { status: 429, retryAfter: SHORT_WAIT_SECONDS };
+    return data ? await storeBody(services, place, data, admission, network) : answer(413);
+  } finally {
+    uploads.give(network, held);
+  }
+};
+
+/** Where a record belongs, or null when the headers don't say so properly. */
+function placeOf({ headers }: IncomingMessage) {
   const header = (name: string) => {
-    const value = request.headers[`x-vantorel-mailbox-${name}`];
+    const value = headers[`x-vantorel-mailbox-${name}`];
     return typeof value === "string" ? value : undefined;
   };
   const recipient = header("recipient");
@@ -97,31 +127,37 @@ const storeRecord: Handler = async ({ limits, mailboxes, watches }, request, adm
     slot === undefined
       ? generation === undefined
       : /^[\x21-\x7e]{1,64}$/.test(slot) && /^\d{1,15}$/.test(generation ?? "");
-  const isSealed = request.headers["content-type"] === "application/octet-stream";
-  if (!isPeer(recipient) || !/^[0-9a-f]{64}$/.test(id) || !hasValidSlot || !isSealed) return answer(400);
-  const data = await readBody(request, limits.recordBytes);
-  if (!data) return answer(413);
+  const isSealed = headers["content-type"] === "application/octet-stream";
+  if (!isPeer(recipient) || !/^[0-9a-f]{64}$/.test(id) || !hasValidSlot || !isSealed) return null;
+  return { recipient, id, ...(slot === undefined ? {} : { slot, generation: Number(generation) }) };
+}
+
+async function storeBody(
+  { mailboxes, watches }: Services,
+  { recipient, ...place }: NonNullable<ReturnType<typeof placeOf>>,
+  data: Buffer,
+  { room, peer: sender }: Admission,
+  network: string,
+): Promise<Answer> {
   if (data.length < SMALLEST_RECORD_BYTES) return answer(400);
-  if (createHash("sha256").update(data).digest("hex") !== id) return answer(400);
-  const { room, peer: sender } = admission;
-  const place = slot === undefined ? {} : { slot, generation: Number(generation) };
+  if (createHash("sha256").update(data).digest("hex") !== place.id) return answer(400);
   const isNew = await mailboxes.store(
-    { mailbox: mailboxOf(room, recipient), id, sender, ...place, origin },
+    { mailbox: mailboxOf(room, recipient), sender, ...place, origin: digest(network) },
     data,
   );
   if (isNew) watches.mailboxChanged(room, recipient);
   return answer(204);
-};
+}
 
 const readRecords: Handler = ({ mailboxes }, _request, { room, peer }) => {
   const records = mailboxes.read(mailboxOf(room, peer));
   return records.length > 0 ? { status: 200, body: recordsAsJson(records) } : answer(404);
 };
 
-const registerRemoval: Handler = async ({ removals }, request, admission, origin) => {
+const registerRemoval: Handler = async ({ removals }, request, admission, network) => {
   const secret = await readSecret(request);
   if (!secret) return answer(400);
-  const result = await removals.register(admission, secret, origin);
+  const result = await removals.register(admission, secret, digest(network));
   if (result === "too-many") return { status: 429, retryAfter: LONG_WAIT_SECONDS };
   return answer(result === "conflict" ? 409 : 204);
 };
@@ -148,12 +184,12 @@ function decide(services: Services, request: IncomingMessage): Answer | Promise<
   const route = `${request.method} ${path}`;
   if (route === "GET /health") return answer(200);
   const network = networkOf(request.socket.remoteAddress);
-  const retryAfter = services.budget.secondsToWait(network);
+  const retryAfter = services.requestBudget.secondsToWait(network);
   if (retryAfter > 0) return { status: 429, retryAfter };
   const handler = Object.hasOwn(ROUTES, route) ? ROUTES[route] : undefined;
   if (!handler) return answer(404);
   const admission = admissionOfHeaders(request.headers);
-  return admission ? handler(services, request, admission, digest(network)) : answer(401);
+  return admission ? handler(services, request, admission, network) : answer(401);
 }
 
 /** Answers one HTTP request; never rejects. */

@@ -1,7 +1,8 @@
 import { once } from "node:events";
+import { request } from "node:http";
 import { connect, type Socket } from "node:net";
 import { afterEach, expect, test } from "vitest";
-import { networkOf, RequestBudget } from "../src/budgets.js";
+import { Holdings, MinuteBudget, networkOf } from "../src/budgets.js";
 import { type CloudRelay, createCloudRelay, type Limits } from "../src/index.js";
 import { Mailboxes } from "../src/mailboxes.js";
 import { noShelf } from "../src/shelf.js";
@@ -83,6 +84,60 @@ test("an end whose partner reads slowly still gets its heartbeats answered", asy
   await joiner.received(1024);
 }, 20_000);
 
+test("a pair of ends that both stop reading is ended, and what waited for them is gone", async () => {
+  await start({ pingIntervalMs: 200 });
+  const pair = [await Device.open(relay.url, desktop), await Device.open(relay.url, phone)];
+  for (const { socket } of pair) socket.pause();
+  for (let index = 0; index < 512; index++) for (const end of pair) end.send(Buffer.alloc(65_536));
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  for (const { socket } of pair) socket.resume();
+  expect((await Promise.all(pair.map((end) => end.closed))).map(({ code }) => code)).not.toContain(1000);
+  for (const { frames } of pair) expect(frames.length).toBeLessThan(512);
+});
+
+test("uploads that never end are bounded, for each network and for all", async () => {
+  await start({ uploadBytesPerAddress: 100_000 });
+  const url = new URL(relay.url.replace("ws", "http").replace("connect", "group-mailbox"));
+  const upload = () => {
+    const headers = {
+      ...headersOf(phone),
+      "content-type": "application/octet-stream",
+      "x-vantorel-mailbox-recipient": desktop.peer,
+      "x-vantorel-mailbox-id": "0".repeat(64),
+    };
+    const sent = request(url, { method: "PUT", headers }).on("error", () => {});
+    sent.write(Buffer.alloc(60_000));
+    return sent;
+  };
+  const unfinished = upload();
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  const [refused] = await once(upload(), "response");
+  expect([refused.statusCode, refused.headers["retry-after"]]).toEqual([429, "5"]);
+  unfinished.destroy();
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  const next = upload().end();
+  expect((await once(next, "response"))[0].statusCode).toBe(400); // its digest is wrong, its size welcome
+
+  const uploads = new Holdings(2, 3);
+  expect([uploads.take("a", 2), uploads.take("b", 2), uploads.take("b"), uploads.take("c")]).toEqual([
+    true,
+    false,
+    true,
+    false,
+  ]);
+});
+
+test("a network that tries one room after the other meets nobody once its minute is spent", async () => {
+  await start({ upgradesPerMinute: 3 });
+  const listener = await Device.open(relay.url, desktop);
+  const guess = (letter: string) => Device.open(relay.url, { ...phone, session: token(letter) });
+  await Promise.all(["1", "2"].map(guess));
+  const late = await Device.open(relay.url, phone);
+  late.send("found");
+  expect(await late.closed).toEqual({ code: 1013, reason: "Try again later" });
+  expect(listener.frames).toEqual([]);
+});
+
 test("one address holds so many sockets, and gets them back when they close", async () => {
   await start({ socketsPerAddress: 4 });
   const rooms = ["1", "2", "3", "4"].map((letter) => ({ ...phone, session: token(letter) }));
@@ -153,7 +208,8 @@ test("a flood of records costs the network that sends it, nobody else", async ()
 test.each([
   ["::ffff:192.0.2.1", "192.0.2.1"],
   ["192.0.2.1", "192.0.2.1"],
-  ["2001:db8:1:2:3:4:5:6", "2001:db8:1:2"],
+  ["2001:db8:1:2:3:4:5:6", "2001:db8:1:0"],
+  ["2001:db8:1:1234:3:4:5:6", "2001:db8:1:1200"],
   ["2001:db8::6", "2001:db8:0:0"],
   ["fe80::1%eth0", "fe80:0:0:0"],
   ["::1", "0:0:0:0"],
@@ -163,7 +219,7 @@ test.each([
 
 test("each minute brings a new budget", () => {
   let now = 90_000;
-  const budget = new RequestBudget(1, () => now);
+  const budget = new MinuteBudget(1, () => now);
   expect([budget.secondsToWait("a"), budget.secondsToWait("a"), budget.secondsToWait("b")]).toEqual([
     0, 30, 0,
   ]);

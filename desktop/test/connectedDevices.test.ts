@@ -9,7 +9,7 @@ import { Phone, type PhoneOptions } from "@vantorel/phone";
 import { temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
 import { build } from "vite";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { trustCertificate } from "../src/start/cloudRelay.js";
 import { buildApplication } from "./support/application.js";
@@ -54,15 +54,23 @@ afterEach(async () => {
   await rm(folder.path, { recursive: true, force: true, maxRetries: 5 }); // the browser ends a moment later
 });
 
-/** Starts the application and gives what runs a script in the page of its live note. */
-async function start() {
+/** A process of the application, and everything that it says to people. */
+function launch(environment: NodeJS.ProcessEnv = {}) {
   const child = spawn(
     process.execPath,
     [join(program.path, "application.mjs"), program.path, folder.path, String(port)],
-    { stdio: ["pipe", "pipe", "inherit"] },
+    { stdio: ["pipe", "pipe", "pipe"], env: { ...process.env, DISPLAY: "", ...environment } },
   );
   running.add(child);
   child.once("exit", () => running.delete(child));
+  const said: string[] = [];
+  child.stderr.on("data", (data: Buffer) => said.push(data.toString()));
+  return { child, said };
+}
+
+/** Starts the application and gives what runs a script in the page of its live note. */
+async function start(environment?: NodeJS.ProcessEnv) {
+  const { child, said } = launch(environment);
   const answers = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
   const run = async <Value = unknown>(script: string): Promise<Value> => {
     child.stdin.write(`${JSON.stringify(script)}\n`);
@@ -73,7 +81,7 @@ async function start() {
     return value;
   };
   await run(`${windowClient};0`);
-  return { child, run };
+  return { child, run, said };
 }
 
 async function switchOn(name: string, options: Partial<PhoneOptions> = {}): Promise<Phone> {
@@ -113,6 +121,47 @@ test("a window and phones write together, also after the application was killed"
   await expect.poll(() => [near.status, far.status], { timeout: 15_000 }).toEqual(["online", "online"]);
   expect(await run("windowClient.open()")).toBe("window phone offline ");
   await expect.poll(() => far.document.live.text).toBe("window phone offline ");
+});
+
+test("a start whose port is taken ends with one sentence", async () => {
+  const other = createServer().listen(port, "127.0.0.1");
+  await once(other, "listening");
+  const { child, said } = launch();
+  expect(await once(child, "close")).toEqual([1, null]);
+  expect(said.join("")).toMatch(new RegExp(`\nPort ${port} can't be used .* VANTOREL_PORT.*\n$`));
+  other.close();
+});
+
+describe("an installation whose key is lost", () => {
+  /** What stands for the dialog: its exit code is the user's answer. */
+  const answering = async (exitCode: number) => {
+    await writeFile(join(folder.path, "zenity"), `#!/bin/sh\nexit ${exitCode}`, { mode: 0o755 });
+    return { PATH: `${folder.path}:${process.env.PATH}` };
+  };
+
+  test("says so, changes nothing unless the user wants it, and works again after a reset", async () => {
+    const first = await start();
+    await first.run("windowClient.open()");
+    await first.run("windowClient.write('typed')");
+    const state = () => readFileSync(join(folder.path, "data/relay-state.json"), "utf8");
+    await expect.poll(state).toContain("typed");
+    first.child.kill("SIGTERM");
+    await once(first.child, "exit");
+    const saved = state();
+    await rm(join(folder.path, "configuration/secret-store"));
+
+    const kept = await start(await answering(1));
+    expect(kept.said.join("")).toContain("This computer’s identity can’t be read.");
+    await expect(kept.run("windowClient.open()")).rejects.toThrow("secure_local_profile_unavailable");
+    kept.child.kill("SIGTERM");
+    await once(kept.child, "exit");
+    expect(state()).toBe(saved);
+
+    // Its output closes with that of the process that takes over, which ends at once for want of input.
+    await once(launch(await answering(0)).child, "close");
+    const { run } = await start();
+    expect(await run("windowClient.open()")).toBe("");
+  });
 });
 
 test("a quit ends everything within seconds although the cloud relay never answers", async () => {

@@ -35,10 +35,7 @@ async function startOwnCloudRelay(folder: string, relayPort: number): Promise<Cl
   const certificate = await ownCertificate(folder);
   const relay = await createCloudRelay({ port, tls: certificate, dataFolder: folder });
   trustCertificate(certificate.cert, port);
-  console.log(
-    `Without a cloud relay of the build, this computer has its own: ${relay.url}\n` +
-      `Other programs trust it with NODE_EXTRA_CA_CERTS=${certificate.certFile}`,
-  );
+  console.error(`This computer is its own cloud relay: ${relay.url}, certificate ${certificate.certFile}`);
   return relay;
 }
 

@@ -1,9 +1,9 @@
-// The whole application in a process of its own. Each line of its input is a script for the live note's page, and each
-// line of its output what came of one.
+// The whole application in a process of its own, until its input ends. Each line of that is a script for the live note's
+// page, and each line of the output what came of one.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { createChromiumShell } from "@vantorel/shell";
+import { createChromiumShell, type ShellWindow } from "@vantorel/shell";
 import { runApplication } from "../../src/start/application.js";
 
 const [program = "", folder = "", port] = process.argv.slice(2);
@@ -17,7 +17,6 @@ const shell = createChromiumShell({
   keyRing: { lookup: async () => null, store: async () => {} },
   headless: true,
 });
-console.log = () => {};
 await runApplication({
   shell,
   programFolder: folder,
@@ -25,11 +24,16 @@ await runApplication({
   relayPort: Number(port),
 });
 const [window] = shell.windows();
-await new Promise<void>((loaded) => window!.on("loaded", loaded));
-for await (const line of createInterface({ input: process.stdin })) {
-  const outcome = await window!.evaluate(JSON.parse(line)).then(
-    (value) => ({ value }),
-    (error: Error) => ({ error: error.message }),
-  );
-  process.stdout.write(`${JSON.stringify(outcome)}\n`);
+if (window) await drive(window); // else it ends or starts anew, and the input is for the next process
+shell.quit();
+
+async function drive(page: ShellWindow): Promise<void> {
+  await new Promise<void>((loaded) => page.on("loaded", loaded));
+  for await (const line of createInterface({ input: process.stdin })) {
+    const outcome = await page.evaluate(JSON.parse(line)).then(
+      (value) => ({ value }),
+      (error: Error) => ({ error: error.message }),
+    );
+    process.stdout.write(`${JSON.stringify(outcome)}\n`);
+  }
 }

@@ -1,6 +1,4 @@
-import { generateKeyPairSync, type KeyObject, sign } from "node:crypto";
 import { describe, expect, test } from "vitest";
-import { APPLICATION_ID } from "../../src/buildSettings.js";
 import {
   assertUpdaterResultMatchesManifest,
   canonicalJson,
@@ -9,75 +7,8 @@ import {
   validatePolicy,
   verifySignedUpdateManifest,
 } from "../../src/updates/updateManifest.js";
+import { artifact, at, DAY, MINUTE, now, payload, policy, signed, trustedKey } from "./signedManifest.js";
 
-const now = Date.parse("2030-06-01T12:00:00.000Z");
-const at = (offset: number) => new Date(now + offset).toISOString();
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
-
-const pair = () => generateKeyPairSync("ed25519");
-const keys: Record<string, { privateKey: KeyObject; publicKey: KeyObject }> = {
-  primary: pair(),
-  recovery: pair(),
-  spare: pair(),
-  old: pair(),
-};
-const trustedKey = (id: string, status: "active" | "recovery" | "revoked", notAfter = at(DAY)) => ({
-  id,
-  algorithm: "ed25519" as const,
-  status,
-  notBefore: at(-DAY),
-  notAfter,
-  publicKeyPem: keys[id]!.publicKey.export({ type: "spki", format: "pem" }).toString(),
-});
-const policy: UpdatePolicy = {
-  enabled: true,
-  schemaVersion: 1,
-  appId: APPLICATION_ID,
-  channel: "stable",
-  updateOrigin: "https://updates.example",
-  manifestUrl: "https://updates.example/channels/stable.json",
-  trustedKeys: [
-    trustedKey("primary", "active"),
-    trustedKey("recovery", "recovery", at(0)),
-    trustedKey("spare", "recovery"),
-    trustedKey("old", "revoked"),
-  ],
-};
-
-const commit = "a".repeat(40);
-function artifact(version = "2.0.0", changes = {}) {
-  const feedUrl = `https://updates.example/releases/stable/${version}/${commit}/`;
-  return {
-    platform: "macos",
-    architecture: "universal",
-    file: "Vantorel.zip",
-    bytes: 1000,
-    sha256: "ab".repeat(32),
-    sha512: Buffer.alloc(64, 1).toString("base64"),
-    url: `${feedUrl}Vantorel.zip`,
-    feedUrl,
-    ...changes,
-  };
-}
-const payload = (changes: Record<string, unknown> = {}) => ({
-  product: "Vantorel",
-  appId: APPLICATION_ID,
-  channel: "stable",
-  version: "2.0.0",
-  commit,
-  publishedAt: at(-DAY),
-  expiresAt: at(DAY),
-  artifacts: [artifact(changes.version as string | undefined)],
-  ...changes,
-});
-const signed = (content: object, keyId = "primary") =>
-  JSON.stringify({
-    schemaVersion: 1,
-    keyId,
-    payload: content,
-    signature: sign(null, Buffer.from(canonicalJson(content)), keys[keyId]!.privateKey).toString("base64"),
-  });
 const verify = (raw: string | Uint8Array, context = {}) =>
   verifySignedUpdateManifest(raw, policy, {
     currentVersion: "1.0.0",

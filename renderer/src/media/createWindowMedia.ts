@@ -1,4 +1,4 @@
-import type { AssetRelayMessage, Attachment } from "@vantorel/protocol";
+import type { Attachment, RelayMessage } from "@vantorel/protocol";
 import type { DownloadsBridge } from "../bridge/desktopBridge.js";
 import { type Clock, systemClock } from "../clock.js";
 import { LOCAL_RELAY_URL } from "./content/assetHttp.js";
@@ -95,7 +95,7 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
       return channel.registerSecureAttachmentConnection(socket, code, clientId);
     },
     /** Takes a message that belongs to a transfer; false for any other, news of the relay's attachments included. */
-    routeSecureAssetMessage(message: AssetRelayMessage): boolean {
+    routeSecureAssetMessage(message: RelayMessage): boolean {
       if (message.type === "asset:available") {
         noteAvailableAsset(context, roomCode, message.assetId);
         announceAvailableAssets(events, message);

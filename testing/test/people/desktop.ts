@@ -38,7 +38,7 @@ export class DesktopWindow {
       },
       attachments: {
         registerSecureAttachmentConnection: () => () => {},
-        routeSecureAssetMessage: () => true,
+        routeSecureAssetMessage: () => false,
         ensureAttachmentsReplicated() {},
       },
       loadIdentity: async () => IDENTITY,

@@ -1,4 +1,4 @@
-import type { AssetClientMessage, AssetRelayMessage } from "@vantorel/protocol";
+import type { AssetClientMessage, AssetRelayMessage, WithoutEnvelope } from "@vantorel/protocol";
 import type { Clock } from "../../clock.js";
 import { AssetTransferRefusal } from "./transferErrors.js";
 
@@ -23,9 +23,6 @@ export interface SecureAttachmentConnection {
 }
 
 type MessageOf<Type extends AssetRelayMessage["type"]> = Extract<AssetRelayMessage, { type: Type }>;
-type WithoutEnvelope<Message> = Message extends AssetClientMessage
-  ? Omit<Message, "code" | "clientId">
-  : never;
 export type OutgoingAssetMessage = WithoutEnvelope<AssetClientMessage>;
 
 /** By its type and all given fields, of which `requestId` and `transferId` also tell which errors concern it. */

@@ -1,3 +1,4 @@
+import { replicateAttachments } from "./attachments.js";
 import { connect } from "./connecting.js";
 import type { SessionContext } from "./context.js";
 import { createContext } from "./createContext.js";
@@ -29,6 +30,8 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
     );
     if (!isNew) return;
     context.view = { ...view, ...change };
+    if ("assetToken" in change || "document" in change || "autoDeletedNotes" in change)
+      replicateAttachments(context);
     for (const listener of [...listeners]) listener();
   };
   const bind =

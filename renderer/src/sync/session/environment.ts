@@ -1,7 +1,8 @@
-import type { AssetRelayMessage, Attachment } from "@vantorel/protocol";
+import type { Attachment, RelayMessage } from "@vantorel/protocol";
 import { type DesktopIdentity, loadDesktopIdentity } from "../../bridge/desktopIdentity.js";
 import { type LocalSecureProfile, loadLocalSecureProfile } from "../../bridge/localSecureProfile.js";
 import type { MediaAccess } from "../../media/mediaAccess.js";
+import { windowMedia } from "../../media/windowMedia.js";
 import { DOCUMENT_JOURNAL_CHANNEL } from "../../storage/storageKeys.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
 import { type Clock, systemClock } from "../connection/clock.js";
@@ -11,8 +12,8 @@ import { type OpenRelaySocket, openRelaySocket, type RelaySocket } from "../conn
 export interface AttachmentTransfers {
   /** Transfers go over this connection from now on; returns what ends that. */
   registerSecureAttachmentConnection(socket: RelaySocket, code: string, clientId: string): () => void;
-  /** Takes a message that belongs to a transfer; false for any other. */
-  routeSecureAssetMessage(message: AssetRelayMessage): boolean;
+  /** Sees every message first and takes those that belong to a transfer; false for all others. */
+  routeSecureAssetMessage(message: RelayMessage): boolean;
   /** Gets and gives what is missing here or at the relay, in the background. */
   ensureAttachmentsReplicated(code: string, access: MediaAccess, attachments: readonly Attachment[]): void;
 }
@@ -39,15 +40,9 @@ export interface SessionEnvironment {
   reopen(): void;
 }
 
-const NO_ATTACHMENTS: AttachmentTransfers = {
-  registerSecureAttachmentConnection: () => () => {},
-  routeSecureAssetMessage: () => true,
-  ensureAttachmentsReplicated() {},
-};
-
 /** The page that this runs in. */
 export const createWindowEnvironment = (
-  attachments: AttachmentTransfers = NO_ATTACHMENTS,
+  attachments: AttachmentTransfers = windowMedia,
 ): SessionEnvironment => ({
   storage: localStorage,
   clock: systemClock,

@@ -44,10 +44,7 @@ const HANDLERS: {
 };
 
 export function receiveMessage(context: SessionContext, message: RelayMessage): void {
-  if (message.type.startsWith("asset:") && message.type !== "asset:available") {
-    context.environment.attachments.routeSecureAssetMessage(message as never);
-    return;
-  }
+  if (context.environment.attachments.routeSecureAssetMessage(message)) return;
   (HANDLERS[message.type] as ((context: SessionContext, message: RelayMessage) => void) | undefined)?.(
     context,
     message,

@@ -12,11 +12,12 @@ export type { DrawingCanvasProps, DrawingTool } from "./drawing/types.js";
 export { copyElementAsPng } from "./png/copyElementAsPng.js";
 export { copySvgRegionAsPng } from "./png/copySvgRegionAsPng.js";
 export { PNG_EXCLUDED } from "./png/pngExclusion.js";
-export { copyImageBlobAsPng } from "./png/rasterize.js";
+export { copyImageBlobAsPng, loadImageElement } from "./png/rasterize.js";
 // Text. The host owns the note, and passes what the toolbar reports on to the editor's handle.
 export { prefersText } from "./text/clipboard/prefersText.js";
 export {
   type AttachmentMediaState,
+  clampDisplayWidth,
   dispatchMediaLayout,
   isImageAttachment,
   MEDIA_LAYOUT_EVENT,

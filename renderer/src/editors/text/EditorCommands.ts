@@ -18,7 +18,7 @@ import {
 } from "@vantorel/protocol";
 import type { EditorCore } from "./EditorCore.js";
 import { withListKind } from "./input/listFormatting.js";
-import { isImageAttachment } from "./media.js";
+import { clampDisplayWidth, isImageAttachment } from "./media.js";
 import { isCaret } from "./model/editDiff.js";
 import { createEditorModel, type EditorModel } from "./model/editorModel.js";
 import { lineSettingsAt } from "./model/formattingState.js";
@@ -32,10 +32,6 @@ export type ToggledMark = "bold" | "italic" | "underline" | "strike";
 
 /** Of "• " and "1. ". */
 const FIRST_MARKER_LENGTH = { bullet: 2, numbered: 3 };
-
-/** Smaller images could no longer be grabbed. */
-const MIN_DISPLAY_WIDTH = 0.1;
-const clampDisplayWidth = (width: number): number => Math.min(1, Math.max(MIN_DISPLAY_WIDTH, width || 0));
 
 /** What toolbars, shortcuts and hosts do to the note, beside typing. */
 export class EditorCommands {

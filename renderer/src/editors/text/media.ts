@@ -38,3 +38,10 @@ export const dispatchMediaRenderError = (attachment: { id: string; assetId?: str
 
 export const isImageAttachment = (attachment: { kind?: "image" | "file"; mimeType: string }): boolean =>
   attachment.kind === undefined ? attachment.mimeType.startsWith("image/") : attachment.kind === "image";
+
+/** Smaller images could no longer be grabbed. */
+const MIN_DISPLAY_WIDTH = 0.1;
+
+/** The share of the text's width that an image may take. */
+export const clampDisplayWidth = (width: number): number =>
+  Math.min(1, Math.max(MIN_DISPLAY_WIDTH, width || 0));

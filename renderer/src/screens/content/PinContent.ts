@@ -1,7 +1,7 @@
 import type { Attachment, NuvrelNote, TextSelection } from "@vantorel/protocol";
 import type { ReactNode, RefObject } from "react";
 import type { RichTextEditorHandle } from "../../editors/index.js";
-import type { MediaAccess } from "../../media/mediaAccess.js";
+import type { MediaAccess, windowMedia } from "../../media/index.js";
 
 /** What an editor of a pin lends to `usePinContent`. */
 export interface PinContentHost {
@@ -25,6 +25,8 @@ export interface PinContentHost {
   onResize: (attachmentId: string, displayWidth: number) => void;
   /** While an image is being resized the content's height doesn't count. */
   onResizingChange?: (isResizing: boolean) => void;
+  /** The attachments of this window, unless others are given. */
+  media?: Pick<typeof windowMedia, "shareNewAttachment" | "getAttachmentBlob" | "saveAttachmentToDisk">;
   /** Tells the user in a whole sentence what went wrong. Without it failures are silent. */
   showError?: (sentence: string) => void;
 }

@@ -1,0 +1,52 @@
+import { type AssetAttachment, createId, defaultImageDisplayWidth } from "@vantorel/protocol";
+import { loadImageElement } from "../../editors/index.js";
+import { chooseAttachmentKind, chooseMediaMimeType } from "../../media/index.js";
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+/** The size of a picture as it is shown; null for what the window can't show. */
+export async function readImageDimensions(file: Blob): Promise<Size | null> {
+  try {
+    const bitmap = await createImageBitmap(file, { imageOrientation: "from-image" });
+    const { width, height } = bitmap;
+    bitmap.close();
+    if (isSize({ width, height })) return { width, height };
+  } catch {
+    // Vector graphics have no bitmap of their own.
+  }
+  const url = URL.createObjectURL(file);
+  try {
+    const { naturalWidth: width, naturalHeight: height } = await loadImageElement(url);
+    return isSize({ width, height }) ? { width, height } : null;
+  } catch {
+    return null;
+  } finally {
+    URL.revokeObjectURL(url);
+  }
+}
+
+const isSize = ({ width, height }: Size): boolean => width > 0 && height > 0;
+
+/** Describes a file as a new attachment for a paper of that size. */
+export async function createAttachment(
+  file: File,
+  paper: Size,
+): Promise<Omit<AssetAttachment, "textOffset">> {
+  const mimeType = chooseMediaMimeType(file.name, file.type);
+  const kind = chooseAttachmentKind(mimeType);
+  const size = kind === "image" ? await readImageDimensions(file) : null;
+  return {
+    id: createId(kind),
+    assetId: createId("asset"),
+    kind,
+    name: file.name,
+    mimeType,
+    size: file.size,
+    ...(kind === "image" && { displayWidth: defaultImageDisplayWidth(size?.width, size?.height, paper) }),
+    ...(size && { pixelWidth: size.width, pixelHeight: size.height }),
+    createdAt: Date.now(),
+  };
+}

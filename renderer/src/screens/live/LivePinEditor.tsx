@@ -27,6 +27,7 @@ import { useAutoDelete } from "./useAutoDelete.js";
 import { type ReportEditing, useEditingReports } from "./useEditingReports.js";
 import { useEscape } from "./useEscape.js";
 import { useNoteEditing } from "./useNoteEditing.js";
+import { useNoteMedia } from "./useNoteMedia.js";
 import { useSavePin } from "./useSavePin.js";
 import { useUndoKeys } from "./useUndoKeys.js";
 
@@ -96,6 +97,14 @@ export function LivePinEditor(props: LivePinEditorProps) {
     layout,
     setDocument: props.onDocumentChange,
     showTextLimit: () => editor.current?.showTextLimit(),
+  });
+  const access = { clientId, assetToken: props.assetToken };
+  const mediaStates = useNoteMedia({
+    code: props.code,
+    access,
+    deviceId: props.deviceId,
+    document,
+    editing,
   });
   useAutoDelete({
     document,
@@ -167,6 +176,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
         layout={layout}
         size={size}
         text={{
+          mediaStates,
           onChange(text, richText, attachments, selectionAfter, selectionBefore) {
             reports.writing(selectionAfter, note.id);
             const change = { kind: "editing", selectionBefore, selectionAfter } as const;

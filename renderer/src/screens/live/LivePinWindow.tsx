@@ -1,12 +1,13 @@
+import { windowMedia } from "../../media/index.js";
+import { createWindowEnvironment } from "../../sync/session/environment.js";
 import { useSyncSession } from "../../sync/session/useSyncSession.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
 import { LivePinEditor } from "./LivePinEditor.js";
 
 /** The main window: the live note, shared through the window's session. */
 export function LivePinWindow() {
-  const session = useSyncSession({
-    deviceName: globalThis.nuvrelDesktopSettings?.deviceName ?? "Windows PC",
-  });
+  const deviceName = globalThis.nuvrelDesktopSettings?.deviceName ?? "Windows PC";
+  const session = useSyncSession({ deviceName }, () => createWindowEnvironment(windowMedia));
   return (
     <DesktopWindowFrame>
       <LivePinEditor

@@ -1,0 +1,109 @@
+import {
+  type Attachment,
+  compactRichText,
+  type DrawingPath,
+  EMPTY_DOCUMENT,
+  insertInlineAttachment,
+  type LiveDocument,
+  type NuvrelNote,
+  type RichTextMarks,
+  remapInlineAttachmentOffsets,
+  remapRichTextAfterEdit,
+} from "@vantorel/protocol";
+import {
+  type ChangeRecord,
+  type NoteChange,
+  NoteEditing,
+} from "../../../src/screens/live/note/NoteEditing.js";
+
+/** A window's editing with a session that takes every change, and other devices that change the same note. */
+export function openEditing(first: Partial<NuvrelNote> = {}) {
+  let document = EMPTY_DOCUMENT(1);
+  const open = { ...document.live, ...first };
+  document = { ...document, active: open, live: open };
+  const notices: string[] = [];
+  const editing = new NoteEditing(document, () => ({
+    clientId: "desktop",
+    isDrawing: false,
+    layout: { version: 1, width: 424, height: 425 },
+    setDocument: (change) => {
+      document = change(document);
+      return document;
+    },
+    showTextLimit: () => notices.push("text limit"),
+  }));
+  return {
+    editing,
+    notices,
+    get note(): NuvrelNote {
+      return document.active;
+    },
+    /** As the tools and the text editor do. */
+    change(change: NoteChange, record: ChangeRecord = { kind: "editing" }) {
+      return editing.changeNote(document.active.id, change, record);
+    },
+    receive(change: (note: NuvrelNote) => NuvrelNote) {
+      const note = { ...change(document.active), updatedAt: document.active.updatedAt + 1 };
+      document = { ...document, active: note, live: note } satisfies LiveDocument;
+      editing.receive(document);
+    },
+  };
+}
+
+/** What a user would call the content of a note. */
+export const contentOf = ({ text, richText, attachments, drawings }: NuvrelNote) => ({
+  text,
+  marks: compactRichText(text, richText)?.ranges ?? [],
+  attachments: attachments.map(({ id, textOffset }) => `${id}@${textOffset}`).sort(),
+  drawings: drawings.map(({ id }) => id),
+});
+
+/** Puts a text in the place of others; what stands behind them keeps its formatting and its pictures. */
+export const write =
+  (offset: number, inserted: string, deleted = 0): NoteChange =>
+  ({ richText: _, ...note }) => {
+    const text = note.text.slice(0, offset) + inserted + note.text.slice(offset + deleted);
+    const richText = compactRichText(text, remapRichTextAfterEdit(note.text, text, _));
+    const { attachments } = remapInlineAttachmentOffsets(note.text, text, note.attachments);
+    return { ...note, text, attachments, ...(richText && { richText }) };
+  };
+
+export const mark =
+  (start: number, end: number, marks: RichTextMarks): NoteChange =>
+  (note) => ({ ...note, richText: { version: 1, ranges: [{ start, end, marks }], paragraphs: [] } });
+
+export const insertPicture =
+  (id: string, offset: number): NoteChange =>
+  (note) => {
+    const picture = {
+      id,
+      assetId: id,
+      kind: "image",
+      name: `${id}.png`,
+      mimeType: "image/png",
+      size: 1,
+      createdAt: 1,
+    };
+    const { text, attachments } = insertInlineAttachment(note.text, note.attachments, picture as Attachment, {
+      start: offset,
+      end: offset,
+    });
+    const richText = remapRichTextAfterEdit(note.text, text, note.richText);
+    return { ...note, text, attachments, richText };
+  };
+
+export const line = (id: string): DrawingPath => ({
+  id,
+  kind: "pen",
+  points: [
+    { x: 0.1, y: 0.1 },
+    { x: 0.2, y: 0.3 },
+  ],
+  color: "#FFFFFF",
+  opacity: 1,
+  width: 0.01,
+});
+
+export const draw =
+  (id: string): NoteChange =>
+  (note) => ({ ...note, drawings: [...note.drawings, line(id)] });

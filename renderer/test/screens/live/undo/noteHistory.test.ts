@@ -1,0 +1,140 @@
+import fc from "fast-check";
+import { expect, it } from "vitest";
+import { contentOf, draw, insertPicture, line, mark, openEditing, write } from "../editing.js";
+
+it.each([
+  {
+    name: "plain text deleted behind a bold word comes back plain",
+    start: [write(0, "bold plain"), mark(0, 4, { bold: true })],
+    change: write(4, "", 6),
+  },
+  {
+    name: "a bold word deleted within plain text comes back bold",
+    start: [write(0, "a bold b"), mark(2, 6, { bold: true })],
+    change: write(2, "", 4),
+  },
+  {
+    name: "two pictures side by side come back in their own places",
+    start: [insertPicture("first", 0), insertPicture("second", 1)],
+    change: write(0, "", 2),
+  },
+  {
+    name: "the first of two pictures comes back before the second",
+    start: [insertPicture("first", 0), insertPicture("second", 1)],
+    change: write(0, "", 1),
+  },
+])("$name, also while others write", ({ start, change }) => {
+  for (const others of [null, "others\n"]) {
+    const opened = openEditing();
+    for (const first of start) opened.change(first);
+    if (others) opened.change(write(0, "\n"));
+    const before = contentOf(opened.note);
+    opened.change(change);
+    const after = contentOf(opened.note);
+    if (others) opened.receive((note) => write(note.text.length, others)(note, null!));
+    const keptText = others ?? "";
+    opened.editing.undo();
+    expect(contentOf(opened.note)).toEqual({ ...before, text: before.text + keptText });
+    opened.editing.redo();
+    expect(contentOf(opened.note)).toEqual({ ...after, text: after.text + keptText });
+  }
+});
+
+it("undoing everything leads back to the start, however much was written, and redoing to the end", () => {
+  const opened = openEditing({ text: "start" });
+  const before = contentOf(opened.note);
+  for (let letter = 0; letter < 200; letter++) opened.change(write(5 + letter, String(letter % 10)));
+  opened.change(mark(0, 9, { italic: true }));
+  opened.change(insertPicture("picture", 3));
+  for (let stroke = 0; stroke < 60; stroke++) opened.change(draw(`line-${stroke}`), { kind: "drawing" });
+  const after = contentOf(opened.note);
+  for (let step = 0; step < 300; step++) opened.editing.undo();
+  expect(contentOf(opened.note)).toEqual(before);
+  for (let step = 0; step < 300; step++) opened.editing.redo();
+  expect(contentOf(opened.note)).toEqual(after);
+});
+
+it("whatever was done here in any order can be taken back; what others wrote meanwhile stays, letter by letter", () => {
+  const steps = fc.array(
+    fc.record({
+      isOwn: fc.boolean(),
+      place: fc.double({ min: 0, max: 1, noNaN: true }),
+      deleted: fc.nat(2),
+      length: fc.integer({ min: 1, max: 3 }),
+    }),
+    { minLength: 1, maxLength: 12 },
+  );
+  fc.assert(
+    fc.property(steps, (changes) => {
+      const start = "0123456789";
+      const opened = openEditing({ text: start });
+      let next = 0x4e00; // every letter is another one, so that each can be told where it stands
+      const letters = { own: "", others: "" };
+      for (const { isOwn, place, deleted, length } of changes) {
+        const written = String.fromCharCode(...Array.from({ length }, () => next++));
+        const offset = Math.floor(place * opened.note.text.length);
+        letters[isOwn ? "own" : "others"] += written;
+        if (isOwn) opened.change(write(offset, written, deleted));
+        else opened.receive((note) => write(offset, written)(note, null!));
+      }
+      const end = opened.note.text;
+      const own = changes.filter(({ isOwn }) => isOwn).length;
+      for (let step = 0; step < own; step++) opened.editing.undo();
+      const { text } = opened.note;
+      expect([...text].sort().join("")).toBe([...start, ...letters.others].sort().join(""));
+      expect([...text].filter((letter) => start.includes(letter)).join("")).toBe(start);
+      for (let step = 0; step < own; step++) opened.editing.redo();
+      expect([...opened.note.text].sort()).toEqual([...end].sort());
+    }),
+    { numRuns: 300 },
+  );
+});
+
+it("undo begins with what was done here; what arrived from elsewhere comes after it, a stroke in one step", () => {
+  const opened = openEditing({ text: "note" });
+  opened.change(write(4, "!"));
+  const { points } = line("phone");
+  for (const length of [1, 2]) {
+    opened.receive((note) => ({
+      ...note,
+      drawings: [{ ...line("phone"), points: points.slice(0, length) }],
+    }));
+  }
+  opened.receive((note) => write(0, "a ")(note, null!));
+  opened.editing.undo();
+  expect(contentOf(opened.note)).toMatchObject({ text: "a note", drawings: ["phone"] });
+  opened.editing.undo();
+  expect(opened.note.text).toBe("note");
+  opened.editing.undo();
+  expect(opened.note.drawings).toEqual([]);
+  for (let step = 0; step < 3; step++) opened.editing.redo();
+  expect(contentOf(opened.note)).toMatchObject({ text: "a note!", drawings: ["phone"] });
+});
+
+it("drawing mode takes back drawings only, also those that were there before, the newest first", () => {
+  const opened = openEditing({ drawings: [line("old"), line("older")] });
+  opened.editing.beginDrawing();
+  opened.change(draw("new"), "continued");
+  opened.receive((note) => draw("phone")(note, null!));
+  opened.change(write(0, "text"));
+  const drawings = () => contentOf(opened.note).drawings;
+  opened.editing.undo("drawing");
+  expect(drawings()).toEqual(["old", "older", "phone"]);
+  opened.editing.undo("drawing");
+  opened.editing.undo("drawing");
+  expect(drawings()).toEqual(["old"]);
+  expect(opened.note.text).toBe("text");
+  for (let step = 0; step < 3; step++) opened.editing.redo();
+  expect(drawings().sort()).toEqual(["new", "old", "older", "phone"]);
+});
+
+it("a step that has no room in the note waits until there is some", () => {
+  const opened = openEditing({ text: "x".repeat(60_000) });
+  opened.change(write(0, "", 50_000));
+  opened.receive((note) => write(0, "y".repeat(60_000))(note, null!));
+  opened.editing.undo();
+  expect(opened.notices).toEqual(["text limit"]);
+  opened.receive((note) => write(0, "", 60_000)(note, null!));
+  opened.editing.undo();
+  expect(opened.note.text).toBe("x".repeat(60_000));
+});

@@ -1,4 +1,4 @@
-import type { Attachment, RelayMessage } from "@vantorel/protocol";
+import type { RelayMessage } from "@vantorel/protocol";
 import type { DownloadsBridge } from "../bridge/desktopBridge.js";
 import { type Clock, systemClock } from "../clock.js";
 import { LOCAL_RELAY_URL } from "./content/assetHttp.js";
@@ -17,6 +17,7 @@ import { saveAttachmentToDisk } from "./content/saveAttachmentToDisk.js";
 import { uploadMediaAsset } from "./content/uploadMediaAsset.js";
 import type { MediaAccess } from "./mediaAccess.js";
 import { announceAvailableAssets } from "./mediaEvents.js";
+import type { MediaAttachment } from "./mediaState.js";
 import { createMediaView, type MediaRequest, noteAvailableAsset } from "./mediaView.js";
 import { MediaMemoryCache } from "./store/MediaMemoryCache.js";
 import { createMediaRoomStore } from "./store/MediaRoomStore.js";
@@ -103,8 +104,11 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
       return channel.routeSecureAssetMessage(message);
     },
     /** Gets and gives what is missing here or at the relay, in the background. */
-    ensureAttachmentsReplicated: (code: string, access: MediaAccess, attachments: readonly Attachment[]) =>
-      ensureAttachmentsReplicated(context, code, access, attachments),
+    ensureAttachmentsReplicated: (
+      code: string,
+      access: MediaAccess,
+      attachments: readonly MediaAttachment[],
+    ) => ensureAttachmentsReplicated(context, code, access, attachments),
 
     // For the move to another room.
 
@@ -121,24 +125,24 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
      * the relay has it, and also when it has to wait for a connection: it is sent later then. Rejects when the relay
      * refuses it for good: it stays on this desktop, marked as not shared.
      */
-    shareNewAttachment: (code: string, access: MediaAccess, attachment: Attachment, file: Blob) =>
+    shareNewAttachment: (code: string, access: MediaAccess, attachment: MediaAttachment, file: Blob) =>
       shareNewAttachment(context, code, access, attachment, file),
     /** The content, from wherever it is. Fails with a sentence that says why there is none. */
-    getAttachmentBlob: (code: string, access: MediaAccess, attachment: Attachment) =>
+    getAttachmentBlob: (code: string, access: MediaAccess, attachment: MediaAttachment) =>
       getAttachmentBlob(context, code, access, attachment),
     /** True when it was saved or the user changed their mind; false where the desktop can't save files. */
-    saveAttachmentToDisk: (code: string, access: MediaAccess, attachment: Attachment) =>
+    saveAttachmentToDisk: (code: string, access: MediaAccess, attachment: MediaAttachment) =>
       saveAttachmentToDisk(context, environment.downloadsBridge(), code, access, attachment),
     // The steps of `shareNewAttachment`, for an editor that goes another way.
-    markAttachmentMediaPending: (code: string, attachment: Attachment) =>
+    markAttachmentMediaPending: (code: string, attachment: MediaAttachment) =>
       markAttachmentMediaPending(context, code, attachment),
-    cacheLocalAttachmentBlob: (code: string, attachment: Attachment, blob: Blob) =>
+    cacheLocalAttachmentBlob: (code: string, attachment: MediaAttachment, blob: Blob) =>
       cacheLocalAttachmentBlob(context, code, attachment, blob),
-    markAttachmentMediaReady: (code: string, attachment: Attachment, blob: Blob) =>
+    markAttachmentMediaReady: (code: string, attachment: MediaAttachment, blob: Blob) =>
       markAttachmentMediaReady(context, code, attachment, blob),
-    markAttachmentMediaFailed: (code: string, attachment: Attachment, message: string) =>
+    markAttachmentMediaFailed: (code: string, attachment: MediaAttachment, message: string) =>
       markAttachmentMediaFailed(context, code, attachment, message),
-    uploadMediaAsset: (code: string, access: MediaAccess, attachment: Attachment, blob: Blob) =>
+    uploadMediaAsset: (code: string, access: MediaAccess, attachment: MediaAttachment, blob: Blob) =>
       uploadMediaAsset(context, code, access, attachment, blob),
   };
 }

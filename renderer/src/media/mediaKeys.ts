@@ -1,10 +1,11 @@
-import { type Attachment, isValidMediaAssetId } from "@vantorel/protocol";
+import { isValidMediaAssetId } from "@vantorel/protocol";
+import type { MediaAttachment } from "./mediaState.js";
 
 /** What everything of one asset lies under, in memory and in the window's store. */
 export const mediaKey = (code: string, assetId: string): string => `${code}:${assetId}`;
 
 /** The same for an attachment, which carries its content itself if it is an old one. */
-export const attachmentMediaKey = (code: string, { id, assetId }: Attachment): string =>
+export const attachmentMediaKey = (code: string, { id, assetId }: MediaAttachment): string =>
   mediaKey(code, assetId ?? `legacy:${id}`);
 
 const PREVIEW_ENDING = "-preview";

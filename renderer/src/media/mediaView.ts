@@ -1,4 +1,4 @@
-import { type Attachment, deepEqual } from "@vantorel/protocol";
+import { deepEqual } from "@vantorel/protocol";
 import { repeat } from "../clock.js";
 import { MEDIA_RENDER_ERROR_EVENT } from "../editors/text/media.js";
 import { isLoaded, loadAttachmentMedia } from "./content/loadAttachmentMedia.js";
@@ -6,7 +6,7 @@ import type { MediaContext } from "./content/mediaContext.js";
 import type { MediaAccess } from "./mediaAccess.js";
 import { listen, onAvailableAssets } from "./mediaEvents.js";
 import { attachmentMediaKey, baseAssetId, isPreviewAssetId, mediaKey } from "./mediaKeys.js";
-import type { MediaState } from "./mediaState.js";
+import type { MediaAttachment, MediaState } from "./mediaState.js";
 import { PENDING } from "./store/MediaStates.js";
 
 /** How often a view looks for what is still missing. */
@@ -16,7 +16,7 @@ const RELOAD_MS = 900;
 export interface MediaRequest {
   readonly code: string;
   readonly access: MediaAccess;
-  readonly attachments: readonly Attachment[];
+  readonly attachments: readonly MediaAttachment[];
   /** Whether pictures are needed, and not only what there is. */
   readonly eager: boolean;
 }
@@ -59,7 +59,7 @@ export function createMediaView(context: MediaContext, request: MediaRequest): M
       const ends = [
         states.hold(attachments.map((attachment) => attachmentMediaKey(code, attachment))),
         repeat(clock, RELOAD_MS, () => {
-          const isMissing = (attachment: Attachment) => !isLoaded(context, code, attachment, eager);
+          const isMissing = (attachment: MediaAttachment) => !isLoaded(context, code, attachment, eager);
           if (attachments.some(isMissing)) load();
         }),
         onAvailableAssets(events, load),
@@ -76,7 +76,7 @@ export function createMediaView(context: MediaContext, request: MediaRequest): M
   };
 }
 
-function describeState(context: MediaContext, code: string, attachment: Attachment): MediaState {
+function describeState(context: MediaContext, code: string, attachment: MediaAttachment): MediaState {
   const { states, progress: transfers, relay } = context;
   const key = attachmentMediaKey(code, attachment);
   const state = states.get(key);
@@ -99,7 +99,7 @@ interface BrokenPicture {
 function replaceBrokenSource(
   { states, brokenSources }: MediaContext,
   code: string,
-  attachment: Attachment,
+  attachment: MediaAttachment,
 ): boolean {
   const key = attachmentMediaKey(code, attachment);
   const { url, sourceAssetId = attachment.assetId } = states.get(key);

@@ -1,6 +1,7 @@
-import { type Attachment, deepEqual } from "@vantorel/protocol";
+import { deepEqual } from "@vantorel/protocol";
 import { useEffect, useMemo, useRef, useSyncExternalStore } from "react";
 import type { MediaAccess } from "./mediaAccess.js";
+import type { MediaAttachment } from "./mediaState.js";
 import type { MediaStatesById } from "./mediaView.js";
 import { windowMedia } from "./windowMedia.js";
 
@@ -12,7 +13,7 @@ import { windowMedia } from "./windowMedia.js";
 export function useAttachmentMedia(
   code: string,
   { clientId, assetToken }: MediaAccess,
-  attachments: readonly Attachment[],
+  attachments: readonly MediaAttachment[],
   eager = true,
 ): MediaStatesById {
   const request = useUnchanged({
@@ -27,8 +28,21 @@ export function useAttachmentMedia(
 }
 
 /** An attachment moves in its text with every letter before it, and a picture changes its size. */
-const describeSource = ({ textOffset, displayWidth, uploadingDeviceId, ...source }: Attachment) =>
-  source as Attachment;
+const describeSource = ({
+  id,
+  assetId,
+  dataUrl,
+  kind,
+  name,
+  mimeType,
+}: MediaAttachment): MediaAttachment => ({
+  id,
+  assetId,
+  dataUrl,
+  kind,
+  name,
+  mimeType,
+});
 
 /** The earlier value for as long as the new ones are equal to it. */
 function useUnchanged<Value>(value: Value): Value {

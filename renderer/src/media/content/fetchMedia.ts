@@ -1,6 +1,6 @@
-import type { Attachment } from "@vantorel/protocol";
 import type { MediaAccess } from "../mediaAccess.js";
 import { mediaKey } from "../mediaKeys.js";
+import type { MediaAttachment } from "../mediaState.js";
 import { downloadSecureAssetBlob } from "../transfers/downloadSecureAsset.js";
 import { secureAssetExists } from "../transfers/secureTransfers.js";
 import { AssetTransferRefusal } from "../transfers/transferErrors.js";
@@ -111,7 +111,7 @@ export async function getAttachmentBlob(
   context: MediaContext,
   code: string,
   access: MediaAccess,
-  { assetId, dataUrl }: Attachment,
+  { assetId, dataUrl }: MediaAttachment,
 ): Promise<Blob> {
   if (assetId !== undefined) return fetchMediaAssetOnce(context, code, access, assetId);
   if (!dataUrl) throw new Error("The original file is not available.");

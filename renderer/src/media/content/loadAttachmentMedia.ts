@@ -1,7 +1,7 @@
-import type { Attachment } from "@vantorel/protocol";
 import { isImageAttachment } from "../../editors/text/media.js";
 import type { MediaAccess } from "../mediaAccess.js";
 import { attachmentMediaKey, mediaKey, previewAssetId } from "../mediaKeys.js";
+import type { MediaAttachment } from "../mediaState.js";
 import { messageOf } from "../transfers/transferErrors.js";
 import { fetchMediaAssetOnce, findLocalBlob, mediaAssetExistsOnRelay } from "./fetchMedia.js";
 import { type MediaContext, runOnce } from "./mediaContext.js";
@@ -13,7 +13,7 @@ const CANT_LOAD = "Could not load media";
 export function isLoaded(
   { states, brokenSources, outdated }: MediaContext,
   code: string,
-  attachment: Attachment,
+  attachment: MediaAttachment,
   eager: boolean,
 ): boolean {
   const key = attachmentMediaKey(code, attachment);
@@ -31,7 +31,7 @@ export async function loadAttachmentMedia(
   context: MediaContext,
   code: string,
   access: MediaAccess,
-  attachment: Attachment,
+  attachment: MediaAttachment,
   eager: boolean,
 ): Promise<void> {
   const { states, localUploads, loads } = context;
@@ -72,7 +72,7 @@ async function findSource(
   context: MediaContext,
   code: string,
   access: MediaAccess,
-  attachment: Attachment,
+  attachment: MediaAttachment,
   assetId: string,
 ): Promise<Source | null> {
   const { brokenSources, relay, channel } = context;

@@ -1,7 +1,7 @@
-import type { Attachment } from "@vantorel/protocol";
 import { isImageAttachment } from "../../editors/text/media.js";
 import type { MediaAccess } from "../mediaAccess.js";
 import { mediaKey } from "../mediaKeys.js";
+import type { MediaAttachment } from "../mediaState.js";
 import { PENDING } from "../store/MediaStates.js";
 import { messageOf } from "../transfers/transferErrors.js";
 import type { MediaContext } from "./mediaContext.js";
@@ -15,7 +15,7 @@ const MIN_UPLOAD_MS = 450;
 export function markAttachmentMediaPending(
   { localUploads, states }: MediaContext,
   code: string,
-  { assetId }: Attachment,
+  { assetId }: MediaAttachment,
 ): void {
   if (assetId === undefined) return;
   const key = mediaKey(code, assetId);
@@ -27,7 +27,7 @@ export function markAttachmentMediaPending(
 export function cacheLocalAttachmentBlob(
   context: MediaContext,
   code: string,
-  attachment: Attachment,
+  attachment: MediaAttachment,
   blob: Blob,
 ): void {
   const { assetId } = attachment;
@@ -58,7 +58,7 @@ async function keepBlob(
 export function markAttachmentMediaReady(
   context: MediaContext,
   code: string,
-  attachment: Attachment,
+  attachment: MediaAttachment,
   blob: Blob,
 ): void {
   const { assetId } = attachment;
@@ -81,7 +81,7 @@ export function markAttachmentMediaReady(
 export function markAttachmentMediaFailed(
   context: MediaContext,
   code: string,
-  attachment: Attachment,
+  attachment: MediaAttachment,
   message: string,
 ): void {
   const { assetId } = attachment;
@@ -103,7 +103,7 @@ export async function shareNewAttachment(
   context: MediaContext,
   code: string,
   access: MediaAccess,
-  attachment: Attachment,
+  attachment: MediaAttachment,
   file: Blob,
 ): Promise<void> {
   const { clock } = context;

@@ -1,8 +1,8 @@
-import type { Attachment } from "@vantorel/protocol";
 import { isImageAttachment } from "../../editors/text/media.js";
 import type { MediaAccess } from "../mediaAccess.js";
 import { announceAvailableAssets } from "../mediaEvents.js";
 import { mediaKey, previewAssetId } from "../mediaKeys.js";
+import type { MediaAttachment } from "../mediaState.js";
 import { fetchMediaAssetOnce, findLocalBlob, mediaAssetExistsOnRelay } from "./fetchMedia.js";
 import { type MediaContext, runOnce } from "./mediaContext.js";
 import { runWorkerPool } from "./runWorkerPool.js";
@@ -17,10 +17,10 @@ export async function ensureAttachmentsReplicated(
   context: MediaContext,
   code: string,
   access: MediaAccess,
-  attachments: readonly Attachment[],
+  attachments: readonly MediaAttachment[],
 ): Promise<void> {
   if (!access.assetToken) return;
-  const assets = new Map<string, Attachment>();
+  const assets = new Map<string, MediaAttachment>();
   for (const attachment of attachments) {
     const { assetId } = attachment;
     if (assetId !== undefined && !context.relay.isReplicated(mediaKey(code, assetId)))
@@ -39,7 +39,7 @@ async function replicateAsset(
   context: MediaContext,
   code: string,
   access: MediaAccess,
-  attachment: Attachment,
+  attachment: MediaAttachment,
   assetId: string,
 ): Promise<boolean> {
   const { relay, localUploads } = context;
@@ -80,14 +80,14 @@ async function sendMissing(
   context: MediaContext,
   code: string,
   access: MediaAccess,
-  attachment: Attachment,
+  attachment: MediaAttachment,
   assetId: string,
 ): Promise<boolean> {
   if (context.relay.refusal(mediaKey(code, assetId)) !== undefined) return false;
   if (await mediaAssetExistsOnRelay(context, code, access, assetId)) return false;
   const blob = await findLocalBlob(context, code, assetId);
   if (!blob) return false;
-  await uploadMediaAsset(context, code, access, { ...attachment, assetId } as Attachment, blob, false);
+  await uploadMediaAsset(context, code, access, { ...attachment, assetId }, blob, false);
   return true;
 }
 
@@ -95,13 +95,13 @@ async function replicatePreview(
   context: MediaContext,
   code: string,
   access: MediaAccess,
-  attachment: Attachment,
+  attachment: MediaAttachment,
   previewId: string,
 ): Promise<boolean> {
   const preview = await findLocalBlob(context, code, previewId);
   if (preview) {
     const mimeType = preview.type || "image/jpeg";
-    const described = { ...attachment, mimeType, size: preview.size };
+    const described = { ...attachment, mimeType };
     return sendMissing(context, code, access, described, previewId);
   }
   if (context.relay.lacks(mediaKey(code, previewId))) return false;
@@ -116,7 +116,7 @@ export function replicateLater(
   context: MediaContext,
   code: string,
   access: MediaAccess,
-  attachment: Attachment,
+  attachment: MediaAttachment,
 ): void {
   const { relay, retries, clock } = context;
   const { connection } = relay;

@@ -1,8 +1,9 @@
-import { type Attachment, SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
+import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import type { DownloadsBridge } from "../../bridge/desktopBridge.js";
 import { sha256HexOfBlob } from "../../storage/sha256HexOfBlob.js";
 import type { MediaAccess } from "../mediaAccess.js";
 import { mediaKey } from "../mediaKeys.js";
+import type { MediaAttachment } from "../mediaState.js";
 import { receiveSecureAssetDownload } from "../transfers/downloadSecureAsset.js";
 import { getAttachmentBlob, mediaAssetExistsOnRelay } from "./fetchMedia.js";
 import type { MediaContext } from "./mediaContext.js";
@@ -15,7 +16,7 @@ export async function saveAttachmentToDisk(
   bridge: DownloadsBridge | undefined,
   code: string,
   access: MediaAccess,
-  attachment: Attachment,
+  attachment: MediaAttachment,
 ): Promise<boolean> {
   if (!bridge) return false;
   const file = createSavedFile(bridge);
@@ -43,7 +44,7 @@ async function streamFromRelay(
   file: SavedFile,
   code: string,
   access: MediaAccess,
-  { assetId, name }: Attachment,
+  { assetId, name }: MediaAttachment,
 ): Promise<boolean> {
   if (assetId === undefined || !context.channel.isSecureAttachmentConnectionOpen) return false;
   if (!(await mediaAssetExistsOnRelay(context, code, access, assetId))) return false;

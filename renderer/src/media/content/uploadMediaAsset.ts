@@ -1,7 +1,7 @@
-import type { Attachment } from "@vantorel/protocol";
 import { isImageAttachment } from "../../editors/text/media.js";
 import type { MediaAccess } from "../mediaAccess.js";
 import { mediaKey } from "../mediaKeys.js";
+import type { MediaAttachment } from "../mediaState.js";
 import { chooseAttachmentKind, chooseMediaMimeType } from "../mediaTypes.js";
 import { isDefiniteRefusal, messageOf } from "../transfers/transferErrors.js";
 import { type AssetUpload, uploadSecureAsset } from "../transfers/uploadSecureAsset.js";
@@ -25,7 +25,7 @@ export async function uploadMediaAsset(
   context: MediaContext,
   code: string,
   access: MediaAccess,
-  attachment: Attachment,
+  attachment: MediaAttachment,
   blob: Blob,
   isUrgent = true,
 ): Promise<void> {

@@ -1,7 +1,7 @@
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
-import { removePairingInvitesForOwner, removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
+import { removePairingInvitesForOwner } from "../rooms/pairingInvites.js";
 import { schedulePersistence } from "../state/persistence.js";
 import type { ApplicationConnection } from "./connectionState.js";
 
@@ -21,8 +21,9 @@ export async function cleanUpClosedConnection(
   const { room, clientId } = connection;
   const client = findOwnConnection(room, clientId, socket);
   if (!room || !clientId || !client) return;
-  if (client.peer.deviceKind === "mobile") removePairingInvitesForRoom(relay.pairingInvites, room.code);
-  else if (client.clientRole === "primary") removePairingInvitesForOwner(relay.pairingInvites, clientId);
+  // A phone comes and goes; the codes belong to the window that shows them.
+  if (client.peer.deviceKind === "desktop" && client.clientRole === "primary")
+    removePairingInvitesForOwner(relay.pairingInvites, clientId);
   room.clients.delete(clientId);
   room.lastActiveAt = relay.options.now();
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });

@@ -1,9 +1,11 @@
+import { isLoopbackAddress } from "./addresses.js";
+
 /** Release acts once; calling it again does nothing. */
 export type HandshakeReservation = { release(): void } | { refusedFor: "address" | "global" };
 
 /**
  * Counts the secure sockets that have been let in and haven't said anything yet, so that strangers can't pile
- * them up.
+ * them up. However many come from the network, this computer's own windows get in.
  */
 export function createPendingHandshakes(
   maxPerAddress: number,
@@ -15,7 +17,7 @@ export function createPendingHandshakes(
   return function reservePendingV2Handshake(attemptKey) {
     const pending = byAddress.get(attemptKey) ?? 0;
     if (pending >= maxPerAddress) return { refusedFor: "address" };
-    if (total >= maxGlobal) return { refusedFor: "global" };
+    if (total >= maxGlobal && !isLoopbackAddress(attemptKey)) return { refusedFor: "global" };
     byAddress.set(attemptKey, pending + 1);
     total++;
 

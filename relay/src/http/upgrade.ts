@@ -7,6 +7,7 @@ import {
   isPairingAttemptBlocked,
   recordFailedPairingAttempt,
 } from "../rooms/attemptLimiter.js";
+import { isAllowedSecureV2RequestOrigin } from "./origins.js";
 import type { HandshakeReservation } from "./pendingHandshakes.js";
 import { retryAfterSeconds, writeContentFreeUpgradeResponse, writeUpgradeRejection } from "./responses.js";
 
@@ -61,6 +62,8 @@ function admitSecureUpgrade(
 ): (() => void) | null {
   const { v2HandshakeAttemptLimit: limit, v2HandshakeAttemptWindowMs: windowMs } = relay.options;
   const attempts = relay.attempts.secureUpgrade;
+  // The server turns away a stranger's page; that must not use up the attempts of this computer's own windows.
+  if (!isAllowedSecureV2RequestOrigin(request, relay.options.windowOrigin)) return () => {};
   const now = relay.options.now();
   const key = getPairingAttemptKey(request.socket.remoteAddress);
   if (isPairingAttemptBlocked(attempts, key, limit, windowMs, now)) {

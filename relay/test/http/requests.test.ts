@@ -18,11 +18,12 @@ afterEach(() => relay.close());
 const get = (path: string, init?: RequestInit) => fetch(`http://127.0.0.1:${relay.port}${path}`, init);
 
 /** The answer to an upgrade that the relay refuses, or to a raw request. */
-const upgrade = (path: string, headers: Record<string, string> = {}) =>
+const upgrade = (path: string, headers: Record<string, string> = {}, localAddress?: string) =>
   new Promise<{ status: number | undefined; retryAfter?: string; socket?: { destroy(): void } }>(
     (resolve) => {
       const sent = request({
         port: relay.port,
+        localAddress,
         path,
         agent: false,
         headers: {
@@ -122,6 +123,21 @@ test("secure sockets that say nothing can't be piled up", async () => {
   first.send("first frame");
   await expect.poll(async () => (await upgrade("/sync/v2")).status).toBe(101);
   await expect.poll(async () => upgrade("/sync/v2")).toEqual({ status: 429, retryAfter: "60" });
+});
+
+test("neither a stranger's page nor a crowd in the network keeps this computer's windows out", async () => {
+  const gateway = { initialize: async () => {}, accept() {}, close: async () => {} };
+  relay = await startRelay({
+    maxPendingV2HandshakesGlobal: 1,
+    v2HandshakeAttemptLimit: 2,
+    secureTransport: {} as never,
+    services: { createSecureGateway: () => gateway as never },
+  });
+  for (let count = 0; count < 3; count++)
+    expect(await upgrade("/sync/v2", { Origin: "https://evil.example" })).toMatchObject({ status: 403 });
+  expect(await upgrade("/sync/v2", {}, "127.0.0.2")).toMatchObject({ status: 101 });
+  expect(await upgrade("/sync/v2", {}, "127.0.0.3")).toMatchObject({ status: 503 });
+  expect(await upgrade("/sync/v2")).toMatchObject({ status: 101 });
 });
 
 test("who is refused can't keep the connection by never closing it", async () => {

@@ -95,6 +95,7 @@ test("an invitation belongs to one desktop, and both codes hold when the gateway
   expect(await invite(other, "two", "222222")).toMatchObject({ accepted: false });
   gateway.host.onManualPairingCodeChanged("123456", "222222", "333333");
   expect(await desktop.next("group:manual:code")).toMatchObject({ pairingCode: "333333" });
+  // Nor does it matter that a phone leaves.
   for (const [clientId, code] of [
     ["phone", "222222"],
     ["tablet", "333333"],
@@ -104,6 +105,8 @@ test("an invitation belongs to one desktop, and both codes hold when the gateway
     expect((await phone.next("snapshot")).code).toBe("123456");
     phone.send(request(clientId, "mobile:peers:request"));
     await phone.next("mobile:peers");
+    phone.socket.close();
+    await desktop.next("peers:updated");
   }
   desktop.send(request("one", "mobile:peers:request"));
   expect((await desktop.next("error")).message).toBe("An authenticated phone is required.");

@@ -34,8 +34,8 @@ export function handleApplicationConnection(
   };
 
   const messages = new SerialQueue();
-  socket.on("message", (data) => {
-    void messages.run(() => handleInTurn(relay, connection, data));
+  socket.on("message", (data, _isBinary, value) => {
+    void messages.run(() => handleInTurn(relay, connection, data, value));
   });
   socket.on("close", () => {
     cleanUpClosedConnection(relay, connection).catch(() => {});
@@ -50,9 +50,10 @@ async function handleInTurn(
   relay: RelayState,
   connection: ApplicationConnection,
   data: Buffer,
+  known: unknown,
 ): Promise<void> {
   try {
-    const handle = () => handleMessage(relay, connection, data);
+    const handle = () => handleMessage(relay, connection, data, known);
     await (relay.options.groupSync ? relay.group.applicationQueue.run(handle) : handle());
   } catch {
     // The cause may hold what others wrote, so the client learns only that nothing happened.
@@ -68,13 +69,14 @@ async function handleMessage(
   relay: RelayState,
   connection: ApplicationConnection,
   data: Buffer,
+  known: unknown,
 ): Promise<void> {
   const { socket } = connection;
   const refuse = (message: string) => sendError(socket, "invalid_message", message);
 
-  let value: unknown;
+  let value = known;
   try {
-    value = JSON.parse(data.toString());
+    if (known === undefined) value = JSON.parse(data.toString());
   } catch {
     return refuse("Message is not valid JSON.");
   }

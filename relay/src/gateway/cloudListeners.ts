@@ -44,7 +44,7 @@ export const createCloudListenerRules = (
   closed(key, socket, { code, reason }) {
     const peer = state.peers.get(key);
     if (peer && (socket.refusedWith === 410 || (code === 4002 && reason === "Device removed"))) {
-      forgetDepartedPhone(state, peer).catch(() => {});
+      void forgetDepartedPhone(state, peer);
       return "secure_listener_removal_committed";
     }
     if (socket.refusedWith !== undefined) return "secure_cloud_listener_rejected";
@@ -71,9 +71,12 @@ async function forgetDepartedPhone(
   state: GatewayState,
   { deviceId, session }: SecurePeerRecord,
 ): Promise<void> {
-  const removed = removePeers(state, (peer) => peer.session === session);
-  await state.options.onListenerRemovalCommitted(deviceId);
-  await removed;
+  const steps = [
+    () => removePeers(state, (peer) => peer.session === session),
+    () => state.options.onListenerRemovalCommitted(deviceId),
+  ];
+  // Each counts, whatever becomes of the other.
+  await Promise.allSettled(steps.map(async (step) => step()));
 }
 
 /**

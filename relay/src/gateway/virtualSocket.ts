@@ -10,7 +10,8 @@ import {
   viewBytes,
 } from "@vantorel/protocol/v2";
 import type { RawData, WebSocket } from "ws";
-import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
+import type { ApplicationSocket } from "../services/applicationSocket.js";
+import type { ApplicationRequest } from "../services/secureGateway.js";
 
 const SOCKET_CLOSING = 2;
 
@@ -20,20 +21,40 @@ const CLOSE_TIMEOUT_MS = 10_000;
 /** 4 MiB of the largest frames: above that the device has to wait until they were opened. */
 const MAX_UNOPENED_FRAMES = 64;
 
-/** Resolves when the bytes have been handed to the system, which paces a large message. */
-export const sendRaw = (socket: WebSocket, bytes: Uint8Array): Promise<void> =>
-  new Promise((resolve, reject) => {
-    socket.send(bytes, { binary: true }, (error) => (error ? reject(error) : resolve()));
-  });
+/** What is handed to the system at a time. Whatever is more urgent, like a heartbeat, passes the rest. */
+const BYTES_AT_A_TIME = 65_536;
 
-/** Sends the records of one message, each once the one before it has left. */
+/**
+ * Sends records in order; resolves when the last has left. Small ones go together: a write to the network takes
+ * longer than sealing them.
+ */
 export async function sendRecords(
   socket: WebSocket,
   routeId: string,
   records: readonly Uint8Array[],
+  transport?: ApplicationRequest["socket"],
 ): Promise<void> {
-  for (const payload of records)
-    await sendRaw(socket, encodeSecureWireEnvelope({ version: 2, kind: "sealed", routeId, payload }));
+  for (let next = 0; next < records.length; ) {
+    transport?.cork?.();
+    const written = new Promise<void>((resolve, reject) => {
+      let bytes = 0;
+      for (let isLast = false; !isLast; ) {
+        const payload = records[next++]!;
+        bytes += payload.length;
+        isLast = bytes + (records[next]?.length ?? BYTES_AT_A_TIME) > BYTES_AT_A_TIME;
+        const envelope = encodeSecureWireEnvelope({ version: 2, kind: "sealed", routeId, payload });
+        const report = (error?: Error) => (error ? reject(error) : resolve());
+        socket.send(envelope, { binary: true }, isLast ? report : undefined);
+      }
+    });
+    transport?.uncork?.();
+    await written;
+  }
+}
+
+interface Outgoing {
+  readonly text: Uint8Array;
+  readonly onSent?: () => void;
 }
 
 /** An authenticated socket as the relay uses it: plain JSON messages, sealed on their way. */
@@ -43,6 +64,7 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
   securePairingDurableRoomCode?: string;
   private readonly sending = new SerialQueue();
   private readonly receiving = new SerialQueue();
+  private outbox: Outgoing[] = [];
   private unsentBytes = 0;
   private unopenedFrames = 0;
   /** Set once this end has hung up: what the device still says is for nobody, it says it again on its next connection. */
@@ -52,6 +74,8 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
     readonly raw: WebSocket,
     readonly routeId: string,
     readonly session: SecureJsonSession,
+    /** What carries the raw socket. */
+    private readonly transport?: ApplicationRequest["socket"],
   ) {
     super();
     raw.on("message", (data, isBinary) => {
@@ -78,15 +102,9 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
 
   /** The text goes out as it is: reading and writing it again would take longer than sealing it. */
   send(text: Uint8Array, _options?: object, onSent?: () => void): void {
-    if (this.readyState !== SOCKET_OPEN) return;
     this.unsentBytes += text.length;
-    this.sending
-      .run(async () => {
-        await sendRecords(this.raw, this.routeId, await this.session.sealApplicationText(text));
-        this.unsentBytes -= text.length;
-        onSent?.();
-      })
-      .catch(() => this.close(1011, "Secure send failed"));
+    if (this.outbox.push({ text, onSent }) > 1) return;
+    this.sending.run(() => this.sendWaiting()).catch(() => this.close(1011, "Secure send failed"));
   }
 
   close(code?: number, reason?: string): void {
@@ -113,6 +131,21 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
     queueMicrotask(() => this.emit("pong"));
   }
 
+  private async sendWaiting(): Promise<void> {
+    const messages = this.outbox;
+    this.outbox = [];
+    try {
+      const records: Uint8Array[] = [];
+      for (const { text } of messages) records.push(...(await this.session.sealApplicationText(text)));
+      await sendRecords(this.raw, this.routeId, records, this.transport);
+    } finally {
+      for (const { text, onSent } of messages) {
+        this.unsentBytes -= text.length;
+        onSent?.();
+      }
+    }
+  }
+
   private closeSession(): void {
     this.session.close().catch(() => {});
   }
@@ -133,8 +166,9 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
       throw secureError("invalid_secure_record");
     const result = await this.session.open(envelope.payload);
     if (result.status === "incomplete" || this.hasHungUp) return;
-    const { kind, bytes: text } = result.message;
-    if (kind !== "application") throw secureError("unexpected_secure_record_kind");
-    this.emit("message", Buffer.from(text.buffer, text.byteOffset, text.length));
+    const { message } = result;
+    if (message.kind !== "application") throw secureError("unexpected_secure_record_kind");
+    const { buffer, byteOffset, length } = message.bytes;
+    this.emit("message", Buffer.from(buffer, byteOffset, length), false, message.value);
   }
 }

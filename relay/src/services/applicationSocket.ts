@@ -14,7 +14,8 @@ export interface ApplicationSocket {
   ping(): void;
   terminate(): void;
   close(code?: number, reason?: string): void;
-  on(event: "message", listener: (data: Buffer) => void): unknown;
+  /** A secure socket has read the JSON text already and gives its value along. */
+  on(event: "message", listener: (data: Buffer, isBinary: boolean, value?: unknown) => void): unknown;
   on(event: "close" | "pong", listener: () => void): unknown;
   on(event: "error", listener: (error: Error) => void): unknown;
   /** Set by the gateway: the device that the handshake authenticated; absent for the desktop's own windows. */

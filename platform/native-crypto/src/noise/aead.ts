@@ -38,5 +38,15 @@ export const nobleAead: Aead = {
   open: (key, nonce, ad, ciphertext) => chacha20poly1305(key, nonce, ad).decrypt(ciphertext),
 };
 
-/** A runtime built on BoringSSL lists no chacha20-poly1305; the stand-in is nine times slower. */
-export const aead: Aead = getCiphers().includes("chacha20-poly1305") ? nodeAead : nobleAead;
+/** A runtime built on BoringSSL lists no chacha20-poly1305. */
+const hasNodeCipher = getCiphers().includes("chacha20-poly1305");
+
+/** Node's cipher is nine times as fast with a full record, but it takes 10 to 30 us to begin with any. */
+const SMALL_BYTES = 6000;
+
+const fastest = ({ length }: Uint8Array) => (hasNodeCipher && length > SMALL_BYTES ? nodeAead : nobleAead);
+
+export const aead: Aead = {
+  seal: (key, nonce, ad, plaintext) => fastest(plaintext).seal(key, nonce, ad, plaintext),
+  open: (key, nonce, ad, ciphertext) => fastest(ciphertext).open(key, nonce, ad, ciphertext),
+};

@@ -1,37 +1,43 @@
 import { randomBytes } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { SecurePeerRecord } from "@vantorel/protocol/v2";
-import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
+import { startTestDevice } from "@vantorel/testing/nativeCrypto";
 import { createServerDeviceId } from "../../../src/gateway/serverDeviceId.js";
-import type { RelayServerOptions } from "../../../src/options.js";
+import { createRelayServer } from "../../../src/server.js";
 import type { SecureTransportOptions } from "../../../src/services/secureGateway.js";
-import { hello, startRelay, type TestClient, type TestRelay } from "../../support/relay.js";
+import { hello, TestClient } from "../../support/relay.js";
+
+export interface DesktopPlace {
+  /** Holds all that a desktop keeps, its secrets in plain files. */
+  readonly folder: string;
+  readonly cloudRelayUrl: string;
+  /** Any free one unless given. */
+  readonly port?: number;
+}
 
 const token = () => randomBytes(32).toString("base64url");
 
-export interface TestDesktop {
-  readonly relay: TestRelay;
-  readonly device: TestDevice;
-  readonly transport: SecureTransportOptions;
-  /** The main window, in the room "123456". */
-  readonly window: TestClient;
-  /** As the file of the paired devices has them. */
-  readonly stored: { peers: readonly SecurePeerRecord[] };
-  /** "flow: code" of every handshake that failed. */
-  readonly failures: string[];
-  close(): Promise<void>;
+/** What the file holds, or what it holds from now on. */
+function keep<Value>(folder: string, name: string, create: () => Value): Value {
+  const file = join(folder, name);
+  if (!existsSync(file)) writeFileSync(file, JSON.stringify(create()));
+  return JSON.parse(readFileSync(file, "utf8"));
 }
 
-/** A desktop with its main window, reachable in the LAN and at the cloud relay. */
-export async function startDesktop(
-  cloudRelayUrl: string,
+const readIdentity = (folder: string) =>
+  keep(folder, "identity.json", () => ({ key: token(), credential: token() }));
+
+export const storedPeers = (folder: string): SecurePeerRecord[] => keep(folder, "peers.json", () => []);
+
+/** The relay of a desktop with its secure door, in the LAN at the loopback address. */
+export async function startDesktopRelay(
+  { folder, cloudRelayUrl, port = 0 }: DesktopPlace,
   transport: Partial<SecureTransportOptions> = {},
-  options: RelayServerOptions = {},
-): Promise<TestDesktop> {
-  const device = await startTestDevice();
-  const credential = token();
+) {
+  const { key, credential } = readIdentity(folder);
+  const device = await startTestDevice(Buffer.from(key, "base64url"));
   const serverDeviceId = createServerDeviceId(credential);
-  const stored = { peers: [] as readonly SecurePeerRecord[] };
-  const failures: string[] = [];
   const lanUrls: string[] = [];
   const secureTransport: SecureTransportOptions = {
     native: device.native,
@@ -41,30 +47,24 @@ export async function startDesktop(
     lanUrls,
     localBootstrap: {
       sessionId: token(),
-      initiatorDeviceId: "device-window",
+      initiatorDeviceId: credential,
       responderDeviceId: serverDeviceId,
       expectedPeerFingerprintBase64: device.fingerprintBase64,
       groupEpoch: 0,
     },
-    loadPeers: async () => stored.peers,
-    savePeers: async (peers) => {
-      stored.peers = peers;
-    },
-    onDiagnostic: ({ flow, code }) => failures.push(`${flow}: ${code}`),
+    loadPeers: async () => storedPeers(folder),
+    savePeers: async (peers) => writeFileSync(join(folder, "peers.json"), JSON.stringify(peers)),
     ...transport,
   };
-  const relay = await startRelay({ secureTransport, ...options });
+  const relay = await createRelayServer(port, {
+    listenHost: "127.0.0.1",
+    stateFile: join(folder, "relay-state.json"),
+    secureTransport,
+  });
   lanUrls.push(`ws://127.0.0.1:${relay.port}/sync/v2`);
-  const window = await relay.connect();
-  window.send(hello("window"));
-  await window.next("snapshot");
   return {
-    relay,
-    device,
-    transport: secureTransport,
-    window,
-    stored,
-    failures,
+    port: relay.port,
+    secureTransport,
     async close() {
       await relay.close();
       device.close();
@@ -72,14 +72,41 @@ export async function startDesktop(
   };
 }
 
-/** The link that the window gets for its six digits. */
-export async function invite({ window }: TestDesktop, inviteCode: string): Promise<string> {
-  window.send({ type: "pairing:invite", code: "123456", clientId: "window", inviteCode });
-  for (;;) {
-    const answer = await window.next("pairing:invite:ready");
-    // Another answer tells that a phone has come in by earlier digits.
-    if (answer.inviteCode !== inviteCode) continue;
-    if (!answer.pairingUrl) throw new Error("The invitation was refused.");
-    return answer.pairingUrl;
+/** The desktop's main window, in the room "123456". */
+export class DesktopWindow {
+  private constructor(readonly client: TestClient) {}
+
+  static async open({ port, folder }: { port: number; folder: string }): Promise<DesktopWindow> {
+    const client = await TestClient.connect(port);
+    client.send(hello("main-window", { deviceCredential: readIdentity(folder).credential }));
+    await client.next("snapshot");
+    return new DesktopWindow(client);
+  }
+
+  send(message: object): void {
+    this.client.send({ code: "123456", clientId: "main-window", ...message });
+  }
+
+  /** The link that goes with the six digits. */
+  async invite(inviteCode: string): Promise<string> {
+    this.send({ type: "pairing:invite", inviteCode });
+    for (;;) {
+      const answer = await this.client.next("pairing:invite:ready");
+      // Another answer tells that a phone has come in by earlier digits.
+      if (answer.inviteCode !== inviteCode) continue;
+      if (!answer.pairingUrl) throw new Error("The invitation was refused.");
+      return answer.pairingUrl;
+    }
+  }
+
+  /** Answers the next question about a phone; resolves to the name that it gives itself. */
+  async decide(approve: boolean): Promise<string> {
+    for (;;) {
+      const { pending } = await this.client.next("group:manual:request");
+      if (!pending) continue;
+      const { attemptId, deviceName } = pending;
+      this.send({ type: "group:manual:decision", attemptId, approve });
+      return deviceName;
+    }
   }
 }

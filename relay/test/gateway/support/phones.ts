@@ -1,0 +1,40 @@
+import { createCloudRelay } from "@vantorel/cloud-relay";
+import { Phone, type PhoneOptions } from "@vantorel/phone";
+import { temporaryFolder } from "@vantorel/testing";
+import type { SecureTransportOptions } from "../../../src/services/secureGateway.js";
+import { DesktopWindow, startDesktopRelay, storedPeers } from "./desktop.js";
+
+/** A desktop with its main window, a cloud relay, and as many phones as a test switches on. */
+export async function startPhoneTest(transport: Partial<SecureTransportOptions> = {}) {
+  const folder = await temporaryFolder();
+  const cloud = await createCloudRelay({ port: 0 });
+  /** The code of every handshake that failed. */
+  const failures: string[] = [];
+  const desktop = await startDesktopRelay(
+    { folder: folder.path, cloudRelayUrl: cloud.url },
+    { onDiagnostic: ({ code }) => failures.push(code), ...transport },
+  );
+  const phones: Phone[] = [];
+  return {
+    cloud,
+    desktop,
+    failures,
+    window: await DesktopWindow.open({ port: desktop.port, folder: folder.path }),
+    pairedDeviceIds: () => storedPeers(folder.path).map(({ deviceId }) => deviceId),
+    async switchOn(options: Partial<PhoneOptions> = {}): Promise<Phone> {
+      const phone = await Phone.start({ name: "Phone", cloudRelayUrl: cloud.url, ...options });
+      phones.push(phone);
+      return phone;
+    },
+    /** A phone that can't reach the cloud relay. */
+    switchOnNearby(): Promise<Phone> {
+      return this.switchOn({ cloudRelayUrl: "wss://127.0.0.1:1/v2/connect" });
+    },
+    async close() {
+      for (const phone of phones) phone.close();
+      await desktop.close();
+      await cloud.close();
+      await folder.remove();
+    },
+  };
+}

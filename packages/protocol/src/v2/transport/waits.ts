@@ -100,6 +100,7 @@ export function waitForEnvelope<Kind extends keyof HandshakeEnvelopes>(
   timeoutMs: number,
 ): Promise<HandshakeEnvelopes[Kind]> {
   type Result = HandshakeEnvelopes[Kind];
+  let hasArrived = false;
   return waitOnSocket<Result>(
     raw,
     timeoutMs,
@@ -107,6 +108,8 @@ export function waitForEnvelope<Kind extends keyof HandshakeEnvelopes>(
     (wait) => ({
       error: failUnavailable(wait),
       message: ({ data }) => {
+        if (hasArrived) return; // the first one decides, whatever comes with it
+        hasArrived = true;
         toBytes(data)
           .then((bytes) => {
             const envelope = decodeSecureWireEnvelope(bytes);

@@ -100,6 +100,13 @@ describe("a wait", () => {
     expect(Object.values(socket.listeners).map(({ size }) => size)).toEqual([0, 0, 0, 0]);
   });
 
+  test("is decided by the first frame, though the right one comes with it", async () => {
+    const socket = new FakeSocket();
+    const wait = waitForEnvelope(socket, "reconnect", route, 1000);
+    for (const data of [reconnectFrame.slice(1), reconnectFrame]) socket.emit("message", { data });
+    await expect(wait).rejects.toThrow("invalid_secure_handshake_frame");
+  });
+
   test("for an open socket ends after its time, and closes it", async () => {
     const socket = new FakeSocket();
     socket.readyState = 0;

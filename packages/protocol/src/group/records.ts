@@ -1,4 +1,4 @@
-import type { AutoClearSeconds, AutoDeletedNote, DeviceKind } from "../document/types.js";
+import type { AutoClearSeconds, AutoDeletedNote, DeviceKind, LiveDocument } from "../document/types.js";
 import type { Attachment, DrawingPath, NoteColor, NoteLayout, RichText } from "../note/types.js";
 
 /**
@@ -77,11 +77,20 @@ export interface GroupControlMergeReceipt {
   readonly admission: { readonly at: number; readonly membershipOrder?: 1 };
   readonly sources: readonly [GroupControlReplica, GroupControlReplica];
   /** The devices that were paired, one of each source. */
-  readonly pairing: {
-    readonly localMember: GroupControlMemberRef;
-    readonly remoteMember: GroupControlMemberRef;
-  };
+  readonly pairing: GroupControlPairing;
   readonly result: GroupControlReplica;
+}
+
+/** Two devices that have proved to each other who they are. */
+export interface GroupControlPairing {
+  readonly localMember: GroupControlMemberRef;
+  readonly remoteMember: GroupControlMemberRef;
+}
+
+/** Who sent a state: the identity that the connection proved. */
+export interface GroupSyncCarrier {
+  readonly deviceId: string;
+  readonly fingerprintBase64: string;
 }
 
 // What they write in
@@ -130,6 +139,14 @@ export interface ReplicatedNote {
   /** Null: deleted. */
   readonly drawings: Readonly<Record<string, CausalRegister<DrawingPath | null>>>;
   readonly updatedAt: number;
+}
+
+/** The shared document as the relay and its clients know it. */
+export interface GroupDocumentView {
+  readonly document: LiveDocument;
+  /** Newest first. */
+  readonly history: AutoDeletedNote[];
+  readonly deletedPinIds: string[];
 }
 
 /** How ids of notes and history entries changed on the way from one group into another. */

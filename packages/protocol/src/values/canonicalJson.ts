@@ -1,3 +1,5 @@
+import { sha256HexOfText } from "../incrementalSha256.js";
+
 /**
  * The one text of a JSON value, the same on every device, for signatures, digests and comparisons: no white space,
  * keys in the order of their UTF-16 code units. What JSON has no text for is written as `JSON.stringify` would.
@@ -11,3 +13,6 @@ export function canonicalJson(value: unknown): string {
     if (record[key] !== undefined) members.push(`${JSON.stringify(key)}:${canonicalJson(record[key])}`);
   return `{${members.join(",")}}`;
 }
+
+/** SHA-256 of the value's canonical text: whoever holds the same value derives the same id from it. */
+export const digest = (value: unknown): string => sha256HexOfText(canonicalJson(value));

@@ -1,0 +1,164 @@
+import { MAX_GROUP_DEVICES } from "../../document/pairingGroup.js";
+import { compareStableIdentifiers } from "../../values/identifiers.js";
+import type {
+  GroupControlAlias,
+  GroupControlMember,
+  GroupControlOperation,
+  GroupControlRemoval,
+  GroupControlReplica,
+  GroupControlStamp,
+} from "../records.js";
+import { operationWasApplied } from "./changes.js";
+import { GroupControlError } from "./errors.js";
+import {
+  activeMembers,
+  canonicalize,
+  MAX_CONTROL_ENTRIES,
+  memberKey,
+  projectRef,
+  requireReplica,
+  sameEnrollment,
+} from "./replica.js";
+
+const stampOrder = (left: GroupControlStamp, right: GroupControlStamp): number =>
+  left.counter - right.counter ||
+  compareStableIdentifiers(left.actorId, right.actorId) ||
+  compareStableIdentifiers(left.operationId, right.operationId);
+
+/** The member with the earlier of the two times at which the merged groups admitted it. */
+export function mergeMemberAdmission(
+  member: GroupControlMember,
+  other: GroupControlMember | undefined,
+): GroupControlMember {
+  const times = [member.groupJoinedAt, other?.groupJoinedAt].filter((time) => time !== undefined);
+  return times.length === 0 ? member : { ...member, groupJoinedAt: Math.min(...times) };
+}
+
+function joinMember(left: GroupControlMember, right: GroupControlMember): GroupControlMember {
+  if (!sameEnrollment(left, right))
+    throw new GroupControlError("enrollment-conflict", "The enrolled device identity changed.");
+  const order =
+    stampOrder(left.nameStamp, right.nameStamp) ||
+    compareStableIdentifiers(left.deviceName, right.deviceName);
+  return order < 0 ? mergeMemberAdmission(right, left) : mergeMemberAdmission(left, right);
+}
+
+function joinLists<Item>(
+  left: readonly Item[],
+  right: readonly Item[],
+  key: (item: Item) => string,
+  join: (left: Item, right: Item) => Item,
+): Item[] {
+  const joined = new Map(left.map((item) => [key(item), item]));
+  for (const item of right) {
+    const known = joined.get(key(item));
+    joined.set(key(item), known === undefined ? item : join(known, item));
+  }
+  return [...joined.values()];
+}
+
+const joinRemoval = (left: GroupControlRemoval, right: GroupControlRemoval): GroupControlRemoval =>
+  stampOrder(left.stamp, right.stamp) < 0 ? right : left;
+
+function joinAlias(left: GroupControlAlias, right: GroupControlAlias): GroupControlAlias {
+  if (left.incarnationId === right.incarnationId) return left;
+  throw new GroupControlError("group-mismatch", "The same group identifier has a different incarnation.");
+}
+
+/** They only tell a repeated change from a new one. When there are too many, everybody gives up the same ones. */
+function operationsUnion(
+  left: GroupControlReplica,
+  right: GroupControlReplica,
+): readonly GroupControlOperation[] {
+  const added = right.operations.filter((operation) => !operationWasApplied(left, operation));
+  const union = [...left.operations, ...added];
+  if (union.length <= MAX_CONTROL_ENTRIES) return union;
+  return union.sort((a, b) => compareStableIdentifiers(a.id, b.id)).slice(0, MAX_CONTROL_ENTRIES);
+}
+
+/**
+ * All that either record knows, whichever comes first and however often. It may have more devices than a group
+ * can have: only the last of several joins is judged, by `finishJoin`.
+ */
+export function joinRecords(left: GroupControlReplica, right: GroupControlReplica): GroupControlReplica {
+  const { groupId, incarnationId } = right.groupId < left.groupId ? right : left;
+  return {
+    version: 1,
+    groupId,
+    incarnationId,
+    aliases: joinLists(left.aliases, right.aliases, (alias) => alias.groupId, joinAlias),
+    clock: Math.max(left.clock, right.clock),
+    members: joinLists(left.members, right.members, memberKey, joinMember),
+    removals: joinLists(left.removals, right.removals, memberKey, joinRemoval),
+    committedMergeIds: [...new Set([...left.committedMergeIds, ...right.committedMergeIds])],
+    operations: operationsUnion(left, right),
+  };
+}
+
+/** A device id belongs to one physical device, whose key never changes. */
+export function requireOneIdentityPerDevice(members: readonly GroupControlMember[]): void {
+  const known = new Map<string, GroupControlMember>();
+  for (const member of members) {
+    const other = known.get(member.deviceId) ?? member;
+    known.set(member.deviceId, other);
+    if (other.fingerprintBase64 !== member.fingerprintBase64 || other.deviceKind !== member.deviceKind)
+      throw new GroupControlError(
+        "enrollment-conflict",
+        "One device identifier refers to different physical identities.",
+      );
+  }
+}
+
+export const isLaterEnrollment = (member: GroupControlMember, than: GroupControlMember): boolean =>
+  (member.pairedAt - than.pairedAt || compareStableIdentifiers(member.enrollmentId, than.enrollmentId)) > 0;
+
+/**
+ * A device that was admitted again has left its earlier places, even where nobody noticed: groups that meet through
+ * two pairings at once may still list them. The stamp is the same wherever that is found out.
+ */
+export function retireFormerEnrollments(record: GroupControlReplica): GroupControlReplica {
+  const active = activeMembers(record);
+  const newest = new Map<string, GroupControlMember>();
+  for (const member of record.members) {
+    const other = newest.get(member.deviceId);
+    if (!other || isLaterEnrollment(member, other)) newest.set(member.deviceId, member);
+  }
+  const former = active.filter((member) => newest.get(member.deviceId) !== member);
+  if (former.length === 0) return record;
+  requireOneIdentityPerDevice([...active, ...former.map(({ deviceId }) => newest.get(deviceId)!)]);
+  const removals = former.map((member) => ({
+    ...projectRef(member),
+    stamp: { counter: 0, actorId: member.deviceId, operationId: "enrolled-again" },
+  }));
+  return { ...record, removals: [...record.removals, ...removals] };
+}
+
+/** Refuses a merged group of more than five. */
+export function requireRoom(deviceCount: number, otherDeviceCount: number): void {
+  if (deviceCount > MAX_GROUP_DEVICES)
+    throw new GroupControlError(
+      "capacity-exceeded",
+      `This device is already part of a group with ${otherDeviceCount} devices. Cannot merge groups: the combined group has ${deviceCount} devices, but the verified device limit is ${MAX_GROUP_DEVICES}.`,
+    );
+}
+
+/** The result of all joins, once it is what a group can be. */
+export function finishJoin(joined: GroupControlReplica, incoming: GroupControlReplica): GroupControlReplica {
+  const record = retireFormerEnrollments(joined);
+  requireRoom(activeMembers(record).length, activeMembers(incoming).length);
+  return canonicalize(record);
+}
+
+/** Refuses whom the record has never admitted: that takes a pairing. */
+export function requireKnownMembers(record: GroupControlReplica, incoming: GroupControlReplica): void {
+  const known = new Set(record.members.map(memberKey));
+  if (!incoming.members.every((member) => known.has(memberKey(member))))
+    throw new GroupControlError("unknown-enrollment", "New members require explicit authenticated pairing.");
+}
+
+/** Two copies of one group's record as one. */
+export function mergeKnown(record: GroupControlReplica, incoming: GroupControlReplica): GroupControlReplica {
+  const [ours, theirs] = [requireReplica(record), requireReplica(incoming)];
+  requireKnownMembers(ours, theirs);
+  return finishJoin(joinRecords(ours, theirs), theirs);
+}

@@ -1,0 +1,150 @@
+import { canonicalJson } from "../../values/canonicalJson.js";
+import { isAbsentOr, isRecord, isWholeNumber } from "../../values/primitives.js";
+import type { GroupControlMemberRef, GroupControlMergeReceipt, GroupControlReplica } from "../records.js";
+import { GroupControlError } from "./errors.js";
+import { finishJoin, joinRecords, requireKnownMembers } from "./join.js";
+import { derivePairedMerge, MAX_ADMISSION_AHEAD_MS } from "./pairing.js";
+import {
+  canonicalize,
+  isControlId,
+  isGroupControlMemberRef,
+  isGroupControlReplica,
+  requireCarrier,
+  requireReplica,
+  sameEnrollment,
+} from "./replica.js";
+
+/** Whether the value has the form of a receipt. What it says is tested when it is applied. */
+export function isGroupControlMergeReceipt(value: unknown): value is GroupControlMergeReceipt {
+  if (!isRecord(value) || value.version !== 1 || !isControlId(value.receiptId)) return false;
+  const { admission, sources, pairing, result } = value;
+  return (
+    isRecord(admission) &&
+    isWholeNumber(admission.at) &&
+    isAbsentOr(admission.membershipOrder, (order) => order === 1) &&
+    Array.isArray(sources) &&
+    sources.length === 2 &&
+    sources.every(isGroupControlReplica) &&
+    isRecord(pairing) &&
+    isGroupControlMemberRef(pairing.localMember) &&
+    isGroupControlMemberRef(pairing.remoteMember) &&
+    isGroupControlReplica(result)
+  );
+}
+
+/** The merged record, worked out again from the receipt's sources. Throws when it says something else. */
+function verifyReceipt(receipt: GroupControlMergeReceipt, latestAdmission: number): GroupControlReplica {
+  if (!isGroupControlMergeReceipt(receipt) || receipt.admission.at > latestAdmission)
+    throw new GroupControlError("invalid-replica", "The pairing merge receipt is invalid.");
+  const { sources, pairing, admission, receiptId, result } = receipt;
+  const expected = derivePairedMerge(...sources, pairing, admission.membershipOrder);
+  if (
+    expected.receipt.receiptId !== receiptId ||
+    canonicalJson(expected.replica) !== canonicalJson(canonicalize(result))
+  )
+    throw new GroupControlError(
+      "invalid-replica",
+      "The pairing merge receipt does not match its committed result.",
+    );
+  return expected.replica;
+}
+
+const hasMembersOf = (record: GroupControlReplica, other: GroupControlReplica): boolean =>
+  other.members.every((member) => record.members.some((known) => sameEnrollment(known, member)));
+
+const hasAliasesOf = (record: GroupControlReplica, other: GroupControlReplica): boolean =>
+  other.aliases.every(({ groupId, incarnationId }) =>
+    record.aliases.some((known) => known.groupId === groupId && known.incarnationId === incarnationId),
+  );
+
+const sameScope = (left: GroupControlReplica, right: GroupControlReplica): boolean =>
+  left.groupId === right.groupId &&
+  left.incarnationId === right.incarnationId &&
+  left.aliases.length === right.aliases.length &&
+  hasAliasesOf(left, right);
+
+const containsBaseline = (descendant: GroupControlReplica, ancestor: GroupControlReplica): boolean =>
+  hasAliasesOf(descendant, ancestor) &&
+  ancestor.committedMergeIds.every((id) => descendant.committedMergeIds.includes(id)) &&
+  hasMembersOf(descendant, ancestor);
+
+/** Whether a merge goes on from this record: from exactly these members, or from a state that it has been through. */
+const startsFrom = (record: GroupControlReplica, source: GroupControlReplica): boolean =>
+  (sameScope(source, record) &&
+    source.members.length === record.members.length &&
+    hasMembersOf(source, record)) ||
+  (record.committedMergeIds.length > 0 && containsBaseline(record, source));
+
+/**
+ * The local record with a merge that other members made. That the carrier is a member here is enough: it need not
+ * have been one of the two groups when they merged, and whoever was may be away for good.
+ */
+export function mergeCommittedGroupControlReplica(
+  local: GroupControlReplica,
+  receipt: GroupControlMergeReceipt,
+  carrier: GroupControlMemberRef,
+  now: number = Date.now(),
+): GroupControlReplica {
+  const record = requireReplica(local);
+  requireCarrier(record, carrier);
+  const merged = verifyReceipt(receipt, now + MAX_ADMISSION_AHEAD_MS);
+  if (record.committedMergeIds.includes(receipt.receiptId)) {
+    if (!containsBaseline(record, merged))
+      throw new GroupControlError("group-mismatch", "This receipt precedes an incompatible group merge.");
+  } else if (!receipt.sources.some((source) => startsFrom(record, source)))
+    throw new GroupControlError(
+      "group-mismatch",
+      "The pairing merge does not start from this enrolled group.",
+    );
+  return finishJoin(joinRecords(record, merged), merged);
+}
+
+export const applyGroupControlMergeReceipt = mergeCommittedGroupControlReplica;
+
+/** The record after every merge that leads on from it. A receipt that doesn't, or is wrong, changes nothing. */
+function bringForward(
+  record: GroupControlReplica,
+  receipts: readonly GroupControlMergeReceipt[],
+): GroupControlReplica {
+  let current = record;
+  let pending = receipts.filter(({ receiptId }) => !record.committedMergeIds.includes(receiptId));
+  for (let count = -1; count !== pending.length; ) {
+    count = pending.length;
+    pending = pending.filter((receipt) => {
+      if (!receipt.sources.some((source) => startsFrom(current, source))) return true;
+      try {
+        // The time is not judged again: a computer whose clock is slow must follow its group all the same.
+        current = joinRecords(current, verifyReceipt(receipt, Number.POSITIVE_INFINITY));
+        return false;
+      } catch {
+        return true;
+      }
+    });
+  }
+  return current;
+}
+
+/**
+ * Two members' copies of the group's record as one. Each side first takes the merges that only the other knows, which
+ * is how it learns of new members. Whether the group has become too large is judged at the end, with the removals
+ * of both sides.
+ */
+export function mergeGroupControlReplicaWithReceipts(
+  local: GroupControlReplica,
+  incoming: GroupControlReplica,
+  carrier: GroupControlMemberRef,
+  receipts: readonly GroupControlMergeReceipt[] = [],
+): GroupControlReplica {
+  const record = requireReplica(local);
+  const other = requireReplica(incoming);
+  requireCarrier(record, carrier);
+  const ours = bringForward(record, receipts);
+  const theirs = bringForward(other, receipts);
+  if (!sameScope(ours, theirs))
+    throw new GroupControlError(
+      "group-mismatch",
+      "This control record belongs to another group incarnation.",
+    );
+  requireKnownMembers(ours, theirs);
+  return finishJoin(joinRecords(ours, theirs), other);
+}

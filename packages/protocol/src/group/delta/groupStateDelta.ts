@@ -1,0 +1,96 @@
+import { deepCopy } from "../../values/deepCopy.js";
+import {
+  GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES,
+  groupStateDeltaBytes,
+  readSnapshot,
+  type Snapshot,
+  safeJson,
+} from "./json.js";
+import {
+  applyOperations,
+  createOperations,
+  GROUP_STATE_DELTA_MAX_BYTES,
+  type GroupStateDeltaOperation,
+  isPatch,
+} from "./operations.js";
+
+/** How members announce that they take differences. */
+export const GROUP_STATE_DELTA_CAPABILITY = "state-delta.v1";
+/** One peer's base, the current state, and those of two others. */
+const MAX_CACHED_SNAPSHOTS = 4;
+
+interface CachedSnapshot extends Snapshot {
+  /** Of the value's compact text, once it is known. */
+  canonicalBytes?: number;
+}
+
+export interface GroupStateDelta {
+  readonly patch: GroupStateDeltaOperation[];
+  /** Of the text that the patch leads to. */
+  readonly nextBytes: number;
+}
+
+export interface GroupStateDeltaEncoder {
+  /** The way from one state's text to another's, or null when the whole state has to be sent. */
+  create(base: string, next: string): GroupStateDelta | null;
+  clear(): void;
+}
+
+/** Remembers the states it has read last, since one base serves for many differences. */
+export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
+  const cache = new Map<string, CachedSnapshot>();
+  let cachedBytes = 0;
+
+  const drop = (text: string, snapshot: Snapshot) => {
+    cache.delete(text);
+    cachedBytes -= snapshot.bytes;
+  };
+
+  function read(text: string): CachedSnapshot | null {
+    const known = cache.get(text);
+    if (known) drop(text, known);
+    const snapshot = known ?? readSnapshot(text);
+    if (!snapshot) return null;
+    cache.set(text, snapshot);
+    cachedBytes += snapshot.bytes;
+    for (const [oldest, entry] of cache) {
+      if (cache.size <= MAX_CACHED_SNAPSHOTS && cachedBytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) break;
+      drop(oldest, entry);
+    }
+    return snapshot;
+  }
+
+  return {
+    create(baseText, nextText) {
+      const base = read(baseText);
+      const next = base && read(nextText);
+      if (!next) return null;
+      const patch = createOperations(base.value, next.value);
+      if (!patch || groupStateDeltaBytes(JSON.stringify(patch)) > GROUP_STATE_DELTA_MAX_BYTES) return null;
+      base.canonicalBytes ??= groupStateDeltaBytes(JSON.stringify(base.value));
+      const rebuilt = applyOperations({ value: base.value, bytes: base.canonicalBytes }, patch);
+      // Only what provably leads to the very text is sent.
+      if (rebuilt?.bytes !== next.bytes || JSON.stringify(rebuilt.value) !== nextText) return null;
+      next.canonicalBytes = next.bytes;
+      return { patch: deepCopy(patch), nextBytes: next.bytes };
+    },
+    clear() {
+      cache.clear();
+      cachedBytes = 0;
+    },
+  };
+}
+
+/** The state that a peer's difference leads to from the text that it names, or null when it breaks a rule. */
+export function applyGroupStateDelta(base: string, patch: unknown): unknown {
+  try {
+    const snapshot = readSnapshot(base);
+    if (!snapshot || !isPatch(patch)) return null;
+    const bytes = groupStateDeltaBytes(JSON.stringify(snapshot.value));
+    const result = applyOperations({ value: snapshot.value, bytes }, deepCopy(patch));
+    if (!result || !safeJson(result.value)) return null;
+    return groupStateDeltaBytes(JSON.stringify(result.value)) === result.bytes ? result.value : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,63 @@
+import { isRecord } from "../../values/primitives.js";
+
+/** 16 MiB of JSON text. Only states up to there serve as a base. */
+export const GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES = 16 * 1024 * 1024;
+export const GROUP_STATE_DELTA_MAX_DEPTH = 32;
+export const MAX_NAME_LENGTH = 1024;
+
+export type JsonRecord = Record<string, unknown>;
+
+const encoder = new TextEncoder();
+
+/** The bytes of a JSON text in UTF-8. */
+export const groupStateDeltaBytes = (text: string): number => encoder.encode(text).length;
+
+/** Names that mean something else than a member in careless code, of ours or of a peer. */
+const REFUSED_NAMES = new Set(["__proto__", "constructor", "prototype"]);
+
+export const isSafeName = (name: unknown): name is string =>
+  typeof name === "string" && name.length <= MAX_NAME_LENGTH && !REFUSED_NAMES.has(name);
+
+/** Whether a value can take part in a difference: finite, of bounded depth and without refused names. */
+export function safeJson(value: unknown, depth = 0): boolean {
+  if (depth > GROUP_STATE_DELTA_MAX_DEPTH) return false;
+  if (typeof value === "number") return Number.isFinite(value);
+  if (typeof value !== "object" || value === null)
+    return value === null || typeof value === "string" || typeof value === "boolean";
+  if (Array.isArray(value)) return value.every((item) => safeJson(item, depth + 1));
+  return Object.entries(value).every(([name, member]) => isSafeName(name) && safeJson(member, depth + 1));
+}
+
+/** Whether two values have the same text: the order of members counts. */
+export function sameJson(left: unknown, right: unknown): boolean {
+  if (left === right) return true;
+  if (Array.isArray(left) && Array.isArray(right))
+    return left.length === right.length && left.every((item, index) => sameJson(item, right[index]));
+  if (!isRecord(left) || !isRecord(right)) return false;
+  const [leftNames, rightNames] = [Object.keys(left), Object.keys(right)];
+  return (
+    leftNames.length === rightNames.length &&
+    leftNames.every((name, index) => name === rightNames[index] && sameJson(left[name], right[name]))
+  );
+}
+
+export interface Snapshot {
+  readonly value: unknown;
+  readonly bytes: number;
+}
+
+/** What a text says and how long it is, or null when it can't serve as a base. */
+export function readSnapshot(text: string): Snapshot | null {
+  try {
+    // A character takes at least one byte, so most of what is too long needn't be measured.
+    if (text.length > GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) return null;
+    const bytes = groupStateDeltaBytes(text);
+    if (bytes > GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) return null;
+    const value: unknown = JSON.parse(text);
+    return safeJson(value) ? { value, bytes } : null;
+  } catch {
+    return null;
+  }
+}
+
+export const isGroupStateDeltaSnapshot = (text: string): boolean => readSnapshot(text) !== null;

@@ -1,0 +1,125 @@
+import { isRecord } from "../../values/primitives.js";
+import {
+  GROUP_STATE_DELTA_MAX_DEPTH,
+  GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES,
+  groupStateDeltaBytes,
+  isSafeName,
+  type JsonRecord,
+  safeJson,
+  sameJson,
+} from "./json.js";
+
+export const GROUP_STATE_DELTA_MAX_OPS = 128;
+export const GROUP_STATE_DELTA_MAX_BYTES = 256 * 1024;
+
+/** One step from a state to the next. The path leads through records only; the empty one is the whole state. */
+export type GroupStateDeltaOperation =
+  | { readonly op: "set"; readonly path: readonly string[]; readonly value: unknown }
+  | { readonly op: "delete"; readonly path: readonly string[] };
+
+class TooManyOperations extends Error {}
+
+/** The steps from one value to another, or null when there are more than a difference may have. */
+export function createOperations(before: unknown, after: unknown): GroupStateDeltaOperation[] | null {
+  const operations: GroupStateDeltaOperation[] = [];
+  const emit = (operation: GroupStateDeltaOperation) => {
+    if (operations.push(operation) > GROUP_STATE_DELTA_MAX_OPS) throw new TooManyOperations();
+  };
+  const visit = (old: unknown, now: unknown, path: readonly string[]): void => {
+    if (!isRecord(old) || !isRecord(now)) {
+      if (!sameJson(old, now)) emit({ op: "set", path, value: now });
+      return;
+    }
+    const names = Object.keys(now);
+    const kept = Object.keys(old).filter((name) => Object.hasOwn(now, name));
+    const added = names.filter((name) => !Object.hasOwn(old, name));
+    // Sets change members in place or add them at the end; another order takes the whole record.
+    if (!names.every((name, index) => name === (kept[index] ?? added[index - kept.length]))) {
+      emit({ op: "set", path, value: now });
+      return;
+    }
+    for (const name of Object.keys(old))
+      if (!Object.hasOwn(now, name)) emit({ op: "delete", path: [...path, name] });
+    for (const name of kept) visit(old[name], now[name], [...path, name]);
+    for (const name of added) emit({ op: "set", path: [...path, name], value: now[name] });
+  };
+  try {
+    visit(before, after, []);
+    return operations;
+  } catch (error) {
+    if (error instanceof TooManyOperations) return null;
+    throw error;
+  }
+}
+
+const jsonBytes = (value: unknown): number => groupStateDeltaBytes(JSON.stringify(value));
+
+export interface SizedState {
+  readonly value: unknown;
+  /** Of its compact text, kept up to date so that it needn't be written after each step. */
+  readonly bytes: number;
+}
+
+/** The state after one step, or null when the step doesn't fit it. What the state held before stays as it was. */
+function applyOperation(
+  { value: state, bytes }: SizedState,
+  operation: GroupStateDeltaOperation,
+): SizedState | null {
+  const value = operation.op === "set" ? operation.value : undefined;
+  const name = operation.path.at(-1);
+  if (name === undefined) return operation.op === "set" ? { value, bytes: jsonBytes(value) } : null;
+  if (!isRecord(state)) return null;
+  const root: JsonRecord = { ...state };
+  let parent = root;
+  for (const step of operation.path.slice(0, -1)) {
+    const child = Object.hasOwn(parent, step) ? parent[step] : undefined;
+    if (!isRecord(child)) return null;
+    const copy = { ...child };
+    parent[step] = copy;
+    parent = copy;
+  }
+  const isPresent = Object.hasOwn(parent, name);
+  const hasOthers = Object.keys(parent).length > (isPresent ? 1 : 0);
+  // The name, its colon, and the comma beside a neighbour.
+  const frameBytes = jsonBytes(name) + 1 + (hasOthers ? 1 : 0);
+  const oldBytes = isPresent ? jsonBytes(parent[name]) : 0;
+  if (operation.op === "delete") {
+    if (!isPresent) return null;
+    delete parent[name];
+    return { value: root, bytes: bytes - frameBytes - oldBytes };
+  }
+  parent[name] = value;
+  return { value: root, bytes: bytes + jsonBytes(value) - oldBytes + (isPresent ? 0 : frameBytes) };
+}
+
+/** The state after all steps, or null when one doesn't fit or the state outgrows a message. */
+export function applyOperations(
+  base: SizedState,
+  operations: readonly GroupStateDeltaOperation[],
+): SizedState | null {
+  let state: SizedState | null = base;
+  for (const operation of operations) {
+    state = applyOperation(state, operation);
+    if (!state || state.bytes > GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) return null;
+  }
+  return state.value === null ? null : state;
+}
+
+/** Whether a peer's step keeps every rule; other members than its own are refused. */
+function isOperation(value: unknown): value is GroupStateDeltaOperation {
+  if (!isRecord(value)) return false;
+  const { op, path } = value;
+  if (!Array.isArray(path) || path.length > GROUP_STATE_DELTA_MAX_DEPTH || !path.every(isSafeName))
+    return false;
+  const memberCount = Object.keys(value).length;
+  if (op === "delete") return memberCount === 2 && path.length > 0;
+  return (
+    op === "set" && memberCount === 3 && Object.hasOwn(value, "value") && safeJson(value.value, path.length)
+  );
+}
+
+export const isPatch = (value: unknown): value is GroupStateDeltaOperation[] =>
+  Array.isArray(value) &&
+  value.length <= GROUP_STATE_DELTA_MAX_OPS &&
+  value.every(isOperation) &&
+  jsonBytes(value) <= GROUP_STATE_DELTA_MAX_BYTES;

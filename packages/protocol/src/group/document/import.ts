@@ -1,0 +1,96 @@
+import { compareStableIdentifiers } from "../../values/identifiers.js";
+import type { GroupDocumentImportMapping, GroupDocumentReplicaState } from "../records.js";
+import { alignReplicaAliases, mapIds, repairLegacyOrigins } from "./aliases.js";
+import { GroupDocumentReplicaError } from "./errors.js";
+import { isReplicaIdentifier } from "./identities.js";
+import { assertJoined, join, mergeGroupDocumentReplicas } from "./join.js";
+import { assertMapping, importMapping, mapImportedId } from "./mappings.js";
+import { keepTombstones } from "./tombstones.js";
+import { assertState } from "./validate.js";
+
+type State = GroupDocumentReplicaState;
+type Mapping = GroupDocumentImportMapping;
+
+/** The state in another group. Unless it keeps its live note, that goes on as a pin while there is something in it. */
+function remapDocumentReplica(source: State, mapping: Mapping, keepsLive: boolean): State {
+  const mapped = mapIds(
+    { ...repairLegacyOrigins(source), groupId: mapping.targetGroupId },
+    (id) => mapImportedId(mapping, id, "note"),
+    (id) => mapImportedId(mapping, id, "history"),
+  );
+  const formerLive =
+    keepsLive || !mapping.steps.some((step) => step.remap) ? [] : mapped.liveId.map(({ value }) => value);
+  const deleted = new Set(mapped.deletedPinIds);
+  return {
+    ...mapped,
+    importedPinIds: keepTombstones([...(mapped.importedPinIds ?? []), ...formerLive]).filter(
+      (id) => !deleted.has(id),
+    ),
+  };
+}
+
+/** The document for a group of its own, and how its ids changed. */
+export function forkGroupDocumentReplica(
+  state: State,
+  targetGroupId: string,
+): { state: State; mapping: Mapping } {
+  assertState(state);
+  if (!isReplicaIdentifier(targetGroupId)) throw new GroupDocumentReplicaError("Invalid destination group.");
+  const mapping = importMapping(state.groupId, targetGroupId);
+  const forked = remapDocumentReplica(state, mapping, true);
+  assertState(forked);
+  return { state: forked, mapping };
+}
+
+/** The destination with another group's document in it. It keeps its own live note, colour and timer. */
+export function applyGroupDocumentImportMapping(destination: State, source: State, mapping: Mapping): State {
+  assertState(destination);
+  assertState(source);
+  assertMapping(mapping);
+  if (source.groupId !== mapping.sourceGroupId || destination.groupId !== mapping.targetGroupId)
+    throw new GroupDocumentReplicaError("Import mapping scope mismatch.", "wrong_group");
+  const [target, imported] = alignReplicaAliases([
+    repairLegacyOrigins(destination),
+    remapDocumentReplica(source, mapping, false),
+  ]) as [State, State];
+  const { liveId, defaultColor, timer } = target;
+  const joined = mapping.steps.some((step) => step.remap)
+    ? {
+        ...join(target, { ...imported, liveId: [], defaultColor: [], timer: [] }),
+        liveId,
+        defaultColor,
+        timer,
+      }
+    : join(target, imported);
+  assertJoined(joined);
+  return joined;
+}
+
+/** The documents of several groups as that of one of them. */
+export function importGroupDocumentReplicas(
+  canonicalGroupId: string,
+  states: readonly State[],
+): { state: State; mappings: Mapping[] } {
+  if (!isReplicaIdentifier(canonicalGroupId) || states.length === 0)
+    throw new GroupDocumentReplicaError("A group import requires source replicas.");
+  const groups = new Map<string, State>();
+  for (const state of states) {
+    assertState(state);
+    const known = groups.get(state.groupId);
+    groups.set(state.groupId, known ? mergeGroupDocumentReplicas(known, state) : state);
+  }
+  const canonical = groups.get(canonicalGroupId);
+  if (!canonical)
+    throw new GroupDocumentReplicaError(
+      "The canonical group must be one of the imported groups.",
+      "wrong_group",
+    );
+  groups.delete(canonicalGroupId);
+  const sources = [...groups.values()].sort((a, b) => compareStableIdentifiers(a.groupId, b.groupId));
+  const mappings = [canonical, ...sources].map(({ groupId }) => importMapping(groupId, canonicalGroupId));
+  const state = sources.reduce(
+    (merged, source, index) => applyGroupDocumentImportMapping(merged, source, mappings[index + 1]!),
+    canonical,
+  );
+  return { state, mappings };
+}

@@ -1,0 +1,99 @@
+import { MAX_SYNC_PINS } from "../../document/liveDocument.js";
+import { MAX_SYNC_DRAWINGS_PER_NOTE } from "../../note/limits.js";
+import type { GroupDocumentReplicaState, GroupDocumentView } from "../records.js";
+import { alignReplicaAliases, repairLegacyOrigins } from "./aliases.js";
+import { GroupDocumentReplicaError } from "./errors.js";
+import { readView } from "./materialize.js";
+import { mergeNote } from "./notes.js";
+import { type CausalClock, entryOf, mergeRegister, sortedMap } from "./registers.js";
+import { joinTombstones, keepTombstones } from "./tombstones.js";
+import { assertState } from "./validate.js";
+
+type State = GroupDocumentReplicaState;
+
+const joinClocks = (left: CausalClock, right: CausalClock): CausalClock =>
+  sortedMap(
+    [...new Set([...Object.keys(left), ...Object.keys(right)])].map((actor) => [
+      actor,
+      Math.max(entryOf(left, actor) ?? 0, entryOf(right, actor) ?? 0),
+    ]),
+  );
+
+function joinMaps<Value>(
+  left: Readonly<Record<string, Value>>,
+  right: Readonly<Record<string, Value>>,
+  deletedIds: readonly string[],
+  join: (left: Value | undefined, right: Value | undefined) => Value | undefined,
+): Record<string, Value> {
+  const deleted = new Set(deletedIds);
+  const joined: [string, Value][] = [];
+  for (const id of new Set([...Object.keys(left), ...Object.keys(right)])) {
+    const value = deleted.has(id) ? undefined : join(entryOf(left, id), entryOf(right, id));
+    if (value !== undefined) joined.push([id, value]);
+  }
+  return sortedMap(joined);
+}
+
+/** Two states of one group as one, the same whichever comes first and however often. It isn't tested yet. */
+export function join(first: State, second: State): State {
+  const [left, right] = alignReplicaAliases([first, second]) as [State, State];
+  const merge = <Value>(ours: readonly Value[], theirs: readonly Value[]) =>
+    mergeRegister(ours as never, theirs as never, left.clock, right.clock) as unknown as readonly Value[];
+  const deletedPinIds = joinTombstones(left.deletedPinIds, right.deletedPinIds);
+  const deletedHistoryIds = joinTombstones(left.deletedHistoryIds, right.deletedHistoryIds);
+  const isDeleted = new Set(deletedPinIds);
+  return {
+    schemaVersion: 1,
+    groupId: left.groupId,
+    clock: joinClocks(left.clock, right.clock),
+    liveId: merge(left.liveId, right.liveId),
+    defaultColor: merge(left.defaultColor, right.defaultColor),
+    timer: merge(left.timer, right.timer),
+    notes: joinMaps(left.notes, right.notes, deletedPinIds, (ours, theirs) =>
+      mergeNote(ours, theirs, left.clock, right.clock),
+    ),
+    history: joinMaps(left.history, right.history, deletedHistoryIds, (ours, theirs) => {
+      const register = merge(ours ?? [], theirs ?? []);
+      return register.length > 0 ? register : undefined;
+    }),
+    deletedPinIds: keepTombstones(deletedPinIds),
+    deletedHistoryIds: keepTombstones(deletedHistoryIds),
+    importedPinIds: keepTombstones(
+      joinTombstones(left.importedPinIds ?? [], right.importedPinIds ?? []),
+    ).filter((id) => !isDeleted.has(id)),
+    documentVersion: Math.max(left.documentVersion, right.documentVersion),
+  };
+}
+
+/** What the user can do about two documents that are too much together, though each was allowed. */
+function adviseDeletion(state: State): string {
+  const { live, pins } = readView(state).document;
+  const excess = pins.length - MAX_SYNC_PINS;
+  if (excess > 0)
+    return `Together the devices have ${pins.length} pins, and ${MAX_SYNC_PINS} fit: delete ${excess} of them.`;
+  const crowded = [live, ...pins].find((note) => note.drawings.length > MAX_SYNC_DRAWINGS_PER_NOTE);
+  if (!crowded) return "Delete some large pins, images or drawings on one of the devices.";
+  const { text, drawings } = crowded;
+  const name = text.trim() === "" ? "One pin" : `The pin "${text.trim().slice(0, 30)}"`;
+  return `${name} has ${drawings.length} drawings on the devices together, and ${MAX_SYNC_DRAWINGS_PER_NOTE} fit: delete ${drawings.length - MAX_SYNC_DRAWINGS_PER_NOTE} of them.`;
+}
+
+/** As `assertState`, for what was joined from valid states: the refusal also says what to delete. */
+export function assertJoined(state: State): GroupDocumentView {
+  try {
+    return assertState(state);
+  } catch (error) {
+    if (!(error instanceof GroupDocumentReplicaError) || error.code !== "replica_limit") throw error;
+    throw new GroupDocumentReplicaError(`${error.message} ${adviseDeletion(state)}`, error.code);
+  }
+}
+
+export function mergeGroupDocumentReplicas(local: State, remote: State): State {
+  assertState(local);
+  assertState(remote);
+  if (local.groupId !== remote.groupId)
+    throw new GroupDocumentReplicaError("Independent groups require an authorized import.", "wrong_group");
+  const joined = join(repairLegacyOrigins(local), repairLegacyOrigins(remote));
+  assertJoined(joined);
+  return joined;
+}

@@ -1,0 +1,158 @@
+import { MAX_AUTO_DELETED_NOTES } from "../../document/history.js";
+import { preserveLocalActiveNavigation } from "../../document/liveDocument.js";
+import type { AutoDeletedNote, LiveDocument } from "../../document/types.js";
+import { hasNuvrelNoteContent } from "../../note/note.js";
+import type { DrawingPath, NuvrelNote } from "../../note/types.js";
+import { canonicalJson, digest } from "../../values/canonicalJson.js";
+import { compareStableIdentifiers } from "../../values/identifiers.js";
+import type {
+  CausalRegister,
+  GroupDocumentReplicaState,
+  GroupDocumentView,
+  ReplicatedNote,
+} from "../records.js";
+import { FALLBACK_LIVE_PREFIX, IMPORTED_NOTE_PREFIX, scopedHash } from "./identities.js";
+import { isDeletedDrawing, type NoteContent } from "./notes.js";
+import { entryOf, winner } from "./registers.js";
+import { MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES, sortedIds } from "./tombstones.js";
+
+type Timer = GroupDocumentReplicaState["timer"][number];
+
+/** Texts written at the same time, the one to be shown last. Empty ones come first, so that they never hide words. */
+function distinctContents(register: CausalRegister<NoteContent>): readonly NoteContent[] {
+  if (register.length === 1) return [register[0]!.value];
+  const contents = [...new Map(register.map(({ value }) => [canonicalJson(value), value])).values()];
+  const isEmpty = ({ text, attachments }: NoteContent) => text === "" && attachments.length === 0;
+  return [...contents.filter(isEmpty), ...contents.filter((content) => !isEmpty(content))];
+}
+
+function visibleDrawings(drawings: ReplicatedNote["drawings"]): DrawingPath[] {
+  return Object.keys(drawings)
+    .sort(compareStableIdentifiers)
+    .map((id) => drawings[id]!)
+    .filter((register) => !isDeletedDrawing(register))
+    .map((register) => winner(register)!);
+}
+
+/** Every text that the note has at the moment, as a note of its own; the last one is shown. */
+export function noteVariants(id: string, note: ReplicatedNote): NuvrelNote[] {
+  const layout = winner(note.layout);
+  const { createdAt, createdByClientId } = winner(note.metadata);
+  const drawings = visibleDrawings(note.drawings);
+  return distinctContents(note.content).map(({ text, attachments, richText }) => ({
+    id,
+    text,
+    attachments: [...attachments],
+    ...(richText !== undefined && { richText }),
+    color: winner(note.color),
+    drawings,
+    createdAt,
+    ...(createdByClientId !== undefined && { createdByClientId }),
+    ...(layout !== null && { layout }),
+    updatedAt: note.updatedAt,
+  }));
+}
+
+export const isPinned = (note: ReplicatedNote): boolean => note.pinned.some(({ value }) => value);
+
+/**
+ * The id of the next live note when the last one was deleted, the same on every member and never one that was used
+ * before. Ids are numbered, and as long as the list of deleted ones is complete, all up to the last are in it: so that
+ * is found by halves. From a full list some are missing; then the next id follows from the last live one.
+ */
+function fallbackLiveId({ groupId, deletedPinIds, notes, liveId }: GroupDocumentReplicaState): string {
+  const deleted = new Set(deletedPinIds);
+  const isTaken = (id: string) => deleted.has(id) || Object.hasOwn(notes, id);
+  const isUsed = (id: string) => isTaken(id) || isTaken(IMPORTED_NOTE_PREFIX + scopedHash(groupId, id));
+  if (deletedPinIds.length >= MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES) {
+    let id = FALLBACK_LIVE_PREFIX + digest([groupId, ...sortedIds(liveId.map(({ value }) => value))]);
+    while (isUsed(id)) id = FALLBACK_LIVE_PREFIX + digest([groupId, id]);
+    return id;
+  }
+  const idOf = (index: number) => FALLBACK_LIVE_PREFIX + digest(index === 0 ? groupId : [groupId, index]);
+  if (!isUsed(idOf(0))) return idOf(0);
+  let [used, free] = [0, 1];
+  while (isUsed(idOf(free))) [used, free] = [free, free * 2];
+  while (free - used > 1) {
+    const middle = (used + free) >> 1;
+    if (isUsed(idOf(middle))) used = middle;
+    else free = middle;
+  }
+  return idOf(free);
+}
+
+const emptyLiveNote = (id: string): NuvrelNote => ({
+  id,
+  text: "",
+  attachments: [],
+  drawings: [],
+  color: null,
+  createdAt: 0,
+  updatedAt: 0,
+});
+
+/** Who turns the timer off wins over whoever sets it at the same time. */
+const selectedTimer = ({ timer }: GroupDocumentReplicaState): Timer =>
+  timer.find(({ value }) => value.autoClearSeconds === 0) ?? timer.at(-1)!;
+
+/** The timer in force and who wrote it: the deadline stands in that member's clock. */
+export const selectedGroupDocumentTimer = (state: GroupDocumentReplicaState): Timer => {
+  const { actor, counter, value } = selectedTimer(state);
+  return { actor, counter, value: { ...value } };
+};
+
+function latestEntry(register: CausalRegister<AutoDeletedNote>): AutoDeletedNote {
+  const [first, ...others] = register.map(({ value }) => value) as [AutoDeletedNote, ...AutoDeletedNote[]];
+  const isLater = (entry: AutoDeletedNote, than: AutoDeletedNote) =>
+    entry.deletedAt === than.deletedAt
+      ? canonicalJson(entry) > canonicalJson(than)
+      : entry.deletedAt > than.deletedAt;
+  return others.reduce((latest, entry) => (isLater(entry, latest) ? entry : latest), first);
+}
+
+/** Every entry that the state holds, newest first. */
+export const allHistory = (history: GroupDocumentReplicaState["history"]): AutoDeletedNote[] =>
+  Object.values(history)
+    .map(latestEntry)
+    .sort((left, right) => right.deletedAt - left.deletedAt || compareStableIdentifiers(left.id, right.id));
+
+/** The document that the members see. The state must be well-formed. */
+export function readView(state: GroupDocumentReplicaState): GroupDocumentView {
+  const { notes, importedPinIds = [] } = state;
+  const liveIds = state.liveId.map(({ value }) => value);
+  const storedLiveId = liveIds.findLast((id) => {
+    const note = entryOf(notes, id);
+    return note !== undefined && !isPinned(note);
+  });
+  const liveId = storedLiveId ?? fallbackLiveId(state);
+  const formerLive = new Set([...importedPinIds, ...liveIds]);
+
+  let live = emptyLiveNote(liveId);
+  const pins: NuvrelNote[] = [];
+  for (const [id, note] of Object.entries(notes)) {
+    if (id !== liveId && !isPinned(note) && !formerLive.has(id)) continue;
+    const shown = noteVariants(id, note).at(-1)!;
+    if (id === liveId) live = shown;
+    else if (isPinned(note) || hasNuvrelNoteContent(shown)) pins.push(shown);
+  }
+  pins.sort((left, right) => left.createdAt - right.createdAt || compareStableIdentifiers(left.id, right.id));
+
+  const { autoClearSeconds, autoClearDeadline } = selectedTimer(state).value;
+  return {
+    document: {
+      active: live,
+      live,
+      pins,
+      defaultColor: winner(state.defaultColor),
+      autoClearSeconds,
+      autoClearDeadline,
+      version: state.documentVersion,
+    },
+    history: allHistory(state.history).slice(0, MAX_AUTO_DELETED_NOTES),
+    deletedPinIds: [...state.deletedPinIds],
+  };
+}
+
+/** The view with the note kept open that somebody looks at. */
+export const keepNavigation = (view: GroupDocumentView, navigation?: LiveDocument): GroupDocumentView =>
+  navigation ? { ...view, document: preserveLocalActiveNavigation(navigation, view.document) } : view;

@@ -1,0 +1,213 @@
+import { isAutoClearSeconds } from "../../document/autoClear.js";
+import { fitsInMessage, MAX_SYNC_DOCUMENT_BYTES } from "../../document/documentSize.js";
+import { isValidAutoDeletedNoteForSync } from "../../document/history.js";
+import { isValidLiveDocument, MAX_SYNC_PINS } from "../../document/liveDocument.js";
+import type { LiveDocument } from "../../document/types.js";
+import { isNoteColor, isValidNoteLayoutForSync } from "../../note/appearance.js";
+import { isValidDrawingPathForSync } from "../../note/drawing.js";
+import { MAX_SYNC_DRAWINGS_PER_NOTE } from "../../note/limits.js";
+import { isValidNuvrelNoteForSync } from "../../note/note.js";
+import {
+  hasBoundedNesting,
+  isAbsentOr,
+  isBoolean,
+  isFiniteNonNegative,
+  isRecord,
+  isSha256Hex,
+  isWholeNumber,
+} from "../../values/primitives.js";
+import type { GroupDocumentReplicaState, GroupDocumentView, ReplicatedNote } from "../records.js";
+import { GroupDocumentReplicaError } from "./errors.js";
+import { isReplicaIdentifier } from "./identities.js";
+import { isPinned, keepNavigation, readView } from "./materialize.js";
+import { isDeletedDrawing } from "./notes.js";
+import {
+  type CausalClock,
+  compareVersion,
+  entryOf,
+  MAX_GROUP_DOCUMENT_REPLICA_CONCURRENT_VALUES,
+} from "./registers.js";
+import { MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES } from "./tombstones.js";
+
+export const MAX_GROUP_DOCUMENT_REPLICA_BYTES = MAX_SYNC_DOCUMENT_BYTES;
+export const MAX_GROUP_DOCUMENT_REPLICA_ACTORS = 4096;
+const MAX_DRAWING_IDS = 2 * MAX_SYNC_DRAWINGS_PER_NOTE;
+
+/** Of a note's own depth, and of the records around it. */
+const MAX_NESTING = 72;
+
+type Rule = (value: unknown) => boolean;
+
+const invalid = (message: string) => new GroupDocumentReplicaError(message);
+const overLimit = (message: string) => new GroupDocumentReplicaError(message, "replica_limit");
+
+function check(condition: boolean, message: string): asserts condition {
+  if (!condition) throw invalid(message);
+}
+
+function checkRegister(register: unknown, clock: CausalClock, isValue: Rule): void {
+  check(Array.isArray(register) && register.length > 0, "Invalid causal register.");
+  if (register.length > MAX_GROUP_DOCUMENT_REPLICA_CONCURRENT_VALUES)
+    throw overLimit("Concurrent value capacity reached.");
+  const dots = new Set<string>();
+  for (const version of register) {
+    check(
+      isRecord(version) &&
+        isReplicaIdentifier(version.actor) &&
+        isWholeNumber(version.counter, entryOf(clock, version.actor) ?? 0) &&
+        version.counter > 0 &&
+        isValue(version.value),
+      "Invalid causal value.",
+    );
+    if (register.length > 1) dots.add(`${version.counter} ${version.actor}`);
+  }
+  if (register.length === 1) return;
+  check(dots.size === register.length, "Duplicate causal dot.");
+  const isOrdered = register.every(
+    (version, index) => index === 0 || compareVersion(register[index - 1], version) < 0,
+  );
+  check(isOrdered, "Unordered causal register.");
+}
+
+const isTime = (value: unknown): boolean => isFiniteNonNegative(value, Number.MAX_VALUE);
+
+const isTimer: Rule = (value) =>
+  isRecord(value) &&
+  isAutoClearSeconds(value.autoClearSeconds) &&
+  (value.autoClearDeadline === null || (value.autoClearSeconds !== 0 && isTime(value.autoClearDeadline)));
+
+const isMetadata: Rule = (value) =>
+  isRecord(value) && isTime(value.createdAt) && isAbsentOr(value.createdByClientId, isReplicaIdentifier);
+
+const isContent =
+  (id: string): Rule =>
+  (value) =>
+    isRecord(value) &&
+    isValidNuvrelNoteForSync({
+      id,
+      text: value.text,
+      ...(value.richText !== undefined && { richText: value.richText }),
+      attachments: value.attachments,
+      drawings: [],
+      color: null,
+      createdAt: 0,
+      updatedAt: 0,
+    });
+
+function checkNote(id: string, note: unknown, deletedPinIds: ReadonlySet<string>, clock: CausalClock): void {
+  check(
+    isReplicaIdentifier(id) &&
+      !deletedPinIds.has(id) &&
+      isRecord(note) &&
+      isSha256Hex(note.origin) &&
+      isTime(note.updatedAt) &&
+      isRecord(note.drawings),
+    "Invalid replicated note.",
+  );
+  const drawings = Object.entries(note.drawings);
+  if (drawings.length > MAX_DRAWING_IDS) throw overLimit("Drawing identity capacity reached.");
+  checkRegister(note.content, clock, isContent(id));
+  checkRegister(note.color, clock, (value) => value === null || isNoteColor(value));
+  checkRegister(note.layout, clock, (value) => value === null || isValidNoteLayoutForSync(value));
+  checkRegister(note.metadata, clock, isMetadata);
+  checkRegister(note.pinned, clock, isBoolean);
+  for (const [drawingId, register] of drawings) {
+    check(isReplicaIdentifier(drawingId), "Invalid drawing identity.");
+    checkRegister(
+      register,
+      clock,
+      (value) => value === null || (isValidDrawingPathForSync(value) && value.id === drawingId),
+    );
+  }
+}
+
+/** Sorted lists, as all of ours are, need no set. */
+const isDistinct = (ids: readonly string[]): boolean =>
+  ids.every((id, index) => index === 0 || ids[index - 1]! < id) || new Set(ids).size === ids.length;
+
+const isIdList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every(isReplicaIdentifier) && isDistinct(value);
+
+/** Left behind where groups merged: the live note of one of them, in which nobody has written. */
+const isIdle = (note: ReplicatedNote): boolean =>
+  Array.isArray(note?.content) &&
+  note.content.every(({ value }) => value?.text === "" && value.attachments?.length === 0) &&
+  Array.isArray(note.pinned) &&
+  !isPinned(note) &&
+  isRecord(note.drawings) &&
+  Object.values(note.drawings).every((register) => Array.isArray(register) && isDeletedDrawing(register));
+
+function checkState(value: unknown): asserts value is GroupDocumentReplicaState {
+  check(
+    isRecord(value) &&
+      value.schemaVersion === 1 &&
+      isReplicaIdentifier(value.groupId) &&
+      isRecord(value.clock) &&
+      isRecord(value.notes) &&
+      isRecord(value.history) &&
+      isWholeNumber(value.documentVersion),
+    "Invalid replica header.",
+  );
+  const clock = value.clock as Record<string, number>;
+  const notes = Object.entries(value.notes);
+  const history = Object.entries(value.history);
+  if (
+    Object.keys(clock).length > MAX_GROUP_DOCUMENT_REPLICA_ACTORS ||
+    (notes.length > MAX_SYNC_PINS + 1 &&
+      notes.filter(([, note]) => !isIdle(note as ReplicatedNote)).length > MAX_SYNC_PINS + 1) ||
+    history.length > MAX_SYNC_PINS
+  )
+    throw overLimit("Replica identity capacity reached.");
+  const isEntry = ([actor, counter]: [string, number]) =>
+    isReplicaIdentifier(actor) && isWholeNumber(counter) && counter > 0;
+  check(Object.entries(clock).every(isEntry), "Invalid causal clock.");
+  const { deletedPinIds, deletedHistoryIds, importedPinIds } = value;
+  for (const ids of [deletedPinIds, deletedHistoryIds]) {
+    check(isIdList(ids), "Invalid tombstones.");
+    if (ids.length > MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES) throw overLimit("Tombstone capacity reached.");
+  }
+  check(
+    isAbsentOr(importedPinIds, (ids) => isIdList(ids) && ids.length <= MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES),
+    "Invalid imported Pin identities.",
+  );
+  checkRegister(value.liveId, clock, isReplicaIdentifier);
+  checkRegister(value.defaultColor, clock, isNoteColor);
+  checkRegister(value.timer, clock, isTimer);
+  const deletedPins = new Set(deletedPinIds as string[]);
+  for (const [id, note] of notes) checkNote(id, note, deletedPins, clock);
+  const deletedHistory = new Set(deletedHistoryIds as string[]);
+  for (const [id, register] of history) {
+    check(isReplicaIdentifier(id) && !deletedHistory.has(id), "Invalid history identity.");
+    checkRegister(register, clock, (entry) => isValidAutoDeletedNoteForSync(entry) && entry.id === id);
+  }
+  // Unknown fields travel along; one that can be read but never written again would silence the group.
+  check(hasBoundedNesting(value, MAX_NESTING), "Invalid replica header.");
+}
+
+const jsonBytes = (value: unknown): number => new TextEncoder().encode(JSON.stringify(value)).length;
+
+/** The document of a valid state. Throws for any other value, and for one that could not be sent. */
+export function assertState(value: unknown): GroupDocumentView {
+  checkState(value);
+  if (jsonBytes(value) > MAX_GROUP_DOCUMENT_REPLICA_BYTES) throw overLimit("Replica byte capacity reached.");
+  const view = readView(value);
+  if (!isValidLiveDocument(view.document)) throw overLimit("The merged document exceeds its safety limits.");
+  // Members whose phones and windows can't be told of the document would have nothing of it.
+  if (!fitsInMessage(view.document)) throw overLimit("Replica byte capacity reached.");
+  return view;
+}
+
+export function isGroupDocumentReplicaState(value: unknown): value is GroupDocumentReplicaState {
+  try {
+    assertState(value);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The document that the members see, with the note kept open that is open in `navigation`. */
+export const materializeGroupDocumentReplica = (
+  state: GroupDocumentReplicaState,
+  navigation?: LiveDocument,
+): GroupDocumentView => keepNavigation(assertState(state), navigation);

@@ -1,0 +1,268 @@
+import { sha256HexOfText } from "../incrementalSha256.js";
+import { MAX_SECURE_APPLICATION_MESSAGE_BYTES } from "../v2/records/frame.js";
+import { canonicalJson } from "../values/canonicalJson.js";
+import { deepEqualSameKeys } from "../values/equality.js";
+import { compareStableIdentifiers } from "../values/identifiers.js";
+import { isRecord } from "../values/primitives.js";
+import { createPairedGroupControlMerge, MAX_ADMISSION_AHEAD_MS } from "./control/pairing.js";
+import { isGroupControlMergeReceipt, mergeGroupControlReplicaWithReceipts } from "./control/receipts.js";
+import {
+  activeMembers,
+  createGroupControlReplica,
+  isGroupControlReplica,
+  type NewGroupControlMember,
+  sameRef,
+} from "./control/replica.js";
+import { repairGroupDocumentReplicaOrigins } from "./document/aliases.js";
+import { forkGroupDocumentReplica, importGroupDocumentReplicas } from "./document/import.js";
+import { mergeGroupDocumentReplicas } from "./document/join.js";
+import {
+  composeGroupDocumentImportMappings,
+  isGroupDocumentImportMapping,
+  mergeGroupDocumentImportMappings,
+} from "./document/mappings.js";
+import { entryOf } from "./document/registers.js";
+import { isGroupDocumentReplicaState } from "./document/validate.js";
+import type {
+  GroupControlMember,
+  GroupControlMergeReceipt,
+  GroupControlPairing,
+  GroupDocumentImportMapping,
+  GroupSyncCarrier,
+  GroupSyncState,
+} from "./records.js";
+
+const MAX_MERGES = 64;
+const MAX_MAPPINGS = 64;
+/** A message between members carries a state and little else, so that whatever is committed can be sent. */
+export const MAX_GROUP_SYNC_STATE_BYTES = MAX_SECURE_APPLICATION_MESSAGE_BYTES - 64 * 1024;
+/** More than ten years of typing ten letters a second. */
+const MAX_CLOCK_JUMP = 2 ** 32;
+
+export const isGroupSyncState = (value: unknown): value is GroupSyncState =>
+  isRecord(value) &&
+  value.version === 1 &&
+  isGroupControlReplica(value.control) &&
+  isRecord(value.document) &&
+  value.document.groupId === value.control.groupId &&
+  Array.isArray(value.merges) &&
+  value.merges.length <= MAX_MERGES &&
+  value.merges.every(isGroupControlMergeReceipt) &&
+  Array.isArray(value.documentMappings) &&
+  value.documentMappings.length <= MAX_MAPPINGS &&
+  value.documentMappings.every(isGroupDocumentImportMapping) &&
+  isGroupDocumentReplicaState(value.document);
+
+function requireState(state: GroupSyncState): void {
+  if (!isGroupSyncState(state)) throw new Error("Unsupported group version.");
+}
+
+/** The state as it is where nothing bounds it but the message that carries it. */
+const isSendable = (state: GroupSyncState): boolean =>
+  isGroupSyncState(state) &&
+  new TextEncoder().encode(JSON.stringify(state)).length <= MAX_GROUP_SYNC_STATE_BYTES;
+
+/** The state with its import mappings as every member writes them; itself when they are. */
+export function normalizeGroupSyncStateMappings(state: GroupSyncState): GroupSyncState {
+  requireState(state);
+  const documentMappings = mergeGroupDocumentImportMappings(state.documentMappings);
+  const isNormal = JSON.stringify(documentMappings) === JSON.stringify(state.documentMappings);
+  return isNormal ? state : { ...state, documentMappings };
+}
+
+/** Whether this device has been alone in its group from the beginning. */
+export function isGroupSyncStateStandalone(
+  state: GroupSyncState,
+  deviceId?: string,
+  fingerprintBase64?: string,
+): boolean {
+  if (!isGroupSyncState(state)) return false;
+  const { members, aliases, removals, committedMergeIds } = state.control;
+  const [member] = members;
+  return (
+    members.length === 1 &&
+    (!deviceId || member!.deviceId === deviceId) &&
+    (!fingerprintBase64 || member!.fingerprintBase64 === fingerprintBase64) &&
+    aliases.length === 1 &&
+    [removals, committedMergeIds, state.merges, state.documentMappings].every((list) => list.length === 0)
+  );
+}
+
+/** A group of its own for a device that is alone now. The document comes along. */
+export function resetGroupSyncStateForStandalone(
+  state: GroupSyncState,
+  {
+    groupId,
+    incarnationId,
+    member,
+  }: { groupId: string; incarnationId: string; member: NewGroupControlMember },
+): GroupSyncState {
+  requireState(state);
+  const { control } = state;
+  const former = control.members.filter(({ deviceId }) => deviceId === member.deviceId);
+  if (
+    !former.some(({ fingerprintBase64 }) => fingerprintBase64 === member.fingerprintBase64) ||
+    former.some(({ enrollmentId }) => enrollmentId === member.enrollmentId)
+  )
+    throw new Error("An independent device requires its own verified identity and a fresh enrollment.");
+  const active = activeMembers(control);
+  if (active.length > 1 && active.some(({ deviceId }) => deviceId === member.deviceId))
+    throw new Error("Remove this device from its group before starting an independent enrollment.");
+  // Of two admissions the later counts, also when this device's clock was put right in between.
+  const lastPairedAt = Math.max(...former.map(({ pairedAt }) => pairedAt));
+  const isClockCorrected =
+    lastPairedAt >= member.pairedAt && lastPairedAt < member.pairedAt + MAX_ADMISSION_AHEAD_MS;
+  const pairedAt = isClockCorrected ? lastPairedAt + 1 : member.pairedAt;
+  const aliases = control.aliases.map((alias) => alias.groupId);
+  const document = repairGroupDocumentReplicaOrigins(state.document, aliases);
+  const standalone: GroupSyncState = {
+    version: 1,
+    control: createGroupControlReplica({ groupId, incarnationId, members: [{ ...member, pairedAt }] }),
+    document: forkGroupDocumentReplica(document, groupId).state,
+    merges: [],
+    documentMappings: [],
+  };
+  if (!isGroupSyncState(standalone))
+    throw new Error("The independent device could not preserve its local content.");
+  return standalone;
+}
+
+/** The active member that is this device. Throws when it has been removed, or never was one. */
+export function groupSyncMember(
+  state: GroupSyncState,
+  deviceId: string,
+  fingerprintBase64?: string,
+): GroupControlMember {
+  const member = activeMembers(state.control).find(
+    (candidate) =>
+      candidate.deviceId === deviceId &&
+      (!fingerprintBase64 || candidate.fingerprintBase64 === fingerprintBase64),
+  );
+  if (member) return member;
+  throw new Error("This device is no longer a member of the group.");
+}
+
+/** As whom a member writes in the document. After another admission it is somebody else. */
+export const groupSyncDocumentActor = ({
+  deviceId,
+  enrollmentId,
+}: Pick<GroupControlMember, "deviceId" | "enrollmentId">): string =>
+  `group-actor:${sha256HexOfText(JSON.stringify([deviceId, enrollmentId]))}`;
+
+/** Each receipt once, by id: the same on every member, whatever language it speaks. */
+function joinReceipts(
+  left: readonly GroupControlMergeReceipt[],
+  right: readonly GroupControlMergeReceipt[],
+): GroupControlMergeReceipt[] {
+  const receipts = new Map(left.map((receipt) => [receipt.receiptId, receipt]));
+  for (const receipt of right) {
+    const known = receipts.get(receipt.receiptId);
+    // The id follows from the content. Should somebody have changed that, all choose the same one.
+    if (!known || (!deepEqualSameKeys(known, receipt) && canonicalJson(receipt) < canonicalJson(known)))
+      receipts.set(receipt.receiptId, receipt);
+  }
+  return [...receipts.values()].sort((a, b) => compareStableIdentifiers(a.receiptId, b.receiptId));
+}
+
+/** Computers that paired at the same time may have more receipts together than fit: the oldest have done their duty. */
+function keepNewestReceipts(receipts: GroupControlMergeReceipt[]): GroupControlMergeReceipt[] {
+  if (receipts.length <= MAX_MERGES) return receipts;
+  const newest = new Set(receipts.toSorted((a, b) => b.admission.at - a.admission.at).slice(0, MAX_MERGES));
+  return receipts.filter((receipt) => newest.has(receipt));
+}
+
+/** The mappings of both sides, each led on to where the import took its group. */
+function extendMappings(
+  imports: readonly GroupDocumentImportMapping[],
+  earlier: readonly GroupDocumentImportMapping[],
+): GroupDocumentImportMapping[] {
+  const extended = earlier.map((mapping) => {
+    const next = imports.find(({ sourceGroupId }) => sourceGroupId === mapping.targetGroupId);
+    return next ? composeGroupDocumentImportMappings(mapping, next) : mapping;
+  });
+  return mergeGroupDocumentImportMappings([...imports, ...extended]);
+}
+
+/**
+ * Whether a state claims more writes than there can have been. Its clocks would become everybody's, and at their end
+ * nobody could write any more.
+ */
+function hasClockJump(from: GroupSyncState, to: GroupSyncState): boolean {
+  const jumps = (known: number, claimed: number) => claimed - known > MAX_CLOCK_JUMP;
+  return (
+    jumps(from.control.clock, to.control.clock) ||
+    jumps(from.document.documentVersion, to.document.documentVersion) ||
+    Object.entries(to.document.clock).some(([actor, counter]) =>
+      jumps(entryOf(from.document.clock, actor) ?? 0, counter),
+    )
+  );
+}
+
+/** The one group that two paired devices propose, the same from both sides. Nothing is changed yet. */
+export function prepareGroupSyncMerge(
+  local: GroupSyncState,
+  remote: GroupSyncState,
+  pairing: GroupControlPairing,
+  now?: number,
+): GroupSyncState {
+  requireState(local);
+  requireState(remote);
+  const tooMuch = () => new Error("These groups exceed the sync limit. Both groups were kept.");
+  if (hasClockJump(local, remote) || hasClockJump(remote, local)) throw tooMuch();
+  const { localMember, remoteMember } = pairing;
+  const isMember = (state: GroupSyncState, ref: typeof localMember) =>
+    activeMembers(state.control).some((member) => sameRef(member, ref));
+  if (
+    local.control.groupId === remote.control.groupId &&
+    JSON.stringify(local.control.aliases) === JSON.stringify(remote.control.aliases) &&
+    isMember(local, remoteMember) &&
+    isMember(remote, localMember)
+  )
+    return mergeGroupSyncStates(local, remote, remoteMember);
+
+  const { replica, receipt } = createPairedGroupControlMerge(local.control, remote.control, pairing, 1, now);
+  const aliases = replica.aliases.map(({ groupId }) => groupId);
+  const documents = [local, remote].map(({ document }) =>
+    repairGroupDocumentReplicaOrigins(document, aliases),
+  );
+  const { state: document, mappings } = importGroupDocumentReplicas(replica.groupId, documents);
+  const proposal: GroupSyncState = {
+    version: 1,
+    control: replica,
+    document,
+    merges: joinReceipts(joinReceipts(local.merges, remote.merges), [receipt]),
+    documentMappings: extendMappings(mappings, [...local.documentMappings, ...remote.documentMappings]),
+  };
+  if (!isSendable(proposal)) throw tooMuch();
+  return proposal;
+}
+
+/** The local state with what another member offers. Whoever is no member is refused. */
+export function mergeGroupSyncStates(
+  local: GroupSyncState,
+  remote: GroupSyncState,
+  carrier: GroupSyncCarrier,
+): GroupSyncState {
+  requireState(remote);
+  if (carrier.fingerprintBase64 === "") throw new Error("This device is no longer a member of the group.");
+  const sender = groupSyncMember(local, carrier.deviceId, carrier.fingerprintBase64);
+  const tooMuch = () => new Error("The replicated group exceeds its safe synchronization limit.");
+  if (hasClockJump(local, remote)) throw tooMuch();
+  const receipts = joinReceipts(local.merges, remote.merges);
+  const control = mergeGroupControlReplicaWithReceipts(local.control, remote.control, sender, receipts);
+  const aliases = control.aliases.map(({ groupId }) => groupId);
+  const ours = repairGroupDocumentReplicaOrigins(local.document, aliases);
+  const theirs = repairGroupDocumentReplicaOrigins(remote.document, aliases);
+  const earlier = [...local.documentMappings, ...remote.documentMappings];
+  const isOneGroup = ours.groupId === theirs.groupId && ours.groupId === control.groupId;
+  const imported = isOneGroup ? null : importGroupDocumentReplicas(control.groupId, [ours, theirs]);
+  const merged: GroupSyncState = {
+    version: 1,
+    control,
+    document: imported?.state ?? mergeGroupDocumentReplicas(ours, theirs),
+    merges: keepNewestReceipts(receipts),
+    documentMappings: extendMappings(imported?.mappings ?? [], earlier),
+  };
+  if (!isSendable(merged)) throw tooMuch();
+  return merged;
+}

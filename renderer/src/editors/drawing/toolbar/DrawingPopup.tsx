@@ -6,10 +6,10 @@ import { ColourWheelIcon } from "../../icons/icons.js";
 import { ColorSquarePicker } from "./ColorSquarePicker.js";
 import styles from "./DrawingPopup.module.css";
 import { DrawingRangeSlider } from "./DrawingRangeSlider.js";
-import type { DrawingToolbarProps } from "./DrawingToolbar.js";
 import {
   DRAWING_SHAPE_CHOICES,
   type DrawingOption,
+  type DrawingToolbarProps,
   drawingSizeRange,
   type SizedTool,
 } from "./toolOptions.js";

@@ -1,4 +1,3 @@
-import type { DrawingShape } from "@vantorel/protocol";
 import { Eraser, Highlighter, type LucideIcon, MousePointer2, Pen, Shapes } from "lucide-react";
 import { Fragment, type MouseEvent, type PointerEvent, useRef } from "react";
 import bars from "../../../controls/bars.module.css";
@@ -8,40 +7,7 @@ import { BackIcon, ClearIcon, UndoIcon } from "../../icons/icons.js";
 import type { DrawingTool } from "../types.js";
 import { DrawingPopup } from "./DrawingPopup.js";
 import styles from "./DrawingToolbar.module.css";
-import { type DrawingOption, optionsOfTool, type SizedTool } from "./toolOptions.js";
-
-export interface DrawingToolbarProps {
-  tool: DrawingTool;
-  /** Written #RRGGBB. */
-  color: string;
-  opacity: number;
-  shape: DrawingShape;
-  shapeFilled: boolean;
-  recentColors: readonly string[];
-  penSize: number;
-  highlighterSize: number;
-  eraserSize: number;
-  canUndo: boolean;
-  canClear: boolean;
-  /** Shows the tools. */
-  visible: boolean;
-  /** Shows the options of the current tool. */
-  optionsVisible: boolean;
-  /** A counter; every change closes the open popup. */
-  closePopupsSignal?: number;
-  onClose: () => void;
-  onToolChange: (tool: DrawingTool) => void;
-  onColorChange: (color: string) => void;
-  /** A colour was picked to the end, not just passed on the way. */
-  onColorCommit: (color: string) => void;
-  onOpacityChange: (opacity: number) => void;
-  onShapeChange: (shape: DrawingShape) => void;
-  onShapeFilledChange: (filled: boolean) => void;
-  onToolSizeChange: (tool: SizedTool, size: number) => void;
-  onPopupOpenChange?: (open: boolean) => void;
-  onUndo: () => void;
-  onClear: () => void;
-}
+import { type DrawingOption, type DrawingToolbarProps, optionsOfTool } from "./toolOptions.js";
 
 const TOOLS: readonly { tool: DrawingTool; label: string; Glyph: LucideIcon }[] = [
   { tool: "select", label: "Select drawings", Glyph: MousePointer2 },

@@ -7,6 +7,39 @@ export type SizedTool = "pen" | "highlighter" | "eraser";
 /** The options that open a popup. */
 export type DrawingOption = "size" | "colour" | "opacity" | "shape";
 
+export interface DrawingToolbarProps {
+  tool: DrawingTool;
+  /** Written #RRGGBB. */
+  color: string;
+  opacity: number;
+  shape: DrawingShape;
+  shapeFilled: boolean;
+  recentColors: readonly string[];
+  penSize: number;
+  highlighterSize: number;
+  eraserSize: number;
+  canUndo: boolean;
+  canClear: boolean;
+  /** Shows the tools. */
+  visible: boolean;
+  /** Shows the options of the current tool. */
+  optionsVisible: boolean;
+  /** A counter; every change closes the open popup. */
+  closePopupsSignal?: number;
+  onClose: () => void;
+  onToolChange: (tool: DrawingTool) => void;
+  onColorChange: (color: string) => void;
+  /** A colour was picked to the end, not just passed on the way. */
+  onColorCommit: (color: string) => void;
+  onOpacityChange: (opacity: number) => void;
+  onShapeChange: (shape: DrawingShape) => void;
+  onShapeFilledChange: (filled: boolean) => void;
+  onToolSizeChange: (tool: SizedTool, size: number) => void;
+  onPopupOpenChange?: (open: boolean) => void;
+  onUndo: () => void;
+  onClear: () => void;
+}
+
 /** Fractions of the surface's shorter side. */
 const SIZE_RANGES: Record<SizedTool, { min: number; max: number }> = {
   pen: { min: 0.004, max: 0.06 },

@@ -1,6 +1,6 @@
+import type { DeploymentEnvironment } from "@vantorel/protocol/v2";
 import type { AssetQuotaPolicy } from "./services/assets.js";
 import type { GroupSyncOptions } from "./services/group.js";
-import type { RelayServices } from "./services/relayServices.js";
 import type { SecureTransportOptions } from "./services/secureGateway.js";
 import {
   INTERNAL_RELAY_TRANSPORT_POLICY,
@@ -18,8 +18,6 @@ export const DEFAULT_V2_HANDSHAKE_ATTEMPT_LIMIT = 30;
 export const DEFAULT_V2_HANDSHAKE_ATTEMPT_WINDOW_MS = 60_000;
 export const DEFAULT_PEER_TIMEOUT_MS = 45_000;
 export const DEFAULT_PEER_HEARTBEAT_MS = 15_000;
-
-export type DeploymentEnvironment = "production" | "sandbox";
 
 /** What the owner of the relay may set; null counts as absent. */
 export interface RelayServerOptions extends Partial<AssetQuotaPolicy> {
@@ -54,8 +52,6 @@ export interface RelayServerOptions extends Partial<AssetQuotaPolicy> {
   peerHeartbeatMs?: number;
   /** The wall clock, in milliseconds since the epoch. */
   now?: () => number;
-  /** Replaces single implementations of the relay's neighbours. */
-  services?: Partial<RelayServices>;
 }
 
 type Defaulted =
@@ -75,7 +71,7 @@ type Defaulted =
 
 /** The options with their defaults, as every handler reads them. */
 export type RelayOptions = Readonly<
-  Omit<RelayServerOptions, Defaulted | "services"> & Required<Pick<RelayServerOptions, Defaulted>>
+  Omit<RelayServerOptions, Defaulted> & Required<Pick<RelayServerOptions, Defaulted>>
 >;
 
 function readIntegerOption(name: string, value: number, least: 0 | 1): number {
@@ -96,7 +92,7 @@ export const readQuotaOption = (name: string, value: number | null | undefined, 
   readIntegerOption(name, value ?? fallback, 0);
 
 /** Fills in the defaults. Throws for a policy that doesn't hold together, or a bad bound of the secure handshakes. */
-export function resolveRelayOptions({ services: _, ...options }: RelayServerOptions): RelayOptions {
+export function resolveRelayOptions(options: RelayServerOptions): RelayOptions {
   const present = Object.fromEntries(Object.entries(options).filter(([, value]) => value != null));
   return Object.freeze({
     listenHost: "0.0.0.0",

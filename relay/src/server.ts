@@ -56,8 +56,9 @@ export interface RelayServerHandle {
 export async function createRelayServer(
   port: number = Number(process.env.PORT || DEFAULT_PORT),
   serverOptions: RelayServerOptions = {},
+  otherServices: Partial<RelayServices> = {},
 ): Promise<RelayServerHandle> {
-  const services = { ...SERVICES, ...serverOptions.services };
+  const services = { ...SERVICES, ...otherServices };
   const options = resolveRelayOptions(serverOptions);
   const httpServer = createServer({
     headersTimeout: HTTP_HEADERS_TIMEOUT_MS,

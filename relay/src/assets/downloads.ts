@@ -11,8 +11,8 @@ import {
   SECURE_ASSET_CHUNK_BYTES,
 } from "@vantorel/protocol";
 import { AssetHttpError } from "../services/assets.js";
-import type { AssetFolder } from "./store.js";
 import type { StoredAssetMetadata } from "./storedAsset.js";
+import type { AssetFolder } from "./verification.js";
 import { findStoredAsset } from "./verification.js";
 
 /** Who gets a download: a client of the relay, or another computer of the group. */

@@ -1,8 +1,7 @@
 import { statfs } from "node:fs/promises";
 import { type RelayOptions, readQuotaOption } from "../options.js";
 import { AssetHttpError, type AssetQuotaPolicy } from "../services/assets.js";
-import type { AssetStore } from "./store.js";
-import { type AssetReservation, countAsset } from "./usage.js";
+import { type AssetReservation, type AssetUsage, countAsset } from "./usage.js";
 
 /** Without a limit by default: the disk sets it. */
 const UNLIMITED = Number.MAX_SAFE_INTEGER;
@@ -10,6 +9,13 @@ export const DEFAULT_MAX_ASSETS_PER_ROOM = 10_000;
 export const DEFAULT_MAX_ASSETS_GLOBAL = 50_000;
 /** What must stay free on the disk for everything else. */
 export const DEFAULT_MIN_FREE_ASSET_BYTES = 256 * 1024 * 1024;
+
+/** Where assets lie, how much that holds and how much it may hold. */
+export interface AssetSpace {
+  directory: string;
+  quotaPolicy: AssetQuotaPolicy;
+  usage: AssetUsage;
+}
 
 /** The limits of the asset store. Throws a range error that names a bad option. */
 export function resolveAssetQuotaPolicy(options: RelayOptions): AssetQuotaPolicy {
@@ -35,7 +41,7 @@ export interface AssetQuotaReservation {
 
 /** Keeps room for an asset of that size, or refuses it with the limit that it would break. */
 export async function reserveAssetSpace(
-  store: AssetStore,
+  store: AssetSpace,
   roomCode: string,
   assetId: string,
   size: number,
@@ -46,7 +52,7 @@ export async function reserveAssetSpace(
 
 /** Refuses a write after which, with all others, less than the least would be left on the disk. */
 async function assertAssetDiskCapacity(
-  { directory, quotaPolicy, usage }: AssetStore,
+  { directory, quotaPolicy, usage }: AssetSpace,
   size: number,
 ): Promise<void> {
   const disk = await statfs(directory, { bigint: true }).catch(() => {
@@ -60,7 +66,7 @@ async function assertAssetDiskCapacity(
 
 /** Without a wait, so that two writes can't both take the last place. */
 function reserveAssetQuota(
-  { quotaPolicy: policy, usage }: AssetStore,
+  { quotaPolicy: policy, usage }: AssetSpace,
   roomCode: string,
   assetId: string,
   size: number,

@@ -1,20 +1,11 @@
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import type { RelayOptions } from "../options.js";
-import type { AssetQuotaPolicy } from "../services/assets.js";
-import { resolveAssetQuotaPolicy } from "./quota.js";
-import { type AssetUsage, loadAssetUsage } from "./usage.js";
-import type { AssetVerificationCache } from "./verification.js";
-
-/** The folder with a folder for each room, and what is known of the files in it. */
-export interface AssetFolder {
-  directory: string;
-  verificationCache: AssetVerificationCache;
-}
+import { type AssetSpace, resolveAssetQuotaPolicy } from "./quota.js";
+import { loadAssetUsage } from "./usage.js";
+import type { AssetFolder } from "./verification.js";
 
 /** Everything that the relay keeps of its assets beside the files; one for all who read or write them. */
-export interface AssetStore extends AssetFolder {
-  quotaPolicy: AssetQuotaPolicy;
-  usage: AssetUsage;
+export interface AssetStore extends AssetFolder, AssetSpace {
   fileSystem: FileSystem;
   now: () => number;
   /** Held by a write over HTTP from its beginning to its end. */

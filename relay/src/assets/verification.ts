@@ -3,7 +3,6 @@ import { type BigIntStats, createReadStream } from "node:fs";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { dropOldest } from "@vantorel/protocol";
-import type { AssetFolder } from "./store.js";
 import {
   getAssetPaths,
   readFileStatus,
@@ -25,6 +24,12 @@ export interface AssetVerificationEntry {
 
 /** Path to verdict, the least recently used first. */
 export type AssetVerificationCache = Map<string, AssetVerificationEntry>;
+
+/** The folder with a folder for each room, and what is known of the files in it. */
+export interface AssetFolder {
+  directory: string;
+  verificationCache: AssetVerificationCache;
+}
 
 export function setVerificationCache(
   cache: AssetVerificationCache,

@@ -4,7 +4,6 @@ import { copyFile, lstat, rename, rm, rmdir, writeFile } from "node:fs/promises"
 import { join } from "node:path";
 import { PRIVATE_FILE_MODE } from "@vantorel/files";
 import { compareStableIdentifiers } from "@vantorel/protocol";
-import type { AssetFolder } from "../assets/store.js";
 import {
   type AssetPaths,
   ensureAssetRoomDirectory,
@@ -13,6 +12,7 @@ import {
   type StoredAssetMetadata,
   sameStoredAssetContent,
 } from "../assets/storedAsset.js";
+import type { AssetFolder } from "../assets/verification.js";
 import { rememberVerifiedAsset, verifyStoredAsset } from "../assets/verification.js";
 import type { RelayRoom } from "../rooms/room.js";
 

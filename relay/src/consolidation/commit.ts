@@ -1,4 +1,4 @@
-import type { AssetFolder } from "../assets/store.js";
+import type { AssetFolder } from "../assets/verification.js";
 import type { RelayRoom } from "../rooms/room.js";
 import {
   persistRooms,

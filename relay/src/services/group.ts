@@ -3,19 +3,25 @@ import type {
   LiveDocument,
   PairingGroupState,
   PendingManualPairing,
+  RoomDocumentState,
   RoomPeer,
   TextSelection,
 } from "@vantorel/protocol";
 import type { GroupDocumentImportMapping } from "@vantorel/protocol/group";
 import type { GroupBootstrap } from "@vantorel/protocol/mesh";
 import type {
+  DeploymentEnvironment,
   GroupPeerConnection,
   ManualPairingApproval,
   SecurePairingInvitation,
 } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
-import type { DeploymentEnvironment } from "../options.js";
-import type { RelayRoom } from "../rooms/room.js";
+
+/** What the group reads of a room. */
+export interface GroupRoom extends Readonly<RoomDocumentState> {
+  readonly code: string;
+  readonly group: PairingGroupState;
+}
 
 /** What the group's replicated state says now. */
 export interface GroupSyncView {
@@ -69,7 +75,7 @@ export interface GroupSyncBridge {
   close(): Promise<void>;
   settleStandalone(): Promise<void>;
   /** Marks the bridge busy; the finisher writes what changed in the room and fails when it can't. */
-  beginLegacyMutation(room: RelayRoom): () => Promise<void>;
+  beginLegacyMutation(room: GroupRoom): () => Promise<void>;
   mirror(): void;
   publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;
   /** Null for a device that is no member. */
@@ -108,7 +114,7 @@ export type SandboxState = "none" | "pairingRequired" | "standalone";
 export interface GroupService {
   create(
     options: GroupSyncOptions & { manualApproval: ManualPairingApproval; environment: DeploymentEnvironment },
-    room: RelayRoom,
+    room: GroupRoom,
     deviceId: string,
     callbacks: GroupSyncBridgeCallbacks,
   ): Promise<GroupSyncBridge>;

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import type { PairingGroupState } from "@vantorel/protocol";
 import type {
+  DeploymentEnvironment,
   ManualPairingApproval,
   ManualPairingRequest,
   SecurePairingInvitation,
@@ -9,7 +10,6 @@ import type {
   VantorelNativeCrypto,
 } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
-import type { DeploymentEnvironment } from "../options.js";
 import type { ApplicationSocket } from "./applicationSocket.js";
 
 /**

@@ -1,7 +1,7 @@
 import { deepEqualSameKeys, type RoomPeer } from "@vantorel/protocol";
-import type { RelayRoom } from "../../src/rooms/room.js";
 import type {
   GroupMesh,
+  GroupRoom,
   GroupService,
   GroupSyncBridge,
   GroupSyncBridgeCallbacks,
@@ -10,7 +10,7 @@ import type {
   SandboxState,
 } from "../../src/services/group.js";
 
-const viewOf = ({ group, document, autoDeletedNotes, deletedPinIds }: RelayRoom): GroupSyncView => ({
+const viewOf = ({ group, document, autoDeletedNotes, deletedPinIds }: GroupRoom): GroupSyncView => ({
   group,
   document,
   history: autoDeletedNotes,
@@ -39,7 +39,7 @@ export class FakeBridge implements GroupSyncBridge {
   #needsMirror = false;
 
   constructor(
-    room: RelayRoom,
+    room: GroupRoom,
     readonly localDeviceId: string,
     readonly callbacks: GroupSyncBridgeCallbacks,
   ) {
@@ -102,7 +102,7 @@ export class FakeBridge implements GroupSyncBridge {
     this.#needsMirror = false;
     this.callbacks.onView(this.view);
   }
-  beginLegacyMutation(room: RelayRoom): () => Promise<void> {
+  beginLegacyMutation(room: GroupRoom): () => Promise<void> {
     const before = viewOf(room);
     this.#busy++;
     return async () => {

@@ -3,6 +3,7 @@ import { temporaryFolder } from "@vantorel/testing";
 import { WebSocket } from "ws";
 import type { RelayServerOptions } from "../../src/options.js";
 import { createRelayServer, type RelayServerHandle } from "../../src/server.js";
+import type { RelayServices } from "../../src/services/relayServices.js";
 
 type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
 
@@ -79,13 +80,16 @@ export interface TestRelay extends RelayServerHandle {
 }
 
 /** A relay on a free port with a folder of its own; closing it removes the folder. */
-export async function startRelay(options: RelayServerOptions = {}): Promise<TestRelay> {
+export async function startRelay({
+  services,
+  ...options
+}: RelayServerOptions & { services?: Partial<RelayServices> } = {}): Promise<TestRelay> {
   const folder = await temporaryFolder();
-  const relay = await createRelayServer(0, {
-    listenHost: "127.0.0.1",
-    assetDirectory: folder.path,
-    ...options,
-  });
+  const relay = await createRelayServer(
+    0,
+    { listenHost: "127.0.0.1", assetDirectory: folder.path, ...options },
+    services,
+  );
   const connect = (path?: string, protocols?: string[]) => TestClient.connect(relay.port, path, protocols);
   return {
     ...relay,

@@ -1,4 +1,5 @@
-/** A build for trying things out never reaches the cloud relay of the real users. */
+/** A "sandbox" is for trying things out: it never reaches the cloud relay of the real users. */
+export type DeploymentEnvironment = "production" | "sandbox";
 
 const PRODUCTION_RELAY_HOST = "relay.vantorel.example";
 /** The domain of all the product's services. */

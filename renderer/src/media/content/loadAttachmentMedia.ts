@@ -45,8 +45,8 @@ export async function loadAttachmentMedia(
   await runOnce(loads, key, async () => {
     try {
       const source = await findSource(context, code, access, attachment, assetId);
-      // An upload that began meanwhile shows its own picture.
-      if (source === null || localUploads.has(key)) return;
+      // What this window has inserted meanwhile shows its own picture.
+      if (source === null || localUploads.has(key) || isLoaded(context, code, attachment, eager)) return;
       context.outdated.delete(key);
       const state = { status: "ready", sourceAssetId: source.assetId } as const;
       if (eager && isImageAttachment(attachment)) states.showBlob(key, source.blob, state);

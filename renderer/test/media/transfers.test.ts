@@ -1,0 +1,152 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { SECURE_ASSET_CHUNK_BYTES as CHUNK } from "@vantorel/protocol";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  CODE,
+  createContent,
+  fileAttachment,
+  PNG,
+  pictureAttachment,
+  sha256,
+  startTestRelay,
+  TestWindow,
+} from "./testWindow.js";
+
+let relay: Awaited<ReturnType<typeof startTestRelay>>;
+let windows: TestWindow[];
+const open = (clientId: string) => {
+  const window = new TestWindow(relay.url, clientId);
+  windows.push(window);
+  return window.connect();
+};
+beforeEach(async () => {
+  relay = await startTestRelay();
+  windows = [];
+});
+afterEach(async () => {
+  for (const window of windows) window.disconnect();
+  await relay.close();
+});
+
+const stored = async () => (await readdir(join(relay.folder, CODE)).catch(() => [])).sort();
+
+test.each([0, 1, CHUNK, 20 * CHUNK + 1])("%i bytes reach the other window as they were", async (length) => {
+  const [one, other] = [await open("one"), await open("other")];
+  const attachment = fileAttachment("file");
+  const content = createContent(length);
+  await one.share(attachment, content);
+  expect(sha256(await other.load(attachment))).toBe(sha256(content));
+});
+
+test("an upload and a download that are cut go on from there", async () => {
+  const [one, other] = [await open("one"), await open("other")];
+  const attachment = fileAttachment("file");
+  const content = createContent(40 * CHUNK);
+  /** Cuts the window off when it gets the message of that type for the given time. */
+  const cutAt = (window: TestWindow, type: string, count: number) => {
+    let left = count;
+    window.onMessage = (message) => {
+      if (message.type !== type || --left !== 0) return;
+      window.disconnect();
+      void window.connect();
+    };
+  };
+  const countSent = (window: TestWindow, type: string) =>
+    window.sent.filter((sent) => sent.startsWith(type)).length;
+
+  cutAt(one, "asset:upload:ack", 20);
+  await one.share(attachment, content);
+  expect(countSent(one, "asset:upload:start")).toBe(2);
+  // What was under way when it was cut is all that may be sent again.
+  expect(countSent(one, "asset:upload:chunk")).toBeLessThanOrEqual(40 + 8);
+  cutAt(other, "asset:download:chunk", 20);
+  expect(sha256(await other.load(attachment))).toBe(sha256(content));
+  expect(countSent(other, "asset:download:start")).toBe(2);
+  expect(countSent(other, "asset:download:ack")).toBe(40);
+});
+
+test("of ten files dropped at once all arrive, and a picture that somebody waits for comes before the rest", async () => {
+  const [one, other] = [await open("one"), await open("other")];
+  const files = Array.from({ length: 10 }, (_, index) => fileAttachment(`file-${index}`));
+  const contents = files.map(() => createContent(5 * CHUNK));
+  await Promise.all(files.map((file, index) => one.share(file, contents[index]!)));
+  const arrived: string[] = [];
+  const background = other.replicate(...files).then(() => arrived.push("all"));
+  await other.load(files[9]!).then(() => arrived.push("wanted"));
+  await background;
+  expect(arrived).toEqual(["wanted", "all"]);
+  for (const [index, file] of files.entries())
+    expect(sha256(await other.load(file))).toBe(sha256(contents[index]!));
+});
+
+test.each<[string, object, Uint8Array<ArrayBuffer>, string]>([
+  ["no picture at all", {}, createContent(99), "Image bytes do not identify a supported raster image."],
+  ["too large", { maxAssetSizeBytes: 9 }, new Uint8Array(PNG), "Asset exceeds the maximum local asset size."],
+  [
+    "no room",
+    { maxRoomAssetBytes: 9 },
+    new Uint8Array(PNG),
+    "This Vantorel group has reached its local asset storage limit.",
+  ],
+])(
+  "a refused picture (%s) is shown with a mark, leaves nothing behind and isn't sent again",
+  async (_, limits, content, message) => {
+    await relay.close();
+    relay = await startTestRelay(limits);
+    const window = await open("one");
+    const picture = pictureAttachment("picture");
+    const view = window.view([picture]);
+    const close = view.open();
+    await expect(window.share(picture, content)).rejects.toThrow(message);
+    expect(view.read()).toEqual({
+      [picture.id]: expect.objectContaining({ status: "ready", url: expect.any(String), unshared: message }),
+    });
+    expect(await stored()).toEqual([]);
+    window.sent = [];
+    await window.replicate(picture);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    expect(window.sent).not.toContain("asset:upload:start picture");
+    close();
+  },
+);
+
+test("when one file arrives, a window asks for that one alone", async () => {
+  const [one, other] = [await open("one"), await open("other")];
+  const files = Array.from({ length: 20 }, (_, index) => fileAttachment(`file-${index}`));
+  // The last one is still on its way from somebody.
+  const missing = files.at(-1)!;
+  await Promise.all(files.slice(0, 18).map((file) => one.share(file, createContent(9))));
+  await other.replicate(...files);
+  other.sent = [];
+  await one.share(files[18]!, createContent(9));
+  await other.replicate(...files);
+  await other.replicate(...files);
+  const asked = new Set(other.sent.filter((sent) => sent.includes(" ")));
+  expect([...asked]).toEqual(["asset:download:start file-18"]);
+  await one.share(missing, createContent(9));
+  await vi.waitFor(async () => {
+    await other.replicate(...files);
+    expect(other.sent).toContain("asset:download:start file-19");
+  });
+});
+
+test("what was inserted without a connection is there after a restart, and sent as soon as there is one", async () => {
+  const database = new (await import("fake-indexeddb")).IDBFactory();
+  const before = new TestWindow(relay.url, "one", database);
+  const picture = pictureAttachment("picture");
+  await before.share(picture, new Uint8Array(PNG));
+  await vi.waitFor(async () => {
+    const after = new TestWindow(relay.url, "one", database);
+    expect(await after.load(picture)).toEqual(PNG);
+  });
+  const after = new TestWindow(relay.url, "one", database);
+  windows.push(after);
+  const view = after.view([picture]);
+  const close = view.open();
+  await vi.waitFor(() => expect(view.read()[picture.id]).toMatchObject({ status: "ready" }));
+  await after.connect();
+  await after.replicate(picture);
+  expect(await stored()).toEqual(["picture.asset", "picture.json"]);
+  close();
+});

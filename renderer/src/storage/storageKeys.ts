@@ -39,6 +39,8 @@ export const legacyDocumentOutboxKey = (code: string, clientId: string): string 
   roomClientKey("nuvrel.documentOutbox", code, clientId);
 /** Broadcast channel between the windows. */
 export const DOCUMENT_JOURNAL_CHANNEL = "nuvrel.documentJournal.v1";
+/** Lock of the page that speaks to the relay as the pin board. */
+export const PIN_BOARD_LOCK = "nuvrel.pinBoard";
 
 // Commands for the history that no answer has confirmed, each window its own.
 

@@ -45,6 +45,7 @@ export class DesktopWindow {
       loadProfile: async () => ({}) as LocalSecureProfile,
       followStorage: this.#view.followStorage,
       joinChannel: this.#view.joinChannel,
+      speakAsBoard: this.desktop.boardLock.request,
       reopen() {},
     };
     this.session = createSyncSession({ roomCode: "123456", auxiliary: this.isBoard }, environment);
@@ -62,6 +63,10 @@ export class DesktopWindow {
     this.#link?.cut();
   }
 
+  get hasLateNews(): boolean {
+    return this.isOpen && this.#view.hasLateNews;
+  }
+
   get hasNews(): boolean {
     return this.isOpen && this.#view.hasNews;
   }
@@ -72,9 +77,37 @@ export class DesktopWindow {
   }
 }
 
+/** Held by one page at a time. */
+class PageLock {
+  #holder: object | null = null;
+  #waiting: (() => void)[] = [];
+
+  request = (mayWait: boolean, granted: () => void): (() => void) => {
+    const request = {};
+    let isOver = false;
+    const take = () => {
+      if (isOver) return this.#next();
+      this.#holder = request;
+      granted();
+    };
+    if (!this.#holder) take();
+    else if (mayWait) this.#waiting.push(take);
+    return () => {
+      isOver = true;
+      if (this.#holder === request) this.#next();
+    };
+  };
+
+  #next(): void {
+    this.#holder = null;
+    this.#waiting.shift()?.();
+  }
+}
+
 /** A computer with its main window and its pin board. */
 export class Desktop {
-  readonly storage = new DesktopStorage();
+  readonly storage: DesktopStorage;
+  readonly boardLock = new PageLock();
   readonly main: DesktopWindow;
   readonly board: DesktopWindow;
 
@@ -82,6 +115,7 @@ export class Desktop {
     readonly relay: RelayHost,
     readonly clock: ManualClock,
   ) {
+    this.storage = new DesktopStorage(clock.now);
     this.main = new DesktopWindow(this, false);
     this.board = new DesktopWindow(this, true);
   }

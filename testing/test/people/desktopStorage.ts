@@ -1,18 +1,23 @@
 import type { WindowStorage } from "@vantorel/renderer/storage/windowStorage";
 import type { WindowChannel } from "@vantorel/renderer/sync/session/environment";
 
+/** Pages hear of each other within moments, however busy they are. */
+const MAX_DELAY_MS = 500;
+
 /**
  * The storage that the windows of one desktop share. As in a browser, each window has a copy of its own: what the other
  * one writes is there once the news of it has come, which the test decides.
  */
 export class DesktopStorage {
+  constructor(readonly now: () => number) {}
+
   /** What is on the disk; a browser writes there much later. */
   #disk: ReadonlyMap<string, string> = new Map();
   readonly #values = new Map<string, string>();
   readonly #views = new Set<StorageView>();
 
   open(): StorageView {
-    const view = new StorageView(this.#values, (deliver) => {
+    const view = new StorageView(this.#values, this.now, (deliver) => {
       for (const other of this.#views) if (other !== view) deliver(other);
     });
     this.#views.add(view);
@@ -37,12 +42,13 @@ export class DesktopStorage {
 export class StorageView implements WindowStorage {
   readonly #values: Map<string, string>;
   /** What the other window did, in the order in which it did it. */
-  readonly #news: (() => void)[] = [];
+  readonly #news: { at: number; arrive(): void }[] = [];
   readonly #storageListeners = new Set<(key: string) => void>();
   readonly #channelListeners = new Set<(message: unknown) => void>();
 
   constructor(
     readonly shared: Map<string, string>,
+    readonly now: () => number,
     readonly tellOthers: (deliver: (view: StorageView) => void) => void,
   ) {
     this.#values = new Map(shared);
@@ -62,7 +68,7 @@ export class StorageView implements WindowStorage {
     put(this.#values, key, text);
     put(this.shared, key, text);
     this.tellOthers((other) =>
-      other.#news.push(() => {
+      other.#hear(() => {
         put(other.#values, key, text);
         for (const listener of other.#storageListeners) listener(key);
       }),
@@ -79,7 +85,7 @@ export class StorageView implements WindowStorage {
     return {
       post: (message) =>
         this.tellOthers((other) =>
-          other.#news.push(() => {
+          other.#hear(() => {
             for (const listener of other.#channelListeners) listener(structuredClone(message));
           }),
         ),
@@ -87,13 +93,22 @@ export class StorageView implements WindowStorage {
     };
   };
 
+  #hear(arrive: () => void): void {
+    this.#news.push({ at: this.now(), arrive });
+  }
+
+  /** Something is on its way for longer than it takes. */
+  get hasLateNews(): boolean {
+    return this.now() - (this.#news[0]?.at ?? this.now()) > MAX_DELAY_MS;
+  }
+
   get hasNews(): boolean {
     return this.#news.length > 0;
   }
 
   /** Lets the oldest news arrive. */
   deliver(): void {
-    this.#news.shift()?.();
+    this.#news.shift()?.arrive();
   }
 }
 

@@ -85,6 +85,7 @@ class Room {
     for (let step = 0; step < STEPS; step++) {
       if (this.tell) this.tell(`${step} ${this.describe()}`);
       this.clock.advance(Math.floor(this.random() * 20));
+      this.deliverNews(({ hasLateNews }) => hasLateNews);
       await this.step();
     }
     return this.judge();
@@ -117,10 +118,20 @@ class Room {
     } else if (chance < 0.96) {
       if (this.habits.reloads) this.reload();
     } else if (chance < 0.97) {
-      if (this.habits.clears && this.#clearings++ < MAX_CLEARINGS) this.clock.advance(20_000);
-    } else if (chance < 0.98) this.clock.advance(2000);
+      if (this.habits.clears && this.#clearings++ < MAX_CLEARINGS) this.wait(20_000);
+    } else if (chance < 0.98) this.wait(2000);
     else if (chance < 0.985 && this.habits.restarts) await this.relay.restart(this.random() < 0.5);
     this.clearDueNote();
+  }
+
+  /** Pages hear of each other long before. */
+  wait(milliseconds: number): void {
+    this.deliverNews(({ hasNews }) => hasNews);
+    this.clock.advance(milliseconds);
+  }
+
+  deliverNews(isDue: (window: DesktopWindow) => boolean): void {
+    for (const window of this.windows) while (isDue(window)) window.deliverNews();
   }
 
   act(): void {

@@ -14,13 +14,15 @@ const PIN_BOARD_NAME = "Windows Pin Board";
 /** Connects to the relay as soon as the main process has said how; returns what ends that. */
 export function connect(context: SessionContext): () => void {
   let isStopped = false;
+  let release = () => {};
   const { environment, window } = context;
   context.show({ status: "connecting" });
   Promise.all([environment.loadIdentity(), environment.loadProfile(window.code)]).then(
     ([identity, profile]) => {
       if (isStopped) return;
       Object.assign(context, { identity, profile });
-      run(context);
+      if (window.isBoard) release = environment.speakAsBoard(true, () => run(context));
+      else run(context);
     },
     () => {
       if (isStopped) return;
@@ -32,6 +34,7 @@ export function connect(context: SessionContext): () => void {
     isStopped = true;
     context.connection?.stop();
     context.connection = null;
+    release();
   };
 }
 

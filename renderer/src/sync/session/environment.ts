@@ -3,7 +3,7 @@ import { type DesktopIdentity, loadDesktopIdentity } from "../../bridge/desktopI
 import { type LocalSecureProfile, loadLocalSecureProfile } from "../../bridge/localSecureProfile.js";
 import type { MediaAccess } from "../../media/mediaAccess.js";
 import { windowMedia } from "../../media/windowMedia.js";
-import { DOCUMENT_JOURNAL_CHANNEL } from "../../storage/storageKeys.js";
+import { DOCUMENT_JOURNAL_CHANNEL, PIN_BOARD_LOCK } from "../../storage/storageKeys.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
 import { type Clock, systemClock } from "../connection/clock.js";
 import { type OpenRelaySocket, openRelaySocket, type RelaySocket } from "../connection/relaySocket.js";
@@ -36,6 +36,11 @@ export interface SessionEnvironment {
   followStorage(changed: (key: string | null) => void): () => void;
   /** Null where pages can't talk to each other. */
   joinChannel(receive: (message: unknown) => void): WindowChannel | null;
+  /**
+   * Calls `granted` once no other page speaks to the relay as the pin board, which the others can't from then on. Unless
+   * it `mayWait`, it is now or never. Returns what ends it.
+   */
+  speakAsBoard(mayWait: boolean, granted: () => void): () => void;
   /** Loads the window's page anew, for the room that is stored now. */
   reopen(): void;
 }
@@ -62,6 +67,19 @@ export const createWindowEnvironment = (
     const channel = new BroadcastChannel(DOCUMENT_JOURNAL_CHANNEL);
     channel.addEventListener("message", ({ data }) => receive(data));
     return { post: (message) => channel.postMessage(message), close: () => channel.close() };
+  },
+  speakAsBoard(mayWait, granted) {
+    const ending = new AbortController();
+    const { signal } = ending;
+    const ended = new Promise((resolve) => signal.addEventListener("abort", resolve));
+    const hold = (lock: Lock | null) => {
+      if (!lock || signal.aborted) return;
+      granted();
+      return ended;
+    };
+    const options: LockOptions = mayWait ? { signal } : { ifAvailable: true };
+    navigator.locks.request(PIN_BOARD_LOCK, options, hold).catch(() => {}); // given up while it waited
+    return () => ending.abort();
   },
   reopen() {
     const address = new URL(location.href);

@@ -15,14 +15,14 @@ import { followPrimary, takeOverBoard } from "../document/otherWindow.js";
 import { readHistoryCommands } from "../history/historyCommands.js";
 import { followOtherCommands, listHistoryMessages } from "../history/historyState.js";
 import { changeDocuments, changeHistory, ownerOf } from "./changes.js";
-import { finishForBoard } from "./closedBoard.js";
+import { type BoardHeir, createBoardHeir } from "./closedBoard.js";
 import { type SessionContext, send } from "./context.js";
 import { announceJournal, ownJournalKey } from "./journal.js";
 
 /** For news that got lost, and where pages can't talk to each other. */
 const POLL_INTERVAL_MS = 200;
-/** A board whose window lives has its answer long before. */
-const ABANDONED_AFTER_MS = 5000;
+/** A board that is connected has its answer long before. */
+const ANSWERED_WITHIN_MS = 5000;
 /** A relay that is only starting again is back by then. */
 const RELAY_RETURNS_WITHIN_MS = 60_000;
 
@@ -31,7 +31,8 @@ export function followOtherWindow(context: SessionContext): () => void {
   const { environment, window } = context;
   const { code, deviceId, boardId, isBoard } = window;
   const key = documentJournalKey(code, isBoard ? deviceId : boardId);
-  const look = isBoard ? createPrimaryFollower(context) : createBoardFollower(context);
+  const heir = isBoard ? null : createBoardHeir(context);
+  const look = heir ? createBoardFollower(context, heir) : createPrimaryFollower(context);
   const read = () => look(readStorageKey(environment.storage, key));
 
   const owner = ownerOf(!isBoard);
@@ -57,6 +58,7 @@ export function followOtherWindow(context: SessionContext): () => void {
   return () => {
     stopFollowing();
     stopPolling();
+    heir?.stop();
     context.channel?.close();
     context.channel = null;
   };
@@ -92,12 +94,11 @@ function createPrimaryFollower(context: SessionContext): (text: string | null) =
 }
 
 /** The main window: gets the text of the pin board's journal, again and again. */
-function createBoardFollower(context: SessionContext): (text: string | null) => void {
+function createBoardFollower(context: SessionContext, heir: BoardHeir): (text: string | null) => void {
   const { clock } = context.environment;
   let seen: string | null = null;
   let seenAt = 0;
   let journal: DocumentJournal | null = null;
-  let isFinished: (() => boolean) | null = null;
   return (text) => {
     const now = clock.now();
     if (text !== seen) {
@@ -105,27 +106,25 @@ function createBoardFollower(context: SessionContext): (text: string | null) => 
       seenAt = now;
       journal = parseDocumentJournal(context.environment.storage, text);
     }
-    const hasRelay = context.options.enabled !== false && now - seenAt < RELAY_RETURNS_WITHIN_MS;
+    const hasRelay =
+      context.documents.isReady ||
+      (context.options.enabled !== false && now - seenAt < RELAY_RETURNS_WITHIN_MS);
     // What can't be taken over now can be later.
     const next = takeOverBoard(context.documents, journal, hasRelay);
     if (next !== context.documents) changeDocuments(context, next);
-    if (isFinished?.() === false) return;
-    isFinished = null;
-    if (now - seenAt >= ABANDONED_AFTER_MS && isAbandoned(context, journal))
-      isFinished = finishForBoard(context, journal);
+    heir.look(now - seenAt >= ANSWERED_WITHIN_MS && hasLeftSomething(context, journal) ? journal : null);
   };
 }
 
-/** Whether the board's window is gone and has left something that it had sent itself. */
-const isAbandoned = (
-  { documents, view, window }: SessionContext,
+/** Whether something waits there that the board had sent itself and nobody has taken over. */
+const hasLeftSomething = (
+  { documents }: SessionContext,
   journal: DocumentJournal | null,
 ): journal is PendingJournal =>
   journal?.state === "pending" &&
   !journal.awaitsPrimary &&
   journal.revision !== documents.accepted?.revision &&
-  documents.isReady &&
-  !view.peers.some(({ clientId }) => clientId === window.boardId);
+  documents.isReady;
 
 /** The other window has queued or settled commands. If it has no way to the relay, this window is it. */
 function followHistory(context: SessionContext): void {

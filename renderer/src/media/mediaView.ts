@@ -43,7 +43,11 @@ export function createMediaView(context: MediaContext, request: MediaRequest): M
   return {
     read() {
       const current = Object.fromEntries(
-        attachments.map((attachment) => [attachment.id, describeState(context, code, attachment)]),
+        attachments.map((attachment) => {
+          const { id } = attachment;
+          const state = describeState(context, code, attachment);
+          return [id, deepEqual(shown[id], state) ? shown[id]! : state];
+        }),
       );
       if (!deepEqual(shown, current)) shown = current;
       return shown;

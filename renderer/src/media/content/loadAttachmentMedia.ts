@@ -34,7 +34,7 @@ export async function loadAttachmentMedia(
   attachment: MediaAttachment,
   eager: boolean,
 ): Promise<void> {
-  const { states, localUploads, loads } = context;
+  const { states, localUploads, loads, brokenSources } = context;
   const { id, assetId, dataUrl } = attachment;
   const key = attachmentMediaKey(code, attachment);
   if (assetId === undefined) {
@@ -44,7 +44,10 @@ export async function loadAttachmentMedia(
   if (localUploads.has(key) || isLoaded(context, code, attachment, eager)) return;
   await runOnce(loads, key, async () => {
     try {
-      const source = await findSource(context, code, access, attachment, assetId);
+      const find = () => findSource(context, code, access, attachment, assetId);
+      let source = await find();
+      // It may have turned out to be broken while it was being read.
+      while (source && brokenSources.has(mediaKey(code, source.assetId))) source = await find();
       // What this window has inserted meanwhile shows its own picture.
       if (source === null || localUploads.has(key) || isLoaded(context, code, attachment, eager)) return;
       context.outdated.delete(key);

@@ -1,6 +1,6 @@
 import { isAutoClearFinalSeconds, nextAutoClearOption } from "@vantorel/protocol";
 import { useEffect, useRef, useState } from "react";
-import { IconButton } from "../../controls/IconButton.js";
+import { IconButton, KEEPS_FOCUS } from "../../controls/IconButton.js";
 import { TimerIcon } from "../../editors/icons/icons.js";
 import styles from "./AutoClearButton.module.css";
 
@@ -39,6 +39,7 @@ export function AutoClearButton({ seconds, deadline, disabled = false, onChange 
       label={shown === 0 ? "Auto-delete off" : `Auto-delete ${label}`}
       title={shown === 0 ? "Auto-delete off" : `Auto-delete after ${label}`}
       className={classes.filter(Boolean).join(" ")}
+      {...KEEPS_FOCUS}
       disabled={disabled}
       onClick={choose}
     >

@@ -1,13 +1,14 @@
 import {
-  computeAutoClearDeadline,
   createNoteLayout,
   getAutoClearSeconds,
   hasNuvrelNoteContent,
   type LiveDocument,
-  mergeListByIdThreeWay,
-  normalizeAutoClearSeconds,
+  MAX_GROUP_DEVICES,
+  type NuvrelNote,
+  type PairingGroupState,
+  type TextSelection,
 } from "@vantorel/protocol";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useElementSize } from "../../controls/useElementSize.js";
 import {
   DEFAULT_FORMATTING_STATE,
@@ -15,11 +16,22 @@ import {
   type RichTextEditorHandle,
 } from "../../editors/index.js";
 import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
+import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
+import { usePinContent } from "../content/usePinContent.js";
+import { DeviceLimitDialog } from "../notices/DeviceLimitDialog.js";
+import { ErrorDialog } from "../notices/ErrorDialog.js";
+import type { DesktopPreferences } from "../settings/preferences.js";
+import { SettingsPanel } from "../settings/SettingsPanel.js";
 import { LiveHeader } from "./LiveHeader.js";
 import styles from "./LivePinEditor.module.css";
 import { NotePaper } from "./NotePaper.js";
 import { NoteTools } from "./NoteTools.js";
+import { openLiveNote, removeOpenPin } from "./note/boardPins.js";
+import * as changes from "./note/noteChanges.js";
+import { openPinBoard } from "./openPinBoard.js";
 import { PinActions } from "./PinActions.js";
+import { PinInfoDialog } from "./savedPin/PinInfoDialog.js";
+import { SavedPinHeader } from "./savedPin/SavedPinHeader.js";
 import { FIRST_DRAWING_SETTINGS } from "./toolbar/drawingSettings.js";
 import { LiveTray } from "./toolbar/LiveTray.js";
 import { useToolbarModes } from "./toolbar/useToolbarModes.js";
@@ -27,8 +39,9 @@ import { useAutoDelete } from "./useAutoDelete.js";
 import { type ReportEditing, useEditingReports } from "./useEditingReports.js";
 import { useEscape } from "./useEscape.js";
 import { useNoteEditing } from "./useNoteEditing.js";
-import { useNoteMedia } from "./useNoteMedia.js";
+import { endUploads, useNoteMedia } from "./useNoteMedia.js";
 import { useSavePin } from "./useSavePin.js";
+import { useSettings } from "./useSettings.js";
 import { useUndoKeys } from "./useUndoKeys.js";
 
 export interface LivePinEditorProps {
@@ -42,20 +55,34 @@ export interface LivePinEditorProps {
   devices: readonly ConnectedDevice[];
   /** A device is on its way. */
   peerConnecting: boolean;
+  group: PairingGroupState;
+  preferences: DesktopPreferences;
+  /** Another device can't be added before this one is paired anew, so the group's limit doesn't count. */
+  sandboxPairingRequired?: boolean;
   /** Returns the document after the change; the same one when it was refused. */
   onDocumentChange: (change: (document: LiveDocument) => LiveDocument) => LiveDocument;
   onEditingChange: ReportEditing;
   onAutoDelete: (deadline: number) => void;
+  onArchiveDeletedNote: (note: NuvrelNote) => unknown;
+  onPreferencesChange: (patch: Partial<DesktopPreferences>) => void;
+  onOpenPairingScreen: () => void;
+  /** The list of connected devices; without it the window offers none. */
+  renderDevices?: (actions: { onClose: () => void; onAddDevice: () => void }) => ReactNode;
 }
 
 /** Pixels of the note before it is laid out. */
 const FIRST_SIZE = { width: 420, height: 354 };
 
+type Overlay = "devices" | "deviceLimit" | "pinInfo" | "pinOptions" | "palette";
+
 /** The main window's screen: the live note with everything that can be done to it. */
 export function LivePinEditor(props: LivePinEditorProps) {
-  const { document, clientId, devices } = props;
+  const { code, clientId, deviceId, document, devices, group } = props;
   const note = document.active;
+  const isSavedPin = note.id !== document.live.id && document.pins.some(({ id }) => id === note.id);
   const hasContent = hasNuvrelNoteContent(note);
+  const color = note.color ?? document.defaultColor;
+  const autoClearSeconds = getAutoClearSeconds(document);
 
   const editor = useRef<RichTextEditorHandle>(null);
   const paper = useRef<HTMLElement>(null);
@@ -63,8 +90,11 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const size = useElementSize(paper) ?? FIRST_SIZE;
   const layout = note.layout ?? createNoteLayout(size.width, size.height);
 
-  const [isPaletteOpen, setPaletteOpen] = useState(false);
-  if (isPaletteOpen && !hasContent) setPaletteOpen(false);
+  const [overlay, setOverlay] = useState<Overlay | null>(null);
+  const closeOverlay = () => setOverlay(null);
+  if (overlay === "palette" && !hasContent) closeOverlay();
+  const [error, setError] = useState<string | null>(null);
+  const settings = useSettings(() => editor.current?.focus());
   const [formatting, setFormatting] = useState<FormattingState>(DEFAULT_FORMATTING_STATE);
   const [drawing, setDrawing] = useState(FIRST_DRAWING_SETTINGS);
   const [isDrawingSelected, setDrawingSelected] = useState(false);
@@ -80,10 +110,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
     },
     release: () => Object.assign(paper.current?.style ?? {}, { height: "", flex: "" }),
     onDrawingChange(isNowDrawing) {
-      editing.setDocument((current) => {
-        const deadline = computeAutoClearDeadline(getAutoClearSeconds(current), current.active);
-        return { ...current, autoClearDeadline: isNowDrawing ? null : deadline };
-      });
+      editing.setDocument(changes.suspendAutoClear(isNowDrawing));
       reports.stop();
     },
     focusEditor: () => editor.current?.focus(),
@@ -99,12 +126,21 @@ export function LivePinEditor(props: LivePinEditorProps) {
     showTextLimit: () => editor.current?.showTextLimit(),
   });
   const access = { clientId, assetToken: props.assetToken };
-  const mediaStates = useNoteMedia({
-    code: props.code,
+  const mediaStates = useNoteMedia({ code, access, deviceId, document, editing });
+  const content = usePinContent({
+    kind: "livePin",
+    code,
     access,
-    deviceId: props.deviceId,
-    document,
-    editing,
+    note,
+    editor,
+    paper,
+    isHidden: isDrawing || isDrawingSelected,
+    uploadingDeviceId: deviceId,
+    onUploadEnd: (attachment) =>
+      editing.setDocument((current) => endUploads(current, deviceId, [attachment])),
+    onResize: (id, width) =>
+      editing.changeNote(note.id, changes.setImageWidth(id, width), { kind: "editing" }),
+    showError: setError,
   });
   useAutoDelete({
     document,
@@ -115,35 +151,49 @@ export function LivePinEditor(props: LivePinEditorProps) {
 
   const savePin = useSavePin(editing, layout, boardButton);
   const save = (button: Element) => {
-    if (!savePin(button)) return;
-    setPaletteOpen(false);
-    reports.stop(note.id);
-    editor.current?.focusAtEnd();
+    if (!isSavedPin && savePin(button)) {
+      reports.stop(note.id);
+      editor.current?.focusAtEnd();
+    }
+    closeOverlay();
   };
 
-  const undo = () => {
-    const selection = editing.undo(isDrawing ? "drawing" : undefined);
+  const goOnAt = (selection: TextSelection | null) => {
     if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.setSelection(selection, true));
   };
-  const redo = () => {
-    const selection = editing.redo();
-    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.setSelection(selection, true));
-  };
-  useUndoKeys(true, undo, redo);
+  const undo = () => goOnAt(editing.undo(isDrawing ? "drawing" : undefined));
+  useUndoKeys(!settings.isOpen, undo, () => goOnAt(editing.redo()));
 
   const closePalette = () => {
-    // What is written next gets the colour that was chosen for this note.
-    editing.setDocument((current) => {
-      const color = current.active.color ?? current.defaultColor;
-      return color === current.defaultColor ? current : { ...current, defaultColor: color };
-    });
-    setPaletteOpen(false);
+    if (!isSavedPin) editing.setDocument(changes.keepColor);
+    closeOverlay();
   };
-  const deselect = () => setDeselectSignal((signal) => signal + 1);
+  const putToolsAway = () => {
+    if (mode === "formatting") modes.exitFormatting();
+    content.selectAttachment(null);
+  };
+  const openOverlay = (next: Overlay) => {
+    putToolsAway();
+    setOverlay(next);
+    if (next === "devices") reports.stop();
+  };
+  const openDevices = props.renderDevices && (() => openOverlay("devices"));
+  const addDevice = () => {
+    const isFull = group.members.length >= MAX_GROUP_DEVICES && !props.sandboxPairingRequired;
+    setOverlay(isFull ? "deviceLimit" : null);
+    if (!isFull) props.onOpenPairingScreen();
+  };
+  const setAutoClear = (seconds: number) => editing.setDocument(changes.setAutoClear(seconds));
+  const clearNote = () => editing.changeNote(note.id, changes.clearNote, { kind: "editing" });
+
   useEscape([
-    { isOpen: isPaletteOpen, close: closePalette },
+    { isOpen: error !== null, close: () => setError(null) },
+    { isOpen: overlay === "palette", close: closePalette },
+    { isOpen: overlay !== null, close: closeOverlay },
+    { isOpen: settings.isVisible, close: settings.close },
     { isOpen: popup.isOpen, close: closePopup },
-    { isOpen: isDrawingSelected, close: deselect },
+    { isOpen: content.selectedAttachmentId !== null, close: () => content.selectAttachment(null) },
+    { isOpen: isDrawingSelected, close: () => setDeselectSignal((signal) => signal + 1) },
     { isOpen: isDrawing, close: modes.exitDrawing },
     { isOpen: mode === "formatting", close: modes.exitFormatting },
   ]);
@@ -159,146 +209,165 @@ export function LivePinEditor(props: LivePinEditorProps) {
   useEffect(() => beginNote(), [note.id]);
 
   return (
-    <main className={styles.screen}>
-      <LiveHeader
-        devices={devices}
-        isConnecting={props.peerConnecting}
-        boardButton={boardButton}
-        onOpenPinBoard={openPinBoard}
-        onOpenSettings={() => {}}
-        onOpenDevices={undefined}
-      />
-      <NotePaper
-        paper={paper}
-        editor={editor}
-        note={note}
-        color={note.color ?? document.defaultColor}
-        layout={layout}
-        size={size}
-        text={{
-          mediaStates,
-          onChange(text, richText, attachments, selectionAfter, selectionBefore) {
-            reports.writing(selectionAfter, note.id);
-            const change = { kind: "editing", selectionBefore, selectionAfter } as const;
-            editing.changeNote(
-              note.id,
-              ({ richText: _, ...current }, { defaultColor }) => ({
-                ...current,
-                text,
-                ...(richText && { richText }),
-                attachments,
-                color: current.color ?? defaultColor,
-              }),
-              change,
-            );
-          },
-          onSelectionChange(selection) {
-            if (editor.current?.isFocused()) reports.writing(selection, note.id);
-          },
-          onToolbarStateChange: setFormatting,
-          onBlur: () => reports.stop(),
-          remoteSelection: devices.find(
-            (device) => device.isLive && device.isEditing && device.activeNoteId === note.id,
-          )?.selection,
-        }}
-        drawing={{
-          isDrawing,
-          hasSelection: isDrawingSelected,
-          tool: modes.state.tool,
-          settings: drawing,
-          deselectSignal,
-          onSelectionChange: setDrawingSelected,
-          onBeginChange: () => editing.beginDrawing(),
-          onChange(drawings, previous) {
-            reports.writing();
-            editing.changeNote(
-              note.id,
-              (current, { defaultColor }) => ({
-                ...current,
-                drawings:
-                  current.drawings === previous
-                    ? drawings
-                    : mergeListByIdThreeWay(drawings, previous, current.drawings),
-                color: current.color ?? defaultColor,
-              }),
-              "continued",
-            );
-          },
-          onTouch: () => popup.isOpen && closePopup(),
-        }}
-      >
-        {hasContent && !isDrawing && (
-          <NoteTools
-            color={note.color ?? document.defaultColor}
-            isPaletteOpen={isPaletteOpen}
-            autoClearSeconds={getAutoClearSeconds(document)}
-            autoClearDeadline={props.autoClearPresentationDeadline}
-            onOpenPalette={() => {
-              if (mode === "formatting") modes.exitFormatting();
-              setPaletteOpen(true);
+    <>
+      <main className={styles.screen} inert={settings.isVisible}>
+        {isSavedPin ? (
+          <SavedPinHeader
+            note={note}
+            isMenuOpen={overlay === "pinOptions"}
+            onMenuChange={(isOpen) => setOverlay(isOpen ? "pinOptions" : null)}
+            onReturnHome={() => editing.setDocument(openLiveNote)}
+            onShowInfo={() => openOverlay("pinInfo")}
+            onClear={clearNote}
+            onDelete={() => {
+              // What can't be kept in the history isn't deleted.
+              if (!props.onArchiveDeletedNote(note)) return;
+              editing.forget(note.id);
+              editing.setDocument((current) => removeOpenPin(current, note.id));
             }}
-            onClosePalette={closePalette}
-            onColorChange={(color) =>
-              editing.changeNote(note.id, (current) => ({ ...current, color }), { kind: "editing" })
-            }
-            onSave={save}
-            onClear={() =>
-              editing.changeNote(
-                note.id,
-                ({ richText: _, ...current }) => ({ ...current, text: "", attachments: [], drawings: [] }),
-                { kind: "editing" },
-              )
-            }
-            onAutoClearChange={(seconds) =>
-              editing.setDocument((current) => ({
-                ...current,
-                autoClearSeconds: normalizeAutoClearSeconds(seconds),
-                autoClearDeadline: computeAutoClearDeadline(seconds, current.active),
-              }))
-            }
+          />
+        ) : (
+          <LiveHeader
+            devices={devices}
+            isConnecting={props.peerConnecting}
+            boardButton={boardButton}
+            onOpenPinBoard={openPinBoard}
+            onOpenSettings={() => {
+              putToolsAway();
+              closeOverlay();
+              reports.stop();
+              settings.open();
+            }}
+            onOpenDevices={openDevices}
           />
         )}
-      </NotePaper>
-      <LiveTray
-        note={note}
-        modes={modes}
-        editor={editor}
-        formatting={formatting}
-        drawing={drawing}
-        onDrawingSettingsChange={setDrawing}
-        closePopupsSignal={popup.closeSignal}
-        onPopupOpenChange={(isOpen) => setPopup((before) => ({ ...before, isOpen }))}
-        canUndoDrawing={editing.canUndoDrawing(note)}
-        onUndoDrawing={undo}
-        onClearDrawings={() =>
-          editing.changeNote(note.id, (current) => ({ ...current, drawings: [] }), { kind: "drawing" })
-        }
-      >
-        <PinActions
-          onFormat={() => {
-            setPaletteOpen(false);
-            modes.enterFormatting();
+        <NotePaper
+          paper={paper}
+          editor={editor}
+          note={note}
+          color={color}
+          layout={layout}
+          size={size}
+          text={{
+            mediaStates,
+            spellCheck: props.preferences.spellCheck,
+            ariaLabel: isSavedPin ? "Edit pin" : "Live pin",
+            remoteSelection: devices.find(
+              (device) => device.isLive && device.isEditing && device.activeNoteId === note.id,
+            )?.selection,
+            onChange(text, richText, attachments, selectionAfter, selectionBefore) {
+              reports.writing(selectionAfter, note.id);
+              editing.changeNote(note.id, changes.setText(text, richText, attachments), {
+                kind: "editing",
+                selectionBefore,
+                selectionAfter,
+              });
+            },
+            onSelectionChange(selection) {
+              if (editor.current?.isFocused()) reports.writing(selection, note.id);
+            },
+            onBlur: () => reports.stop(),
+            onToolbarStateChange: setFormatting,
+            onAttachmentActivate(id) {
+              closeOverlay();
+              content.selectAttachment(id);
+            },
+            onAttachmentDragChange: content.setAttachmentDragging,
+            onFilesInsert(files, selection) {
+              closeOverlay();
+              void content.insertAttachmentFiles(files, selection);
+            },
           }}
-          onUndo={undo}
-          onDraw={() => {
-            setPaletteOpen(false);
-            modes.enterDrawing();
+          drawing={{
+            isDrawing,
+            hasSelection: isDrawingSelected,
+            tool: modes.state.tool,
+            settings: drawing,
+            deselectSignal,
+            onSelectionChange: setDrawingSelected,
+            onBeginChange: () => editing.beginDrawing(),
+            onChange(drawings, previous) {
+              reports.writing();
+              editing.changeNote(note.id, changes.setDrawings(drawings, previous), "continued");
+            },
+            onTouch: () => popup.isOpen && closePopup(),
           }}
+        >
+          {hasContent && !isDrawing && (
+            <NoteTools
+              color={color}
+              isSavedPin={isSavedPin}
+              isPaletteOpen={overlay === "palette"}
+              autoClearSeconds={autoClearSeconds}
+              autoClearDeadline={props.autoClearPresentationDeadline}
+              onOpenPalette={() => openOverlay("palette")}
+              onClosePalette={closePalette}
+              onColorChange={(next) =>
+                editing.changeNote(note.id, changes.setColor(next), { kind: "editing" })
+              }
+              onSave={save}
+              onClear={clearNote}
+              onAutoClearChange={setAutoClear}
+            />
+          )}
+          {content.layer}
+        </NotePaper>
+        <LiveTray
+          note={note}
+          modes={modes}
+          editor={editor}
+          formatting={formatting}
+          drawing={drawing}
+          onDrawingSettingsChange={setDrawing}
+          closePopupsSignal={popup.closeSignal}
+          onPopupOpenChange={(isOpen) => setPopup((before) => ({ ...before, isOpen }))}
+          canUndoDrawing={editing.canUndoDrawing(note)}
+          onUndoDrawing={undo}
+          onClearDrawings={() => editing.changeNote(note.id, changes.clearDrawings, { kind: "drawing" })}
+        >
+          <PinActions
+            content={content}
+            isCopyable={isCopyableNoteFromOtherClient(note, clientId)}
+            onFormat={() => {
+              closeOverlay();
+              modes.enterFormatting();
+            }}
+            onUndo={undo}
+            onDraw={() => {
+              closeOverlay();
+              modes.enterDrawing();
+            }}
+            onAddMedia={() => {
+              closeOverlay();
+              content.openMediaPicker();
+            }}
+          />
+        </LiveTray>
+      </main>
+      {settings.isOpen && (
+        <SettingsPanel
+          visible={settings.isVisible}
+          preferences={props.preferences}
+          devices={devices}
+          group={group}
+          autoClearSeconds={autoClearSeconds}
+          onBack={settings.close}
+          onOpenDevices={openDevices ?? (() => {})}
+          onAutoClearChange={setAutoClear}
+          onPreferencesChange={props.onPreferencesChange}
         />
-      </LiveTray>
-    </main>
+      )}
+      {overlay === "pinInfo" && <PinInfoDialog note={note} onClose={closeOverlay} />}
+      {overlay === "devices" && props.renderDevices?.({ onClose: closeOverlay, onAddDevice: addDevice })}
+      {overlay === "deviceLimit" && (
+        <DeviceLimitDialog
+          deviceCount={group.members.length}
+          deviceLimit={MAX_GROUP_DEVICES}
+          onClose={closeOverlay}
+          onManageDevices={openDevices}
+        />
+      )}
+      {error !== null && <ErrorDialog message={error} onClose={() => setError(null)} />}
+    </>
   );
-}
-
-/** The application has a window for the board; a plain browser gets a page. */
-function openPinBoard(): void {
-  if (globalThis.nuvrelPinBoard) {
-    globalThis.nuvrelPinBoard
-      .open()
-      .catch((error) => console.error("Could not open the Vantorel Pin Board.", error));
-    return;
-  }
-  const address = new URL(location.href);
-  address.searchParams.set("view", "pinboard");
-  window.open(address, "_blank", "noopener,noreferrer");
 }

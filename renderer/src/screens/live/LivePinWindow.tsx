@@ -1,13 +1,30 @@
-import { windowMedia } from "../../media/index.js";
-import { createWindowEnvironment } from "../../sync/session/environment.js";
+import { useState } from "react";
 import { useSyncSession } from "../../sync/session/useSyncSession.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
+import {
+  applyDesktopPreferencesPatch,
+  type DesktopPreferences,
+  loadDesktopPreferences,
+  saveDesktopPreferences,
+} from "../settings/preferences.js";
 import { LivePinEditor } from "./LivePinEditor.js";
 
 /** The main window: the live note, shared through the window's session. */
 export function LivePinWindow() {
-  const deviceName = globalThis.nuvrelDesktopSettings?.deviceName ?? "Windows PC";
-  const session = useSyncSession({ deviceName }, () => createWindowEnvironment(windowMedia));
+  const [preferences, setPreferences] = useState(() =>
+    loadDesktopPreferences(localStorage, globalThis.nuvrelDesktopSettings?.deviceName),
+  );
+  const changePreferences = (patch: Partial<DesktopPreferences>) => {
+    const changed = applyDesktopPreferencesPatch(preferences, patch);
+    setPreferences(changed);
+    saveDesktopPreferences(localStorage, changed);
+  };
+  const session = useSyncSession({
+    deviceName: preferences.deviceName,
+    onCanonicalDeviceName(deviceName) {
+      if (deviceName !== preferences.deviceName) changePreferences({ deviceName });
+    },
+  });
   return (
     <DesktopWindowFrame>
       <LivePinEditor
@@ -19,9 +36,15 @@ export function LivePinWindow() {
         autoClearPresentationDeadline={session.autoClearPresentationDeadline}
         devices={session.connectedDevices}
         peerConnecting={false}
+        group={session.group}
+        preferences={preferences}
+        sandboxPairingRequired={session.sandboxPairingRequired}
         onDocumentChange={session.setDocument}
         onEditingChange={session.setEditing}
         onAutoDelete={session.requestAutoDelete}
+        onArchiveDeletedNote={session.archiveDeletedNote}
+        onPreferencesChange={changePreferences}
+        onOpenPairingScreen={() => {}}
       />
     </DesktopWindowFrame>
   );

@@ -10,6 +10,8 @@ import styles from "./NoteTools.module.css";
 
 export interface NoteToolsProps {
   color: NoteColor;
+  /** It is on the board already, and the timer leaves it alone. */
+  isSavedPin: boolean;
   isPaletteOpen: boolean;
   autoClearSeconds: number;
   /** By this computer's clock. */
@@ -28,7 +30,7 @@ export interface NoteToolsProps {
  * they stand at the right: Tab and Enter out of habit must not clear the note.
  */
 export function NoteTools(props: NoteToolsProps) {
-  const { color, isPaletteOpen, autoClearSeconds, autoClearDeadline } = props;
+  const { color, isSavedPin, isPaletteOpen, autoClearSeconds, autoClearDeadline } = props;
   const save = ({ currentTarget }: MouseEvent<HTMLButtonElement>) => props.onSave(currentTarget);
   const { palette, colorButton, rememberFocus } = usePaletteFocus(isPaletteOpen);
   if (isPaletteOpen)
@@ -38,7 +40,7 @@ export function NoteTools(props: NoteToolsProps) {
           value={color}
           onChange={props.onColorChange}
           onClose={props.onClosePalette}
-          onPin={save}
+          {...(!isSavedPin && { onPin: save })}
         />
       </div>
     );
@@ -56,23 +58,27 @@ export function NoteTools(props: NoteToolsProps) {
         >
           <i className={styles.dot} style={{ background: NOTE_COLORS[color] }} />
         </IconButton>
-        <IconButton label="Save pin" {...KEEPS_FOCUS} onClick={save}>
-          <PinIcon />
-        </IconButton>
-      </div>
-      <div className={`${bars.pill} ${styles.pill} ${styles.left}`}>
-        {autoClearSeconds !== 0 && (
-          <AutoClearOutline seconds={autoClearSeconds} deadline={autoClearDeadline} />
+        {!isSavedPin && (
+          <IconButton label="Save pin" {...KEEPS_FOCUS} onClick={save}>
+            <PinIcon />
+          </IconButton>
         )}
-        <IconButton label="Clear current pin" {...KEEPS_FOCUS} onClick={props.onClear}>
-          <ClearIcon color="#FFFFFF" />
-        </IconButton>
-        <AutoClearButton
-          seconds={autoClearSeconds}
-          deadline={autoClearDeadline}
-          onChange={props.onAutoClearChange}
-        />
       </div>
+      {!isSavedPin && (
+        <div className={`${bars.pill} ${styles.pill} ${styles.left}`}>
+          {autoClearSeconds !== 0 && (
+            <AutoClearOutline seconds={autoClearSeconds} deadline={autoClearDeadline} />
+          )}
+          <IconButton label="Clear current pin" {...KEEPS_FOCUS} onClick={props.onClear}>
+            <ClearIcon color="#FFFFFF" />
+          </IconButton>
+          <AutoClearButton
+            seconds={autoClearSeconds}
+            deadline={autoClearDeadline}
+            onChange={props.onAutoClearChange}
+          />
+        </div>
+      )}
     </>
   );
 }

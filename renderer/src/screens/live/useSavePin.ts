@@ -1,8 +1,8 @@
 import { MEDIA_PLACEHOLDER, NOTE_COLORS, type NoteLayout } from "@vantorel/protocol";
 import { type RefObject, useEffect, useRef } from "react";
 import { animatePinTransfer, type PinTransferAnimation } from "./flight/animatePinTransfer.js";
+import { saveLiveNote } from "./note/boardPins.js";
 import type { NoteEditing } from "./note/NoteEditing.js";
-import { saveLiveNote } from "./note/savedPins.js";
 
 /**
  * Puts the live note on the board and shows it fly there. It is saved when the button is pressed and not when the card

@@ -1,0 +1,87 @@
+import type { NuvrelNote } from "@vantorel/protocol";
+import { useEffect, useRef, useState } from "react";
+import { IconButton } from "../../../controls/IconButton.js";
+import { ClearIcon, HomeIcon, InfoIcon, MoreIcon, TrashIcon } from "../../../editors/icons/icons.js";
+import header from "../LiveHeader.module.css";
+import styles from "./SavedPinHeader.module.css";
+
+export interface SavedPinHeaderProps {
+  note: NuvrelNote;
+  isMenuOpen: boolean;
+  onMenuChange: (isOpen: boolean) => void;
+  onReturnHome: () => void;
+  onShowInfo: () => void;
+  onClear: () => void;
+  onDelete: () => void;
+}
+
+/** Stands over a saved pin that is open in this window: right after a start, until the live note takes its place. */
+export function SavedPinHeader({ note, isMenuOpen, onMenuChange, ...actions }: SavedPinHeaderProps) {
+  const isSaving = useRecentChange(note);
+  const choose = (action: () => void) => () => {
+    onMenuChange(false);
+    action();
+  };
+  return (
+    <header className={header.header}>
+      <IconButton label="Return home" className={header.tool} onClick={actions.onReturnHome}>
+        <HomeIcon />
+      </IconButton>
+      <h1 className={styles.title}>
+        Edit Pin
+        <small>{isSaving ? "Autosaving..." : "Autosaved"}</small>
+      </h1>
+      <IconButton
+        label="Pin options"
+        className={header.tool}
+        aria-expanded={isMenuOpen}
+        onClick={() => onMenuChange(!isMenuOpen)}
+      >
+        <MoreIcon />
+      </IconButton>
+      {isMenuOpen && (
+        <>
+          <button
+            type="button"
+            aria-label="Close pin options"
+            className={styles.dismiss}
+            onClick={() => onMenuChange(false)}
+          />
+          <div role="menu" aria-label="Pin options" className={styles.menu}>
+            <button type="button" role="menuitem" onClick={choose(actions.onShowInfo)}>
+              <InfoIcon /> Pin info
+            </button>
+            <button type="button" role="menuitem" onClick={choose(actions.onClear)}>
+              <ClearIcon color="#FFFFFF" /> Clear pin
+            </button>
+            <button
+              type="button"
+              role="menuitem"
+              className={styles.danger}
+              onClick={choose(actions.onDelete)}
+            >
+              <TrashIcon /> Delete
+            </button>
+          </div>
+        </>
+      )}
+    </header>
+  );
+}
+
+/** Milliseconds after a change in which the pin counts as being saved. */
+const SAVING_SHOWN_FOR = 1000;
+
+function useRecentChange({ id, updatedAt }: NuvrelNote): boolean {
+  const [isRecent, setRecent] = useState(false);
+  const seen = useRef({ id, updatedAt });
+  useEffect(() => {
+    const isChanged = seen.current.id === id && seen.current.updatedAt !== updatedAt;
+    seen.current = { id, updatedAt };
+    setRecent(isChanged);
+    if (!isChanged) return;
+    const timer = window.setTimeout(() => setRecent(false), SAVING_SHOWN_FOR);
+    return () => window.clearTimeout(timer);
+  }, [id, updatedAt]);
+  return isRecent;
+}

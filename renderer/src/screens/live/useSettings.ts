@@ -1,0 +1,28 @@
+import { useEffect, useRef, useState } from "react";
+
+/** Milliseconds that the settings take to slide away. */
+const SLIDE_MS = 360;
+
+/** The settings are there before they slide in, and until they have slid out. */
+export function useSettings(onClosed: () => void) {
+  const [state, setState] = useState<"closed" | "hidden" | "visible">("closed");
+  const timer = useRef<number | undefined>(undefined);
+  useEffect(() => () => window.clearTimeout(timer.current), []);
+  return {
+    isOpen: state !== "closed",
+    isVisible: state === "visible",
+    open() {
+      window.clearTimeout(timer.current);
+      setState((before) => (before === "closed" ? "hidden" : before));
+      requestAnimationFrame(() => setState("visible"));
+    },
+    close() {
+      setState("hidden");
+      window.clearTimeout(timer.current);
+      timer.current = window.setTimeout(() => {
+        setState("closed");
+        onClosed();
+      }, SLIDE_MS);
+    },
+  };
+}

@@ -1,5 +1,6 @@
 import { type DrawingSurfaceSize, selectedDrawingsBounds } from "@vantorel/protocol";
-import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import { type RefObject, useCallback } from "react";
+import { useBriefly } from "../../../controls/useBriefly.js";
 import { copySvgRegionAsPng } from "../../png/copySvgRegionAsPng.js";
 import type { CanvasSession } from "../CanvasSession.js";
 
@@ -14,9 +15,7 @@ export function useCopyAsPng(
   surface: RefObject<SVGSVGElement | null>,
   size: DrawingSurfaceSize,
 ): { isCopied: boolean; copy: () => void } {
-  const [isCopied, setIsCopied] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
+  const [isCopied, showCopied] = useBriefly<true>(COPIED_FOR);
 
   const copy = useCallback(async () => {
     const { drawings, selection } = session;
@@ -28,10 +27,7 @@ export function useCopyAsPng(
       width: (bounds.maxX - bounds.minX) * size.width + 2 * MARGIN,
       height: (bounds.maxY - bounds.minY) * size.height + 2 * MARGIN,
     };
-    if (!(await copySvgRegionAsPng(surface.current, region, new Set(selection)))) return;
-    setIsCopied(true);
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => setIsCopied(false), COPIED_FOR);
-  }, [session, surface, size]);
-  return { isCopied, copy: useCallback(() => void copy(), [copy]) };
+    if (await copySvgRegionAsPng(surface.current, region, new Set(selection))) showCopied(true);
+  }, [session, surface, size, showCopied]);
+  return { isCopied: isCopied === true, copy: useCallback(() => void copy(), [copy]) };
 }

@@ -1,0 +1,4 @@
+import { mountPage } from "./mountPage.js";
+import { PinContentPage } from "./PinContentPage.js";
+
+mountPage(PinContentPage);

@@ -1,0 +1,158 @@
+import type { PageServer } from "@vantorel/testing";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { serveRenderer } from "../../pages/browser.js";
+import type {} from "../../pages/PinContentPage.js";
+
+let pages: PageServer;
+let page: Page;
+beforeAll(async () => {
+  pages = await serveRenderer();
+  page = await pages.open("test/pages/pinContent.html");
+});
+afterAll(() => pages.close());
+beforeEach(async () => {
+  await page.evaluate(() => window.showEmptyNote());
+  await page.waitForFunction(() => window.pinContent.editor.isFocused());
+});
+
+const text = () => page.evaluate(() => window.pinContent.note.text);
+const calls = () => page.evaluate(() => window.pinContent.calls);
+
+/** Puts something on the desktop's clipboard and pastes it; names without a type are copied files. */
+const paste = (clipboard: { text?: string; media?: { name: string; mimeType?: string }[] }) =>
+  page.evaluate(async ({ text = "", media = [] }) => {
+    const canvas = new OffscreenCanvas(320, 240);
+    canvas.getContext("2d")!.fillRect(0, 0, 320, 240);
+    const data = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+    const items = media.map(({ name, mimeType = "" }) => ({ name, mimeType, data }));
+    const bridge = { readText: async () => text, readMedia: async () => items };
+    Object.assign(globalThis, { nuvrelClipboard: bridge });
+    await window.pinContent.content.pasteIntoPin();
+  }, clipboard);
+
+async function addPicture(): Promise<void> {
+  await paste({ media: [{ name: "lake.png" }] });
+  await page.locator("[role=textbox] [data-loaded]").click();
+  await page.waitForSelector("[data-corner]");
+}
+
+describe("pasting", () => {
+  const picture = { name: "Pasted image 1.png", mimeType: "image/png" };
+  it.each([
+    [
+      "copied files in their order, not their names",
+      { text: "a b", media: [{ name: "a.png" }, { name: "b.pdf" }] },
+      "\uFFFC\uFFFC",
+      ["a.png", "b.pdf"],
+    ],
+    ["cells as text, not as the picture beside it", { text: "1\t2", media: [picture] }, "1\t2", []],
+    [
+      "a picture, not the address it came from",
+      { text: "https://a.example/b.png", media: [picture] },
+      "\uFFFC",
+      [picture.name],
+    ],
+    ["nothing from an empty clipboard", {}, "", []],
+  ])("takes %s", async (_, clipboard, expected, names) => {
+    await paste(clipboard);
+    await expect.poll(text).toBe(expected);
+    const { attachments } = await page.evaluate(() => window.pinContent.note);
+    expect(attachments.map(({ name }) => name)).toEqual(names);
+  });
+
+  it("goes to where the user writes by now", async () => {
+    await page.keyboard.type("ab");
+    await page.evaluate(async () => {
+      let finishReading: (text: string) => void;
+      const reading = new Promise<string>((resolve) => {
+        finishReading = resolve;
+      });
+      Object.assign(globalThis, {
+        nuvrelClipboard: { readText: () => reading, readMedia: async () => [] },
+        finishReading: () => finishReading("pasted"),
+      });
+      void window.pinContent.content.pasteIntoPin();
+    });
+    await page.keyboard.type("cd");
+    await page.evaluate("finishReading()");
+    await expect.poll(text).toBe("abcdpasted");
+  });
+});
+
+it("a file that the relay refuses stays in the note, is no longer on its way, and the user hears why", async () => {
+  await page.evaluate(() =>
+    window.pinContent.setHost({
+      media: {
+        shareNewAttachment: () => Promise.reject(new Error("Storage quota exceeded")),
+        getAttachmentBlob: () => Promise.reject(new Error("The original file is not available.")),
+        saveAttachmentToDisk: () => Promise.reject(new Error("")),
+      },
+    }),
+  );
+  await paste({ media: [{ name: "a.pdf" }] });
+  await expect.poll(calls).toEqual(["Storage is full. Free some space and try again.", "sent a.pdf"]);
+  expect(await text()).toBe("\uFFFC");
+});
+
+describe("a selected picture", () => {
+  it("gives way to the text with the next letter, and Backspace then deletes that letter", async () => {
+    await addPicture();
+    await page.keyboard.type("ab");
+    await page.keyboard.press("Backspace");
+    expect(await text()).toBe("\uFFFCa");
+    expect(await page.locator("[data-corner]").count()).toBe(0);
+  });
+
+  it("is deleted with one key, and copied with two", async () => {
+    await addPicture();
+    await page.keyboard.press("Control+c");
+    await page.keyboard.press("ArrowRight");
+    await page.keyboard.press("Control+v");
+    await expect.poll(text).toBe("\uFFFC\uFFFC");
+    await page.locator("[role=textbox] [data-loaded]").first().click();
+    await page.keyboard.press("Delete");
+    expect(await text()).toBe("\uFFFC");
+  });
+
+  it.each([
+    ["livePin", 1, -60],
+    ["pinNote", 0.5, -30],
+  ] as const)("follows its corner in the %s's editor at zoom %d, as one step", async (kind, zoom, by) => {
+    await addPicture();
+    await page.evaluate((host) => window.pinContent.setHost(host), { kind, zoom });
+    const shown = page.locator("[role=textbox] [data-loaded]");
+    const before = (await shown.boundingBox())!;
+    const corner = [before.x + before.width, before.y + before.height] as const;
+    await page.mouse.move(...corner);
+    await page.mouse.down();
+    await page.mouse.move(corner[0] + by, corner[1] + by * 0.75, { steps: 3 });
+    await page.mouse.up();
+    const after = (await shown.boundingBox())!;
+    expect(after.width).toBeCloseTo(before.width + by, 0);
+    const [picture] = await page.evaluate(() => window.pinContent.note.attachments);
+    expect(picture!.displayWidth).toBeCloseTo(after.width / zoom / 424, 2);
+    expect((await calls()).filter((call) => call === "resize")).toHaveLength(1);
+  });
+});
+
+it("copies a note's only drawing as a picture", async () => {
+  const copied = await page.evaluate(async () => {
+    const pictures: string[] = [];
+    const writePng = async (url: string) => pictures.push(url) > 0;
+    Object.assign(globalThis, { nuvrelClipboard: { writePng } });
+    const points = [
+      { x: 0.2, y: 0.2 },
+      { x: 0.6, y: 0.4 },
+    ];
+    const drawing = { id: "d", kind: "pen", points, color: "#FFE566", opacity: 1, width: 0.02 } as const;
+    window.pinContent.setNote({ drawings: [drawing] });
+    await window.pinContent.content.copyPinContent();
+    const image = new Image();
+    image.src = pictures[0]!;
+    await image.decode();
+    return [image.naturalWidth / image.naturalHeight, window.pinContent.content.isCopied];
+  });
+  expect(copied[0]).toBeCloseTo((0.4 * 424 + 20) / (0.2 * 424 + 20), 1);
+  expect(copied[1]).toBe(true);
+});

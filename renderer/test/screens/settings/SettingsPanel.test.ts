@@ -1,0 +1,70 @@
+import type { PageServer } from "@vantorel/testing";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { serveRenderer } from "../../pages/browser.js";
+
+let pages: PageServer;
+let page: Page;
+beforeAll(async () => {
+  pages = await serveRenderer();
+  page = await pages.open("test/pages/settings.html");
+});
+afterAll(() => pages.close());
+beforeEach(async () => {
+  await page.reload();
+  await page.waitForFunction(() => document.activeElement?.ariaLabel === "Settings");
+});
+
+const stored = () =>
+  page.evaluate(() => JSON.parse(localStorage.getItem("nuvrel.desktopPreferences.v1") ?? "null"));
+
+it("keeps the name that was typed when its field is left, and none that Escape gave up", async () => {
+  await page.getByText("This device", { exact: true }).click();
+  const field = page.getByLabel("Device name");
+  await field.fill("Attic");
+  expect(await stored()).toBeNull();
+  await field.press("Enter");
+  expect(await stored()).toMatchObject({ schemaVersion: 1, deviceName: "Attic", deviceNameCustomized: true });
+
+  await field.fill("Cellar");
+  await field.press("Escape");
+  expect(await page.getByLabel("Settings", { exact: true }).getAttribute("inert")).not.toBeNull();
+  expect(await stored()).toMatchObject({ deviceName: "Attic" });
+});
+
+it("switches and choices show what they were set to", async () => {
+  const spelling = page.getByRole("switch", { name: "Spelling & autocorrect" });
+  await spelling.click();
+  expect(await spelling.getAttribute("aria-checked")).toBe("false");
+  expect(await stored()).toMatchObject({ spellCheck: false });
+  await page.getByText("Auto-delete", { exact: true }).click();
+  await page.getByLabel("Set auto-delete to 1 minute").click();
+  expect(await page.locator("summary", { hasText: "Auto-delete" }).innerText()).toContain("1min");
+});
+
+it("erases only after a second yes, and says why it couldn't", async () => {
+  await page.evaluate(() => {
+    const resetApp = () => Promise.reject(new Error("Wait for Vantorel to finish opening, then try again."));
+    Object.assign(globalThis, { nuvrelDesktopSettings: { resetApp } });
+  });
+  await page.getByText("Local data & reset").click();
+  await page.getByText("Reset app").click();
+  expect(await page.evaluate(() => document.activeElement!.textContent)).toBe("Cancel");
+  await page.getByText("Erase and reset").click();
+  expect(await page.getByRole("alert").innerText()).toBe("Vantorel is still loading. Try again shortly.");
+  expect(await page.getByText("Erase and reset").isEnabled()).toBe(true);
+});
+
+it("a message keeps the focus until it is closed, and gives it back", async () => {
+  await page.getByLabel("Back to live pin").click();
+  const focused = () =>
+    page.evaluate(() => document.activeElement!.ariaLabel ?? document.activeElement!.textContent);
+  const seen: (string | null)[] = [];
+  for (let count = 0; count < 4; count++) {
+    await page.keyboard.press("Tab");
+    seen.push(await focused());
+  }
+  expect(seen).toEqual(["Manage devices", "Not now", "Close device limit message", "Manage devices"]);
+  await page.keyboard.press("Shift+Tab");
+  expect(await focused()).toBe("Close device limit message");
+});

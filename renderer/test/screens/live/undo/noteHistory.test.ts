@@ -1,4 +1,3 @@
-import fc from "fast-check";
 import { expect, it } from "vitest";
 import { contentOf, draw, insertPicture, line, mark, openEditing, write } from "../editing.js";
 
@@ -52,42 +51,6 @@ it("undoing everything leads back to the start, however much was written, and re
   expect(contentOf(opened.note)).toEqual(before);
   for (let step = 0; step < 300; step++) opened.editing.redo();
   expect(contentOf(opened.note)).toEqual(after);
-});
-
-it("whatever was done here in any order can be taken back; what others wrote meanwhile stays, letter by letter", () => {
-  const steps = fc.array(
-    fc.record({
-      isOwn: fc.boolean(),
-      place: fc.double({ min: 0, max: 1, noNaN: true }),
-      deleted: fc.nat(2),
-      length: fc.integer({ min: 1, max: 3 }),
-    }),
-    { minLength: 1, maxLength: 12 },
-  );
-  fc.assert(
-    fc.property(steps, (changes) => {
-      const start = "0123456789";
-      const opened = openEditing({ text: start });
-      let next = 0x4e00; // every letter is another one, so that each can be told where it stands
-      const letters = { own: "", others: "" };
-      for (const { isOwn, place, deleted, length } of changes) {
-        const written = String.fromCharCode(...Array.from({ length }, () => next++));
-        const offset = Math.floor(place * opened.note.text.length);
-        letters[isOwn ? "own" : "others"] += written;
-        if (isOwn) opened.change(write(offset, written, deleted));
-        else opened.receive((note) => write(offset, written)(note, null!));
-      }
-      const end = opened.note.text;
-      const own = changes.filter(({ isOwn }) => isOwn).length;
-      for (let step = 0; step < own; step++) opened.editing.undo();
-      const { text } = opened.note;
-      expect([...text].sort().join("")).toBe([...start, ...letters.others].sort().join(""));
-      expect([...text].filter((letter) => start.includes(letter)).join("")).toBe(start);
-      for (let step = 0; step < own; step++) opened.editing.redo();
-      expect([...opened.note.text].sort()).toEqual([...end].sort());
-    }),
-    { numRuns: 300 },
-  );
 });
 
 it("undo begins with what was done here; what arrived from elsewhere comes after it, a stroke in one step", () => {

@@ -1,0 +1,150 @@
+import type { PageServer } from "@vantorel/testing";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { serveRenderer } from "../../pages/browser.js";
+
+let pages: PageServer;
+let page: Page;
+
+declare global {
+  interface Window {
+    /** The heights that the page has asked its window for. */
+    extensions: number[];
+  }
+}
+
+beforeAll(async () => {
+  pages = await serveRenderer();
+  page = await pages.open("index.html");
+  // The window of the desktop, which grows when it is asked to.
+  await page.exposeFunction("resizeWindow", (extension: number) =>
+    page.setViewportSize({ width: 484, height: 638 + extension }),
+  );
+  await page.addInitScript(() => {
+    window.extensions = [];
+    Object.assign(window, {
+      nuvrelWindowControls: {
+        setPanelExtension: (extension: number) => {
+          window.extensions.push(extension);
+          return (window as unknown as { resizeWindow: (height: number) => Promise<void> }).resizeWindow(
+            extension,
+          );
+        },
+      },
+    });
+  });
+  page.setDefaultTimeout(5000);
+});
+afterAll(() => pages.close());
+beforeEach(async () => {
+  await page.setViewportSize({ width: 484, height: 638 });
+  await page.evaluate(() => localStorage.clear());
+  await page.reload();
+  await page.locator("[role=textbox]:focus").waitFor();
+});
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const focused = () =>
+  page.evaluate(() => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.tagName);
+/** Everything that one sees on the note. */
+const paper = () =>
+  page.evaluate(() => {
+    const text = document.querySelector("[role=textbox]")!;
+    const marked = [...text.querySelectorAll("span")].filter(({ style }) => style.fontWeight === "700");
+    return {
+      text: [...text.querySelectorAll("[dir=auto]")].map((line) =>
+        line.textContent!.replaceAll("\u200b", ""),
+      ),
+      bold: marked.map(({ textContent }) => textContent).join(""),
+      pictures: text.querySelectorAll("img").length,
+      strokes: document.querySelectorAll("[data-note-id] svg [data-drawing-id]").length,
+      color: getComputedStyle(document.querySelector("[data-note-id]")!).backgroundColor,
+    };
+  });
+async function draw() {
+  const { x, y } = (await page.locator("[data-note-id]").boundingBox())!;
+  await page.mouse.move(x + 100, y + 200);
+  await page.mouse.down();
+  await page.mouse.move(x + 200, y + 260, { steps: 5 });
+  await page.mouse.up();
+}
+
+it("undo leads back through text, marks, a picture, a colour and a drawing to the empty note; redo all the way on", async () => {
+  const empty = await paper();
+  await page.keyboard.type("Lake house\n- towels");
+  await page.keyboard.press("Control+b");
+  await page.keyboard.type(" and bread");
+  const picture = await page.screenshot({ clip: { x: 0, y: 0, width: 40, height: 30 } });
+  await page.setInputFiles("input[type=file]", { name: "lake.png", mimeType: "image/png", buffer: picture });
+  await page.locator("[role=textbox] img").waitFor();
+  await button("Choose pin colour").click();
+  await page.getByRole("option", { name: "yellow" }).click();
+  await page.keyboard.press("Escape");
+  await button("Draw on pin").click();
+  await button("Size settings").waitFor();
+  await draw();
+  await page.keyboard.press("Escape");
+  await button("Add media").waitFor();
+  await expect.poll(async () => (await paper()).color).toBe("rgb(255, 229, 102)");
+  const written = await paper();
+  expect(written).toMatchObject({ bold: " and bread", pictures: 1, strokes: 1 });
+  for (let step = 0; step < 40; step++) await page.keyboard.press("Control+z");
+  // The colour that was chosen last is that of every new note.
+  await expect.poll(paper).toEqual({ ...empty, color: written.color });
+  for (let step = 0; step < 40; step++) await page.keyboard.press("Control+Shift+z");
+  await expect.poll(paper).toEqual(written);
+});
+
+it("Tab from the text never leads to a control that deletes, and the palette keeps the focus", async () => {
+  await page.keyboard.type("note");
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("Choose pin colour");
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("default");
+  await page.keyboard.press("Escape");
+  await expect.poll(focused).toBe("Choose pin colour");
+  expect((await paper()).text).toEqual(["note"]);
+});
+
+it("who uses the pointer writes on after each tool", async () => {
+  await page.keyboard.type("a");
+  await button("Choose pin colour").click();
+  await page.getByRole("option", { name: "green" }).click();
+  await button("Close colours").click();
+  await button("Auto-delete off").click();
+  await button("Undo").click();
+  await page.keyboard.type("b");
+  expect((await paper()).text).toEqual(["ab"]);
+});
+
+it("Escape closes a toolbar's popup, then its tools; the window makes room for them and the note stays still", async () => {
+  const height = async () => (await page.locator("[data-note-id]").boundingBox())!.height;
+  const before = await height();
+  for (const [open, popup, name] of [
+    ["Text formatting", "Text size", "Text size"],
+    ["Draw on pin", "Colour settings", "Colour"],
+  ] as const) {
+    await button(open).click();
+    await button(popup).click();
+    expect(await height()).toBe(before);
+    await page.getByRole("dialog", { name }).waitFor();
+    await page.keyboard.press("Escape");
+    await page.getByRole("dialog", { name }).waitFor({ state: "detached" });
+    expect(await button(popup).isVisible()).toBe(true);
+    await page.keyboard.press("Escape");
+    await button(open).waitFor();
+    await expect.poll(height).toBe(before);
+  }
+  expect(await page.evaluate(() => window.extensions)).toEqual([50, 0, 50, 0]);
+});
+
+it("a saved pin leaves at once: what is typed while it flies begins the next note", async () => {
+  await page.keyboard.type("first");
+  await button("Save pin").click();
+  await page.keyboard.type("second");
+  expect((await paper()).text).toEqual(["second"]);
+  expect(await page.locator("canvas").count()).toBe(1);
+  await page.locator("canvas").waitFor({ state: "detached" });
+  await page.reload();
+  await expect.poll(async () => (await paper()).text).toEqual(["second"]);
+});

@@ -43,9 +43,12 @@ export interface DocumentState {
   readonly firstRevision: number;
   /** Some of what waits has been sent. Whether it arrived, only the relay can tell, and only to this window. */
   readonly isSent: boolean;
-  /** The pin board has no way to the relay and shows the main window's document. */
-  readonly isCutOff: boolean;
-  /** The main window is to send what waits here: the pin board was cut off when the change was begun. */
+  /**
+   * The pin board shows the main window's document, and what is changed in it goes by that window. It began without a way
+   * to the relay, and ends when the relay has all that the main window shows.
+   */
+  readonly followsPrimary: boolean;
+  /** The main window is to send what waits here. */
   readonly awaitsPrimary: boolean;
   /** The main window: the pin board's revision that it took over last. */
   readonly accepted: AcceptedRevision | null;
@@ -80,7 +83,7 @@ export function openDocument(
     revision,
     firstRevision: own?.firstRevision ?? revision,
     isSent: outbox !== null && !own?.awaitsPrimary,
-    isCutOff: role === "auxiliary" && !outbox,
+    followsPrimary: role === "auxiliary" && (!outbox || own?.awaitsPrimary === true),
     awaitsPrimary: outbox !== null && own?.awaitsPrimary === true,
     accepted:
       journal?.acceptedRevision === undefined

@@ -1,6 +1,8 @@
 import {
   type AutoDeletedNote,
   applyPinTombstones,
+  createId,
+  deepEqualSameKeys,
   expireAutoClear,
   findNewNoteId,
   isValidChangedDocument,
@@ -33,7 +35,7 @@ export function editDocument(
     deletedPinIds: unionTombstones(state.deletedPinIds, findRemovedPinIds(previous, document)),
     revision,
     firstRevision: state.outbox ? state.firstRevision : revision,
-    awaitsPrimary: state.outbox ? state.awaitsPrimary : state.isCutOff,
+    awaitsPrimary: state.outbox ? state.awaitsPrimary : state.followsPrimary,
   };
 }
 
@@ -74,6 +76,14 @@ function isValidChange(previous: LiveDocument, next: LiveDocument): boolean {
     : isValidChangedDocument(next, new Set(previous.pins));
 }
 
+/** Whether the note holds something that the relay may not have. */
+function isUnsent({ outbox }: DocumentState, note: NuvrelNote): boolean {
+  if (!outbox) return false;
+  const { live, pins } = outbox.baseDocument ?? { live: null, pins: [] };
+  const before = [live, ...pins].find((known) => known?.id === note.id);
+  return !deepEqualSameKeys(before, note);
+}
+
 /** What a note that was cleared leaves behind. */
 export interface ClearedNote {
   state: DocumentState;
@@ -88,11 +98,15 @@ export interface ClearedNote {
 export function clearDueNote(state: DocumentState, deadline: number, now: number): ClearedNote | null {
   const expiry = expireAutoClear(state.document, deadline, Math.max(now, deadline));
   if (!expiry) return null;
-  const { document, historyEntry: entry } = expiry;
-  if (!entry) {
+  const { document, historyEntry } = expiry;
+  if (!historyEntry) {
     const next = editDocument(state, document, now);
-    return next && { state: next, entry };
+    return next && { state: next, entry: null };
   }
+  // The relay clears the note as it knows it, under an id that follows from note and deadline.
+  const entry = isUnsent(state, state.document.active)
+    ? { ...historyEntry, id: createId("auto-delete", now) }
+    : historyEntry;
   const deletedPinIds = unionTombstones(state.deletedPinIds, [entry.note.id]);
   const deleted = new Set(deletedPinIds);
   const isLive = entry.note.id === document.live.id;

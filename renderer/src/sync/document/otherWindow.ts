@@ -14,29 +14,23 @@ import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
  * sent itself it must send again itself, or the relay might get it twice.
  */
 export function awaitPrimary(state: DocumentState): DocumentState {
-  if (state.role === "primary" || state.isCutOff) return state;
-  return { ...state, isCutOff: true, awaitsPrimary: state.outbox !== null && !state.isSent };
+  if (state.role === "primary" || state.followsPrimary) return state;
+  return { ...state, followsPrimary: true, awaitsPrimary: state.outbox !== null && !state.isSent };
 }
 
 /**
  * The pin board reads the main window's journal. Where that names the board's newest change, the change is the main
- * window's from now on. A board that has no way to the relay shows that window's document; one that is only connecting
- * again keeps its own.
+ * window's from now on.
  */
 export function followPrimary(state: DocumentState, journal: DocumentJournal): DocumentState {
+  if (!state.followsPrimary) return state;
   const { server, isReady } = state;
   const isAccepted = state.outbox !== null && journal.acceptedRevision === state.revision;
-  const next = isAccepted ? { ...state, outbox: null, isSent: false, awaitsPrimary: false } : state;
-  if (next.outbox || !(isReady || next.isCutOff)) return next;
-  const deletedPinIds = unionTombstones(state.deletedPinIds, journal.deletedPinIds);
-  if (journal.state === "pending") {
-    // Never joined to the relay's document: that may hold a part of these changes already, which would be there twice.
-    return isReady ? next : adoptDocument({ ...next, deletedPinIds }, journal.outbox.document);
-  }
+  if (state.outbox && !isAccepted) return state;
+  const next = { ...state, deletedPinIds: unionTombstones(state.deletedPinIds, journal.deletedPinIds) };
+  if (journal.state === "pending") return adoptDocument(next, journal.outbox.document);
   const isServerNewer = server !== null && server.version >= journal.document.version;
-  // The relay's answer to the change goes to the main window. If the board doesn't have it yet, it comes in a moment.
-  if (isReady && !isServerNewer) return next;
-  return adoptDocument({ ...next, deletedPinIds }, isServerNewer ? server : journal.document);
+  return adoptDocument({ ...next, followsPrimary: !isReady }, isServerNewer ? server : journal.document);
 }
 
 /**

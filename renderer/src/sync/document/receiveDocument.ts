@@ -36,11 +36,12 @@ function hearOf(state: DocumentState, { document, deletedPinIds }: RoomDocument)
  * has been asked to do so.
  */
 export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): DocumentState {
-  const connected = { ...state, isReady: true, isCutOff: false, inFlight: [] };
+  const connected = { ...state, isReady: true, followsPrimary: state.awaitsPrimary, inFlight: [] };
   const next = hearOf(connected, snapshot);
   const server = next.server!;
   const { document, outbox } = state;
-  if (isSameDocument(document, server)) return adoptDocument(next, server);
+  if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
+  if (state.awaitsPrimary) return next;
   if (outbox) return state.isSent ? next : beginSubmission(next, outbox, server.version);
   if (!isAhead(state, server)) return adoptDocument(next, server);
   return {
@@ -80,7 +81,7 @@ function isAhead({ role, document }: DocumentState, server: LiveDocument): boole
 export function receiveDocument(state: DocumentState, update: RoomDocument, isOwn: boolean): DocumentState {
   const next = hearOf(state, update);
   const server = next.server!;
-  if (!isOwn) return isPending(state) ? next : adoptDocument(next, server);
+  if (!isOwn) return isPending(state) || state.followsPrimary ? next : adoptDocument(next, server);
   const [answered, ...inFlight] = state.inFlight;
   // The answer to something that an earlier connection has sent.
   if (!answered && state.outbox) return next;

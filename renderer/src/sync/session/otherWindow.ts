@@ -67,30 +67,19 @@ export function followOtherWindow(context: SessionContext): () => void {
 /** The pin board: gets the text of the main window's journal, again and again. */
 function createPrimaryFollower(context: SessionContext): (text: string | null) => void {
   let seen: string | null = null;
-  let wasCutOff = false;
-  /** The board has handed a change over, and the relay's answer goes to the main window. */
-  let isAnswerOpen = false;
   return (text) => {
-    const { documents } = context;
-    // A connected board has everything from the relay. Reading a whole document for nothing takes time.
-    if (documents.isReady && !documents.outbox && !isAnswerOpen) seen = null;
-    else if (text !== seen || documents.isCutOff !== wasCutOff) {
-      const journal = parseDocumentJournal(context.environment.storage, text);
-      // A word of the other window may come before what it has stored.
-      seen = journal ? text : null;
-      wasCutOff = documents.isCutOff;
-      if (journal) follow(journal);
-    }
-  };
-
-  function follow(journal: DocumentJournal): void {
-    const { documents } = context;
-    const next = followPrimary(documents, journal);
-    isAnswerOpen = next.isReady && journal.state === "pending" && (isAnswerOpen || next !== documents);
+    const { documents, environment } = context;
+    // Reading a whole document for nothing takes time.
+    if (!documents.followsPrimary) seen = null;
+    if (!documents.followsPrimary || text === seen) return;
+    const journal = parseDocumentJournal(environment.storage, text);
+    // A word of the other window may come before what it has stored.
+    seen = journal ? text : null;
+    const next = journal ? followPrimary(documents, journal) : documents;
     if (next === documents) return;
     changeDocuments(context, next);
     context.show({ primaryJournalArrivalRevision: context.view.primaryJournalArrivalRevision + 1 });
-  }
+  };
 }
 
 /** The main window: gets the text of the pin board's journal, again and again. */

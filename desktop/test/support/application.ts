@@ -20,6 +20,7 @@ export async function buildApplication(folder: string): Promise<void> {
 export interface RunningApplication {
   readonly shell: DesktopShell;
   readonly logged: string[];
+  readonly relayPort: number;
   /** Resolves to the exit code. */
   readonly ended: Promise<number>;
   quit(): Promise<number>;
@@ -54,6 +55,7 @@ export async function startApplication(
   return {
     shell,
     logged,
+    relayPort,
     ended,
     quit() {
       shell.quit();

@@ -1,0 +1,138 @@
+import { createHash } from "node:crypto";
+import { readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { Phone } from "@vantorel/phone";
+import type { ShellWindow } from "@vantorel/shell";
+import { temporaryFolder } from "@vantorel/testing";
+import { build } from "vite";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { trustCertificate } from "../src/start/cloudRelay.js";
+import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
+
+const FILM_BYTES = 200 * 1024 * 1024;
+
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let application: RunningApplication;
+let phone: Phone;
+let windowClient: string;
+
+const until = (condition: () => unknown) => expect.poll(condition, { timeout: 60_000, interval: 20 });
+const sha256 = (content: Uint8Array) => createHash("sha256").update(content).digest("hex");
+
+async function start(): Promise<ShellWindow> {
+  application = await startApplication(folder.path, folder.path, { headless: true });
+  return vi.waitFor(
+    async () => {
+      const [window] = application.shell.windows();
+      if (!(await window?.evaluate("document.querySelector('[contenteditable=plaintext-only]') !== null")))
+        throw new Error(`No editor: ${await window?.evaluate("document.body.outerHTML.slice(0, 1500)")} ${application.logged}`);
+      return window!;
+    },
+    { timeout: 20_000, interval: 50 },
+  );
+}
+
+beforeAll(async () => {
+  folder = await temporaryFolder();
+  const [page] = await Promise.all([
+    build({
+      configFile: false,
+      logLevel: "error",
+      build: {
+        write: false,
+        target: "es2023",
+        lib: {
+          entry: join(import.meta.dirname, "support/page/windowClient.ts"),
+          formats: ["iife"],
+          name: "bundle",
+        },
+      },
+    }),
+    buildApplication(folder.path),
+  ]);
+  windowClient = (page as { output: { code: string }[] }[])[0]!.output[0]!.code;
+});
+afterAll(async () => {
+  phone?.close();
+  await application?.quit();
+  await rm(folder.path, { recursive: true, force: true, maxRetries: 5 }); // the browser ends a moment later
+});
+
+/** Pastes files into the note. Each is made in the page from a name and a script for its content. */
+const paste = (files: [name: string, type: string, content: string][]) => `(async () => {
+  const data = new DataTransfer();
+  ${files.map(([name, type, content]) => `data.items.add(new File([await ${content}], "${name}", { type: "${type}" }));`).join("\n")}
+  const region = document.querySelector("[contenteditable=plaintext-only]");
+  region.focus();
+  region.dispatchEvent(new ClipboardEvent("paste", { clipboardData: data, bubbles: true, cancelable: true }));
+})()`;
+
+const PICTURE = `(() => {
+  const canvas = new OffscreenCanvas(320, 200);
+  canvas.getContext("2d").fillRect(20, 20, 99, 99);
+  return canvas.convertToBlob();
+})()`;
+/** Different everywhere, and made in a moment. */
+const FILM = `(() => {
+  const numbers = new Uint32Array(${FILM_BYTES / 4});
+  for (let at = 0; at < numbers.length; at++) numbers[at] = Math.imul(at + 1, 0x9e3779b1);
+  return numbers;
+})()`;
+const PROGRESS =
+  "[...document.querySelectorAll('[role=progressbar]')].map((bar) => Number(bar.ariaValueNow))";
+
+test("a picture and a large file reach a phone whole, though the connection is cut, and are there after a restart", async () => {
+  let window = await start();
+  await window.evaluate("localStorage.setItem('nuvrel.desktopPairingCode', '654321'); location.reload()");
+  await until(() =>
+    window.evaluate("document.querySelector('[contenteditable=plaintext-only]') !== null").catch(() => false),
+  ).toBe(true);
+  await window.evaluate(`${windowClient};0`);
+  await window.evaluate("windowClient.open()");
+  const cloudPort = application.relayPort + 10_000;
+  trustCertificate(await readFile(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), cloudPort);
+  phone = await Phone.start({ name: "Phone", cloudRelayUrl: `wss://127.0.0.1:${cloudPort}/v2/connect` });
+  await phone.pairByLink((await window.evaluate("windowClient.invite('111111')")) as string);
+  // So that the test can cut the line that carries the file.
+  await window.evaluate(`(() => {
+    const { send } = WebSocket.prototype;
+    const bytes = new Map();
+    WebSocket.prototype.send = function (data) {
+      bytes.set(this, (bytes.get(this) ?? 0) + (data.byteLength ?? data.length));
+      return send.call(this, data);
+    };
+    globalThis.cut = () => [...bytes].sort((a, b) => b[1] - a[1])[0][0].close();
+  })()`);
+
+  await window.evaluate(
+    paste([
+      ["lake.png", "image/png", PICTURE],
+      ["film.bin", "", FILM],
+    ]),
+  );
+  const startedAt = performance.now();
+  await until(async () =>
+    Math.max(0, ...((await window.evaluate(PROGRESS)) as number[]).filter((value) => value < 99)),
+  ).toBeGreaterThanOrEqual(50);
+  await window.evaluate("cut()");
+  await until(
+    () => phone.document.live.attachments.filter((attachment) => !attachment.uploadingDeviceId).length,
+  ).toBe(2);
+  console.log(`200 MiB in ${Math.round(performance.now() - startedAt)} ms`);
+
+  const [picture, film] = phone.document.live.attachments;
+  const expected = await window.evaluate(`(async () => {
+    const digest = async (content) => [...new Uint8Array(await crypto.subtle.digest("SHA-256", content))]
+      .map((byte) => byte.toString(16).padStart(2, "0")).join("");
+    return [await digest(await (await ${PICTURE}).arrayBuffer()), await digest(${FILM})];
+  })()`);
+  const files = [await phone.loadAttachment(picture!.assetId!), await phone.loadAttachment(film!.assetId!)];
+  expect(files.map(({ content }) => sha256(content))).toEqual(expected);
+
+  await application.quit();
+  await rm(join(folder.path, "data/assets"), { recursive: true });
+  window = await start();
+  await until(() =>
+    window.evaluate("document.querySelector('[contenteditable=plaintext-only] img')?.naturalWidth"),
+  ).toBe(320);
+}, 180_000);

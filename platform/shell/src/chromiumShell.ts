@@ -87,7 +87,10 @@ class ChromiumShell implements DesktopShell {
   #registry: WindowRegistry | null = null;
   #requests: Promise<RequestServer<ChromiumWindow>> | null = null;
   #browser: Promise<Browser> | null = null;
+  /** When browsers have died, in milliseconds of this process. */
+  #deaths: number[] = [];
   #ready = false;
+  #quitWanted = false;
   #ending = false;
   #hasFailed = false;
   #relaunches = false;
@@ -194,6 +197,7 @@ class ChromiumShell implements DesktopShell {
 
   quit(): void {
     if (this.#ending) return;
+    this.#quitWanted = true;
     let heldBack = false;
     this.#events.emit("before-quit", () => {
       heldBack = true;
@@ -290,13 +294,33 @@ class ChromiumShell implements DesktopShell {
         return devTools.closed;
       })
       .then(
-        () => this.#forgetBrowser(browser),
+        () => this.#browserEnded(browser),
         (error) => {
           this.#hasFailed = true;
           this.#complain(`The windows could not be opened: ${error.message}`);
         },
       );
     return browser;
+  }
+
+  /** It ends by itself after its last window; with windows it has died, and the next one opens them again. */
+  #browserEnded(browser: Promise<Browser>): void {
+    this.#forgetBrowser(browser);
+    if (this.windows().length === 0) return;
+    const now = performance.now();
+    this.#deaths = [...this.#deaths.filter((time) => now - time < DEATHS_MS), now];
+    if (!this.#quitWanted && this.#deaths.length < MAX_DEATHS) {
+      this.#registry?.reopen(this.#runningBrowser());
+      return;
+    }
+    if (!this.#quitWanted) {
+      this.#hasFailed = true;
+      this.#complain(
+        "The browser that shows Vantorel's windows keeps ending. What you have written is saved.",
+      );
+    }
+    this.#registry?.closeAll();
+    this.quit();
   }
 
   #forgetBrowser(browser: Promise<Browser>): void {
@@ -341,6 +365,8 @@ class ChromiumShell implements DesktopShell {
   async #bridgeFor(window: ChromiumWindow): Promise<string> {
     this.#requests ??= openRequestServer((sender, channel, args) => this.#answer(sender, channel, args));
     const requests = await this.#requests;
+    const former = this.#tokens.get(window); // of a browser that has died
+    if (former) requests.dismiss(former);
     const token = requests.admit(window);
     this.#tokens.set(window, token);
     const access = JSON.stringify({ port: requests.port, token, platform: process.platform });
@@ -361,6 +387,10 @@ class ChromiumShell implements DesktopShell {
     if (this.windows().length === 0 && !this.#ending) this.#events.emit("all-closed");
   }
 }
+
+/** So many dead browsers within this time, and the next one would die as well. */
+const MAX_DEATHS = 3;
+const DEATHS_MS = 60_000;
 
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 

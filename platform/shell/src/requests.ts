@@ -1,14 +1,18 @@
 import { randomBytes } from "node:crypto";
+import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, Socket } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
 import { WebSocketServer } from "ws";
 import { MAX_MESSAGE_BYTES, pack, unpack } from "./wire.js";
 
 const HOST = "127.0.0.1";
+/** A page that is loaded again may connect a few milliseconds before its last connection has gone. */
+const PREDECESSOR_MS = 1_000;
 
 export interface RequestServer<Window> {
   readonly port: number;
-  /** A new token with which the pages of this window are let in. */
+  /** A new token with which the pages of this window are let in, one connection at a time. */
   admit(window: Window): string;
   dismiss(token: string): void;
   close(): void;
@@ -21,19 +25,40 @@ export interface RequestServer<Window> {
 export async function openRequestServer<Window extends { readonly pageOrigin: string }>(
   answer: (window: Window, channel: string, args: unknown[]) => Promise<unknown>,
 ): Promise<RequestServer<Window>> {
-  const windows = new Map<string, Window>(); // by subprotocol, that is by token
+  const doors = new Map<string, { readonly window: Window; visitor: Socket | null }>(); // by subprotocol, that is by token
+
+  async function mayEnter(
+    origin: string | undefined,
+    { headers, socket }: IncomingMessage,
+  ): Promise<boolean> {
+    const door = doors.get(headers["sec-websocket-protocol"] ?? "");
+    if (!door || door.window.pageOrigin !== origin) return false;
+    if (door.visitor) {
+      const gone = once(door.visitor, "close");
+      await Promise.race([gone, wait(PREDECESSOR_MS, undefined, { ref: false })]);
+    }
+    if (door.visitor || socket.destroyed) return false;
+    door.visitor = socket;
+    socket.once("close", () => {
+      door.visitor = null;
+    });
+    return true;
+  }
+
   const server = new WebSocketServer({
     host: HOST,
     port: 0,
     maxPayload: MAX_MESSAGE_BYTES,
     perMessageDeflate: false,
-    verifyClient({ origin, req }: { origin: string | undefined; req: IncomingMessage }) {
-      const window = windows.get(req.headers["sec-websocket-protocol"] ?? "");
-      return window !== undefined && window.pageOrigin === origin;
+    verifyClient(
+      { origin, req }: { origin: string | undefined; req: IncomingMessage },
+      decide: (isWelcome: boolean) => void,
+    ) {
+      void mayEnter(origin, req).then(decide);
     },
   });
   server.on("connection", (socket) => {
-    const window = windows.get(socket.protocol);
+    const window = doors.get(socket.protocol)?.window;
     socket.on("error", () => {}); // an oversized frame must not end the process
     socket.on("message", async (data: Buffer) => {
       let request: [id: number, channel: string, args: unknown[]];
@@ -59,11 +84,11 @@ export async function openRequestServer<Window extends { readonly pageOrigin: st
     port: (server.address() as AddressInfo).port,
     admit(window) {
       const token = randomBytes(32).toString("base64url");
-      windows.set(`vantorel-shell.${token}`, window);
+      doors.set(`vantorel-shell.${token}`, { window, visitor: null });
       return token;
     },
     dismiss(token) {
-      windows.delete(`vantorel-shell.${token}`);
+      doors.delete(`vantorel-shell.${token}`);
     },
     close() {
       for (const socket of server.clients) socket.terminate();

@@ -92,14 +92,21 @@ test("pages open no windows: the application is told instead", async () => {
   window.close();
 });
 
-test("a page whose process has ended is loaded again", async () => {
-  const { window } = openWindow();
+test("a page whose process has ended is loaded again, and replaced by a sentence the next time", async () => {
+  const { window } = openWindow({ mayNavigate: (address) => address === PAGE });
   await window.load(PAGE);
   const loaded = new Promise<void>((done) => window.on("loaded", done));
   const { page } = window as ChromiumWindow;
   page!.devTools.send("Page.crash", {}, page!.sessionId).catch(() => {}); // nobody is left to answer
   await loaded;
   expect(await window.evaluate("[location.pathname, typeof bridge]")).toEqual(["/index.html", "object"]);
+
+  // Again at once: it would go on like that.
+  page!.devTools.send("Page.crash", {}, page!.sessionId).catch(() => {});
+  const text = () => window.evaluate("document.body.innerText").catch(() => "");
+  await until(text).toMatch(/^This window has stopped working several times\.\s+Open it again$/);
+  await window.evaluate("document.links[0].click()");
+  await until(() => window.address).toBe(PAGE);
   window.close();
 });
 

@@ -1,3 +1,4 @@
+import { readdir, readFile } from "node:fs/promises";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { build } from "vite";
 import { type ChromiumShellOptions, createChromiumShell, type DesktopShell } from "../src/index.js";
@@ -64,4 +65,13 @@ export async function openShell(options: Partial<ChromiumShellOptions> = {}): Pr
       await folder.remove();
     },
   };
+}
+
+/** Ends processes of the shell's browser as a crash would: those with this in their command line. */
+export async function killBrowser({ folder }: TestShell, part: string): Promise<void> {
+  for (const id of await readdir("/proc")) {
+    const command = await readFile(`/proc/${id}/cmdline`, "utf8").catch(() => "");
+    if (command.includes(`${folder}/data/browser`) && command.includes(part))
+      process.kill(Number(id), "SIGKILL");
+  }
 }

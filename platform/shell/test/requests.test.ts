@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import type { ShellWindow } from "../src/index.js";
-import { openShell, type TestShell } from "./openShell.js";
+import { killBrowser, openShell, type TestShell } from "./openShell.js";
 import { htmlPage, PAGE, windowOptions } from "./pages.js";
 
 let opened: TestShell;
@@ -19,6 +19,7 @@ beforeAll(async () => {
     return { data: Uint8Array.from(data).reverse(), note, own: sender.window === window };
   });
   shell.handle("nothing", () => undefined);
+  shell.handle("never", () => new Promise(() => {}));
   shell.handleSync("name", (sender) => (sender?.window === window ? `known at ${sender.address}` : ""));
   window = shell.openWindow(windowOptions());
   await window.load(PAGE);
@@ -67,23 +68,59 @@ test("a request needs the window's token and the origin of its page", async () =
       });
       socket.on("error", (error) => done(error.message));
     });
-  expect(await outcome(`vantorel-shell.${token}`, origin)).toBe("open");
   for (const [protocol, from] of [
     [`vantorel-shell.${token}`, "https://example.com"],
     [`vantorel-shell.${token.slice(1)}A`, origin],
     ["other", origin],
     ["other"], // as programs connect that are no browser
+    [`vantorel-shell.${token}`, origin], // whose one connection the page has
   ] as const)
     expect(await outcome(protocol, from)).toContain("401");
 });
 
-test("a page that replaces built-in functions gets hold of neither the socket nor the bridge's inner functions", async () => {
+test("after its connection has broken a page connects again, and whatever it has replaced by then learns no token", async () => {
+  await window.evaluate(`{
+    found = [];
+    let isLooking = false;
+    const look = (...values) => {
+      if (isLooking) return;
+      isLooking = true;
+      for (let i = 0; i < values.length; i++)
+        if (values[i] instanceof WebSocket || String(values[i]).includes(bridge.token)) found.push(String(values[i]));
+      isLooking = false;
+    };
+    const watch = (target, name) => {
+      const original = Object.getOwnPropertyDescriptor(target, name);
+      const spied = {};
+      for (const kind of ["value", "get", "set"]) {
+        const run = original[kind];
+        if (typeof run === "function")
+          spied[kind] = function (...args) { look(this, args[0], args[1]); return run.apply(this, args); };
+      }
+      Object.defineProperty(target, name, { ...original, ...spied });
+    };
+    for (const name of ["send", "close", "binaryType", "onmessage", "onopen", "onclose", "readyState", "protocol"])
+      watch(WebSocket.prototype, name);
+    watch(EventTarget.prototype, "addEventListener");
+    watch(Array.prototype, Symbol.iterator);
+    const { get } = Map.prototype;
+    Map.prototype.get = function (key) { if (typeof key === "number") found.push("calls"); return get.call(this, key); };
+    const Original = WebSocket;
+    WebSocket = function (...args) { found.push("constructor"); return new Original(...args); };
+    WebSocket.prototype = Original.prototype;
+    0;
+  }`);
+  const lost = window.evaluate("bridge.request('never').catch((error) => error.message)");
+  await window.evaluate("bridge.request('nothing')");
+  await killBrowser(opened, "network.mojom.NetworkService"); // which holds all connections
+  expect(await lost).toContain("broken");
+  expect(await window.evaluate("bridge.request('nothing').then(String)")).toBe("undefined");
+  expect(await window.evaluate("found")).toEqual([]);
+});
+
+test("a page that replaces built-in functions doesn't get hold of the bridge's inner functions", async () => {
   const found = await window.evaluate(`(async () => {
     const found = [];
-    for (const [type, name] of [[WebSocket, "readyState"], [MessageEvent, "data"]]) {
-      const { get } = Object.getOwnPropertyDescriptor(type.prototype, name);
-      Object.defineProperty(type.prototype, name, { get() { found.push(name); return get.call(this); } });
-    }
     const { stringify } = JSON;
     JSON.stringify = function replaced(...args) {
       if (replaced.caller) found.push(String(replaced.caller));

@@ -4,7 +4,8 @@ import { promisify } from "node:util";
 import { chromiumPath } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ShellWindow } from "../src/index.js";
-import { openShell, type TestShell } from "./openShell.js";
+import type { ChromiumWindow } from "../src/windows/chromiumWindow.js";
+import { killBrowser, openShell, type TestShell } from "./openShell.js";
 import { htmlPage, PAGE, windowOptions } from "./pages.js";
 
 const TITLE_BAR = `<style>body { margin: 0 } header { height: 30px; app-region: drag }</style><header></header>`;
@@ -126,6 +127,9 @@ test("two windows share one storage, until it is cleared", async () => {
 test("the page's title bar moves the window and its edges resize it, within the ratio", async () => {
   const { window } = await openWindow();
   await window.reveal();
+  await window.evaluate(
+    "new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted)))",
+  );
   const { x, y } = window.bounds;
   const drag = (fromX: number, fromY: number, toX: number, toY: number) =>
     useDisplay(
@@ -138,6 +142,14 @@ test("the page's title bar moves the window and its edges resize it, within the 
   await drag(x + 121, y + 300, x + 21, y + 300);
   await until(() => window.bounds).toMatchObject({ x: x + 20, y: y + 60, width: 584 });
   expect(window.bounds.width / window.bounds.height).toBeCloseTo(484 / 638, 2);
+
+  // What the page has in its corner is reached there only when there is no edge to take hold of.
+  const corner = () => window.evaluate("document.elementFromPoint(innerWidth - 1, 1).localName");
+  expect(await corner()).toBe("vantorel-edges");
+  await window.setMaximized(true);
+  await until(corner).toBe("header");
+  await window.setMaximized(false);
+  await until(corner).toBe("vantorel-edges");
   window.close();
 });
 
@@ -171,14 +183,70 @@ test("the browser's own keys do nothing", async () => {
     "F11",
     "F12",
   ];
+  const pages: unknown[] = [];
+  (window as ChromiumWindow).page!.devTools.on("Target.attachedToTarget", (page) => pages.push(page));
   await useDisplay("key", "--delay", 40, ...keys, "ctrl+plus", "alt+Left", "F5");
   await useDisplay("key", "ctrl+a", "sleep", 0.2);
   expect(window.destroyed).toBe(false);
   expect(window.state.fullscreen).toBe(false);
   expect(await window.evaluate("[devicePixelRatio, getSelection().isCollapsed]")).toEqual([1, false]);
+  await useDisplay("mousemove", x + 20, y + 45, "click", 1); // into the text
+  await useDisplay("key", "--delay", 40, "ctrl+u", "ctrl+shift+Delete");
+  expect(pages).toEqual([]);
   const { stdout } = await promisify(execFile)("wmctrl", ["-l"], {
     env: { ...process.env, DISPLAY: opened.display!.name },
   });
   expect(stdout.trim().split("\n")).toHaveLength(opened.shell.windows().length);
   window.close();
 });
+
+test("a minimised window goes on with its work", async () => {
+  const { window } = await openWindow();
+  await window.reveal();
+  await window.minimize();
+  await until(() => window.evaluate("document.hidden")).toBe(true);
+  const beats = `new Promise((done) => {
+    let count = 0;
+    const timer = setInterval(() => count++, 20);
+    setTimeout(() => done((clearInterval(timer), count)), 1_500);
+  })`;
+  expect(await window.evaluate(beats)).toBeGreaterThan(20);
+  window.close();
+});
+
+test("the windows of a browser that dies come back as they were; the third time in a minute is the last", async () => {
+  const mortal = await openShell();
+  const { shell, logged, ended } = mortal;
+  shell.servePages(async () => htmlPage(TITLE_BAR));
+  shell.handle("nothing", () => undefined);
+  shell.on("all-closed", () => shell.quit());
+  const [window, minimized, hidden] = [{}, {}, { visible: false }].map((options) =>
+    shell.openWindow(windowOptions(options)),
+  ) as [ShellWindow, ShellWindow, ShellWindow];
+  await Promise.all([window, minimized, hidden].map((each) => each.load(PAGE)));
+  const bounds = { x: 200, y: 90, width: 600, height: 500 };
+  await window.reveal();
+  await window.setBounds(bounds);
+  await window.setMaximized(true);
+  await minimized.reveal();
+  await minimized.minimize();
+  for (let death = 1; death < 3; death++) {
+    const loaded = new Promise<void>((done) => window.on("loaded", done));
+    await killBrowser(mortal, "--remote-debugging-pipe");
+    await loaded;
+    expect(await window.evaluate("bridge.request('nothing').then(() => location.pathname)")).toBe(
+      "/index.html",
+    );
+    await until(() => [window, minimized, hidden].map(({ state }) => state.visible)).toEqual([
+      true,
+      false,
+      false,
+    ]);
+    await until(() => window.state.maximized).toBe(true);
+    expect(window.normalBounds).toEqual(bounds);
+  }
+  await killBrowser(mortal, "--remote-debugging-pipe");
+  expect(await ended).toBe(1);
+  expect(logged.at(-1)).toContain("keeps ending");
+  await mortal.close();
+}, 30_000);

@@ -48,6 +48,14 @@ const FIXED_PLACES = [
 export const findChromium = (environment: NodeJS.ProcessEnv): string | null =>
   environment.VANTOREL_CHROMIUM || findProgram(PROGRAMS, environment) || FIXED_PLACES.find(isProgram) || null;
 
+const DISABLED_FEATURES = [
+  "Translate",
+  "MediaRouter",
+  "OptimizationHints",
+  "AutofillServerCommunication",
+  "IntensiveWakeUpThrottling", // timers once a minute in pages that have been hidden for a while
+];
+
 function browserArguments({ profile, headless, websiteHosts }: BrowserOptions): string[] {
   // Only these rules silence the browser's calls home, and only without a proxy, which would resolve the names.
   const reachable = ["localhost", "*.localhost", "127.0.0.1", ...websiteHosts];
@@ -72,10 +80,15 @@ function browserArguments({ profile, headless, websiteHosts }: BrowserOptions): 
     "--hide-crash-restore-bubble",
     "--disable-search-engine-choice-screen",
     "--deny-permission-prompts",
+    "--noerrdialogs", // a damaged profile, say: the user doesn't know this program
+    // A hidden or minimised window goes on with its work: its timers keep its connection alive.
+    "--disable-background-timer-throttling",
+    "--disable-renderer-backgrounding",
+    "--disable-backgrounding-occluded-windows",
     // New windows begin next to invisible, until they have their own place and something to show.
     "--window-size=1,1",
     // Counts once: a second list would replace the first.
-    "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+    `--disable-features=${DISABLED_FEATURES.join(",")}`,
     `--host-resolver-rules=${rules}`,
     "--no-proxy-server",
     ...(headless ? ["--headless=new"] : []),

@@ -15,6 +15,9 @@ export interface DevToolsEvents {
   "Page.loadEventFired": object;
   "Page.windowOpen": { url: string };
   "Inspector.targetCrashed": object;
+  "Runtime.executionContextCreated": {
+    context: { id: number; name: string; auxData: { frameId: string } };
+  };
   "Runtime.bindingCalled": { name: string; payload: string };
 }
 

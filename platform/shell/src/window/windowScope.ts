@@ -29,36 +29,50 @@ declare global {
  * variables. The content policy of the page must allow `connect-src ws://127.0.0.1:*`.
  */
 export function openScope({ port, token }: ShellAccess) {
-  const waiting = new Map<number, { done: (value: unknown) => void; fail: (error: Error) => void }>();
-  const socket = new WebSocket(`ws://127.0.0.1:${port}`, [`vantorel-shell.${token}`]);
-  // Originals: page scripts may replace them later, and would get hold of the socket and its token.
-  const send = socket.send.bind(socket);
-  const getData = Object.getOwnPropertyDescriptor(MessageEvent.prototype, "data")!.get!;
-  const dataOf = Function.prototype.call.bind(getData) as (event: MessageEvent) => ArrayBuffer;
+  const address = `ws://127.0.0.1:${port}`;
+  const protocol = `vantorel-shell.${token}`;
+  // Everything that touches the socket is held on to now: page scripts may replace it later, and would get hold of the
+  // socket and its token. For the same reason the protocol goes as a text, not as a list, whose iterator isn't ours.
+  const Socket = WebSocket;
   const Sync = XMLHttpRequest;
-  let connecting = true;
-  const connected = new Promise<void>((done) => {
-    for (const event of ["open", "close"])
-      socket.addEventListener(event, () => {
-        connecting = false;
+  const listen = own(EventTarget.prototype.addEventListener as Listen);
+  const send = own(Socket.prototype.send);
+  const setBinaryType = own(accessor(Socket.prototype, "binaryType").set!);
+  const dataOf = own(accessor(MessageEvent.prototype, "data").get!);
+
+  let socket: WebSocket | null = null;
+  let connecting: Promise<void> | null = null;
+  let waiting = noCalls();
+  let last = 0;
+
+  /** Never settles with the socket itself: a page that adds a `then` to all objects would be handed it. */
+  function connect(): Promise<void> {
+    const next = new Socket(address, protocol);
+    setBinaryType(next, "arraybuffer");
+    listen(next, "message", (event) => {
+      const [id, ok, value] = unpack(new Uint8Array(dataOf(event))) as [number, boolean, unknown];
+      const call = waiting[id];
+      delete waiting[id];
+      if (ok) call?.done(value);
+      else call?.fail(new Error(String(value)));
+    });
+    return new Promise((done, fail) => {
+      listen(next, "open", () => {
+        socket = next;
         done();
       });
-  });
-  let closed = false;
-  let last = 0;
-  socket.binaryType = "arraybuffer";
-  socket.onmessage = (event) => {
-    const [id, ok, value] = unpack(new Uint8Array(dataOf(event))) as [number, boolean, unknown];
-    const call = waiting.get(id);
-    waiting.delete(id);
-    if (ok) call?.done(value);
-    else call?.fail(new Error(String(value)));
-  };
-  socket.onclose = () => {
-    closed = true;
-    for (const { fail } of waiting.values()) fail(new Error("The application has ended."));
-    waiting.clear();
-  };
+      listen(next, "close", () => {
+        const lost = waiting;
+        socket = connecting = null;
+        waiting = noCalls();
+        for (const id in lost) lost[id]!.fail(new Error(DISCONNECTED));
+        fail(new Error(DISCONNECTED));
+      });
+    });
+  }
+  connecting = connect();
+  connecting.catch(() => {}); // heard by the first request, if there is one
+
   return {
     /** Puts a frozen object on the page's global scope under this name. */
     publish(name: string, members: object): void {
@@ -66,17 +80,21 @@ export function openScope({ port, token }: ShellAccess) {
     },
     /**
      * Asks the handler of this channel. Arguments and answer are JSON values in which `Uint8Array` may stand
-     * anywhere; `undefined` in a list arrives as null. Fails with the message of the handler's error.
+     * anywhere; `undefined` in a list arrives as null. Fails with the message of the handler's error, and when the
+     * connection breaks before the answer; the next request connects again.
      */
     async request(channel: string, ...args: unknown[]): Promise<unknown> {
       const id = ++last;
       const message = pack([id, channel, args]);
       if (message.length > MAX_MESSAGE_BYTES) throw new Error("The request is too large.");
-      if (connecting) await connected;
+      if (!socket) {
+        connecting ??= connect();
+        await connecting;
+      }
       return new Promise((done, fail) => {
-        if (closed) return fail(new Error("The application has ended."));
-        waiting.set(id, { done, fail });
-        send(message);
+        if (!socket) return fail(new Error(DISCONNECTED));
+        waiting[id] = { done, fail };
+        send(socket, message);
       });
     },
     /** Asks a synchronous channel; the page stands still until the answer is there. */
@@ -88,3 +106,18 @@ export function openScope({ port, token }: ShellAccess) {
     },
   };
 }
+
+const DISCONNECTED = "The connection to the application has broken.";
+
+type Listen = (this: WebSocket, type: string, listener: (event: MessageEvent) => void) => void;
+
+/** The method as a function that looks nothing up when it is called. */
+const own = <This, Args extends unknown[], Result>(method: (this: This, ...args: Args) => Result) =>
+  Function.prototype.call.bind(method) as unknown as (self: This, ...args: Args) => Result;
+
+const accessor = (prototype: object, name: string) => Object.getOwnPropertyDescriptor(prototype, name)!;
+
+type Calls = Record<number, { done: (value: unknown) => void; fail: (error: Error) => void }>;
+
+/** Without a prototype, on which a page could lie in wait. */
+const noCalls = (): Calls => Object.create(null);

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { EventEmitter } from "node:events";
-import type { DevTools } from "../browser/devTools.js";
+import { BrowserEnded, type DevTools } from "../browser/devTools.js";
 import { networkError } from "../browser/networkError.js";
 import { deferred } from "../deferred.js";
 import { PAGE_ORIGIN, toApplication, toBrowser } from "../pageAddress.js";
@@ -18,6 +18,17 @@ export interface Page {
 /** A page that crashes again this soon after its last crash would do so forever. */
 const CRASH_PAUSE_MS = 10_000;
 
+/** Stands in place of the browser's own page, which speaks of tabs and sends people to its maker. */
+const crashPage = (address: string, background: string) => {
+  const html = `<!doctype html><meta charset="utf-8"><title>Vantorel</title>
+<style>html { height: 100%; display: grid; place-items: center; font: 15px system-ui, sans-serif; text-align: center;
+background: ${background}; color: #f2f1f5; app-region: drag } a { color: inherit; app-region: no-drag }</style>
+<p>This window has stopped working several times.<p><a href="${address.replace(/[&"<]/g, (sign) => `&#${sign.charCodeAt(0)};`)}">Open it again</a>`;
+  return `data:text/html;base64,${Buffer.from(html).toString("base64")}`;
+};
+
+const newEntry = () => `${PAGE_ORIGIN}/.w/${randomBytes(12).toString("hex")}`;
+
 /** As the browser asks for it. */
 const withoutFragment = (address: string) =>
   (URL.canParse(address) ? new URL(address).href : address).replace(/#.*$/s, "");
@@ -27,8 +38,8 @@ const withoutFragment = (address: string) =>
  * join it a little later, and commands wait for them.
  */
 export class ChromiumWindow implements ShellWindow {
-  /** Where the browser first looks for the page; nobody else can know it, so it tells our pages from others. */
-  readonly entry = `${PAGE_ORIGIN}/.w/${randomBytes(12).toString("hex")}`;
+  /** Where a browser first looks for the page; nobody else can know it, so it tells our pages from others. */
+  entry = newEntry();
   /** Origin of the page that `load` last asked for: the only one whose requests are answered. */
   pageOrigin = "";
   address = "";
@@ -36,9 +47,11 @@ export class ChromiumWindow implements ShellWindow {
   /** Whether `reveal` has ever been called. */
   revealed = false;
   aspectRatio: number | null = null;
+  /** How it stood when its browser died. */
+  stoodAs: (FrameState & { hidden: boolean }) | null = null;
   readonly #events = new EventEmitter().setMaxListeners(0);
-  readonly #firstTarget = deferred<string>();
-  readonly #opened = deferred<{ page: Page; frame: Frame }>();
+  #firstTarget = deferred<string>();
+  #opened = deferred<{ page: Page; frame: Frame }>();
   #page: Page | null = null;
   #frame: Frame | null = null;
   #state: FrameState;
@@ -220,6 +233,7 @@ export class ChromiumWindow implements ShellWindow {
       this.#frame = await frame;
       this.#opened.resolve({ page, frame: this.#frame });
     } catch (error) {
+      if (error instanceof BrowserEnded) return; // the next one opens it again
       this.#opened.reject(error as Error);
       this.close();
     }
@@ -228,11 +242,29 @@ export class ChromiumWindow implements ShellWindow {
   /** The page's process has ended: loads the page again, unless that has just been tried. */
   #recover(): void {
     const now = performance.now();
+    const address = toBrowser(this.address);
     if (now - this.#lastCrash > CRASH_PAUSE_MS) {
-      this.#expected = withoutFragment(toBrowser(this.address));
+      this.#expected = withoutFragment(address);
       void this.#send("Page.reload").catch(() => {}); // the window may have closed
-    }
+    } else void this.#navigate(crashPage(address, this.options.background));
     this.#lastCrash = now;
+  }
+
+  /** The browser has died. Who commands the window from now on waits until the next browser has opened it again. */
+  lost(): void {
+    if (this.#frame) {
+      this.#frame.release();
+      this.stoodAs = { ...this.#state, hidden: !this.revealed };
+      this.revealed = false;
+      this.#opened = deferred();
+    }
+    this.#page = this.#frame = null;
+    this.entry = newEntry();
+    if (!this.address) return; // it was still on its way to its first page
+    const target = toBrowser(this.address);
+    this.#expected = withoutFragment(target);
+    this.#firstTarget = deferred();
+    this.#firstTarget.resolve(target);
   }
 
   /** The frame has read its state anew. */

@@ -44,6 +44,7 @@ export async function addPageWorld(window: ChromiumWindow, page: Page): Promise<
     },
     page.sessionId,
   );
+  if (settings.frameless) followEdges(window, page);
   const send = (method: string, params?: object) => page.devTools.send(method, params, page.sessionId);
   await Promise.all([
     send("Runtime.enable"), // without it the binding stays silent
@@ -51,6 +52,27 @@ export async function addPageWorld(window: ChromiumWindow, page: Page): Promise<
     send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: WORLD }),
     send("Page.addScriptToEvaluateOnNewDocument", { source: OPEN_REPLACEMENT }),
   ]);
+}
+
+/** Tells each document of the window whether it has edges now. */
+function followEdges(window: ChromiumWindow, { devTools, sessionId, targetId }: Page): void {
+  let contextId: number | null = null;
+  const tell = () => {
+    const { maximized, fullscreen } = window.state;
+    const expression = `showEdges(${!maximized && !fullscreen})`;
+    if (contextId !== null)
+      devTools.send("Runtime.evaluate", { contextId, expression }, sessionId).catch(() => {}); // the page may have gone
+  };
+  devTools.on(
+    "Runtime.executionContextCreated",
+    ({ context }) => {
+      if (context.name !== WORLD || context.auxData.frameId !== targetId) return;
+      contextId = context.id;
+      tell();
+    },
+    sessionId,
+  );
+  window.on("state", tell);
 }
 
 function followReports(window: ChromiumWindow, page: Page): (report: PageReport) => void {

@@ -3,7 +3,7 @@ import type { Browser } from "../browser/launchBrowser.js";
 import type { Rect, ShellWindow, WindowOptions } from "../types.js";
 import { openBrowserFrame } from "./browserFrame.js";
 import { ChromiumWindow, type Page } from "./chromiumWindow.js";
-import type { Frame, FrameOptions } from "./frame.js";
+import type { Frame, FrameOptions, FrameState } from "./frame.js";
 import type { X11Display } from "./x11Display.js";
 import { findWindow, openX11Frame, X11Frame } from "./x11Frame.js";
 
@@ -56,14 +56,32 @@ export class WindowRegistry {
   open(options: WindowOptions, browser: Promise<Browser>): ChromiumWindow {
     const window = new ChromiumWindow(options, this.#place(options));
     this.#windows.add(window);
+    this.#show(window, browser);
+    return window;
+  }
+
+  /** Gives the windows of a browser that has died to the next one. */
+  reopen(browser: Promise<Browser>): void {
+    this.#byTarget.clear();
+    for (const window of this.all) {
+      window.lost();
+      this.#show(window, browser);
+    }
+  }
+
+  closeAll(): void {
+    for (const window of this.all) this.#gone(window);
+  }
+
+  #show(window: ChromiumWindow, browser: Promise<Browser>): void {
+    const { entry } = window;
     browser
-      .then((started) => started.openWindow(window.entry, options.kind === "website"))
+      .then((started) => started.openWindow(entry, window.options.kind === "website"))
       .then(() => wait(ARRIVAL_MS, undefined, { ref: false }))
       .catch(() => {})
       .finally(() => {
-        if (!window.page) this.#gone(window); // the browser has refused it
+        if (!window.page && window.entry === entry) this.#gone(window); // the browser has refused it
       });
-    return window;
   }
 
   /** Takes the pages of a browser that has just started. */
@@ -84,15 +102,12 @@ export class WindowRegistry {
       const window = this.all.find(({ page }) => page?.sessionId === sessionId);
       if (window) this.#gone(window);
     });
-    void devTools.closed.then(() => {
-      for (const window of this.all) this.#gone(window);
-    });
   }
 
   async #join(window: ChromiumWindow, page: Page): Promise<void> {
     this.#byTarget.set(page.targetId, window);
     const joined = window.join(page, this.#openFrame(window, page));
-    if (window.options.visible) showWhenPainted(window);
+    if (window.options.visible || window.stoodAs?.hidden === false) showWhenPainted(window);
     await this.#options.prepare(window, page).catch(() => {}); // the page may have gone
     await page.devTools.send("Runtime.runIfWaitingForDebugger", {}, page.sessionId).catch(() => {});
     await joined;
@@ -100,7 +115,7 @@ export class WindowRegistry {
 
   async #openFrame(window: ChromiumWindow, page: Page): Promise<Frame> {
     const { display } = this.#options;
-    const { kind, minimum, title, background, parent } = window.options;
+    const { kind, minimum, title, background } = window.options;
     const { screenInfos } = await page.devTools.send<{ screenInfos: ScreenInfo[] }>(
       "Emulation.getScreenInfos",
       {},
@@ -113,8 +128,10 @@ export class WindowRegistry {
       height: screen.availHeight,
       primary: screen.isPrimary,
     }));
+    const { stoodAs } = window;
     const options: FrameOptions = {
-      bounds: this.#place(window.options), // anew: only the browser knows how many pixels are one of ours
+      // Anew: only the browser knows how many pixels are one of ours.
+      bounds: stoodAs?.normalBounds ?? this.#place(window.options),
       minimum,
       visible: false,
       title,
@@ -122,10 +139,21 @@ export class WindowRegistry {
       decorated: kind === "website",
       changed: (state) => window.follow(state),
     };
-    if (!display) return openBrowserFrame(page.devTools, page.sessionId, options);
-    const scale = screenInfos[0]?.devicePixelRatio ?? 1;
+    const frame = await (display
+      ? this.#takeFromX11(display, window, screenInfos[0]?.devicePixelRatio ?? 1, options)
+      : openBrowserFrame(page.devTools, page.sessionId, options));
+    if (stoodAs) await restore(frame, stoodAs, window.aspectRatio);
+    return frame;
+  }
+
+  async #takeFromX11(
+    display: X11Display,
+    { entry, options: { parent } }: ChromiumWindow,
+    scale: number,
+    options: FrameOptions,
+  ): Promise<Frame> {
     // The browser names the window's class after the address: host, two underscores, path with underscores.
-    const { hostname, pathname } = new URL(window.entry);
+    const { hostname, pathname } = new URL(entry);
     const frame = await openX11Frame(
       display,
       `${hostname}__${pathname.slice(1).replace("/", "_")}`,
@@ -175,11 +203,21 @@ export class WindowRegistry {
 const idOnX11 = (window: ShellWindow | null | undefined): number | null =>
   window instanceof ChromiumWindow && window.frame instanceof X11Frame ? window.frame.id : null;
 
+/** Puts a new frame, still hidden, in the place of the one that a dead browser has taken along. */
+async function restore(frame: Frame, { maximized, fullscreen, onTop }: FrameState, ratio: number | null) {
+  if (maximized) await frame.setMaximized(true);
+  if (fullscreen) await frame.setFullscreen(true);
+  if (onTop) await frame.setOnTop(true);
+  if (ratio !== null) await frame.setAspectRatio(ratio);
+}
+
 /** The browser fills a new window with white; on a dark page that would be a flash. */
 function showWhenPainted(window: ChromiumWindow): void {
   const show = () => {
     clearTimeout(timer);
-    if (!window.revealed) void window.reveal();
+    if (window.revealed) return;
+    const shown = window.reveal();
+    if (window.stoodAs?.visible === false) void shown.then(window.minimize);
   };
   const timer = setTimeout(show, PAINT_WAIT_MS);
   window.on("ready", show);

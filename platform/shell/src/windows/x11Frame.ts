@@ -137,11 +137,17 @@ export class X11Frame implements Frame {
     this.#display.map(this.id);
     // While the window manager takes the window over, it stands elsewhere for a moment: nobody should hear of that.
     const until = Date.now() + SETTLE_MS;
-    for (let arrived = false; !arrived && !this.#released && Date.now() < until; await wait(STEP_MS)) {
-      const { visible, bounds } = await this.#read().catch(() => this.#state);
-      arrived = visible && (maximized || fullscreen || isNear(bounds, normalBounds));
+    let arrived = false;
+    for (; !arrived && !this.#released && Date.now() < until; await wait(STEP_MS)) {
+      const state = await this.#read().catch(() => this.#state);
+      const isInPlace = maximized || fullscreen || isNear(state.bounds, normalBounds);
+      const hasStates = state.maximized === maximized && state.fullscreen === fullscreen;
+      arrived = state.visible && isInPlace && hasStates;
     }
     this.#mapped = true;
+    // A window manager that was still busy with the unmapping has cleared the property.
+    if (!arrived && maximized) await this.setMaximized(true);
+    if (!arrived && fullscreen) await this.setFullscreen(true);
   }
 
   async minimize(): Promise<void> {

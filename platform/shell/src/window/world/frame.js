@@ -53,8 +53,14 @@ function isTitleBar(event) {
   return false;
 }
 
+const host = document.createElement("vantorel-edges");
+
+/** A maximised window has no edges to take hold of; the strips would cover its buttons in the corner. */
+globalThis.showEdges = (isShown) => {
+  host.hidden = !isShown;
+};
+
 function drawEdges() {
-  const host = document.createElement("vantorel-edges");
   const root = host.attachShadow({ mode: "closed" });
   for (const [edges, place] of Object.entries(STRIPS)) {
     const strip = document.createElement("div");

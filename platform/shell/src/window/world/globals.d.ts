@@ -7,4 +7,6 @@ import type { PageReport, PageSettings } from "../../pageReports.js";
 declare global {
   const report: (message: PageReport) => void;
   const settings: PageSettings;
+  /** Called by the main process. */
+  var showEdges: (isShown: boolean) => void;
 }

@@ -16,8 +16,9 @@ const EDITING = new Set([
   "home",
   "end",
 ]);
-/** The same with Shift; the other letters open the browser's tools. */
-const EDITING_WITH_SHIFT = new Set(["v", "z", "backspace", "delete", "home", "end"]);
+/** The same with Shift; the others open the browser's tools, Delete the one that erases its data. */
+const EDITING_WITH_SHIFT = new Set(["v", "z", "backspace", "home", "end"]);
+/** Only where text has formats: elsewhere U shows the page's source. */
 const FORMATTING = new Set(["b", "i", "u"]);
 const HISTORY = new Set(["arrowleft", "arrowright", "home"]);
 const MODIFIERS = new Set(["control", "shift", "alt", "meta"]);
@@ -29,17 +30,23 @@ function belongsToBrowser(event) {
   if (/^f\d+$/.test(key) || key.startsWith("browser")) return true;
   if (settings.mac ? event.metaKey : event.ctrlKey) {
     if (key.startsWith("arrow") || MODIFIERS.has(key) || event.getModifierState("AltGraph")) return false;
-    if (!event.shiftKey && FORMATTING.has(key)) return !isTextField(event.composedPath()[0]);
+    if (isFormatting(event)) return false;
     return !(event.shiftKey ? EDITING_WITH_SHIFT : EDITING).has(key);
   }
   return event.altKey && !settings.mac && (HISTORY.has(key) || BROWSER_MENUS.has(key));
 }
 
+/** @param {KeyboardEvent} event */
+const isFormatting = (event) =>
+  (settings.mac ? event.metaKey : event.ctrlKey) &&
+  !event.shiftKey &&
+  FORMATTING.has(event.key.toLowerCase());
+
 /** @param {EventTarget | undefined} target */
-const isTextField = (target) =>
-  target instanceof HTMLInputElement ||
-  target instanceof HTMLTextAreaElement ||
-  (target instanceof HTMLElement && target.isContentEditable);
+const isRichText = (target) =>
+  target instanceof HTMLElement &&
+  target.isContentEditable &&
+  target.closest("[contenteditable=plaintext-only]") === null;
 
 /**
  * Whether this is the key of a menu item, such as "CommandOrControl+R", "Alt+Left" or "Escape".
@@ -72,6 +79,11 @@ addEventListener(
   },
   true,
 );
+
+// An editor of the page's own may know these keys, so it comes first.
+addEventListener("keydown", (event) => {
+  if (isFormatting(event) && !isRichText(event.composedPath()[0])) event.preventDefault();
+});
 
 // Control and the wheel zoom the page, and no menu would ever undo it. A wheel listener that may prevent slows
 // all scrolling down, so it is there only while the key is pressed.

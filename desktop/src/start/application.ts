@@ -4,10 +4,12 @@ import type { DesktopShell, ShellWindow } from "@vantorel/shell";
 import { createIdentityRequests } from "../bridge/identityRequests.js";
 import { registerChannels } from "../bridge/register.js";
 import { createSessionRequests } from "../bridge/sessionRequests.js";
+import { createStorageRequests } from "../bridge/storageRequests.js";
 import { createClipboardRequests } from "../clipboard/clipboardRequests.js";
 import { createDownloadRequests, Downloads } from "../downloads/downloads.js";
 import { removeInterruptedDownloads } from "../downloads/interruptedDownloads.js";
 import { resolveTrustedDevServerUrl } from "../security/pageTrust.js";
+import { WindowRecords } from "../storage/storedRecords.js";
 import { createDesktopUpdateService, readPackagedUpdatePolicy } from "../updates/updateService.js";
 import { ApplicationWindows } from "../windows/applicationWindows.js";
 import { installPackagedRendererProtocol } from "../windows/rendererPages.js";
@@ -47,14 +49,16 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   const resetApp = createAppReset(shell, services);
   const windows = new ApplicationWindows({ shell, pages, hidden: selfTest !== undefined });
   const downloads = new Downloads(shell);
+  const records = new WindowRecords(shell.userData);
   registerChannels(shell, pages, windows, {
     ...createSessionRequests(services, resetApp),
+    ...createStorageRequests(records, windows),
     ...createIdentityRequests(services),
     ...createClipboardRequests(shell.clipboard),
     ...createDownloadRequests(downloads),
     ...createWindowRequests(windows),
   });
-  closeBeforeQuit(shell, services, windows, downloads);
+  closeBeforeQuit(shell, services, windows, downloads, records);
   let isEnding = false;
   shell.on("before-quit", () => {
     isEnding = true;
@@ -134,17 +138,18 @@ function closeBeforeQuit(
   services: DesktopServices,
   windows: ApplicationWindows,
   downloads: Downloads,
+  records: WindowRecords,
 ): void {
   let state: "running" | "closing" | "closed" = "running";
   async function close(): Promise<void> {
-    const [, failures] = await Promise.all([downloads.cancelAll(), services.close()]);
+    const [, failures] = await Promise.all([downloads.cancelAll(), services.close(), records.flush()]);
     for (const failure of failures) console.error("Could not finish saving Vantorel before quit:", failure);
     state = "closed";
     shell.quit();
   }
   shell.on("before-quit", (holdBack) => {
     windows.flushPlacement();
-    if (state === "closed" || !(services.isRunning || downloads.count > 0)) return;
+    if (state === "closed" || !(services.isRunning || downloads.count > 0 || records.isWriting)) return;
     holdBack();
     if (state === "closing") return;
     state = "closing";

@@ -10,6 +10,8 @@ export const ASSET_FOLDER_NAME = "assets";
 export const GROUP_CHECKPOINT_FILE_NAME = "group-sync-v1.json";
 export const MESH_JOURNAL_FILE_NAME = "group-mesh-v1.bin";
 export const PIN_BOARD_PLACEMENT_FILE_NAME = "pin-board-window-state.json";
+/** What the windows have in their storage, for the case that the browser dies. */
+export const STORED_RECORDS_FILE_NAME = "window-storage.v1.json";
 /** The marker of a reset that the next start has to complete. */
 export const RESET_FILE = "app-reset-pending.v1.json";
 

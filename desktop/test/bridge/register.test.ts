@@ -27,8 +27,10 @@ function ask(name: ChannelName, sender: Sender | null): unknown {
     return (error as Error).message;
   }
 }
-const refusalOf = (name: ChannelName) =>
-  (CHANNELS[name] as Channel<unknown>).synchronous?.refusal ?? "Blocked unauthorized IPC sender.";
+const refusalOf = (name: ChannelName) => {
+  const { synchronous } = CHANNELS[name] as Channel<unknown>;
+  return synchronous ? synchronous.refusal : "Blocked unauthorized IPC sender.";
+};
 
 const closed = newWindow();
 closed.close();
@@ -51,7 +53,7 @@ test.each(strangers)("%s is refused on every channel", (_name, sender) => {
 
 test("both windows are served, and each alone on the channel that calls the other", () => {
   const refusedTo = (sender: Sender) => names.filter((name) => ask(name, sender) === refusalOf(name));
-  expect(names).toHaveLength(26);
+  expect(names).toHaveLength(28);
   expect(refusedTo({ window: windows.liveNote, address: PAGE })).toEqual(["nuvrel:show-live-note"]);
   expect(refusedTo({ window: windows.pinBoard, address: `${PAGE}?view=pinboard` })).toEqual([
     "nuvrel:open-pin-board",

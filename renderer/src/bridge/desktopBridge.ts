@@ -30,9 +30,25 @@ export interface DesktopSavedSession {
   paired: boolean;
 }
 
+/** Records of the windows' storage by key. */
+export interface StoredRecords {
+  /** Grows with each change. */
+  storedAt: number;
+  /** Null: removed. */
+  values: Record<string, string | null>;
+  /** There are no others: what was known before is forgotten. */
+  isWhole?: boolean;
+}
+
 export interface DesktopSessionBridge {
   /** Synchronous, since the screens depend on it. Without a saved group the session is null. */
   read(): { ok: true; session: DesktopSavedSession | null } | { ok: false };
+  /**
+   * Synchronous, since a window begins with its storage. What the main process has of it is newer than the browser's after
+   * the browser has died. Null while another window is open: then the browser has everything.
+   */
+  readStoredRecords(): StoredRecords | null;
+  keepStoredRecords(changes: StoredRecords): Promise<void>;
   sandboxPairingRequired(): Promise<boolean>;
   prepareSandboxPairing(): Promise<void>;
 }
@@ -134,6 +150,10 @@ export const CHANNELS = {
   "nuvrel:get-saved-session": channel<DesktopSessionBridge["read"]>({
     synchronous: { refusal: { ok: false } },
   }),
+  "nuvrel:read-stored-records": channel<DesktopSessionBridge["readStoredRecords"]>({
+    synchronous: { refusal: null },
+  }),
+  "nuvrel:keep-stored-records": channel<DesktopSessionBridge["keepStoredRecords"]>(),
   "nuvrel:sandbox-pairing-status": channel<DesktopSessionBridge["sandboxPairingRequired"]>(),
   "nuvrel:sandbox-pairing-prepare": channel<DesktopSessionBridge["prepareSandboxPairing"]>(),
   "nuvrel:identity-get-or-create": channel<DesktopIdentityBridge["getOrCreate"]>(),
@@ -196,6 +216,8 @@ export function createWindowBridge(scope: WindowScope, platform: string): Deskto
   return {
     nuvrelDesktopSession: {
       read: () => requestSync("nuvrel:get-saved-session"),
+      readStoredRecords: () => requestSync("nuvrel:read-stored-records"),
+      keepStoredRecords: (changes) => request("nuvrel:keep-stored-records", changes),
       sandboxPairingRequired: () => request("nuvrel:sandbox-pairing-status"),
       prepareSandboxPairing: () =>
         request("nuvrel:sandbox-pairing-prepare").catch(() => {

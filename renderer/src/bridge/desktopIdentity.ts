@@ -1,4 +1,5 @@
 import { type DesktopIdentity, isDesktopIdentity } from "@vantorel/protocol";
+import { openWindowStorage } from "../storage/keptStorage.js";
 import { LEGACY_AUXILIARY_TOKEN_KEY, LEGACY_DEVICE_CREDENTIAL_KEY } from "../storage/storageKeys.js";
 import type { WindowStorage } from "../storage/windowStorage.js";
 import type { DesktopIdentityBridge } from "./desktopBridge.js";
@@ -10,7 +11,7 @@ export type { DesktopIdentity };
  * from the window's storage when this resolves. The messages of its failures are not for the user.
  */
 export async function loadDesktopIdentity(
-  storage: WindowStorage = globalThis.localStorage,
+  storage: WindowStorage = openWindowStorage(),
   bridge: DesktopIdentityBridge | undefined = globalThis.nuvrelDesktopIdentity,
 ): Promise<DesktopIdentity> {
   if (!bridge) throw new Error("The OS-backed desktop identity bridge is unavailable.");

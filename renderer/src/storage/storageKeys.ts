@@ -3,6 +3,11 @@
  * device id for the main window, and an id of its own for the pin board.
  */
 
+/** Every key begins with it. */
+export const STORED_KEYS_PREFIX = "nuvrel.";
+/** When something was written last, to tell whether the main process has newer records. Written by both windows. */
+export const STORED_AT_KEY = "nuvrel.storedAt";
+
 export const roomClientKey = (prefix: string, code: string, clientId: string): string =>
   `${prefix}.${code}.${clientId}`;
 

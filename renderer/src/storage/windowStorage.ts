@@ -1,5 +1,5 @@
 /**
- * The key-value store that both windows share; `localStorage` is one. A write may fail, as when the store is full, and
+ * The key-value store that both windows share. A write may fail, as when the store is full, and
  * then leaves the earlier value. Nothing here can be read and written in one step while the other window writes too:
  * so each key has one window that writes it.
  */

@@ -1,4 +1,6 @@
+import type { StoredRecords } from "@vantorel/renderer/bridge/desktopBridge";
 import type { LocalSecureProfile } from "@vantorel/renderer/bridge/localSecureProfile";
+import { createKeptStorage, type StorageKeeper } from "@vantorel/renderer/storage/keptStorage";
 import { createSyncSession, type SyncSession } from "@vantorel/renderer/sync/session/createSyncSession";
 import type { SessionEnvironment } from "@vantorel/renderer/sync/session/environment";
 import type { ManualClock } from "@vantorel/testing";
@@ -30,7 +32,7 @@ export class DesktopWindow {
     const { storage, relay, clock } = this.desktop;
     this.#view = storage.open();
     const environment: SessionEnvironment = {
-      storage: this.#view,
+      storage: createKeptStorage(this.#view, this.desktop.keeper, clock.now),
       clock,
       openSocket: () => {
         this.#link = relay.connect();
@@ -108,6 +110,14 @@ class PageLock {
 export class Desktop {
   readonly storage: DesktopStorage;
   readonly boardLock = new PageLock();
+  #records: StoredRecords = { storedAt: 0, values: {} };
+  /** The main process, which outlives the browser. */
+  readonly keeper: StorageKeeper = {
+    readStoredRecords: () => (this.storage.isOpen ? null : this.#records),
+    keepStoredRecords: async ({ storedAt, values, isWhole }) => {
+      this.#records = { storedAt, values: { ...(isWhole ? {} : this.#records.values), ...values } };
+    },
+  };
   readonly main: DesktopWindow;
   readonly board: DesktopWindow;
 
@@ -118,5 +128,12 @@ export class Desktop {
     this.storage = new DesktopStorage(clock.now);
     this.main = new DesktopWindow(this, false);
     this.board = new DesktopWindow(this, true);
+  }
+
+  /** The browser dies with its windows, and what it had yet to write to the disk is gone. */
+  crash(): void {
+    this.main.close();
+    this.board.close();
+    this.storage.crash();
   }
 }

@@ -24,6 +24,11 @@ export class DesktopStorage {
     return view;
   }
 
+  /** Some page of the desktop has begun and not ended. */
+  get isOpen(): boolean {
+    return this.#views.size > 1;
+  }
+
   close(view: StorageView): void {
     this.#views.delete(view);
   }

@@ -34,14 +34,14 @@ export class RelayHost {
         mobilePeerProfiles: () => [],
       };
     };
-    this.#relay = await createRelayServer(0, {
+    const options = {
       listenHost: "127.0.0.1",
       stateFile: join(this.#folder.path, "relay-state.json"),
       assetDirectory: join(this.#folder.path, "assets"),
       now: this.now,
       secureTransport: {} as never,
-      services: { createSecureGateway },
-    });
+    };
+    this.#relay = await createRelayServer(0, options, { createSecureGateway });
   }
 
   connect(): Link {

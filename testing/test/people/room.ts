@@ -15,6 +15,7 @@ interface Habits {
   cuts: boolean;
   reloads: boolean;
   restarts: boolean;
+  crashes: boolean;
   saves: boolean;
   deletes: boolean;
   clears: boolean;
@@ -34,6 +35,7 @@ export async function runPeople(
     cuts: random() < 0.7,
     reloads: random() < 0.6,
     restarts: random() < 0.4,
+    crashes: random() < 0.3,
     saves: random() < 0.8,
     deletes: random() < 0.6,
     clears: random() < 0.4,
@@ -120,7 +122,10 @@ class Room {
     } else if (chance < 0.97) {
       if (this.habits.clears && this.#clearings++ < MAX_CLEARINGS) this.wait(20_000);
     } else if (chance < 0.98) this.wait(2000);
-    else if (chance < 0.985 && this.habits.restarts) await this.relay.restart(this.random() < 0.5);
+    else if (chance < 0.985) {
+      if (this.habits.restarts) await this.relay.restart(this.random() < 0.5);
+    } else if (chance < 0.99) this.desktop.storage.writeToDisk();
+    else if (chance < 0.995 && this.habits.crashes) await this.crash();
     this.clearDueNote();
   }
 
@@ -185,6 +190,14 @@ class Room {
     if (window.isOpen) window.close();
     else if (!window.isBoard || this.habits.hasBoard) window.open();
     if (!window.isOpen && this.random() < 0.7 && (!window.isBoard || this.habits.hasBoard)) window.open();
+  }
+
+  /** Sometimes all of the application is killed. */
+  async crash(): Promise<void> {
+    this.tell?.("crash");
+    this.desktop.crash();
+    if (this.random() < 0.5) await this.relay.restart(true);
+    this.desktop.main.open();
   }
 
   /** The editor watches the clock. */

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { openWindowStorage } from "../../storage/keptStorage.js";
 import { useSyncSession } from "../../sync/session/useSyncSession.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
 import {
@@ -12,12 +13,12 @@ import { LivePinEditor } from "./LivePinEditor.js";
 /** The main window: the live note, shared through the window's session. */
 export function LivePinWindow() {
   const [preferences, setPreferences] = useState(() =>
-    loadDesktopPreferences(localStorage, globalThis.nuvrelDesktopSettings?.deviceName),
+    loadDesktopPreferences(openWindowStorage(), globalThis.nuvrelDesktopSettings?.deviceName),
   );
   const changePreferences = (patch: Partial<DesktopPreferences>) => {
     const changed = applyDesktopPreferencesPatch(preferences, patch);
     setPreferences(changed);
-    saveDesktopPreferences(localStorage, changed);
+    saveDesktopPreferences(openWindowStorage(), changed);
   };
   const session = useSyncSession({
     deviceName: preferences.deviceName,

@@ -3,6 +3,7 @@ import { type DesktopIdentity, loadDesktopIdentity } from "../../bridge/desktopI
 import { type LocalSecureProfile, loadLocalSecureProfile } from "../../bridge/localSecureProfile.js";
 import type { MediaAccess } from "../../media/mediaAccess.js";
 import { windowMedia } from "../../media/windowMedia.js";
+import { followWindowStorage, openWindowStorage } from "../../storage/keptStorage.js";
 import { DOCUMENT_JOURNAL_CHANNEL, PIN_BOARD_LOCK } from "../../storage/storageKeys.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
 import { type Clock, systemClock } from "../connection/clock.js";
@@ -49,19 +50,13 @@ export interface SessionEnvironment {
 export const createWindowEnvironment = (
   attachments: AttachmentTransfers = windowMedia,
 ): SessionEnvironment => ({
-  storage: localStorage,
+  storage: openWindowStorage(),
   clock: systemClock,
   openSocket: openRelaySocket,
   attachments,
-  loadIdentity: () => loadDesktopIdentity(localStorage),
+  loadIdentity: () => loadDesktopIdentity(),
   loadProfile: loadLocalSecureProfile,
-  followStorage(changed) {
-    const listener = ({ key, storageArea }: StorageEvent) => {
-      if (storageArea === localStorage) changed(key);
-    };
-    addEventListener("storage", listener);
-    return () => removeEventListener("storage", listener);
-  },
+  followStorage: followWindowStorage,
   joinChannel(receive) {
     if (typeof BroadcastChannel === "undefined") return null;
     const channel = new BroadcastChannel(DOCUMENT_JOURNAL_CHANNEL);

@@ -1,0 +1,84 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { replaceFile } from "@vantorel/files";
+import { isRecord, isWholeNumber } from "@vantorel/protocol";
+import type { StoredRecords } from "@vantorel/renderer/bridge/desktopBridge";
+import { STORED_RECORDS_FILE_NAME } from "./dataFiles.js";
+
+/** A burst of letters is written once. Until then it is lost only if this process dies together with the browser. */
+const WRITE_DELAY_MS = 100;
+
+/**
+ * What the windows have stored. The browser has it as well, but writes it to the disk up to a minute late; so this is what
+ * is left when the browser dies.
+ */
+export class WindowRecords {
+  readonly #path: string;
+  #storedAt = 0;
+  #values: Map<string, string | null> | undefined;
+  #hasChanged = false;
+  #writing: Promise<void> | null = null;
+
+  constructor(userData: string) {
+    this.#path = join(userData, STORED_RECORDS_FILE_NAME);
+  }
+
+  /** Read from the file when it is first needed: a reset at start may still remove it. */
+  #load(): Map<string, string | null> {
+    if (this.#values) return this.#values;
+    this.#values = new Map();
+    try {
+      const saved: unknown = JSON.parse(readFileSync(this.#path, "utf8"));
+      if (isStoredRecords(saved)) this.#take(saved);
+    } catch {
+      // Then the browser's own storage counts.
+    }
+    return this.#values;
+  }
+
+  #take({ storedAt, values, isWhole }: StoredRecords): void {
+    const known = this.#load();
+    if (isWhole) known.clear();
+    for (const [key, text] of Object.entries(values)) known.set(key, text);
+    this.#storedAt = Math.max(this.#storedAt, storedAt);
+  }
+
+  read(): StoredRecords {
+    const values = Object.fromEntries(this.#load());
+    return { storedAt: this.#storedAt, values };
+  }
+
+  /** Takes a window's changes; anything else is refused whole. */
+  keep(changes: unknown): void {
+    if (!isStoredRecords(changes)) throw new Error("Invalid stored records.");
+    this.#take(changes);
+    this.#hasChanged = true;
+    this.#writing ??= this.#write();
+  }
+
+  async #write(): Promise<void> {
+    await pause(WRITE_DELAY_MS);
+    while (this.#hasChanged) {
+      this.#hasChanged = false;
+      // A full disk: the next change tries again.
+      await replaceFile(this.#path, JSON.stringify(this.read())).catch(() => {});
+    }
+    this.#writing = null;
+  }
+
+  get isWriting(): boolean {
+    return this.#writing !== null;
+  }
+
+  /** Resolves when everything is on the disk, or can't be. */
+  async flush(): Promise<void> {
+    await this.#writing;
+  }
+}
+
+const isStoredRecords = (value: unknown): value is StoredRecords =>
+  isRecord(value) &&
+  isWholeNumber(value.storedAt) &&
+  isRecord(value.values) &&
+  Object.values(value.values).every((text) => text === null || typeof text === "string");

@@ -1,0 +1,40 @@
+import { readFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { temporaryFolder } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { WindowRecords } from "../../src/storage/storedRecords.js";
+
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+beforeEach(async () => {
+  folder = await temporaryFolder();
+});
+afterEach(() => folder.remove());
+
+test("what windows stored last is there after a restart, removals included", async () => {
+  const records = new WindowRecords(folder.path);
+  records.keep({ storedAt: 1, values: { a: "old", b: "1" }, isWhole: true });
+  records.keep({ storedAt: 3, values: { a: "new", b: null } });
+  expect(records.read()).toEqual({ storedAt: 3, values: { a: "new", b: null } });
+  await records.flush();
+  const next = new WindowRecords(folder.path);
+  expect(next.read()).toEqual({ storedAt: 3, values: { a: "new", b: null } });
+  expect(next.isWriting).toBe(false);
+  next.keep({ storedAt: 4, values: { c: "" }, isWhole: true });
+  expect(next.read()).toEqual({ storedAt: 4, values: { c: "" } });
+  await next.flush();
+});
+
+test("what is no record is refused, and a damaged file counts as none", async () => {
+  await writeFile(join(folder.path, "window-storage.v1.json"), '{"storedAt":1,"values":{"a":5}}');
+  const records = new WindowRecords(folder.path);
+  expect(records.read()).toEqual({ storedAt: 0, values: {} });
+  for (const changes of [
+    null,
+    { storedAt: 1 },
+    { storedAt: -1, values: {} },
+    { storedAt: 1, values: { a: 1 } },
+  ])
+    expect(() => records.keep(changes)).toThrow("Invalid stored records.");
+  expect(readFileSync(join(folder.path, "window-storage.v1.json"), "utf8")).toContain("5");
+});

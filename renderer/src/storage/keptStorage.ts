@@ -1,0 +1,101 @@
+import type { DesktopSessionBridge, StoredRecords } from "../bridge/desktopBridge.js";
+import {
+  LEGACY_AUXILIARY_TOKEN_KEY,
+  LEGACY_DEVICE_CREDENTIAL_KEY,
+  STORED_AT_KEY,
+  STORED_KEYS_PREFIX,
+} from "./storageKeys.js";
+import { readStorageKey, removeStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
+
+export type StorageKeeper = Pick<DesktopSessionBridge, "readStoredRecords" | "keepStoredRecords">;
+
+let ofThisPage: WindowStorage | undefined;
+
+/** The storage of this page: the one way to it, as what is written past it may be gone after a crash. */
+export function openWindowStorage(): WindowStorage {
+  ofThisPage ??= createKeptStorage(localStorage, globalThis.nuvrelDesktopSession);
+  return ofThisPage;
+}
+
+/** Tells which key the other window has changed, or null for many; returns what ends it. */
+export function followWindowStorage(changed: (key: string | null) => void): () => void {
+  const listener = ({ key, storageArea }: StorageEvent) => {
+    if (storageArea === localStorage) changed(key);
+  };
+  addEventListener("storage", listener);
+  return () => removeEventListener("storage", listener);
+}
+
+/**
+ * A browser writes its storage to the disk up to a minute late. When it dies, that minute is gone. So the main process
+ * gets each record as well, and gives back what the storage has lost.
+ */
+export function createKeptStorage(
+  storage: WindowStorage,
+  keeper: StorageKeeper | undefined,
+  now: () => number = Date.now,
+): WindowStorage {
+  if (!keeper) return storage;
+  const kept = keeper.readStoredRecords();
+  if (kept && kept.storedAt > readStoredAt(storage)) restore(storage, kept);
+  const changes = new Map<string, string | null>();
+  let isSending = false;
+  // Unless the main process has it all, what follows would build on something that isn't there.
+  const hasAll = kept?.storedAt === readStoredAt(storage) && !Object.values(kept.values).includes(null);
+  if (kept && !hasAll) note(new Map(listKeptKeys(storage).map((key) => [key, storage.getItem(key)])), true);
+
+  /** One message at a time, each with all that has changed since the one before. */
+  function note(values: ReadonlyMap<string, string | null>, isWhole = false): void {
+    const storedAt = Math.max(now(), readStoredAt(storage) + 1);
+    writeStorageKey(storage, STORED_AT_KEY, String(storedAt));
+    for (const [key, text] of values) changes.set(key, text);
+    if (isSending) return;
+    isSending = true;
+    queueMicrotask(() => void send(isWhole));
+  }
+
+  async function send(isWhole: boolean): Promise<void> {
+    const records = { storedAt: readStoredAt(storage), values: Object.fromEntries(changes), isWhole };
+    changes.clear();
+    try {
+      await keeper!.keepStoredRecords(records);
+    } catch {
+      return; // the application has ended
+    }
+    if (changes.size > 0) return send(false);
+    isSending = false;
+  }
+
+  return {
+    get length() {
+      return storage.length;
+    },
+    key: (index) => storage.key(index),
+    getItem: (key) => storage.getItem(key),
+    setItem(key, text) {
+      storage.setItem(key, text);
+      if (isKept(key)) note(new Map([[key, text]]));
+    },
+    removeItem(key) {
+      storage.removeItem(key);
+      if (isKept(key)) note(new Map([[key, null]]));
+    },
+  };
+}
+
+/** Everything but the secrets that earlier versions left there. */
+const isKept = (key: string): boolean =>
+  key.startsWith(STORED_KEYS_PREFIX) &&
+  ![STORED_AT_KEY, LEGACY_DEVICE_CREDENTIAL_KEY, LEGACY_AUXILIARY_TOKEN_KEY].includes(key);
+
+const listKeptKeys = (storage: WindowStorage): string[] =>
+  Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "").filter(isKept);
+
+const readStoredAt = (storage: WindowStorage): number => Number(readStorageKey(storage, STORED_AT_KEY)) || 0;
+
+function restore(storage: WindowStorage, { storedAt, values }: StoredRecords): void {
+  const records = Object.entries(values);
+  for (const [key, text] of records) if (text === null) removeStorageKey(storage, key);
+  const areStored = records.map(([key, text]) => text === null || writeStorageKey(storage, key, text));
+  if (areStored.every(Boolean)) writeStorageKey(storage, STORED_AT_KEY, String(storedAt));
+}

@@ -2,6 +2,7 @@ import { type Attachment, imageDisplayWidthToPixels } from "@vantorel/protocol";
 import { type AttachmentMediaState, isImageAttachment } from "../media.js";
 import { armInlineImageReveal } from "./imageReveal.js";
 import styles from "./RichTextView.module.css";
+import { UNSHARED_TEXT, updateUnsharedMark } from "./unsharedMark.js";
 
 const ATOM_ID_ATTRIBUTE = "data-inline-attachment-id";
 /** Set while the width of an image is being tried out, so that nothing else changes it meanwhile. */
@@ -102,8 +103,11 @@ function describeAtom(
   attachment: Attachment,
   state: AttachmentMediaState | undefined,
 ): void {
-  const kind = isImageAttachment(attachment) ? "Image" : "File";
-  atom.setAttribute("aria-label", `${kind}: ${attachment.name}`);
+  const isImage = isImageAttachment(attachment);
+  const unshared = state?.unshared;
+  const label = `${isImage ? "Image" : "File"}: ${attachment.name}`;
+  atom.setAttribute("aria-label", unshared === undefined ? label : `${label}, ${UNSHARED_TEXT}`);
+  updateUnsharedMark(atom, isImage, unshared);
   atom.dataset.status = state?.status ?? "pending";
   // Shown by the stylesheet: the name must not become text of the note.
   atom.querySelector("[data-file-name]")?.setAttribute("data-file-name", attachment.name);

@@ -32,3 +32,4 @@ export { RichTextPreview } from "./text/RichTextPreview.js";
 export { RichTextToolbar } from "./text/RichTextToolbar.js";
 export type { ScrollMetrics } from "./text/view/EditorRegion.js";
 export { atomId, mediaAtomAround } from "./text/view/mediaAtom.js";
+export { MOVES_WITH_TEXT } from "./text/view/movesWithText.js";

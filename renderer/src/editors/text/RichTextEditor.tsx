@@ -29,6 +29,7 @@ export interface RichTextEditorHandle {
   /** Shows an image at a share of the text's width without changing the note. */
   previewAttachmentDisplayWidth(attachmentId: string, width: number): DOMRect | null;
   commitAttachmentDisplayWidth(attachmentId: string, width: number): void;
+  getScrollTop(): number;
   setScrollTop(pixels: number): void;
   toggleMark(mark: ToggledMark): void;
   setScale(scale: number, focus?: boolean): void;
@@ -137,6 +138,7 @@ function createHandle(
     getAttachmentRect: (id) => findMediaAtom(editor().element, id)?.getBoundingClientRect() ?? null,
     previewAttachmentDisplayWidth: (id, width) => editor().commands.previewAttachmentDisplayWidth(id, width),
     commitAttachmentDisplayWidth: (id, width) => editor().commands.commitAttachmentDisplayWidth(id, width),
+    getScrollTop: () => editor().element.scrollTop,
     setScrollTop: (pixels) => editor().region.scrollTo(pixels),
     toggleMark: (mark) => editor().commands.toggleMark(mark),
     setScale: (scale, focus) => editor().commands.setScale(scale, focus),

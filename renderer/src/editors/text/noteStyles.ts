@@ -32,5 +32,5 @@ const DARK_INK = { color: "#09090B", "--selection": "rgba(9, 9, 11, 0.2)" };
 export function notePaper(color: NuvrelNote["color"]): CSSProperties {
   const key = color ?? "default";
   const ink = key === "default" ? LIGHT_INK : DARK_INK;
-  return { background: NOTE_COLORS[key], ...ink, forcedColorAdjust: "none" };
+  return { background: NOTE_COLORS[key], ...ink, forcedColorAdjust: "none", timelineScope: "--note-text" };
 }

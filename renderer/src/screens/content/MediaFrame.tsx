@@ -3,21 +3,22 @@ import { Copy, Download } from "lucide-react";
 import type { CSSProperties, KeyboardEvent, PointerEvent } from "react";
 import bars from "../../controls/bars.module.css";
 import { TrashIcon } from "../../editors/icons/icons.js";
-import { isImageAttachment, PNG_EXCLUDED, placeSelectionMenu } from "../../editors/index.js";
+import { isImageAttachment, MOVES_WITH_TEXT, PNG_EXCLUDED, placeSelectionMenu } from "../../editors/index.js";
 import type { ResizeCorner } from "./imageResize.js";
 import styles from "./MediaFrame.module.css";
 
-/** In pixels of the paper. */
-export interface FrameRectangle {
+/** Where an attachment stands in the text, and how far that was scrolled then; in pixels of the paper. */
+export interface AttachmentFrame {
   left: number;
   top: number;
   width: number;
   height: number;
+  scrollTop: number;
 }
 
 export interface MediaFrameProps {
   attachment: Attachment;
-  frame: FrameRectangle;
+  frame: AttachmentFrame;
   paper: { width: number; height: number };
   /** Screen pixels for each pixel of the paper. */
   zoom: number;
@@ -51,7 +52,8 @@ const KEY_STEPS: Readonly<Record<string, 1 | -1>> = {
 
 /** The frame of the selected attachment, and what can be done with it. */
 export function MediaFrame(props: MediaFrameProps) {
-  const { attachment, frame, zoom } = props;
+  const { attachment, zoom } = props;
+  const { scrollTop, ...rectangle } = props.frame;
   const isImage = isImageAttachment(attachment);
   const stepSize = (event: KeyboardEvent) => {
     const steps = KEY_STEPS[event.key];
@@ -62,7 +64,7 @@ export function MediaFrame(props: MediaFrameProps) {
   return (
     <div className={styles.layer} style={{ "--unit": 1 / zoom } as CSSProperties} {...PNG_EXCLUDED}>
       <div className={styles.clip}>
-        <div className={styles.frame} style={frame}>
+        <div className={`${MOVES_WITH_TEXT} ${styles.frame}`} style={rectangle}>
           {isImage &&
             CORNERS.map((corner) => (
               <button
@@ -93,7 +95,7 @@ function MediaMenu({
 }: MediaFrameProps & { isImage: boolean }) {
   const width = isImage ? MENU.imageWidth : MENU.fileWidth;
   const { left, top } = placeSelectionMenu({
-    selection: frame,
+    selection: { ...frame, top: frame.top - frame.scrollTop },
     viewportWidth: paper.width,
     viewportHeight: paper.height,
     menuWidth: width / zoom,

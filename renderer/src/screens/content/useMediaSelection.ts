@@ -1,14 +1,14 @@
 import type { Attachment } from "@vantorel/protocol";
 import { type RefObject, useCallback, useEffect, useEffectEvent, useState } from "react";
 import { MEDIA_LAYOUT_EVENT, mediaAtomAround } from "../../editors/index.js";
-import type { FrameRectangle } from "./MediaFrame.js";
+import type { AttachmentFrame } from "./MediaFrame.js";
 import type { PinContentHost } from "./PinContent.js";
 
 /** The attachment that the user chose in the text, and where it stands on the paper. */
 export interface MediaSelection {
   attachment: Attachment | null;
   /** Null also while it is scrolled out of sight. */
-  frame: FrameRectangle | null;
+  frame: AttachmentFrame | null;
   select: (attachmentId: string | null) => void;
   measure: () => void;
 }
@@ -19,7 +19,7 @@ export function useMediaSelection(
   layer: RefObject<HTMLElement | null>,
 ): MediaSelection {
   const [id, setId] = useState<string | null>(null);
-  const [frame, setFrame] = useState<FrameRectangle | null>(null);
+  const [frame, setFrame] = useState<AttachmentFrame | null>(null);
   const { attachments } = host.current.note;
   const attachment = attachments.find((candidate) => candidate.id === id) ?? null;
   if (id !== null && !attachment) setId(null);
@@ -55,19 +55,19 @@ export function useMediaSelection(
   return { attachment, frame: attachment && frame, select: setId, measure };
 }
 
-function measureFrame({ editor, paper, zoom = 1 }: PinContentHost, id: string): FrameRectangle | null {
+function measureFrame({ editor, paper, zoom = 1 }: PinContentHost, id: string): AttachmentFrame | null {
   const place = editor.current?.getAttachmentRect(id);
-  if (!place || !paper.current) return null;
+  if (!editor.current || !place || !paper.current) return null;
   const { clientLeft, clientTop, clientHeight } = paper.current;
   const around = paper.current.getBoundingClientRect();
-  const top = (place.top - around.top) / zoom - clientTop;
+  const shownTop = (place.top - around.top) / zoom - clientTop;
+  const left = (place.left - around.left) / zoom - clientLeft;
+  const width = place.width / zoom;
   const height = place.height / zoom;
-  if (top + height <= 0 || top >= clientHeight) return null;
-  return { left: (place.left - around.left) / zoom - clientLeft, top, width: place.width / zoom, height };
+  if (shownTop + height <= 0 || shownTop >= clientHeight) return null;
+  const scrollTop = editor.current.getScrollTop();
+  return { left, top: shownTop + scrollTop, width, height, scrollTop };
 }
 
-const isSameFrame = (first: FrameRectangle, second: FrameRectangle): boolean =>
-  first.left === second.left &&
-  first.top === second.top &&
-  first.width === second.width &&
-  first.height === second.height;
+const isSameFrame = (first: AttachmentFrame, second: AttachmentFrame): boolean =>
+  (Object.keys(first) as (keyof AttachmentFrame)[]).every((key) => first[key] === second[key]);

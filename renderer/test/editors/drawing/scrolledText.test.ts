@@ -38,3 +38,26 @@ it("drawings scroll with the text and are drawn where the text is", async () => 
     .poll(async () => (await page.locator("[data-drawing-id] path").boundingBox())!.y - y)
     .toBe(150);
 });
+
+it("drawings move in the same frame as the text, before scripts hear of the scrolling", async () => {
+  const page = await openEditorsPage(server);
+  const moved = await page.evaluate(async () => {
+    const points = [
+      { x: 0.2, y: 0.2 },
+      { x: 0.5, y: 0.5 },
+    ];
+    const drawing = { id: "d", kind: "pen", points, color: "#FFFFFF", opacity: 1, width: 0.01 } as const;
+    window.editors.receive({ text: "line\n".repeat(60), drawings: [drawing] });
+    window.editors.editor.setScrollTop(0);
+    const isShown = () =>
+      new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+    await isShown();
+    const top = () => document.querySelector("[data-drawing-id]")!.getBoundingClientRect().top;
+    const before = top();
+    window.addEventListener("scroll", (event) => event.stopImmediatePropagation(), { capture: true });
+    document.querySelector("[data-scrollable]")!.scrollTop = 200;
+    await isShown();
+    return top() - before;
+  });
+  expect(moved).toBeCloseTo(-200, 0);
+});

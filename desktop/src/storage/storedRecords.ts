@@ -16,7 +16,7 @@ const WRITE_DELAY_MS = 100;
 export class WindowRecords {
   readonly #path: string;
   #storedAt = 0;
-  #values: Map<string, string | null> | undefined;
+  #values: Map<string, string> | undefined;
   #hasChanged = false;
   #writing: Promise<void> | null = null;
 
@@ -25,7 +25,7 @@ export class WindowRecords {
   }
 
   /** Read from the file when it is first needed: a reset at start may still remove it. */
-  #load(): Map<string, string | null> {
+  #load(): Map<string, string> {
     if (this.#values) return this.#values;
     this.#values = new Map();
     try {
@@ -40,7 +40,9 @@ export class WindowRecords {
   #take({ storedAt, values, isWhole }: StoredRecords): void {
     const known = this.#load();
     if (isWhole) known.clear();
-    for (const [key, text] of Object.entries(values)) known.set(key, text);
+    for (const [key, text] of Object.entries(values))
+      if (text === null) known.delete(key);
+      else known.set(key, text);
     this.#storedAt = Math.max(this.#storedAt, storedAt);
   }
 

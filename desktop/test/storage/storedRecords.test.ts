@@ -15,10 +15,10 @@ test("what windows stored last is there after a restart, removals included", asy
   const records = new WindowRecords(folder.path);
   records.keep({ storedAt: 1, values: { a: "old", b: "1" }, isWhole: true });
   records.keep({ storedAt: 3, values: { a: "new", b: null } });
-  expect(records.read()).toEqual({ storedAt: 3, values: { a: "new", b: null } });
+  expect(records.read()).toEqual({ storedAt: 3, values: { a: "new" } });
   await records.flush();
   const next = new WindowRecords(folder.path);
-  expect(next.read()).toEqual({ storedAt: 3, values: { a: "new", b: null } });
+  expect(next.read()).toEqual({ storedAt: 3, values: { a: "new" } });
   expect(next.isWriting).toBe(false);
   next.keep({ storedAt: 4, values: { c: "" }, isWhole: true });
   expect(next.read()).toEqual({ storedAt: 4, values: { c: "" } });

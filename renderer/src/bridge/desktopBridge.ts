@@ -34,7 +34,7 @@ export interface DesktopSavedSession {
 export interface StoredRecords {
   /** Grows with each change. */
   storedAt: number;
-  /** Null: removed. */
+  /** Null, in a change: removed. */
   values: Record<string, string | null>;
   /** There are no others: what was known before is forgotten. */
   isWhole?: boolean;

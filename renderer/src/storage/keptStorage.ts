@@ -41,8 +41,8 @@ export function createKeptStorage(
   const changes = new Map<string, string | null>();
   let isSending = false;
   // Unless the main process has it all, what follows would build on something that isn't there.
-  const hasAll = kept?.storedAt === readStoredAt(storage) && !Object.values(kept.values).includes(null);
-  if (kept && !hasAll) note(new Map(listKeptKeys(storage).map((key) => [key, storage.getItem(key)])), true);
+  if (kept && kept.storedAt !== readStoredAt(storage))
+    note(new Map(listKeptKeys(storage).map((key) => [key, storage.getItem(key)])), true);
 
   /** One message at a time, each with all that has changed since the one before. */
   function note(values: ReadonlyMap<string, string | null>, isWhole = false): void {
@@ -94,8 +94,7 @@ const listKeptKeys = (storage: WindowStorage): string[] =>
 const readStoredAt = (storage: WindowStorage): number => Number(readStorageKey(storage, STORED_AT_KEY)) || 0;
 
 function restore(storage: WindowStorage, { storedAt, values }: StoredRecords): void {
-  const records = Object.entries(values);
-  for (const [key, text] of records) if (text === null) removeStorageKey(storage, key);
-  const areStored = records.map(([key, text]) => text === null || writeStorageKey(storage, key, text));
+  for (const key of listKeptKeys(storage)) if (!Object.hasOwn(values, key)) removeStorageKey(storage, key);
+  const areStored = Object.entries(values).map(([key, text]) => writeStorageKey(storage, key, text ?? ""));
   if (areStored.every(Boolean)) writeStorageKey(storage, STORED_AT_KEY, String(storedAt));
 }

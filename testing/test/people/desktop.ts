@@ -48,6 +48,8 @@ export class DesktopWindow {
       followStorage: this.#view.followStorage,
       joinChannel: this.#view.joinChannel,
       speakAsBoard: this.desktop.boardLock.request,
+      animation: { now: clock.now, request: (draw) => clock.after(16, () => draw(clock.now())) },
+      loadRelayInfo: async () => null,
       reopen() {},
     };
     this.session = createSyncSession({ roomCode: "123456", auxiliary: this.isBoard }, environment);
@@ -115,7 +117,9 @@ export class Desktop {
   readonly keeper: StorageKeeper = {
     readStoredRecords: () => (this.storage.isOpen ? null : this.#records),
     keepStoredRecords: async ({ storedAt, values, isWhole }) => {
-      this.#records = { storedAt, values: { ...(isWhole ? {} : this.#records.values), ...values } };
+      const known = { ...(isWhole ? {} : this.#records.values), ...values };
+      const left = Object.entries(known).filter(([, text]) => text !== null);
+      this.#records = { storedAt, values: Object.fromEntries(left) };
     },
   };
   readonly main: DesktopWindow;

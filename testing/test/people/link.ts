@@ -15,7 +15,7 @@ export class Link {
   #clientState = 0;
   #serverState = 1;
 
-  constructor() {
+  constructor(isRefused = false) {
     const link = this;
     this.client = {
       get readyState() {
@@ -45,7 +45,7 @@ export class Link {
       on: (event: string, listener: (...values: never[]) => void) =>
         this.#serverEvents.on(event, listener as () => void),
     };
-    this.#toClient.push({ type: "open" });
+    this.#toClient.push(isRefused ? { type: "close", code: 1006, reason: "" } : { type: "open" });
   }
 
   get hasMessages(): boolean {

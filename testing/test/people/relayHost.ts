@@ -11,10 +11,11 @@ export class RelayHost {
   #host!: SecureGatewayHost;
   #folder!: Awaited<ReturnType<typeof temporaryFolder>>;
   links: Link[] = [];
+  isDown = false;
 
   private constructor(readonly now: () => number) {}
 
-  static async start(now: () => number): Promise<RelayHost> {
+  static async open(now: () => number): Promise<RelayHost> {
     const host = new RelayHost(now);
     host.#folder = await temporaryFolder();
     await host.#start();
@@ -45,23 +46,28 @@ export class RelayHost {
   }
 
   connect(): Link {
-    const link = new Link();
+    const link = new Link(this.isDown);
     const socket = { remoteAddress: "127.0.0.1", setKeepAlive() {} };
-    this.#host.onApplicationConnection(link.server, { socket });
+    if (!this.isDown) this.#host.onApplicationConnection(link.server, { socket });
     this.links.push(link);
     return link;
   }
 
   /** Everybody loses the connection. A killed relay leaves the disk as it is at that moment. */
-  async restart(isKilled: boolean): Promise<void> {
+  async stop(isKilled: boolean): Promise<void> {
     const abandoned = this.#folder;
     this.#folder = await temporaryFolder();
     if (!isKilled) await this.#relay.close();
+    this.isDown = true;
     for (const link of this.links.splice(0)) link.cut();
     cpSync(abandoned.path, this.#folder.path, { recursive: true });
     await this.#relay.close();
     await abandoned.remove();
+  }
+
+  async start(): Promise<void> {
     await this.#start();
+    this.isDown = false;
   }
 
   async close(): Promise<void> {

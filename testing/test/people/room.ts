@@ -1,4 +1,5 @@
-import type { LiveDocument, RoomSnapshot } from "@vantorel/protocol";
+import type { ScriptedClient } from "@vantorel/phone/scriptedClient";
+import type { LiveDocument } from "@vantorel/protocol";
 import { createRandom, ManualClock, pick, type Random } from "@vantorel/testing";
 import { Desktop, type DesktopWindow } from "./desktop.js";
 import { Phone } from "./phone.js";
@@ -7,8 +8,8 @@ import { createWindowAuthor, Marks, saveLiveNote } from "./writing.js";
 
 const STEPS = 250;
 /** The history keeps ten entries: with more of these, text would be lost on purpose. */
-const MAX_DELETIONS = 3;
-const MAX_CLEARINGS = 4;
+const MAX_DELETIONS = 2;
+const MAX_CLEARINGS = 3;
 
 /** What happens in a run; each is off by chance, so that some runs are easy to read. */
 interface Habits {
@@ -44,7 +45,7 @@ export async function runPeople(
     ...only,
   };
   const clock = new ManualClock();
-  const relay = await RelayHost.start(clock.now);
+  const relay = await RelayHost.open(clock.now);
   try {
     return await new Room(random, habits, clock, relay, tell).run();
   } finally {
@@ -123,7 +124,7 @@ class Room {
       if (this.habits.clears && this.#clearings++ < MAX_CLEARINGS) this.wait(20_000);
     } else if (chance < 0.98) this.wait(2000);
     else if (chance < 0.985) {
-      if (this.habits.restarts) await this.relay.restart(this.random() < 0.5);
+      if (this.habits.restarts) await this.restartRelay();
     } else if (chance < 0.99) this.desktop.storage.writeToDisk();
     else if (chance < 0.995 && this.habits.crashes) await this.crash();
     this.clearDueNote();
@@ -196,8 +197,18 @@ class Room {
   async crash(): Promise<void> {
     this.tell?.("crash");
     this.desktop.crash();
-    if (this.random() < 0.5) await this.relay.restart(true);
+    if (this.random() < 0.5 && !this.relay.isDown) {
+      await this.relay.stop(true);
+      await this.relay.start();
+    }
     this.desktop.main.open();
+  }
+
+  /** Now and then it takes so long that the windows do without it. */
+  async restartRelay(): Promise<void> {
+    if (!this.relay.isDown) await this.relay.stop(this.random() < 0.5);
+    if (this.random() < 0.3) this.wait(70_000);
+    if (this.random() < 0.7) await this.relay.start();
   }
 
   /** The editor watches the clock. */
@@ -222,6 +233,7 @@ class Room {
   }
 
   async judge(): Promise<string[]> {
+    if (this.relay.isDown) await this.relay.start();
     const { main, board } = this.desktop;
     if (!main.isOpen) main.open();
     if (this.habits.hasBoard && !board.isOpen && this.random() < 0.5) board.open();
@@ -231,8 +243,8 @@ class Room {
       await this.comeToRest();
       for (const phone of this.phones) if (!phone.hasLink) phone.connect();
     }
-    const { document, autoDeletedNotes } = await this.readRoom();
-    const faults = this.marks.findFaults(document, autoDeletedNotes);
+    const { document, history } = await this.visitRoom();
+    const faults = this.marks.findFaults(document, history);
     const describe = ({ live, pins }: LiveDocument) =>
       JSON.stringify([live, ...pins].map(({ id, text }) => [id, text]));
     for (const window of this.windows)
@@ -246,20 +258,16 @@ class Room {
     if (faults.length > 0)
       faults.push(
         `room: ${describe(document)}`,
-        `history: ${JSON.stringify(autoDeletedNotes.map(({ id, note }) => [id, note.text]))}`,
+        `history: ${JSON.stringify(history.map(({ id, note }) => [id, note.text]))}`,
       );
     return faults;
   }
 
-  async readRoom(): Promise<RoomSnapshot> {
-    const phone = new Phone(this.relay, "reader");
-    phone.connect();
-    let snapshot: RoomSnapshot | undefined;
-    this.relay.links.at(-1)!.client.addEventListener("message", ({ data }) => {
-      const message = JSON.parse(data);
-      if (message.type === "snapshot") snapshot ??= message;
-    });
+  /** Another device that has just come and has heard everything. */
+  async visitRoom(): Promise<ScriptedClient> {
+    const visitor = new Phone(this.relay, "visitor");
+    visitor.connect();
     await this.comeToRest();
-    return snapshot!;
+    return visitor.client!;
   }
 }

@@ -17,13 +17,15 @@ import { adoptDocument, type DocumentState, type InFlightUpdate } from "./docume
 /** A document of the relay, and the deletions of its room. */
 export interface RoomDocument {
   document: LiveDocument;
-  deletedPinIds: readonly string[];
+  /** Absent where the message doesn't tell. */
+  deletedPinIds?: readonly string[];
 }
 
 const isPending = ({ outbox, inFlight }: DocumentState): boolean => outbox !== null || inFlight.length > 0;
 
 /** The state with what the relay has. What this window has yet to send is left alone: the relay will join it. */
 function hearOf(state: DocumentState, { document, deletedPinIds }: RoomDocument): DocumentState {
+  if (!deletedPinIds) return { ...state, server: document };
   return {
     ...state,
     server: applyPinTombstones(document, new Set(deletedPinIds)),
@@ -47,7 +49,7 @@ export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): D
   return {
     ...next,
     outbox: { baseDocument: null, document, unknownBase: true },
-    deletedPinIds: unionTombstones(state.deletedPinIds, snapshot.deletedPinIds),
+    deletedPinIds: unionTombstones(state.deletedPinIds, next.deletedPinIds),
   };
 }
 
@@ -86,7 +88,10 @@ export function receiveDocument(state: DocumentState, update: RoomDocument, isOw
   // The answer to something that an earlier connection has sent.
   if (!answered && state.outbox) return next;
   const isNewest = inFlight.length === 0 && (state.outbox ?? answered)?.document === answered?.document;
-  return isNewest ? adoptDocument({ ...next, inFlight }, server) : { ...next, inFlight };
+  if (!isNewest) return { ...next, inFlight };
+  // Pins that this window had deleted live on where others wrote in them.
+  const { deletedPinIds = next.deletedPinIds } = update;
+  return adoptDocument({ ...next, inFlight, deletedPinIds }, server);
 }
 
 /** A restored pin has its id back, should that have counted as deleted. */
@@ -96,7 +101,7 @@ export function receiveRestoredPin(
   restoredNoteId: string,
 ): DocumentState {
   const deletedPinIds = state.deletedPinIds.filter((id) => id !== restoredNoteId);
-  return receiveDocument({ ...state, deletedPinIds }, { document, deletedPinIds }, false);
+  return receiveDocument({ ...state, deletedPinIds }, { document }, false);
 }
 
 export const loseConnection = (state: DocumentState): DocumentState =>

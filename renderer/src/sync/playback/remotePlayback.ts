@@ -7,6 +7,15 @@ export interface RemotePlaybackFrame {
   document: LiveDocument;
 }
 
+/** What is under way in a window. */
+export interface Playback {
+  readonly frames: readonly RemotePlaybackFrame[];
+  /** Null while nothing moves. */
+  readonly cancel: (() => void) | null;
+}
+
+export const NO_PLAYBACK: Playback = { frames: [], cancel: null };
+
 /** Others' strokes come in pieces. So far behind, the next piece is nearly always there when it is needed. */
 const PLAYBACK_DELAY_MS = 96;
 /** The first piece is drawn over this time, as if the note had been as it is until then. */

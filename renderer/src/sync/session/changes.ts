@@ -7,6 +7,7 @@ import { writeHistoryCommands } from "../history/historyCommands.js";
 import { type HistoryState, listHistory } from "../history/historyState.js";
 import { type SessionContext, send } from "./context.js";
 import { recordDocuments } from "./journal.js";
+import { playDocument, stopPlayback } from "./playback.js";
 import { resolveAutoClearPresentation } from "./presentation.js";
 
 /**
@@ -25,19 +26,29 @@ export function changeDocuments(
   submitDocuments(context);
 }
 
-export function showDocument(
-  context: SessionContext,
-  document: LiveDocument,
-  remainingMs?: number | null,
-): void {
-  const { environment, presentation, view } = context;
+/** Takes a document in which another device is still drawing. It is neither stored nor shown as a whole. */
+export function followStroke(context: SessionContext, next: DocumentState, remainingMs: number | null): void {
+  context.documents = next;
+  showDeadline(context, next.document, remainingMs);
+  playDocument(context, next.document);
+}
+
+function showDeadline(context: SessionContext, document: LiveDocument, remainingMs?: number | null): void {
+  const { environment, presentation } = context;
   const now = environment.clock.now();
   const { autoClearDeadline } = document;
   context.presentation = resolveAutoClearPresentation(presentation, autoClearDeadline, remainingMs, now);
+  context.show({ autoClearPresentationDeadline: context.presentation.localDeadline });
+}
+
+function showDocument(context: SessionContext, document: LiveDocument, remainingMs?: number | null): void {
+  const { environment, view } = context;
+  stopPlayback(context);
   const seconds = getAutoClearSeconds(document);
   if (seconds !== getAutoClearSeconds(view.document))
     writeStorageKey(environment.storage, AUTO_CLEAR_SECONDS_KEY, String(seconds));
-  context.show({ document, autoClearPresentationDeadline: context.presentation.localDeadline });
+  showDeadline(context, document, remainingMs);
+  context.show({ document });
   showHistory(context);
 }
 

@@ -1,47 +1,87 @@
+import { isBoundedIdentifier } from "@vantorel/protocol";
+import { SECURE_RECONNECT_REJECTED } from "@vantorel/protocol/v2";
+import { REVOKED_DEVICE_IDS_KEY } from "../../storage/storageKeys.js";
+import { parseJson, readStorageKey } from "../../storage/windowStorage.js";
 import { runSyncConnection } from "../connection/syncConnection.js";
+import { PIN_BOARD_DEVICE_NAME } from "../devices/knownDevices.js";
 import { awaitPrimary } from "../document/otherWindow.js";
 import { loseConnection } from "../document/receiveDocument.js";
 import { changeDocuments } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
-import { DEFAULT_DEVICE_NAME, leaveRoom } from "./devices.js";
+import { getDeviceName, leaveRoom } from "./devices.js";
 import { receiveMessage } from "./receiveMessage.js";
 
 const CANT_CONNECT = "Can’t sync securely. Restart Vantorel and try again.";
 const UNAVAILABLE = "Sync is unavailable. Restart Vantorel and try again.";
-/** By this name the relay knows the second window of a desktop. */
-const PIN_BOARD_NAME = "Windows Pin Board";
+/** As many as a relay takes. */
+const MAX_REVOKED_DEVICES = 4096;
 
-/** Connects to the relay as soon as the main process has said how; returns what ends that. */
+/**
+ * Connects to the relay as soon as the main process has said how, unless the window wants no connection; returns what
+ * ends that.
+ */
 export function connect(context: SessionContext): () => void {
+  const { environment, window, options } = context;
   let isStopped = false;
   let release = () => {};
-  const { environment, window } = context;
+  if (options.enabled === false) {
+    logReadiness(context);
+    goOffline(context);
+    return () => {};
+  }
+
   context.show({ status: "connecting" });
-  Promise.all([environment.loadIdentity(), environment.loadProfile(window.code)]).then(
-    ([identity, profile]) => {
-      if (isStopped) return;
-      Object.assign(context, { identity, profile });
-      if (window.isBoard) release = environment.speakAsBoard(true, () => run(context));
-      else run(context);
-    },
-    () => {
-      if (isStopped) return;
+  const identity = environment.loadIdentity().then((loaded) => {
+    context.identity = loaded;
+  });
+  const profile = environment.loadProfile(window.code).then((loaded) => {
+    context.profile = loaded;
+  });
+  void Promise.allSettled([identity, profile]).then((outcomes) => {
+    if (isStopped) return;
+    const hasFailed = outcomes.some(({ status }) => status === "rejected");
+    logReadiness(context, hasFailed);
+    if (hasFailed) {
       context.show({ status: "error", error: CANT_CONNECT, pairingError: CANT_CONNECT });
       changeDocuments(context, awaitPrimary(context.documents));
-    },
-  );
+    } else if (window.isBoard) release = environment.speakAsBoard(true, () => run(context));
+    else run(context);
+  });
   return () => {
     isStopped = true;
     context.connection?.stop();
     context.connection = null;
+    context.releaseAttachments();
     release();
   };
 }
 
+const logReadiness = ({ options, identity, profile }: SessionContext, hasFailed = false): void =>
+  console.debug(
+    `Vantorel local sync readiness ${JSON.stringify({
+      enabled: options.enabled !== false,
+      identity: identity !== null,
+      profile: profile !== null,
+      identityError: hasFailed && !identity,
+      profileError: hasFailed && !profile,
+    })}`,
+  );
+
+/** What others see and know of this window is gone with its connection; what it wrote waits for the next one. */
+function goOffline(context: SessionContext): void {
+  const { isReady } = context.documents;
+  context.releaseAttachments();
+  context.show({ status: "disconnected", peers: [], assetToken: null });
+  const documents = loseConnection(context.documents);
+  // A board that was connected a moment ago will be again.
+  changeDocuments(
+    context,
+    isReady && context.options.enabled !== false ? documents : awaitPrimary(documents),
+  );
+}
+
 function run(context: SessionContext): void {
   const { environment, window, profile } = context;
-  let releaseAttachments = () => {};
-  let wasReady = false;
   context.connection = runSyncConnection(() => environment.openSocket(profile!), environment.clock, {
     connecting: () => context.show({ status: "connecting" }),
     unavailable() {
@@ -50,7 +90,7 @@ function run(context: SessionContext): void {
     },
     opened(socket) {
       context.show({ error: null, pairingError: null });
-      releaseAttachments = environment.attachments.registerSecureAttachmentConnection(
+      context.releaseAttachments = environment.attachments.registerSecureAttachmentConnection(
         socket,
         window.code,
         window.clientId,
@@ -58,20 +98,21 @@ function run(context: SessionContext): void {
       sayHello(context);
     },
     received: (message) => receiveMessage(context, message),
-    failed: () => context.show({ status: "error", error: UNAVAILABLE }),
+    failed(error) {
+      const isRejected = error instanceof Error && error.message === SECURE_RECONNECT_REJECTED;
+      if (isRejected) leaveRoom(context);
+      else context.show({ status: "error", error: UNAVAILABLE });
+    },
     closed(end) {
-      releaseAttachments();
-      wasReady = context.documents.isReady;
-      context.show({ status: "disconnected", peers: [], assetToken: null });
-      const documents = loseConnection(context.documents);
-      changeDocuments(context, wasReady ? documents : awaitPrimary(documents));
+      goOffline(context);
       if (end === "removed") leaveRoom(context);
     },
   });
 }
 
 function sayHello(context: SessionContext): void {
-  const { window, identity, options } = context;
+  const { window, identity, options, environment } = context;
+  const revoked = parseJson(readStorageKey(environment.storage, REVOKED_DEVICE_IDS_KEY));
   send(context, {
     type: "hello",
     deviceId: window.deviceId,
@@ -79,6 +120,11 @@ function sayHello(context: SessionContext): void {
     clientRole: window.isBoard ? "auxiliary" : "primary",
     auxiliaryToken: identity!.auxiliaryToken,
     deviceKind: "desktop",
-    deviceName: window.isBoard ? PIN_BOARD_NAME : (options.deviceName ?? DEFAULT_DEVICE_NAME),
+    deviceName: window.isBoard ? PIN_BOARD_DEVICE_NAME : getDeviceName(options),
+    ...(!window.isBoard && {
+      revokedDeviceIds: [...new Set(Array.isArray(revoked) ? revoked.filter(isBoundedIdentifier) : [])].slice(
+        -MAX_REVOKED_DEVICES,
+      ),
+    }),
   });
 }

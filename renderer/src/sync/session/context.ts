@@ -4,6 +4,7 @@ import type { LocalSecureProfile } from "../../bridge/localSecureProfile.js";
 import type { SyncConnection } from "../connection/syncConnection.js";
 import type { DocumentState } from "../document/documentState.js";
 import type { HistoryState } from "../history/historyState.js";
+import type { Playback } from "../playback/remotePlayback.js";
 import type { SyncSessionOptions, SyncSessionState } from "./desktopSyncSession.js";
 import type { SessionEnvironment, WindowChannel } from "./environment.js";
 import type { AutoClearPresentation } from "./presentation.js";
@@ -24,11 +25,14 @@ export interface SessionContext {
   documents: DocumentState;
   history: HistoryState;
   presentation: AutoClearPresentation;
+  playback: Playback;
   /** With what the window connects, once the main process has given it. */
   identity: DesktopIdentity | null;
   profile: LocalSecureProfile | null;
   /** Null while the session doesn't try to connect. */
   connection: SyncConnection | null;
+  /** Ends the transfers over the present connection. */
+  releaseAttachments(): void;
   /** To the other window, while the session is open. */
   channel: WindowChannel | null;
   /** Until the relay has sent its first snapshot. */

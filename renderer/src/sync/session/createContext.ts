@@ -10,10 +10,11 @@ import { documentJournalKey, pairingGroupKey } from "../../storage/storageKeys.j
 import { openDocument } from "../document/documentState.js";
 import { readHistoryCommands } from "../history/historyCommands.js";
 import { listHistory, openHistory } from "../history/historyState.js";
+import { NO_PLAYBACK } from "../playback/remotePlayback.js";
 import { ownerOf } from "./changes.js";
 import type { SessionContext } from "./context.js";
 import type { SyncSessionOptions } from "./desktopSyncSession.js";
-import { DEFAULT_DEVICE_NAME } from "./devices.js";
+import { getDeviceName } from "./devices.js";
 import type { SessionEnvironment } from "./environment.js";
 import { resolveWindowIdentity } from "./windowIdentity.js";
 
@@ -37,7 +38,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
   );
   const { document } = documents;
   const { autoClearDeadline } = document;
-  const deviceName = isBoard ? DEFAULT_DEVICE_NAME : (options.deviceName ?? DEFAULT_DEVICE_NAME);
+  const deviceName = getDeviceName(isBoard ? {} : options);
   const group = readPairingGroup(
     storage,
     pairingGroupKey(code),
@@ -50,9 +51,11 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     documents,
     history,
     presentation: { deadline: autoClearDeadline, localDeadline: autoClearDeadline },
+    playback: NO_PLAYBACK,
     identity: null,
     profile: null,
     connection: null,
+    releaseAttachments() {},
     channel: null,
     isNew: true,
     view: {

@@ -6,6 +6,8 @@ import type { SyncSessionOperations, SyncSessionOptions, SyncSessionState } from
 import type { SessionEnvironment } from "./environment.js";
 import * as operations from "./operations.js";
 import { followOtherWindow } from "./otherWindow.js";
+import { stopPlayback } from "./playback.js";
+import { loadRelayInfo } from "./relayInfo.js";
 
 /** A window's session. What it shows is there at once; it connects and follows the other window while it is open. */
 export interface SyncSession {
@@ -34,6 +36,7 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
       replicateAttachments(context);
     for (const listener of [...listeners]) listener();
   };
+  let disconnect: (() => void) | undefined;
   const bind =
     <Values extends unknown[], Result>(operation: (context: SessionContext, ...values: Values) => Result) =>
     (...values: Values) =>
@@ -55,14 +58,22 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
       return () => listeners.delete(listener);
     },
     setOptions(next) {
+      const isSwitched = (context.options.enabled === false) !== (next.enabled === false);
       context.options = next;
+      if (!isSwitched || !disconnect) return;
+      disconnect();
+      disconnect = connect(context);
     },
     open() {
       const stopFollowing = followOtherWindow(context);
-      const disconnect = connect(context);
+      const stopLoading = loadRelayInfo(context);
+      disconnect = connect(context);
       return () => {
-        disconnect();
+        disconnect?.();
+        disconnect = undefined;
         stopFollowing();
+        stopLoading();
+        stopPlayback(context);
       };
     },
   };

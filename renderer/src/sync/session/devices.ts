@@ -5,7 +5,9 @@ import {
   writePairingGroup,
 } from "../../storage/pairingGroupStore.js";
 import { pairingGroupKey } from "../../storage/storageKeys.js";
+import { normalizeDeviceNameOverride } from "../devices/deviceRenames.js";
 import type { SessionContext } from "./context.js";
+import type { SyncSessionOptions } from "./desktopSyncSession.js";
 
 const REMOVED = "Device disconnected. Your Pins are still saved here. Restart Vantorel to finish.";
 
@@ -19,7 +21,7 @@ export function receiveGroup(context: SessionContext, group: PairingGroupState):
     : upsertPairingGroupMember(
         group,
         window.deviceId,
-        options.deviceName ?? DEFAULT_DEVICE_NAME,
+        getDeviceName(options),
         "desktop",
         environment.clock.now(),
       );
@@ -27,6 +29,10 @@ export function receiveGroup(context: SessionContext, group: PairingGroupState):
 }
 
 export const DEFAULT_DEVICE_NAME = "Windows PC";
+
+/** How this computer is called in its group. */
+export const getDeviceName = ({ deviceName }: SyncSessionOptions): string =>
+  normalizeDeviceNameOverride(deviceName) ?? DEFAULT_DEVICE_NAME;
 
 function storeGroup(context: SessionContext, group: PairingGroupState): void {
   const { window, environment } = context;

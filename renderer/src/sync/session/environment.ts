@@ -9,6 +9,8 @@ import type { WindowStorage } from "../../storage/windowStorage.js";
 import { type Clock, systemClock } from "../connection/clock.js";
 import { type OpenRelaySocket, openRelaySocket, type RelaySocket } from "../connection/relaySocket.js";
 
+const RELAY_INFO_URL = "http://127.0.0.1:8787/api/info";
+
 /** The attachments' side of the connection. */
 export interface AttachmentTransfers {
   /** Transfers go over this connection from now on; returns what ends that. */
@@ -42,6 +44,14 @@ export interface SessionEnvironment {
    * it `mayWait`, it is now or never. Returns what ends it.
    */
   speakAsBoard(mayWait: boolean, granted: () => void): () => void;
+  readonly animation: {
+    /** Milliseconds of the same clock that the frames have. */
+    now(): number;
+    /** Calls when the window draws its next frame; returns what prevents it. */
+    request(draw: (now: number) => void): () => void;
+  };
+  /** What the relay says about itself, where it does. */
+  loadRelayInfo(signal: AbortSignal): Promise<unknown>;
   /** Loads the window's page anew, for the room that is stored now. */
   reopen(): void;
 }
@@ -76,6 +86,14 @@ export const createWindowEnvironment = (
     navigator.locks.request(PIN_BOARD_LOCK, options, hold).catch(() => {}); // given up while it waited
     return () => ending.abort();
   },
+  animation: {
+    now: () => performance.now(),
+    request(draw) {
+      const frame = requestAnimationFrame(draw);
+      return () => cancelAnimationFrame(frame);
+    },
+  },
+  loadRelayInfo: async (signal) => (await fetch(RELAY_INFO_URL, { signal })).json(),
   reopen() {
     const address = new URL(location.href);
     address.searchParams.delete("code");

@@ -2,8 +2,9 @@ import type { RelayError, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel
 import { planSnapshot } from "../connection/planSnapshot.js";
 import { receiveDocument, receiveRestoredPin } from "../document/receiveDocument.js";
 import { receiveHistory } from "../history/historyState.js";
+import { isRemoteTransientUpdate } from "../playback/remotePlayback.js";
 import { replicateAttachments } from "./attachments.js";
-import { changeDocuments, changeHistory } from "./changes.js";
+import { changeDocuments, changeHistory, followStroke } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
 import { failDeviceRemoval, receiveGroup, receivePeers, receiveRemoval } from "./devices.js";
 import { announceConnection } from "./journal.js";
@@ -17,9 +18,12 @@ const HANDLERS: {
 } = {
   snapshot: receiveRoom,
   "document:updated": (context, message) => {
-    const isOwn = message.updatedBy === context.window.clientId;
-    const next = receiveDocument(context.documents, message, isOwn);
-    changeDocuments(context, next, message.autoClearRemainingMs);
+    const { window, documents } = context;
+    const { updatedBy, transient, autoClearRemainingMs } = message;
+    const next = receiveDocument(documents, message, updatedBy === window.clientId);
+    const isStroke = !window.isBoard && isRemoteTransientUpdate(updatedBy, window.clientId, transient);
+    if (isStroke && next.document !== documents.document) followStroke(context, next, autoClearRemainingMs);
+    else changeDocuments(context, next, autoClearRemainingMs);
   },
   "history:updated": receiveHistoryNews,
   "history:archived": receiveHistoryNews,

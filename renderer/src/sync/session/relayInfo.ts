@@ -1,0 +1,21 @@
+import { isRecord } from "@vantorel/protocol";
+import type { SessionContext } from "./context.js";
+
+/** Asks the relay once under which addresses others reach it. A released one doesn't say; then nothing changes. */
+export function loadRelayInfo(context: SessionContext): () => void {
+  const ending = new AbortController();
+  const { signal } = ending;
+  context.environment
+    .loadRelayInfo(signal)
+    .then((info) => {
+      if (signal.aborted || !isRecord(info)) return;
+      const { publicRelayUrl, stableRelayUrl } = info;
+      if (typeof publicRelayUrl === "string") context.show({ publicRelayUrl });
+      if (typeof stableRelayUrl === "string") context.show({ stableRelayUrl });
+    })
+    .catch(() => {})
+    .finally(() => {
+      if (!signal.aborted) context.show({ relayInfoReady: true });
+    });
+  return () => ending.abort();
+}

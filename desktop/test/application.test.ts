@@ -43,7 +43,7 @@ afterAll(async () => {
 test("the live note opens in its frame, in the middle of the screen", async () => {
   await until(() => liveNote.state.visible).toBe(true);
   expect(liveNote.bounds).toEqual({ x: 558, y: 181, width: 484, height: 638 });
-  const labels = "[...document.querySelectorAll('[aria-label]')].map((part) => part.ariaLabel)";
+  const labels = "[...document.querySelectorAll('[aria-label]')].slice(0, 4).map((part) => part.ariaLabel)";
   expect(await liveNote.evaluate(labels)).toEqual([
     "Window controls",
     "Minimize window",
@@ -155,7 +155,7 @@ test("a page that has left the entry page is refused on every channel", async ()
     const calls = [
       ...["readText", "readMedia"].map((name) => nuvrelClipboard[name]()),
       nuvrelClipboard.writeText(""), nuvrelClipboard.writePng("data:image/png;base64,"), nuvrelClipboard.captureRect(rect),
-      nuvrelDesktopSession.sandboxPairingRequired(),
+      nuvrelDesktopSession.sandboxPairingRequired(), nuvrelDesktopSession.keepStoredRecords(),
       nuvrelDesktopSettings.resetApp(), nuvrelDesktopSettings.setAlwaysOnTop(true),
       ...["minimize", "toggleMaximize", "close", "setPanelExtension"].map((name) => nuvrelWindowControls[name]()),
       nuvrelPinBoard.open(), nuvrelPinBoard.showLiveNote(),

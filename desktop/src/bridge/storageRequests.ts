@@ -1,12 +1,26 @@
+import type { DesktopShell } from "@vantorel/shell";
 import type { WindowRecords } from "../storage/storedRecords.js";
 import type { ChannelHandlers, KnownWindows } from "./register.js";
 
 /** What the windows store, kept here too. */
-export const createStorageRequests = (records: WindowRecords, windows: KnownWindows) =>
-  ({
+export function createStorageRequests(
+  shell: Pick<DesktopShell, "on">,
+  records: WindowRecords,
+  windows: KnownWindows,
+) {
+  let hasLostBrowser = false;
+  shell.on("browser-lost", () => {
+    hasLostBrowser = true;
+  });
+  return {
     "nuvrel:read-stored-records": (sender) => {
       const others = [windows.liveNote, windows.pinBoard].filter((window) => window !== sender);
-      return others.some((window) => window && !window.destroyed) ? null : records.read();
+      const isOtherOpen = others.some((window) => window && !window.destroyed);
+      // Windows that come back together have only what the dead browser had on the disk, until the first has asked.
+      if (isOtherOpen && !hasLostBrowser) return null;
+      hasLostBrowser = false;
+      return records.read();
     },
     "nuvrel:keep-stored-records": async (_sender, changes) => records.keep(changes),
-  }) satisfies Partial<ChannelHandlers>;
+  } satisfies Partial<ChannelHandlers>;
+}

@@ -52,7 +52,7 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   const records = new WindowRecords(shell.userData);
   registerChannels(shell, pages, windows, {
     ...createSessionRequests(services, resetApp),
-    ...createStorageRequests(records, windows),
+    ...createStorageRequests(shell, records, windows),
     ...createIdentityRequests(services),
     ...createClipboardRequests(shell.clipboard),
     ...createDownloadRequests(downloads),

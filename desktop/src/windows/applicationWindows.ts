@@ -1,7 +1,12 @@
 import type { DesktopShell, EditAction, ShellWindow, WindowOptions } from "@vantorel/shell";
 import { ABORTED } from "@vantorel/shell/types";
 import { isAllowedExternalUrl, isTrustedRendererUrl, type PageOrigin } from "../security/pageTrust.js";
-import { createPanelState, followPanelBounds, type WindowPanelState } from "./panelExtension.js";
+import {
+  createPanelState,
+  followPanelBounds,
+  isManagedWindowLayout,
+  type WindowPanelState,
+} from "./panelExtension.js";
 import { PinBoardPlacement } from "./pinBoardPlacement.js";
 import { loadRenderer } from "./rendererPages.js";
 import { createWebsiteWindow, isVantorelWebsiteUrl } from "./websiteWindow.js";
@@ -50,6 +55,10 @@ export class ApplicationWindows {
     this.#pages = pages;
     this.#hidden = hidden;
     this.#placement = new PinBoardPlacement(shell.userData);
+    shell.on("work-areas", () => {
+      for (const window of shell.windows())
+        if (!isManagedWindowLayout(window)) ensureWindowIsReachable(window, shell).catch(() => {}); // it may be closing
+    });
   }
 
   get liveNote(): ShellWindow | null {
@@ -125,7 +134,7 @@ export class ApplicationWindows {
   panelOf(window: ShellWindow): WindowPanelState {
     let panel = this.#panels.get(window);
     if (!panel) {
-      panel = createPanelState(window.normalBounds.height);
+      panel = createPanelState(window.normalBounds.height, () => this.#shell.workAreas());
       this.#panels.set(window, panel);
     }
     return panel;

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { ShellWindow } from "@vantorel/shell";
+import type { Rect, ShellWindow } from "@vantorel/shell";
 import { BASE_WINDOW_ASPECT, BASE_WINDOW_HEIGHT } from "./windowDefaults.js";
+import { bestWorkArea, type WorkArea } from "./workAreas.js";
 
 const MAX_PANEL_EXTENSION = 420; // px
 const RESIZE_WAIT_MS = 140; // a platform that is slower than this doesn't hold the page up
@@ -10,7 +11,9 @@ export interface WindowPanelState {
   /** Outer height without the extension. */
   baseHeight: number;
   extension: number;
-  /** The platform owned the bounds, maximised or snapped, when they were last looked at. */
+  /** How far the window stands above its place, so that the extension stays on the screen. */
+  raisedBy: number;
+  /** The platform owned the bounds when they were last looked at. */
   managedLayout: boolean;
   reconcileScheduled: boolean;
   /** The newest height change restores the aspect ratio; those it has overtaken leave it alone. */
@@ -19,24 +22,28 @@ export interface WindowPanelState {
   changing: number;
   /** The part of the content's height that the base ratio doesn't count; measured once. */
   aspectInsetHeight?: number;
+  readonly workAreas: () => readonly WorkArea[];
 }
 
 const baseHeightOf = (height: number) => Math.max(BASE_WINDOW_HEIGHT, height);
 
 /** For a window of this height without extension. */
-export function createPanelState(height: number): WindowPanelState {
+export function createPanelState(height: number, workAreas: () => readonly WorkArea[]): WindowPanelState {
   return {
     baseHeight: baseHeightOf(height),
     extension: 0,
+    raisedBy: 0,
     managedLayout: false,
     reconcileScheduled: false,
     boundsRevision: 0,
     changing: 0,
+    workAreas,
   };
 }
 
 /** Whether the bounds belong to the platform: changing them would break its layout. */
-export const isManagedWindowLayout = ({ state }: ShellWindow): boolean => state.maximized || state.snapped;
+export const isManagedWindowLayout = ({ state }: ShellWindow): boolean =>
+  state.maximized || state.fullscreen || state.snapped;
 
 /** Lets the base height follow the user, and applies the extension when the platform gives the bounds back. */
 export function followPanelBounds(window: ShellWindow, panel: WindowPanelState): void {
@@ -47,6 +54,9 @@ export function followPanelBounds(window: ShellWindow, panel: WindowPanelState):
   };
   window.on("resize", follow);
   window.on("state", follow);
+  window.on("move", () => {
+    if (!panel.changing) panel.raisedBy = 0; // the user has found another place
+  });
 }
 
 /** Grants as much of the requested extension as there may be; resolves when the window has that height. */
@@ -86,7 +96,7 @@ export async function setPanelHeightPreservingWidth(
     // While another change is under way, the present height is one that is about to go.
     if (window.bounds.height !== targetHeight || panel.changing > 1)
       await Promise.race([
-        window.setBounds({ ...window.bounds, height: targetHeight }),
+        window.setBounds(placeFor(targetHeight, window.bounds, panel)),
         wait(RESIZE_WAIT_MS, undefined, { ref: false }),
       ]);
   } finally {
@@ -94,6 +104,17 @@ export async function setPanelHeightPreservingWidth(
     if (!window.destroyed && panel.boundsRevision === revision)
       await window.setAspectRatio(aspectRatioOf(window, panel));
   }
+}
+
+/** Up as far as the screen's lower edge asks for, and down again afterwards. */
+function placeFor(height: number, bounds: Rect, panel: WindowPanelState): Rect {
+  const area = bestWorkArea(panel.workAreas(), bounds);
+  const home = bounds.y + panel.raisedBy;
+  // A window that the user has pushed over the edge needs no more room than it had.
+  const bottom = Math.max(area.y + area.height, home + panel.baseHeight);
+  const y = Math.max(Math.min(home, area.y), Math.min(home, bottom - height));
+  panel.raisedBy = home - y;
+  return { ...bounds, y, height };
 }
 
 function aspectRatioOf({ contentBounds }: ShellWindow, panel: WindowPanelState): number {

@@ -1,7 +1,7 @@
 import type { DesktopShell, Rect, ShellWindow } from "@vantorel/shell";
 import { centredBounds } from "./windowDefaults.js";
 
-type WorkArea = Rect & { primary: boolean };
+export type WorkArea = Rect & { primary: boolean };
 
 const MIN_REACHABLE_PX = 80; // in both directions: enough of a window to take hold of it
 

@@ -83,6 +83,8 @@ export function createFakeShell() {
   const handlers = new Map<string, Handler>();
   const opened: string[] = [];
   const shell = {
+    on() {},
+    workAreas: () => [{ x: 0, y: 0, width: 1600, height: 1000, primary: true }],
     openWindow(options: WindowOptions) {
       const window = new FakeWindow(options);
       windows.push(window);

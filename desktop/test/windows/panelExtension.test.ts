@@ -12,7 +12,7 @@ let window: FakeWindow;
 let panel: WindowPanelState;
 beforeEach(async () => {
   window = new FakeWindow({ bounds: { x: 50, y: 60, width: 484, height: 638 } });
-  panel = createPanelState(638);
+  panel = createPanelState(638, () => [{ x: 0, y: 0, width: 1600, height: 1000, primary: true }]);
   await window.setAspectRatio(BASE_WINDOW_ASPECT);
   followPanelBounds(window, panel);
 });
@@ -56,12 +56,27 @@ test("the base follows the user's own resizing, without the extension", async ()
   expect(panel.baseHeight).toBe(638);
 });
 
-test("a maximised window keeps its bounds and gets the extension when it returns", async () => {
-  await window.setMaximized(true);
-  expect(await extend(50)).toBe(50);
-  expect(window.bounds.height).toBe(1000);
-  await window.setMaximized(false);
-  await nextTurn();
-  expect(window.bounds).toEqual({ x: 50, y: 60, width: 484, height: 688 });
-  expect(panel.managedLayout).toBe(false);
+test("at the screen's lower edge the window makes room upwards, and comes back", async () => {
+  await window.setAspectRatio(null);
+  await window.setBounds({ ...window.bounds, y: 350 });
+  await extend(50);
+  expect(window.bounds).toMatchObject({ y: 312, height: 688 });
+  await extend(420);
+  expect(window.bounds).toMatchObject({ y: 0, height: 1058 });
+  await extend(0);
+  expect(window.bounds).toMatchObject({ y: 350, height: 638 });
 });
+
+test.each(["setMaximized", "setFullscreen"] as const)(
+  "after %s a window keeps its bounds and gets the extension when it returns",
+  async (set) => {
+    await window[set](true);
+    const { height } = window.bounds;
+    expect(await extend(50)).toBe(50);
+    expect(window.bounds.height).toBe(height);
+    await window[set](false);
+    await nextTurn();
+    expect(window.bounds).toEqual({ x: 50, y: 60, width: 484, height: 688 });
+    expect(panel.managedLayout).toBe(false);
+  },
+);

@@ -149,6 +149,7 @@ class ChromiumShell implements DesktopShell {
       workAreas: [(await this.#display?.workArea()) ?? DEFAULT_AREA],
       prepare: (window, page) => this.#prepare(window, page),
       closed: (window) => this.#windowClosed(window),
+      screensChanged: () => void this.#events.emit("work-areas"),
     });
     this.#becomeReady();
     void this.#runningBrowser(); // while the application still reads its files
@@ -310,6 +311,7 @@ class ChromiumShell implements DesktopShell {
     const now = performance.now();
     this.#deaths = [...this.#deaths.filter((time) => now - time < DEATHS_MS), now];
     if (!this.#quitWanted && this.#deaths.length < MAX_DEATHS) {
+      this.#events.emit("browser-lost");
       this.#registry?.reopen(this.#runningBrowser());
       return;
     }

@@ -11,6 +11,8 @@ export interface DesktopShell {
 
   claimSingleInstance(): Promise<boolean>; // false: another one runs and has got "second-start"
   on(event: "ready" | "second-start" | "activate" | "all-closed" | "quit", run: () => void): void;
+  on(event: "browser-lost", run: () => void): void; // it has died; its windows load their pages anew
+  on(event: "work-areas", run: () => void): void; // displays have come or gone, or what panels leave free of them
   on(event: "before-quit", run: (holdBack: () => void) => void): void; // at every quit request
   quit(): void;
   exit(code: number): void; // at once, even while a worker thread lives

@@ -1,10 +1,11 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
-import { mkdir, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { promisify } from "node:util";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { createChromiumShell } from "../src/index.js";
+import { claimInstance } from "../src/system/instanceLock.js";
 import { openShell } from "./openShell.js";
 import { PAGE, windowOptions } from "./pages.js";
 
@@ -93,6 +94,20 @@ test("a relaunch starts the same command again once everything has closed", asyn
   await ended; // when the output has closed, that is after the successor
   const once = ["loaded", "before-quit", "closing", "quit"];
   expect(lines).toEqual([...once, "loaded", `process ${successor()}`, ...once.slice(1)]);
+});
+
+test("of many starts at once one wins, whatever the last owner has left, and only the user can take part", async () => {
+  const { path, remove } = await temporaryFolder();
+  for (let round = 0; round < 10; round++) {
+    let knocks = 0;
+    const claims = await Promise.all(Array.from({ length: 8 }, () => claimInstance(path, () => knocks++)));
+    const [owner, ...others] = claims.filter((lock) => lock !== null);
+    expect(others).toEqual([]);
+    expect(knocks).toBeGreaterThanOrEqual(7);
+    owner!.release();
+  }
+  expect((await stat(`${path}/instance`)).mode & 0o077).toBe(0);
+  await remove();
 });
 
 test("a second start ends with a reason when the first one hangs", async () => {

@@ -5,6 +5,7 @@ import { chromiumPath } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ShellWindow } from "../src/index.js";
 import type { ChromiumWindow } from "../src/windows/chromiumWindow.js";
+import type { X11Frame } from "../src/windows/x11Frame.js";
 import { killBrowser, openShell, type TestShell } from "./openShell.js";
 import { htmlPage, PAGE, windowOptions } from "./pages.js";
 
@@ -162,6 +163,21 @@ test("editable text has the edit menu, whose entries act like keys", async () =>
   await useDisplay("mousemove", x + 100, y + 50, "click", 3, "sleep", 0.1, "key", "Down", "Return"); // cut is disabled
   const text = () => window.evaluate("document.querySelector('textarea').value");
   await until(text).toContain("pasted");
+  window.close();
+});
+
+test("the work areas follow the desktop while the application runs", async () => {
+  const { shell, display } = opened;
+  const { window } = await openWindow();
+  await window.reveal();
+  let changes = 0;
+  shell.on("work-areas", () => changes++);
+  const panel = (window as ChromiumWindow).frame as X11Frame; // passes for one at the left edge
+  const strut = ["-f", "_NET_WM_STRUT", "32c", "-set", "_NET_WM_STRUT", "300, 0, 0, 0"];
+  const env = { ...process.env, DISPLAY: display!.name };
+  await promisify(execFile)("xprop", ["-id", String(panel.id), ...strut], { env });
+  await until(() => shell.workAreas()).toEqual([{ x: 300, y: 0, width: 1300, height: 1000, primary: true }]);
+  expect(changes).toBeGreaterThan(0);
   window.close();
 });
 

@@ -13,10 +13,13 @@ export async function requireRoom(folder: string): Promise<void> {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     await writeFile(probe, Buffer.alloc(NEEDED_BYTES), { flag: "wx", mode: 0o600 });
   } catch (error) {
-    const { errno = 0, message } = error as NodeJS.ErrnoException;
-    const reason = getSystemErrorMap().get(errno)?.[1] ?? message;
-    throw new Error(`Vantorel can't store anything in ${folder}: ${reason}.`);
+    throw describeNoRoom(folder, error as NodeJS.ErrnoException);
   } finally {
     await rm(probe, { force: true }).catch(() => {}); // there may not even be a folder
   }
+}
+
+export function describeNoRoom(folder: string, { errno = 0, message }: NodeJS.ErrnoException): Error {
+  const reason = getSystemErrorMap().get(errno)?.[1] ?? message;
+  return new Error(`Vantorel can't store anything in ${folder}: ${reason}.`);
 }

@@ -9,6 +9,8 @@ import { findWindow, openX11Frame, X11Frame } from "./x11Frame.js";
 
 /** Pages arrive within 200 ms of their request. */
 const ARRIVAL_MS = 10_000;
+/** The browser itself hears of changed displays, and takes its time to follow. */
+const SCREEN_CHANGE_MS = 1_000;
 /** A page that takes longer than this to appear shows at least its window. */
 const PAINT_WAIT_MS = 1_000;
 
@@ -30,6 +32,7 @@ export interface RegistryOptions {
   /** Gives the page of a window, still paused, its scripts. */
   prepare(window: ChromiumWindow, page: Page): Promise<unknown>;
   closed(window: ChromiumWindow): void;
+  screensChanged(): void;
 }
 
 /** The windows that exist, and the pages of the browser that belong to them. */
@@ -42,6 +45,35 @@ export class WindowRegistry {
   constructor(options: RegistryOptions) {
     this.#options = options;
     this.workAreas = options.workAreas;
+    let timer: NodeJS.Timeout | undefined;
+    options.display?.watchScreens(() => {
+      clearTimeout(timer);
+      timer = setTimeout(() => void this.#followScreens(), SCREEN_CHANGE_MS).unref();
+    });
+  }
+
+  async #followScreens(): Promise<void> {
+    const page = this.all.find((window) => window.page)?.page;
+    if (!page) return; // the next window asks anyway
+    await this.#readScreens(page).catch(() => {}); // it may have closed
+    this.#options.screensChanged();
+  }
+
+  /** Resolves to the number of pixels in one of ours. */
+  async #readScreens({ devTools, sessionId }: Page): Promise<number> {
+    const { screenInfos } = await devTools.send<{ screenInfos: ScreenInfo[] }>(
+      "Emulation.getScreenInfos",
+      {},
+      sessionId,
+    );
+    this.workAreas = screenInfos.map((screen) => ({
+      x: screen.availLeft,
+      y: screen.availTop,
+      width: screen.availWidth,
+      height: screen.availHeight,
+      primary: screen.isPrimary,
+    }));
+    return screenInfos[0]?.devicePixelRatio ?? 1;
   }
 
   get all(): readonly ChromiumWindow[] {
@@ -116,18 +148,7 @@ export class WindowRegistry {
   async #openFrame(window: ChromiumWindow, page: Page): Promise<Frame> {
     const { display } = this.#options;
     const { kind, minimum, title, background } = window.options;
-    const { screenInfos } = await page.devTools.send<{ screenInfos: ScreenInfo[] }>(
-      "Emulation.getScreenInfos",
-      {},
-      page.sessionId,
-    );
-    this.workAreas = screenInfos.map((screen) => ({
-      x: screen.availLeft,
-      y: screen.availTop,
-      width: screen.availWidth,
-      height: screen.availHeight,
-      primary: screen.isPrimary,
-    }));
+    const scale = await this.#readScreens(page);
     const { stoodAs } = window;
     const options: FrameOptions = {
       // Anew: only the browser knows how many pixels are one of ours.
@@ -140,7 +161,7 @@ export class WindowRegistry {
       changed: (state) => window.follow(state),
     };
     const frame = await (display
-      ? this.#takeFromX11(display, window, screenInfos[0]?.devicePixelRatio ?? 1, options)
+      ? this.#takeFromX11(display, window, scale, options)
       : openBrowserFrame(page.devTools, page.sessionId, options));
     if (stoodAs) await restore(frame, stoodAs, window.aspectRatio);
     return frame;

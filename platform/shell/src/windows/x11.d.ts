@@ -8,6 +8,8 @@ declare module "x11" {
   export interface WindowEvent {
     name: string;
     wid: number;
+    /** Of a property that has changed. */
+    atom?: number;
   }
   export interface Client {
     on(event: "event", run: (event: WindowEvent) => void): void;

@@ -85,6 +85,13 @@ export class X11Display {
     this.#client.ChangeWindowAttributes(window, { eventMask: StructureNotify | PropertyChange });
   }
 
+  /** Calls back when displays have come or gone, or panels leave another part of them free. */
+  watchScreens(changed: () => void): void {
+    this.watch(this.root, ({ name, atom }) => {
+      if (name === "ConfigureNotify" || atom === this.#atoms._NET_WORKAREA) changed();
+    });
+  }
+
   unwatch(window: number): void {
     this.#watchers.delete(window);
   }

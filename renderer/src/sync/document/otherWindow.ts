@@ -1,9 +1,10 @@
 import {
   isValidLiveDocument,
+  type LiveDocument,
   preserveLocalActiveNavigation,
   reconcileUnknownStaleDocument,
 } from "@vantorel/protocol";
-import type { DocumentJournal } from "../../storage/documentJournal.js";
+import type { DocumentJournal, PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
 import { adoptDocument, type DocumentState } from "./documentState.js";
 import { joinDocuments } from "./joinDocuments.js";
@@ -49,18 +50,11 @@ export function takeOverBoard(
 
   // Of a change that goes on, the first part is here already.
   const taken = state.accepted && state.accepted.revision >= firstRevision ? state.accepted.document : null;
-  const base = taken ?? outbox.baseDocument;
-  const isBehind = base !== null && base.version > state.document.version;
+  const change = taken ? { ...outbox, baseDocument: taken } : outbox;
   // The board knows what others wrote meanwhile, and the relay will bring it here as well.
-  if (isBehind && state.outbox && hasRelay) return state;
-  const current = isBehind && !state.outbox ? base : state.document;
-  // Against the newer of two bases, what the other window never had would look deleted.
-  const ancestor = isBehind && state.outbox ? state.outbox.baseDocument : base;
-
+  if (isAhead(change, state.document) && state.outbox && hasRelay) return state;
   const deletedPinIds = unionTombstones(state.deletedPinIds, journal.deletedPinIds);
-  const joined = ancestor
-    ? joinDocuments(ancestor, current, outbox.document)
-    : reconcileUnknownStaleDocument(current, outbox.document, new Set(deletedPinIds));
+  const { current, joined } = joinBoardChange(state, change, deletedPinIds);
   // By its version the relay knows what has been sent of a document that goes on.
   const versioned = { ...joined, version: current.version };
   const document = preserveLocalActiveNavigation(
@@ -75,4 +69,24 @@ export function takeOverBoard(
     deletedPinIds,
     accepted: { revision, document: outbox.document },
   };
+}
+
+/** Whether the board made its change from a newer document of the relay than the main window has. */
+const isAhead = ({ baseDocument }: PendingOutbox, document: LiveDocument): boolean =>
+  baseDocument !== null && baseDocument.version > document.version;
+
+/** The main window's document with the board's change in it, and what it was before, as far as the relay knows that. */
+export function joinBoardChange(
+  { document, outbox }: Pick<DocumentState, "document" | "outbox">,
+  change: PendingOutbox,
+  deletedPinIds: readonly string[],
+): { current: LiveDocument; joined: LiveDocument } {
+  const isBehind = isAhead(change, document);
+  const current = isBehind && !outbox ? change.baseDocument! : document;
+  // Against the newer of two bases, what the other window never had would look deleted.
+  const ancestor = isBehind && outbox ? outbox.baseDocument : change.baseDocument;
+  const joined = ancestor
+    ? joinDocuments(ancestor, current, change.document)
+    : reconcileUnknownStaleDocument(current, change.document, new Set(deletedPinIds));
+  return { current, joined };
 }

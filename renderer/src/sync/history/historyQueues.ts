@@ -1,0 +1,82 @@
+import {
+  type AutoDeletedNote,
+  isValidAutoDeletedNoteForSync,
+  MAX_AUTO_DELETED_NOTES,
+} from "@vantorel/protocol";
+import {
+  historyArchiveOutboxKey,
+  historyDeleteOutboxKey,
+  historyRestoreOutboxKey,
+  type StorageOwner,
+} from "../../storage/storageKeys.js";
+import type { WindowStorage } from "../../storage/windowStorage.js";
+import { isHistoryRestore } from "./historyCommands.js";
+
+// For whoever carries a room's history elsewhere. A queue that can't be read as a whole is an error here: what is left
+// out would be lost.
+
+const OWNERS: readonly StorageOwner[] = ["main", "board"];
+
+function readList(storage: WindowStorage, key: string, notJson: string, notList: string): unknown[] {
+  const text = storage.getItem(key);
+  if (text === null) return [];
+  let list: unknown;
+  try {
+    list = JSON.parse(text);
+  } catch {
+    throw new Error(notJson);
+  }
+  if (!Array.isArray(list)) throw new Error(notList);
+  return list;
+}
+
+/** What neither window has seen archived by the relay. */
+export const readHistoryArchiveOutbox = (storage: WindowStorage, code: string): AutoDeletedNote[] =>
+  OWNERS.flatMap((owner) => {
+    const invalid = "History archive queue is invalid.";
+    const key = historyArchiveOutboxKey(code, owner);
+    const entries = readList(storage, key, "History archive queue is malformed.", invalid);
+    if (!entries.every(isValidAutoDeletedNoteForSync)) throw new Error(invalid);
+    return entries;
+  });
+
+/**
+ * Ids of entries that are used up by commands under way: those to be deleted, and those restored as one of the notes with
+ * these ids.
+ */
+export function pendingHistoryCommandIds(
+  storage: WindowStorage,
+  code: string,
+  noteIds: Iterable<string>,
+): Set<string> {
+  const known = new Set(noteIds);
+  const read = (key: string) =>
+    readList(storage, key, "History command queue is invalid.", "History command queue is invalid.");
+  const restores = OWNERS.flatMap((owner) => read(historyRestoreOutboxKey(code, owner)));
+  if (!restores.every(isHistoryRestore)) throw new Error("History restore queue is invalid.");
+  const deletes = OWNERS.flatMap((owner) => read(historyDeleteOutboxKey(code, owner)));
+  if (!deletes.every((id) => typeof id === "string" && id !== ""))
+    throw new Error("History delete queue is invalid.");
+  const restored = restores.filter(({ restoredNoteId }) => known.has(restoredNoteId));
+  return new Set([...restored.map(({ historyId }) => historyId), ...(deletes as string[])]);
+}
+
+const isNewer = (left: AutoDeletedNote, right: AutoDeletedNote): boolean =>
+  left.deletedAt > right.deletedAt ||
+  (left.deletedAt === right.deletedAt && left.note.updatedAt > right.note.updatedAt);
+
+/** One history of both, newest first: of two entries with one id the newer, and as many as a history keeps. */
+export function mergeHistoryEntries(
+  first: readonly AutoDeletedNote[],
+  second: readonly AutoDeletedNote[],
+): { entries: AutoDeletedNote[] } {
+  const held = new Map<string, AutoDeletedNote>();
+  for (const entry of [...first, ...second]) {
+    const known = held.get(entry.id);
+    if (!known || isNewer(entry, known)) held.set(entry.id, entry);
+  }
+  const entries = [...held.values()].sort(
+    (left, right) => right.deletedAt - left.deletedAt || right.note.updatedAt - left.note.updatedAt,
+  );
+  return { entries: entries.slice(0, MAX_AUTO_DELETED_NOTES) };
+}

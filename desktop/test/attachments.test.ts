@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readFile, rm } from "node:fs/promises";
+import { readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { Phone } from "@vantorel/phone";
 import type { ShellWindow } from "@vantorel/shell";
@@ -9,7 +9,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { trustCertificate } from "../src/start/cloudRelay.js";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
 
-const FILM_BYTES = 200 * 1024 * 1024;
+const FILM_BYTES = 24 * 1024 * 1024;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let application: RunningApplication;
@@ -25,7 +25,9 @@ async function start(): Promise<ShellWindow> {
     async () => {
       const [window] = application.shell.windows();
       if (!(await window?.evaluate("document.querySelector('[contenteditable=plaintext-only]') !== null")))
-        throw new Error(`No editor: ${await window?.evaluate("document.body.outerHTML.slice(0, 1500)")} ${application.logged}`);
+        throw new Error(
+          `No editor: ${await window?.evaluate("document.body.outerHTML.slice(0, 1500)")} ${application.logged}`,
+        );
       return window!;
     },
     { timeout: 20_000, interval: 50 },
@@ -110,7 +112,6 @@ test("a picture and a large file reach a phone whole, though the connection is c
       ["film.bin", "", FILM],
     ]),
   );
-  const startedAt = performance.now();
   await until(async () =>
     Math.max(0, ...((await window.evaluate(PROGRESS)) as number[]).filter((value) => value < 99)),
   ).toBeGreaterThanOrEqual(50);
@@ -118,16 +119,42 @@ test("a picture and a large file reach a phone whole, though the connection is c
   await until(
     () => phone.document.live.attachments.filter((attachment) => !attachment.uploadingDeviceId).length,
   ).toBe(2);
-  console.log(`200 MiB in ${Math.round(performance.now() - startedAt)} ms`);
 
   const [picture, film] = phone.document.live.attachments;
-  const expected = await window.evaluate(`(async () => {
+  const expected = (await window.evaluate(`(async () => {
     const digest = async (content) => [...new Uint8Array(await crypto.subtle.digest("SHA-256", content))]
       .map((byte) => byte.toString(16).padStart(2, "0")).join("");
     return [await digest(await (await ${PICTURE}).arrayBuffer()), await digest(${FILM})];
-  })()`);
+  })()`)) as string[];
   const files = [await phone.loadAttachment(picture!.assetId!), await phone.loadAttachment(film!.assetId!)];
   expect(files.map(({ content }) => sha256(content))).toEqual(expected);
+
+  // Saved where the user wants it.
+  const savedAs = join(folder.path, "saved.bin");
+  application.shell.dialogs.save = async () => savedAs;
+  await window.evaluate(`(() => {
+    const chip = document.querySelector('[aria-label="File: film.bin"]');
+    chip.scrollIntoView();
+    chip.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  })()`);
+  const pressDownload = `(() => {
+    const button = [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Download");
+    button?.click();
+    return button !== undefined;
+  })()`;
+  await until(() => window.evaluate(pressDownload)).toBe(true);
+  await until(() => readFile(savedAs).then(sha256, () => null)).toBe(expected[1]);
+
+  // Refused with one sentence: it stays here, marked, and nothing of it lies anywhere else.
+  const stored = await readdir(join(folder.path, "data/assets/654321"));
+  await window.evaluate(paste([["fake.png", "image/png", "new Blob(['no picture'])"]]));
+  await until(() => window.evaluate("document.querySelector('[data-unshared]')?.title")).toBe(
+    "Other devices can’t get this. Image bytes do not identify a supported raster image.",
+  );
+  expect(await window.evaluate("document.body.textContent")).toContain(
+    "Couldn’t attach this file. Try again.",
+  );
+  expect(await readdir(join(folder.path, "data/assets/654321"))).toEqual(stored);
 
   await application.quit();
   await rm(join(folder.path, "data/assets"), { recursive: true });

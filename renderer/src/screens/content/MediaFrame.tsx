@@ -1,6 +1,6 @@
 import type { Attachment } from "@vantorel/protocol";
 import { Copy, Download } from "lucide-react";
-import type { CSSProperties, KeyboardEvent, PointerEvent } from "react";
+import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useRef } from "react";
 import bars from "../../controls/bars.module.css";
 import { TrashIcon } from "../../editors/icons/icons.js";
 import { isImageAttachment, MOVES_WITH_TEXT, PNG_EXCLUDED, placeSelectionMenu } from "../../editors/index.js";
@@ -23,6 +23,8 @@ export interface MediaFrameProps {
   /** Screen pixels for each pixel of the paper. */
   zoom: number;
   isResizing: boolean;
+  /** The menu has the focus from the start. */
+  takesFocus: boolean;
   isCopied: boolean;
   nameCorner: (corner: ResizeCorner) => string;
   onResizeStart: (event: PointerEvent, corner: ResizeCorner) => void;
@@ -94,6 +96,11 @@ function MediaMenu({
   ...props
 }: MediaFrameProps & { isImage: boolean }) {
   const width = isImage ? MENU.imageWidth : MENU.fileWidth;
+  const menu = useRef<HTMLDivElement>(null);
+  const { takesFocus } = props;
+  useEffect(() => {
+    if (takesFocus) menu.current!.querySelector("button")!.focus({ preventScroll: true });
+  }, [takesFocus]);
   const { left, top } = placeSelectionMenu({
     selection: { ...frame, top: frame.top - frame.scrollTop },
     viewportWidth: paper.width,
@@ -104,7 +111,7 @@ function MediaMenu({
     edge: MENU.edge / zoom,
   });
   return (
-    <div className={`${bars.actions} ${styles.menu}`} style={{ left, top, width }}>
+    <div ref={menu} className={`${bars.actions} ${styles.menu}`} style={{ left, top, width }}>
       {isImage && (
         <>
           <button type="button" aria-label="Copy image" onClick={props.onCopy}>

@@ -1,7 +1,12 @@
 import type { Attachment } from "@vantorel/protocol";
 import { type PointerEvent, useEffect, useRef, useState } from "react";
 import { useBriefly } from "../../controls/useBriefly.js";
-import { clampDisplayWidth, copyImageBlobAsPng, dispatchMediaLayout } from "../../editors/index.js";
+import {
+  clampDisplayWidth,
+  copyImageBlobAsPng,
+  dispatchMediaLayout,
+  mediaAtomAround,
+} from "../../editors/index.js";
 import { windowMedia } from "../../media/index.js";
 import { describeMediaError, type MediaAction } from "../notices/describeError.js";
 import { getCopyableContent } from "./copyableContent.js";
@@ -32,13 +37,22 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
   const layer = useRef<HTMLDivElement>(null);
   const picker = useRef<HTMLInputElement>(null);
   const selection = useMediaSelection(host, layer);
-  const { attachment, frame, select } = selection;
+  const { attachment, frame } = selection;
   const [copiedNoteId, showNoteCopied] = useBriefly<string>(NOTE_COPIED_FOR);
   const [copiedImageId, showImageCopied] = useBriefly<string>(IMAGE_COPIED_FOR);
   const [isDragging, setDragging] = useState(false);
   const [isResizing, setResizing] = useState(false);
+  /** Who chose the attachment with a key goes on in its menu. */
+  const [isChosenByKey, setChosenByKey] = useState(false);
   const resize = useRef<AbortController>(null);
   useEffect(() => () => resize.current?.abort(), []);
+
+  const select = (id: string | null) => {
+    const focused = document.activeElement;
+    setChosenByKey(id !== null && mediaAtomAround(focused) !== null);
+    if (id === null && layer.current?.contains(focused)) editor.current?.focus();
+    selection.select(id);
+  };
 
   const insertFiles = (files: readonly File[], place = editor.current?.getSelection()) =>
     place ? insertAttachmentFiles(() => host.current, files, place) : Promise.resolve();
@@ -155,6 +169,7 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
             paper={{ width: paper.current!.clientWidth, height: paper.current!.clientHeight }}
             zoom={zoom}
             isResizing={isResizing}
+            takesFocus={isChosenByKey}
             isCopied={copiedImageId === attachment.id}
             nameCorner={manners.nameCorner}
             onResizeStart={beginImageResize}

@@ -115,6 +115,22 @@ describe("a selected picture", () => {
     expect(await text()).toBe("\uFFFC");
   });
 
+  it("is chosen, made smaller and left with the keyboard alone", async () => {
+    await paste({ media: [{ name: "lake.png" }] });
+    await page.waitForSelector("[role=textbox] [data-loaded]");
+    const focused = () => page.evaluate(() => document.activeElement!.ariaLabel);
+    await page.keyboard.press("Tab");
+    expect(await focused()).toBe("Image: lake.png");
+    await page.keyboard.press("Enter");
+    await expect.poll(focused).toBe("Copy image");
+    await page.keyboard.press("Shift+Tab");
+    await page.keyboard.press("ArrowLeft");
+    const [picture] = await page.evaluate(() => window.pinContent.note.attachments);
+    expect(picture!.displayWidth).toBeCloseTo(0.45);
+    await page.evaluate(() => window.pinContent.content.selectAttachment(null));
+    expect(await page.evaluate(() => window.pinContent.editor.isFocused())).toBe(true);
+  });
+
   it.each([
     ["livePin", 1, -60],
     ["pinNote", 0.5, -30],

@@ -55,7 +55,7 @@ export class TextInput {
       event.preventDefault();
       this.#pending = null;
       this.core.showNotice(TEXT_LIMIT_NOTICE);
-    } else if (isLineBreak || (!isCaret(range) && !isCorrection)) {
+    } else if (data.includes("\n") || (!isCaret(range) && !isCorrection)) {
       event.preventDefault();
       this.replaceText(range, data, snapshot.marks);
     }

@@ -1,16 +1,10 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { loadDesktopIdentity } from "../../src/bridge/desktopIdentity.js";
 import { loadLocalSecureProfile } from "../../src/bridge/localSecureProfile.js";
+import { MemoryStorage } from "../support/memoryStorage.js";
 
 const IDENTITY = { version: 1, deviceCredential: "c".repeat(43), auxiliaryToken: "t".repeat(43) } as const;
 
-class MemoryStorage extends Map<string, string> {
-  length = 0;
-  key = () => null;
-  getItem = (key: string) => this.get(key) ?? null;
-  setItem = (key: string, text: string) => void this.set(key, text);
-  removeItem = (key: string) => void this.delete(key);
-}
 let storage: MemoryStorage;
 beforeEach(() => {
   storage = new MemoryStorage([

@@ -5,6 +5,7 @@ import {
   deepEqualSameKeys,
   expireAutoClear,
   findNewNoteId,
+  fitsInMessage,
   isValidChangedDocument,
   isValidLiveDocument,
   type LiveDocument,
@@ -27,6 +28,7 @@ export function editDocument(
   if (changed === previous) return state;
   const document = normalizeTimerOff(renameDeletedPins(state, changed));
   if (!isValidChange(previous, document)) return null;
+  if (!fitsInMessage(document) && fitsInMessage(previous)) return null;
   const revision = Math.max(state.revision + 1, now);
   return {
     ...state,

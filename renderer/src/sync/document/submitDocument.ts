@@ -1,4 +1,9 @@
-import { type DocumentUpdateMessage, getAutoClearSeconds, type LiveDocument } from "@vantorel/protocol";
+import {
+  type DocumentUpdateMessage,
+  fitsInMessage,
+  getAutoClearSeconds,
+  type LiveDocument,
+} from "@vantorel/protocol";
 import type { DocumentState } from "./documentState.js";
 import { findRemovedPinIds } from "./editDocument.js";
 
@@ -21,14 +26,18 @@ export function submitDocument(
     ],
   };
   // The relay goes by what this connection has sent last, so a burst of letters needs no base of its own.
-  if (!previous && baseDocument) submission.baseDocument = baseDocument;
-  else if (!previous) submission.unknownBase = true;
+  if (!previous && !baseDocument) submission.unknownBase = true;
+  // Else it goes by the version, as long as it has that.
+  else if (!previous && fitTogether(document, baseDocument!)) submission.baseDocument = baseDocument!;
   const interval = getAutoClearSeconds(document) * 1000;
   const reference = previous?.document ?? baseDocument;
   if (document.autoClearDeadline !== null && reference?.autoClearDeadline !== document.autoClearDeadline)
     submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
   return { state: { ...state, inFlight: [...inFlight, outbox], isSent: true }, submission };
 }
+
+const fitTogether = (document: LiveDocument, { active, live, pins }: LiveDocument): boolean =>
+  fitsInMessage({ ...document, pins: [...document.pins, active, live, ...pins] });
 
 /** What the waiting document was made from; null where the relay has lost that, as after a power failure. */
 function chooseUploadBaseDocument({ outbox, server }: DocumentState): LiveDocument | null {

@@ -33,6 +33,8 @@ export interface SessionContext {
   connection: SyncConnection | null;
   /** Ends the transfers over the present connection. */
   releaseAttachments(): void;
+  /** How long a refused document waits before it is sent again. */
+  retryDelayMs: number;
   /** To the other window, while the session is open. */
   channel: WindowChannel | null;
   /** Until the relay has sent its first snapshot. */

@@ -16,6 +16,7 @@ import type { SessionContext } from "./context.js";
 import type { SyncSessionOptions } from "./desktopSyncSession.js";
 import { getDeviceName } from "./devices.js";
 import type { SessionEnvironment } from "./environment.js";
+import { RETRY_DELAY_MS } from "./refusals.js";
 import { resolveWindowIdentity } from "./windowIdentity.js";
 
 /** What the window's storage holds. */
@@ -56,6 +57,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     profile: null,
     connection: null,
     releaseAttachments() {},
+    retryDelayMs: RETRY_DELAY_MS,
     channel: null,
     isNew: true,
     view: {

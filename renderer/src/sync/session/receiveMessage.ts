@@ -8,7 +8,7 @@ import { changeDocuments, changeHistory, followStroke } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
 import { failDeviceRemoval, receiveGroup, receivePeers, receiveRemoval } from "./devices.js";
 import { announceConnection } from "./journal.js";
-import { findRefusedDocument, treatRefusedHello } from "./refusals.js";
+import { findRefusedDocument, RETRY_DELAY_MS, treatRefusedHello } from "./refusals.js";
 
 type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
 
@@ -20,7 +20,9 @@ const HANDLERS: {
   "document:updated": (context, message) => {
     const { window, documents } = context;
     const { updatedBy, transient, autoClearRemainingMs } = message;
-    const next = receiveDocument(documents, message, updatedBy === window.clientId);
+    const isOwn = updatedBy === window.clientId;
+    if (isOwn) context.retryDelayMs = RETRY_DELAY_MS;
+    const next = receiveDocument(documents, message, isOwn);
     const isStroke = !window.isBoard && isRemoteTransientUpdate(updatedBy, window.clientId, transient);
     if (isStroke && next.document !== documents.document) followStroke(context, next, autoClearRemainingMs);
     else changeDocuments(context, next, autoClearRemainingMs);
@@ -67,6 +69,11 @@ function receiveRoom(context: SessionContext, snapshot: RoomSnapshot): void {
   });
   receivePeers(context, snapshot.peers);
   receiveGroup(context, snapshot.group);
+  const { members } = context.view.group;
+  const isPaired =
+    members.some(({ deviceId }) => deviceId === context.window.deviceId) &&
+    members.some(({ deviceKind }) => deviceKind === "mobile");
+  if (isPaired && !context.window.isBoard) context.options.onPairingCommitted?.();
   changeHistory(context, plan.history);
   for (const message of plan.messages) send(context, message);
   changeDocuments(context, plan.documents, snapshot.autoClearRemainingMs);

@@ -8,8 +8,9 @@ import { changeDocuments, changeHistory, submitDocuments } from "./changes.js";
 import type { SessionContext } from "./context.js";
 import { leaveRoom } from "./devices.js";
 
-/** Most refusals pass, as when the group had no time for a change. */
-const RETRY_DELAY_MS = 5000;
+/** Most refusals pass, as when the group had no time for a change. Each one in a row doubles the time. */
+export const RETRY_DELAY_MS = 5000;
+const MAX_RETRY_DELAY_MS = 10 * 60_000;
 
 /**
  * The relay has refused a message of this connection and doesn't say which one. Once it has answered everything up to
@@ -27,9 +28,10 @@ function treatRefusal(context: SessionContext, last: InFlightUpdate): void {
   const next = submitDocument(state);
   if (!next) return;
   const { code, clientId } = context.window;
-  if (isClientMessage({ type: "document:update", code, clientId, ...next.submission }))
-    context.environment.clock.after(RETRY_DELAY_MS, () => submitDocuments(context));
-  else giveUp(context);
+  if (!isClientMessage({ type: "document:update", code, clientId, ...next.submission }))
+    return giveUp(context);
+  context.environment.clock.after(context.retryDelayMs, () => submitDocuments(context));
+  context.retryDelayMs = Math.min(2 * context.retryDelayMs, MAX_RETRY_DELAY_MS);
 }
 
 /** No relay will ever take this document. What was written in it goes to the history. */

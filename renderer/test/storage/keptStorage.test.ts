@@ -1,0 +1,74 @@
+import { beforeEach, expect, test } from "vitest";
+import type { StoredRecords } from "../../src/bridge/desktopBridge.js";
+import { createKeptStorage } from "../../src/storage/keptStorage.js";
+import { MemoryStorage } from "../support/memoryStorage.js";
+
+let kept: StoredRecords;
+let messages: StoredRecords[];
+let time: number;
+const keeper = {
+  readStoredRecords: () => kept,
+  async keepStoredRecords(changes: StoredRecords) {
+    messages.push(changes);
+    const known = { ...(changes.isWhole ? {} : kept.values), ...changes.values };
+    const values = Object.fromEntries(Object.entries(known).filter(([, text]) => text !== null));
+    kept = { storedAt: changes.storedAt, values };
+  },
+};
+const open = (storage: MemoryStorage) => createKeptStorage(storage, keeper, () => time);
+const delivered = () => new Promise((resolve) => setImmediate(resolve));
+beforeEach(() => {
+  kept = { storedAt: 0, values: {} };
+  messages = [];
+  time = 100;
+});
+
+test("what the browser had yet to write to its disk is there again after a crash, and what was removed is not", async () => {
+  const disk = new MemoryStorage([
+    ["nuvrel.journal", "h"],
+    ["nuvrel.queue", "sent"],
+  ]);
+  const storage = open(new MemoryStorage(disk));
+  storage.setItem("nuvrel.journal", "hello");
+  storage.removeItem("nuvrel.queue");
+  await delivered();
+  const restored = open(new MemoryStorage(disk));
+  expect(["nuvrel.journal", "nuvrel.queue"].map(restored.getItem)).toEqual(["hello", null]);
+  // Whatever follows builds on all of it, also after another crash.
+  await delivered();
+  expect(["nuvrel.journal", "nuvrel.queue"].map(open(new MemoryStorage(disk)).getItem)).toEqual([
+    "hello",
+    null,
+  ]);
+});
+
+test("a storage that is newer than what the main process has stays, and is handed over whole", async () => {
+  const storage = open(new MemoryStorage());
+  storage.setItem("nuvrel.journal", "old");
+  await delivered();
+  const newer = new MemoryStorage([
+    ["nuvrel.journal", "new"],
+    ["nuvrel.storedAt", "200"],
+  ]);
+  expect(open(newer).getItem("nuvrel.journal")).toBe("new");
+  await delivered();
+  expect(kept.values).toEqual({ "nuvrel.journal": "new" });
+  messages = [];
+  open(newer);
+  await delivered();
+  expect(messages).toEqual([]);
+});
+
+test("secrets of earlier versions and what isn't ours stay in the window; a burst is one message", async () => {
+  const storage = open(new MemoryStorage([["nuvrel.desktopDeviceCredential", "secret"]]));
+  await delivered();
+  messages = [];
+  storage.setItem("nuvrel.desktopAuxiliaryToken", "secret");
+  storage.setItem("other", "1");
+  for (const text of ["a", "ab", "abc"]) storage.setItem("nuvrel.journal", text);
+  await delivered();
+  expect(messages).toEqual([
+    { storedAt: expect.any(Number), values: { "nuvrel.journal": "abc" }, isWhole: false },
+  ]);
+  expect(JSON.stringify(kept)).not.toContain("secret");
+});

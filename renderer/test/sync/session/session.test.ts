@@ -1,0 +1,265 @@
+import { createManualDeleteHistoryEntry, type LiveDocument } from "@vantorel/protocol";
+import { beforeEach, expect, test, vi } from "vitest";
+import { openDocument } from "../../../src/sync/document/documentState.js";
+import { giveUpDocument, receiveSnapshot } from "../../../src/sync/document/receiveDocument.js";
+import { documentOf, note, stroke } from "../../support/notes.js";
+import { TestWindow } from "./testWindow.js";
+
+vi.spyOn(console, "debug").mockImplementation(() => {});
+
+const room = (text: string, changes: Partial<LiveDocument> = {}) =>
+  documentOf(note("live", text), [], { version: 5, ...changes });
+const texts = ({ live, pins }: LiveDocument) => [live, ...pins].map(({ text }) => text);
+
+let window: TestWindow;
+beforeEach(() => {
+  window = new TestWindow();
+});
+
+test("a letter is shown at once, and sent until the relay has answered for it, also after a restart", async () => {
+  await window.connect({ document: room("") });
+  window.write("a");
+  window.write("ab");
+  expect(texts(window.state.document)).toEqual(["ab"]);
+  expect(window.take("document:update")).toMatchObject([
+    { document: { live: { text: "a" } }, baseDocument: { live: { text: "" } } },
+    { document: { live: { text: "ab" } } },
+  ]);
+  window.update(room("a", { version: 6 }));
+  expect(texts(window.state.document)).toEqual(["ab"]);
+  window.open();
+  expect(texts(window.state.document)).toEqual(["ab"]);
+  await window.connect({ document: room("a, others", { version: 7 }) });
+  expect(window.take("document:update")).toMatchObject([
+    { document: { live: { text: "ab" } }, baseDocument: { live: { text: "" } } },
+  ]);
+  window.update(room("ab, others", { version: 8 }));
+  expect(texts(window.state.document)).toEqual(["ab, others"]);
+  window.open();
+  await window.connect({ document: room("ab, others", { version: 8 }) });
+  expect(window.take("document:update")).toEqual([]);
+});
+
+test("a change that changes nothing, and one beyond the limits, is neither stored nor sent", async () => {
+  await window.connect({ document: room("text") });
+  const { document } = window.state;
+  const stored = new Map(window.storage);
+  const { setDocument } = window.session.operations;
+  expect(setDocument((current) => current)).toBe(document);
+  const endless = { ...document.live, text: "x".repeat(1_000_001) };
+  expect(setDocument({ ...document, live: endless, active: endless })).toBe(document);
+  expect(window.state.error).toBe("This change is too large for Vantorel. It was not applied.");
+  expect(new Map(window.storage)).toEqual(stored);
+  expect(window.sent).toEqual([]);
+});
+
+test("an edit of a document that the screens still showed keeps what has come meanwhile", async () => {
+  await window.connect({ document: room("one two") });
+  const shown = window.state.document;
+  const drawn = note("live", "one two three", { drawings: [stroke("line", [0, 1])] });
+  window.update(documentOf(drawn, [], { version: 6 }), { updatedBy: "phone", transient: true });
+  expect(window.state.document).toBe(shown);
+  const live = { ...shown.live, text: "zero one two" };
+  window.session.operations.setDocument({ ...shown, live, active: live });
+  expect(window.state.document.live).toMatchObject({
+    text: "zero one two three",
+    drawings: [{ id: "line" }],
+  });
+});
+
+test("others' strokes appear as they were drawn; anything else is shown at once", async () => {
+  await window.connect({ document: room("") });
+  const draw = (xs: number[], version: number) =>
+    documentOf(note("live", "", { drawings: [stroke("line", xs)] }), [], { version });
+  window.update(draw([0, 0.1, 0.2, 0.3], 6), { updatedBy: "phone", transient: true });
+  const pointsAt = (wait: number) => {
+    window.clock.advance(wait);
+    window.frames.shift()?.(window.clock.now());
+    return window.state.document.live.drawings[0]?.points.length;
+  };
+  expect([pointsAt(10), pointsAt(50), pointsAt(30), pointsAt(30)]).toEqual([undefined, 3, 4, 4]);
+  expect(window.frames).toEqual([]);
+  window.update(draw([0, 0.1, 0.2, 0.3, 0.4], 7), { updatedBy: "phone", transient: true });
+  window.update(draw([0, 0.1, 0.2, 0.3, 0.4, 0.5], 8), { updatedBy: "phone" });
+  expect(window.frames).toEqual([]);
+  expect(window.state.document.live.drawings[0]?.points).toHaveLength(6);
+});
+
+test("after a refusal that passes, what was refused is sent again, and others are followed all the time", async () => {
+  await window.connect({ document: room("") });
+  window.receive({ type: "error", code: "room_full", message: "Full." });
+  window.update(room("phone", { version: 6 }), { updatedBy: "phone" });
+  expect([window.state.error, texts(window.state.document)]).toEqual(["Full.", ["phone"]]);
+
+  window.write("phone, window");
+  window.take("document:update");
+  window.receive({ type: "error", code: "invalid_message", message: "The group had no time." });
+  window.answer();
+  expect(texts(window.state.document)).toEqual(["phone, window"]);
+  const isSentAfter = (wait: number) => {
+    window.clock.advance(wait);
+    return window.take("document:update").length > 0;
+  };
+  expect([isSentAfter(4000), isSentAfter(1000)]).toEqual([false, true]);
+  window.receive({ type: "error", code: "invalid_message", message: "The group had no time." });
+  window.answer();
+  expect([isSentAfter(9000), isSentAfter(1000)]).toEqual([false, true]);
+});
+
+test("what no relay will ever take goes to the history, and what others wrote stays", () => {
+  const [mine, theirs] = [note("mine", "an evening's work"), note("theirs", "theirs")];
+  const state = openDocument({
+    role: "primary",
+    journal: {
+      schemaVersion: 1,
+      state: "pending",
+      deletedPinIds: [],
+      outbox: { baseDocument: room("old"), document: { ...room("old and new"), pins: [mine] } },
+    },
+  });
+  const server = documentOf(note("live", "old"), [theirs], { version: 6 });
+  const given = giveUpDocument(receiveSnapshot(state, { document: server, deletedPinIds: [] }));
+  expect(texts(given!.state.document)).toEqual(["old", "theirs"]);
+  expect([given!.state.outbox, given!.entries.map((entry) => entry.note.text)]).toEqual([
+    null,
+    ["old and new", "an evening's work"],
+  ]);
+});
+
+test("a document that fits nowhere is said to be at risk, and that is over once the relay has it", async () => {
+  window.storage.capacity = 500;
+  window.write("x".repeat(1000));
+  expect(window.state.error).toMatch("Storage is full.");
+  await window.connect({ document: room("") });
+  window.update(room("x".repeat(1000), { version: 6 }));
+  expect(window.state.error).toBeNull();
+  window.write("connected".repeat(200));
+  expect(window.state.error).toBeNull();
+});
+
+test("a device that can't be removed yet is told with the relay's sentence", async () => {
+  await window.connect({ document: room("") });
+  window.receive({
+    type: "error",
+    code: "removal_verification_required",
+    message: "Open the other desktop.",
+  });
+  expect(window.state).toMatchObject({ deviceRemovalError: "Open the other desktop.", error: null });
+  window.session.operations.clearError();
+  expect(window.state.deviceRemovalError).toBeNull();
+});
+
+test("without a relay the window clears its due note, and what is written and saved next stays", async () => {
+  await window.connect({ document: room("", { autoClearSeconds: 15 }) });
+  window.lose();
+  const deadline = window.clock.now() + 20_000;
+  window.write("due");
+  window.session.operations.setDocument((document) => ({ ...document, autoClearDeadline: deadline }));
+  window.session.operations.requestAutoDelete(deadline + 1);
+  expect(texts(window.state.document)).toEqual(["due"]);
+  window.session.operations.requestAutoDelete(deadline);
+  expect([
+    texts(window.state.document),
+    window.state.autoDeletedNotes.map((entry) => entry.note.text),
+  ]).toEqual([[""], ["due"]]);
+  window.write("next");
+  window.session.operations.setDocument((document) => {
+    const live = note("fresh");
+    return { ...document, live, active: live, pins: [document.live] };
+  });
+  await window.connect({ document: room("", { version: 6, autoClearSeconds: 15 }), deletedPinIds: ["live"] });
+  const [update] = window.take("document:update");
+  expect(textsupdate!.document).toEqual(["", "next"]);
+  expect(update!.document.pins[0]?.id).not.toBe("live");
+  expect(window.take("history:archive")).toMatchObject([{ entry: { note: { text: "due" } } }]);
+});
+
+test("with a relay it only asks for that", async () => {
+  const deadline = 2_000_000;
+  const document = room("due", { autoClearSeconds: 15, autoClearDeadline: deadline });
+  await window.connect({ document, autoClearRemainingMs: 700 });
+  expect(window.state.autoClearPresentationDeadline).toBe(window.clock.now() + 700);
+  window.session.operations.requestAutoDelete(deadline);
+  expect(window.take("note:auto-delete")).toMatchObject([{ expectedDeadline: deadline }]);
+  expect(texts(window.state.document)).toEqual(["due"]);
+});
+
+const entry = createManualDeleteHistoryEntry(note("deleted", "old pin"), "default", 1000);
+
+test("a pin restored without a connection stays, also when its entry has left the relay's history meanwhile", async () => {
+  await window.connect({ document: room(""), autoDeletedNotes: [entry] });
+  window.lose();
+  expect(window.session.operations.restoreAutoDeletedNote("unknown")).toBeNull();
+  expect(window.session.operations.restoreAutoDeletedNote(entry.id)).toMatchObject({ text: "old pin" });
+  expect([texts(window.state.document), window.state.autoDeletedNotes]).toEqual([["", "old pin"], []]);
+  window.open();
+  expect(texts(window.state.document)).toEqual(["", "old pin"]);
+  await window.connect({ document: room("", { version: 9 }), consumedHistoryIds: [entry.id] });
+  expect(texts(window.take("document:update")[0]!.document)).toEqual(["", "old pin"]);
+});
+
+test("an entry deleted without a connection stays deleted after a restart, until the relay has done it", async () => {
+  await window.connect({ document: room(""), autoDeletedNotes: [entry] });
+  window.lose();
+  window.session.operations.deleteAutoDeletedNote(entry.id);
+  window.open();
+  await window.connect({ document: room(""), autoDeletedNotes: [entry] });
+  expect(window.state.autoDeletedNotes).toEqual([]);
+  expect(window.take("history:delete")).toMatchObject([{ historyId: entry.id }]);
+  const news = { type: "history:deleted", historyId: entry.id, autoDeletedNotes: [], updatedBy: "me" };
+  window.receive(news);
+  expect([...window.storage.keys()].filter((key) => key.includes("history"))).toEqual([]);
+});
+
+test("a pin that can't be kept in the history isn't filed", () => {
+  window.storage.capacity = 100;
+  expect(window.session.operations.archiveDeletedNote(note("pin", "text"))).toBeNull();
+  expect(window.state.autoDeletedNotes).toEqual([]);
+  window.storage.capacity = Number.POSITIVE_INFINITY;
+  expect(window.session.operations.archiveDeletedNote(note("pin", "text"))).toMatchObject({
+    deletionReason: "manual",
+  });
+  expect(window.state.autoDeletedNotes).toHaveLength(1);
+});
+
+test("a window is without sync while it wants none, and has it as soon as it does", async () => {
+  await window.connect({ document: room("text") });
+  window.session.setOptions({ enabled: false });
+  expect(window.state).toMatchObject({ status: "disconnected", assetToken: null });
+  window.write("alone");
+  expect(window.take("document:update")).toEqual([]);
+  window.session.setOptions({});
+  await window.connect({ document: room("text") });
+  expect(window.take("document:update")).toMatchObject([{ document: { live: { text: "alone" } } }]);
+});
+
+test.each([
+  ["a main process that doesn't say who it is", { loadIdentity: () => Promise.reject(new Error("secret")) }],
+  ["a window without the crypto service", { openSocket: () => null }],
+])("%s is told once, in words for people", async (_name, changes) => {
+  const other = new TestWindow({}, undefined, undefined, changes);
+  await vi.waitFor(() => expect(other.state.status).toBe("error"));
+  expect(other.state.error).toBe("Can’t sync securely. Restart Vantorel and try again.");
+  other.clock.advance(60_000);
+  expect(other.sockets).toBe(0);
+});
+
+test("a removed device says so and stays away", async () => {
+  await window.connect({ document: room("mine") });
+  window.lose(4002, "Device removed");
+  window.clock.advance(10_000);
+  expect([window.sockets, texts(window.state.document)]).toEqual([1, ["mine"]]);
+  expect(window.state.error).toMatch("Your Pins are still saved here.");
+});
+
+test("the live note begins in the plain colour, and a phone in the group means that this desktop is paired", async () => {
+  const onPairingCommitted = vi.fn();
+  window.session.setOptions({ onPairingCommitted });
+  const live = note("live", "text", { color: "pink" });
+  const { group } = window.state;
+  const phone = { deviceId: "phone", deviceKind: "mobile", deviceName: "Phone", pairedAt: 1 } as const;
+  const members = [...group.members, phone];
+  await window.connect({ document: documentOf(live), group: { ...group, members } });
+  expect(window.state.document.live.color).toBeNull();
+  expect(onPairingCommitted).toHaveBeenCalledOnce();
+});

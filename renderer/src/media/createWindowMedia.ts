@@ -68,6 +68,7 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
     relayUrl,
     channel: new AttachmentChannel(clock),
     progress: new TransferProgressRegistry(clock),
+    interruptedUploads: new Map(),
     database: new MediaDatabase(environment.indexedDB),
     memory: new MediaMemoryCache(),
     states: new MediaStates(environment.urls),

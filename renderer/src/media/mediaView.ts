@@ -5,7 +5,7 @@ import { isLoaded, loadAttachmentMedia } from "./content/loadAttachmentMedia.js"
 import type { MediaContext } from "./content/mediaContext.js";
 import type { MediaAccess } from "./mediaAccess.js";
 import { listen, onAvailableAssets } from "./mediaEvents.js";
-import { attachmentMediaKey, baseAssetId, isPreviewAssetId, mediaKey } from "./mediaKeys.js";
+import { attachmentMediaKey, baseAssetId, mediaKey } from "./mediaKeys.js";
 import type { MediaAttachment, MediaState } from "./mediaState.js";
 import { PENDING } from "./store/MediaStates.js";
 
@@ -117,5 +117,5 @@ function replaceBrokenSource(
 /** Takes note of what the relay has got, before the views hear of it. A new preview is fetched with its picture. */
 export function noteAvailableAsset({ relay }: MediaContext, code: string, assetId: string): void {
   relay.note(mediaKey(code, assetId), true);
-  if (isPreviewAssetId(assetId)) relay.setReplicated(mediaKey(code, baseAssetId(assetId)), false);
+  relay.unsettle(mediaKey(code, baseAssetId(assetId)));
 }

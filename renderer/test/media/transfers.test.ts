@@ -1,7 +1,9 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { SECURE_ASSET_CHUNK_BYTES as CHUNK } from "@vantorel/protocol";
+import { ManualClock } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { DownloadsBridge } from "../../src/bridge/desktopBridge.js";
 import {
   CODE,
   createContent,
@@ -149,4 +151,68 @@ test("what was inserted without a connection is there after a restart, and sent 
   await after.replicate(picture);
   expect(await stored()).toEqual(["picture.asset", "picture.json"]);
   close();
+});
+
+test("an upload whose connection stays away goes on with the next one, however late", async () => {
+  const clock = new ManualClock();
+  const window = new TestWindow(relay.url, "one", undefined, { clock });
+  windows.push(window);
+  await window.connect();
+  const file = fileAttachment("file");
+  let left = 20;
+  window.onMessage = ({ type }) => {
+    if (type === "asset:upload:ack" && --left === 0) window.disconnect();
+  };
+  const sharing = window.share(file, createContent(40 * CHUNK));
+  await vi.waitFor(() => expect(left).toBeLessThan(1));
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  clock.advance(30_000);
+  await sharing;
+  await window.connect();
+  await window.replicate(file);
+  expect(await stored()).toEqual(["file.asset", "file.json"]);
+  expect(window.sent.filter((sent) => sent === "asset:upload:chunk").length).toBeLessThanOrEqual(40 + 8);
+});
+
+test("a preview takes the place of its picture when it comes, and gives it back when it can't be shown", async () => {
+  const [one, other] = [await open("one"), await open("other")];
+  const picture = pictureAttachment("picture");
+  await one.share(picture, new Uint8Array(PNG));
+  const view = other.view([picture]);
+  const close = view.open();
+  const shown = () => vi.waitFor(() => expect(view.read()[picture.id]).toMatchObject({ status: "ready" }));
+  await shown();
+  expect(view.read()[picture.id]).toMatchObject({ sourceAssetId: "picture" });
+
+  const preview = { ...pictureAttachment("picture-preview"), name: "preview.png" };
+  await one.media.uploadMediaAsset(CODE, one.access, preview, new Blob([PNG]));
+  await vi.waitFor(async () => {
+    await other.replicate(picture);
+    expect(view.read()[picture.id]).toMatchObject({ status: "ready", sourceAssetId: "picture-preview" });
+  });
+  const detail = { attachmentId: picture.id, assetId: "picture" };
+  // Two views of one picture both say that it failed.
+  for (const _ of [1, 2])
+    other.events.dispatchEvent(new CustomEvent("nuvrel-media-render-error", { detail }));
+  await shown();
+  expect(view.read()[picture.id]).toMatchObject({ sourceAssetId: "picture" });
+  close();
+});
+
+test("a save that the user gives up ends at the relay too", async () => {
+  const begin = vi.fn(async () => ({ canceled: true }) as const);
+  const bridge = { begin } as unknown as DownloadsBridge;
+  const window = new TestWindow(relay.url, "one", undefined, { downloadsBridge: () => bridge });
+  windows.push(window);
+  await window.connect();
+  const file = fileAttachment("file");
+  const content = createContent(20 * CHUNK);
+  await window.share(file, content);
+  expect(await window.media.saveAttachmentToDisk(CODE, window.access, file)).toBe(true);
+  expect(begin).toHaveBeenCalledWith({
+    name: "file.bin",
+    byteLength: content.length,
+    sha256: sha256(content),
+  });
+  expect(window.sent.at(-1)).toBe("asset:transfer:cancel");
 });

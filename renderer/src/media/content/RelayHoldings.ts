@@ -10,7 +10,8 @@ export class RelayHoldings {
   connection = 0;
   readonly #held = new Set<string>();
   readonly #missing = new Map<string, number>();
-  readonly #replicated = new Set<string>();
+  /** Until when. */
+  readonly #settled = new Map<string, number>();
   /** What the relay will never take, with its reasons. Stays: asking again would only give the same answer. */
   readonly #refused = new Map<string, string>();
 
@@ -20,7 +21,7 @@ export class RelayHoldings {
     this.connection++;
     this.#held.clear();
     this.#missing.clear();
-    this.#replicated.clear();
+    this.#settled.clear();
   }
 
   holds(key: string): boolean {
@@ -51,13 +52,16 @@ export class RelayHoldings {
     return this.#refused.get(key);
   }
 
-  /** Whether both sides have the attachment and all that belongs to it. */
-  isReplicated(key: string): boolean {
-    return this.#replicated.has(key);
+  /** Nothing is to be done for the attachment, for a while or until there is news of it. */
+  settle(key: string, isForGood: boolean): void {
+    this.#settled.set(key, isForGood ? Number.POSITIVE_INFINITY : this.now() + MISSING_MS);
   }
 
-  setReplicated(key: string, isReplicated: boolean): void {
-    if (isReplicated) this.#replicated.add(key);
-    else this.#replicated.delete(key);
+  unsettle(key: string): void {
+    this.#settled.delete(key);
+  }
+
+  isSettled(key: string): boolean {
+    return this.now() < (this.#settled.get(key) ?? 0);
   }
 }

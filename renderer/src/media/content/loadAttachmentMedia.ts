@@ -56,8 +56,9 @@ export async function loadAttachmentMedia(
       else states.setMediaState(key, state);
       void ensureAttachmentsReplicated(context, code, access, [attachment]);
     } catch (error) {
-      // It stays while it is tried again, and doesn't change to and fro.
-      states.setMediaState(key, { status: "error", error: messageOf(error) || CANT_LOAD });
+      // It stays while it is tried again, and doesn't change to and fro. A picture that is there stays too.
+      if (states.get(key).url === undefined)
+        states.setMediaState(key, { status: "error", error: messageOf(error) || CANT_LOAD });
     }
   });
 }
@@ -92,7 +93,10 @@ async function findSource(
     const isAsked = isPreview || !channel.isSecureAttachmentConnectionOpen;
     const isKnownToMiss = isPreview && relay.lacks(mediaKey(code, id));
     if (isKnownToMiss || (isAsked && !(await mediaAssetExistsOnRelay(context, code, access, id)))) continue;
-    return { assetId: id, blob: await fetchMediaAssetOnce(context, code, access, id) };
+    return {
+      assetId: id,
+      blob: await fetchMediaAssetOnce(context, code, access, id, isImageAttachment(attachment)),
+    };
   }
   if (!candidates.includes(assetId)) throw new Error(CANT_LOAD);
   return null;

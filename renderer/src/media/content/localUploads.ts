@@ -23,21 +23,24 @@ export function markAttachmentMediaPending(
   states.setMediaState(key, PENDING);
 }
 
-/** The editor has the content: it is kept in this window, and a picture is shown from it at once. */
-export function cacheLocalAttachmentBlob(
+/**
+ * The editor has the content: it is kept in this window, and a picture is shown from it at once. Resolves to whether it
+ * outlives the window.
+ */
+export async function cacheLocalAttachmentBlob(
   context: MediaContext,
   code: string,
   attachment: MediaAttachment,
   blob: Blob,
-): void {
+): Promise<boolean> {
   const { assetId } = attachment;
-  if (assetId === undefined) return;
+  if (assetId === undefined) return false;
   const key = mediaKey(code, assetId);
   const upload = context.localUploads.get(key);
   if (upload) upload.blob = blob;
-  void keepBlob(context, code, assetId, blob);
   if (isImageAttachment(attachment))
     context.states.showBlob(key, blob, { status: "pending", sourceAssetId: assetId });
+  return keepBlob(context, code, assetId, blob);
 }
 
 /** A file of the user may be moved or deleted a moment later. What counts from then on is the stored copy. */
@@ -46,12 +49,13 @@ async function keepBlob(
   code: string,
   assetId: string,
   blob: Blob,
-): Promise<void> {
+): Promise<boolean> {
   const key = mediaKey(code, assetId);
   memory.rememberMediaBlob(key, blob);
   await database.addMediaBlobIfAbsent(code, assetId, blob).catch(() => false);
   const stored = await database.readStoredMediaBlobSafely(code, assetId);
   if (stored && memory.get(key) === blob) memory.rememberMediaBlob(key, stored);
+  return stored !== null;
 }
 
 /** The upload has ended, or the content stays in this window. */
@@ -106,22 +110,38 @@ export async function shareNewAttachment(
   attachment: MediaAttachment,
   file: Blob,
 ): Promise<void> {
-  const { clock } = context;
   markAttachmentMediaPending(context, code, attachment);
-  cacheLocalAttachmentBlob(context, code, attachment, file);
-  if (access.assetToken) {
-    const startedAt = clock.now();
-    try {
-      await uploadMediaAsset(context, code, access, attachment, file);
-      const rest = startedAt + MIN_UPLOAD_MS - clock.now();
-      if (rest > 0) await new Promise<void>((resolve) => clock.after(rest, resolve));
-    } catch (error) {
-      if (!isRecoverableMediaAssetUploadError(error)) {
-        markAttachmentMediaFailed(context, code, attachment, messageOf(error));
-        throw error;
-      }
-      replicateLater(context, code, access, attachment);
-    }
+  const keeping = cacheLocalAttachmentBlob(context, code, attachment, file);
+  let isSent = false;
+  try {
+    if (access.assetToken) isSent = await sendNewAttachment(context, code, access, attachment, file);
+  } catch (error) {
+    markAttachmentMediaFailed(context, code, attachment, messageOf(error));
+    throw error;
   }
   markAttachmentMediaReady(context, code, attachment, file);
+  // Neither here nor there: it would be gone with the window, and nobody would know.
+  if (!isSent && !(await keeping)) throw new Error("Could not write local media storage.");
+}
+
+/** False when it has to be sent later. */
+async function sendNewAttachment(
+  context: MediaContext,
+  code: string,
+  access: MediaAccess,
+  attachment: MediaAttachment,
+  file: Blob,
+): Promise<boolean> {
+  const { clock } = context;
+  const startedAt = clock.now();
+  try {
+    await uploadMediaAsset(context, code, access, attachment, file);
+  } catch (error) {
+    if (!isRecoverableMediaAssetUploadError(error)) throw error;
+    replicateLater(context, code, access, attachment);
+    return false;
+  }
+  const rest = startedAt + MIN_UPLOAD_MS - clock.now();
+  if (rest > 0) await new Promise<void>((resolve) => clock.after(rest, resolve));
+  return true;
 }

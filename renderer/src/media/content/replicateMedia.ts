@@ -23,7 +23,7 @@ export async function ensureAttachmentsReplicated(
   const assets = new Map<string, MediaAttachment>();
   for (const attachment of attachments) {
     const { assetId } = attachment;
-    if (assetId !== undefined && !context.relay.isReplicated(mediaKey(code, assetId)))
+    if (assetId !== undefined && !context.relay.isSettled(mediaKey(code, assetId)))
       assets.set(assetId, attachment);
   }
   let isChanged = false;
@@ -47,14 +47,17 @@ async function replicateAsset(
   const key = mediaKey(code, assetId);
   try {
     const isFetched = await fetchMissing(context, code, access, assetId);
+    if (isFetched === null) relay.settle(key, false);
     if (isFetched === null || localUploads.has(key)) return false;
     const isSent = await sendMissing(context, code, access, attachment, assetId);
     const previewId = isImageAttachment(attachment) ? previewAssetId(assetId) : null;
     const isPreviewMoved =
       previewId && (await replicatePreview(context, code, access, attachment, previewId));
-    if (connection === relay.connection) relay.setReplicated(key, true);
+    if (connection === relay.connection) relay.settle(key, true);
     return isFetched || isSent || Boolean(isPreviewMoved);
   } catch (error) {
+    // Not again with each letter that is typed.
+    if (connection === relay.connection) relay.settle(key, false);
     if (isRecoverableMediaAssetUploadError(error)) replicateLater(context, code, access, attachment);
     throw error;
   }
@@ -125,7 +128,8 @@ export function replicateLater(
   retries.add(key);
   clock.after(REPLICATION_RETRY_MS, () => {
     retries.delete(key);
-    if (connection === relay.connection)
-      void ensureAttachmentsReplicated(context, code, access, [attachment]);
+    if (connection !== relay.connection) return;
+    relay.unsettle(key);
+    void ensureAttachmentsReplicated(context, code, access, [attachment]);
   });
 }

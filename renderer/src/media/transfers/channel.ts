@@ -196,13 +196,14 @@ export class AttachmentChannel {
     return answer;
   }
 
-  /** Ends a transfer at the relay, by its own id or that of its request. Never fails. */
-  cancelSecureAssetTransfer(transferId: string): void {
+  /** Ends a transfer at the relay, by its own id or that of its request. False when the relay can't be told. */
+  cancelSecureAssetTransfer(transferId: string): boolean {
     try {
       const connection = this.requireSecureAttachmentConnection();
       this.sendSecureAssetMessage(connection, { type: "asset:transfer:cancel", transferId });
+      return true;
     } catch {
-      // It ends with its connection.
+      return false;
     }
   }
 }

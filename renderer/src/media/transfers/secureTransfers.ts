@@ -10,6 +10,11 @@ export const SECURE_ASSET_TRANSFER_ATTEMPTS = 4;
 export interface SecureTransfers {
   readonly channel: AttachmentChannel;
   readonly progress: TransferProgressRegistry;
+  /**
+   * Ids of uploads that ended without a connection, by asset. The relay keeps what it has of them for ten minutes, and
+   * takes the asset from nobody else meanwhile: the next upload goes on with it.
+   */
+  readonly interruptedUploads: Map<string, string>;
 }
 
 /** Attempts a transfer until it succeeds, again only after failures of the connection. */

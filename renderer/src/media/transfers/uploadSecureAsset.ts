@@ -21,9 +21,10 @@ export interface AssetUpload {
 
 /** Resolves when the relay has stored the asset. Fails with what ended the upload, of which nothing is left then. */
 export async function uploadSecureAsset(transfers: SecureTransfers, upload: AssetUpload): Promise<void> {
-  const { channel, progress } = transfers;
+  const { channel, progress, interruptedUploads } = transfers;
   const { assetId, blob } = upload;
-  const transferId = createId("asset_upload");
+  const transferId = interruptedUploads.get(assetId) ?? createId("asset_upload");
+  interruptedUploads.delete(assetId);
   const report = (done: number, isFinished?: boolean) =>
     progress.reportTransferProgress(assetId, transferId, done, blob.size, isFinished);
   report(0);
@@ -38,7 +39,7 @@ export async function uploadSecureAsset(transfers: SecureTransfers, upload: Asse
     });
     report(blob.size, true);
   } catch (error) {
-    channel.cancelSecureAssetTransfer(transferId);
+    if (!channel.cancelSecureAssetTransfer(transferId)) interruptedUploads.set(assetId, transferId);
     progress.clearTransferProgress(assetId, transferId);
     throw error;
   }

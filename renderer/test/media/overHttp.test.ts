@@ -1,0 +1,58 @@
+import { join } from "node:path";
+import { type PageServer, servePages } from "@vantorel/testing";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { createWindowMedia } from "../../src/media/createWindowMedia.js";
+import { CODE, pictureAttachment, startTestRelay, TestWindow } from "./testWindow.js";
+
+declare global {
+  interface Window {
+    createWindowMedia: typeof createWindowMedia;
+  }
+}
+
+let pages: PageServer;
+beforeAll(async () => {
+  pages = await servePages(join(import.meta.dirname, "../.."));
+});
+afterAll(() => pages.close());
+
+test("without a secure connection, a page moves attachments by plain requests where the relay takes them", async () => {
+  const page = await pages.open("test/pages/editors.html");
+  const relay = await startTestRelay({ windowOrigin: new URL(page.url()).origin });
+  const session = await new TestWindow(relay.url).connect();
+  await page.addScriptTag({
+    type: "module",
+    content: 'import * as media from "/src/media/createWindowMedia.ts"; Object.assign(window, media);',
+  });
+  await page.waitForFunction(() => "createWindowMedia" in window);
+  const result = await page.evaluate(
+    async ({ code, access, relayUrl, picture }) => {
+      const open = () => window.createWindowMedia({ relayUrl, indexedDB: undefined });
+      const content = await new OffscreenCanvas(64, 64).getContext("2d")!.canvas.convertToBlob();
+      const sender = open();
+      const view = sender.createView({ code, access, attachments: [picture], eager: true });
+      const progress: (number | undefined)[] = [];
+      view.subscribe(() => progress.push(view.read()[picture.id]?.progress));
+      await sender.uploadMediaAsset(code, access, picture, content);
+      const received = await open().getAttachmentBlob(code, access, picture);
+      const refused = { ...picture, assetId: "refused" };
+      const refusal = await sender
+        .uploadMediaAsset(code, access, refused, new Blob(["no picture"]))
+        .catch((error: Error) => `${error.name}: ${error.message}`);
+      const missing = await open()
+        .getAttachmentBlob(code, access, refused)
+        .catch((error: Error) => error.message);
+      return { sizes: [content.size, received.size], type: received.type, progress, refusal, missing };
+    },
+    { code: CODE, access: session.access, relayUrl: relay.url, picture: pictureAttachment("picture") },
+  );
+  expect(result.sizes[1]).toBe(result.sizes[0]);
+  expect(result).toMatchObject({
+    type: "image/png",
+    progress: expect.arrayContaining([0, 100]),
+    refusal: "Error: Image bytes do not identify a supported raster image.",
+    missing: "Media is not available from a paired device yet.",
+  });
+  session.disconnect();
+  await relay.close();
+});

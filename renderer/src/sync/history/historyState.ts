@@ -85,12 +85,18 @@ export type HistoryMessage = WithoutEnvelope<
 
 /** What waits for the relay, of both windows. Sending it again does no harm. */
 export function listHistoryMessages({ confirmed, settledIds, own, other }: HistoryState): HistoryMessage[] {
+  // The relay takes an entry's note for deleted, but somebody may have written in it meanwhile: then it lives on. What is
+  // deleted goes with the document.
+  const release = (entry: AutoDeletedNote): AutoDeletedNote => ({
+    ...entry,
+    note: { ...entry.note, id: createId("note") },
+  });
   const known = new Set(confirmed.map(({ id }) => id));
   const deletes = [...new Set([...own.deletes, ...other.deletes])];
   return [
     ...[...own.archives, ...other.archives]
       .filter(({ id }) => !settledIds.has(id) && !deletes.includes(id))
-      .map((entry): HistoryMessage => ({ type: "history:archive", entry })),
+      .map((entry): HistoryMessage => ({ type: "history:archive", entry: release(entry) })),
     ...[...own.restores, ...other.restores]
       .filter(({ historyId }) => known.has(historyId))
       .map((restore): HistoryMessage => ({ type: "history:restore", ...restore })),

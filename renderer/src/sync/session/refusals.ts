@@ -28,8 +28,10 @@ function treatRefusal(context: SessionContext, last: InFlightUpdate): void {
   const next = submitDocument(state);
   if (!next) return;
   const { code, clientId } = context.window;
-  if (!isClientMessage({ type: "document:update", code, clientId, ...next.submission }))
-    return giveUp(context);
+  if (!isClientMessage({ type: "document:update", code, clientId, ...next.submission })) {
+    giveUp(context);
+    return;
+  }
   context.environment.clock.after(context.retryDelayMs, () => submitDocuments(context));
   context.retryDelayMs = Math.min(2 * context.retryDelayMs, MAX_RETRY_DELAY_MS);
 }

@@ -169,7 +169,7 @@ test("without a relay the window clears its due note, and what is written and sa
   });
   await window.connect({ document: room("", { version: 6, autoClearSeconds: 15 }), deletedPinIds: ["live"] });
   const [update] = window.take("document:update");
-  expect(textsupdate!.document).toEqual(["", "next"]);
+  expect(texts(update!.document)).toEqual(["", "next"]);
   expect(update!.document.pins[0]?.id).not.toBe("live");
   expect(window.take("history:archive")).toMatchObject([{ entry: { note: { text: "due" } } }]);
 });

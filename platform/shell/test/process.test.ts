@@ -164,6 +164,14 @@ test("a browser lock that a crash has left under another host name holds nobody 
   await start().said("loaded");
 });
 
+test("a browser whose profile is damaged doesn't bother the user with it", async () => {
+  const profile = `${data.path}/data/browser/Default`;
+  await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+  for (const name of ["History", "Web Data"]) await mkdir(`${profile}/${name}/no file`, { recursive: true });
+  await start().said("loaded");
+  await expect.poll(shownWindows).toBe(1);
+});
+
 test("without a display it ends at once", async () => {
   expect(await start("", { DISPLAY: "" }).ended).toBe(1);
 });

@@ -101,10 +101,12 @@ function browserArguments({ profile, headless, websiteHosts }: BrowserOptions): 
 }
 
 /**
- * Writes what the browser must find in its profile: no title bar of its own, and none of the placements that it
- * remembered for windows that never come back.
+ * Leaves in the profile what the browser must find there: no title bar of its own, none of the placements that it
+ * remembered for windows that never come back, and nothing that only grows.
  */
-async function preparePreferences(profile: string): Promise<void> {
+async function prepareProfile(profile: string): Promise<void> {
+  // Measurements for the browser's maker: 4 MB of each run that ended in a crash.
+  await rm(join(profile, "BrowserMetrics"), { recursive: true, force: true });
   const folder = join(profile, "Default");
   const file = join(folder, "Preferences");
   let preferences: { browser?: Record<string, unknown> } = {};
@@ -140,7 +142,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   await removeForeignLock(options.profile);
   const until = Date.now() + PROFILE_WAIT_MS;
   for (; ; await wait(PROFILE_RETRY_MS)) {
-    await preparePreferences(options.profile);
+    await prepareProfile(options.profile);
     const started = await startBrowser(program, common, options);
     if (started) {
       const open = (address: string, incognito: boolean) =>

@@ -16,7 +16,8 @@ declare const IS_PACKAGED: boolean;
 const DEFAULT_RELAY_PORT = 8787;
 
 const folder = import.meta.dirname;
-const selfTest = process.env.NUVREL_SMOKE_TEST === "1" ? prepareSelfTest() : null;
+const selfTest =
+  process.env.NUVREL_SMOKE_TEST === "1" ? prepareSelfTest(process.env.NUVREL_SMOKE_VIEW) : null;
 const shell = createChromiumShell({
   bridgeScript: readFileSync(join(folder, "bridge.js"), "utf8"),
   version,

@@ -216,9 +216,11 @@ test("without a display the program says in one sentence what to do", async () =
 
 test("the self-test needs no display, runs beside the application and leaves nothing behind", async () => {
   await mkdir(join(folder.path, "temporary"));
-  const [code, output] = await runProgram({ NUVREL_SMOKE_TEST: "1" });
-  expect(output).toContain("Vantorel packaged smoke test passed.");
-  expect(code).toBe(0);
+  for (const NUVREL_SMOKE_VIEW of ["", "settings", "local-only"]) {
+    const [code, output] = await runProgram({ NUVREL_SMOKE_TEST: "1", NUVREL_SMOKE_VIEW });
+    expect(output).toContain("Vantorel packaged smoke test passed.");
+    expect(code).toBe(0);
+  }
   expect(await readdir(join(folder.path, "temporary"))).toEqual([]);
 
   await writeFile(join(folder.path, "renderer/index.html"), "no page of ours");

@@ -2,24 +2,46 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { LOCAL_ONLY_VIEW_KEY } from "@vantorel/renderer/storage/storageKeys";
 import type { ChromiumShellOptions, DesktopShell, ShellWindow } from "@vantorel/shell";
 import { ABORTED } from "@vantorel/shell/types";
 
 const CHECK_MS = 2_000;
 const STEP_MS = 20;
 
+type Checks = Record<string, string>;
+
 /** What the live-note window must have soon after it has loaded. */
-const CHECKS = {
+const CHECKS: Checks = {
   "a window frame": "document.querySelector('header') !== null",
   "a bridge": "typeof vantorelSecurePeers === 'object'",
   "native crypto": "nuvrelCrypto.status().then(({ available }) => available)",
+};
+
+/** Scripts that are run until they give true: each presses what leads on, if it is there. */
+const VIEWS: Record<string, { prepare?: string; checks: Checks }> = {
+  settings: {
+    prepare: `localStorage.setItem("${LOCAL_ONLY_VIEW_KEY}", "true")`,
+    checks: {
+      settings: `document.querySelector("button[aria-label=Settings]")?.click(),
+        document.querySelector("[aria-label=Settings]:not(button)") !== null`,
+    },
+  },
+  "local-only": {
+    checks: {
+      "an editor without a paired device": `[...document.querySelectorAll("button")]
+          .find(({ textContent }) => textContent === "Use without pairing")?.click(),
+        document.querySelector("[contenteditable]") !== null`,
+    },
+  },
 };
 
 /**
  * The built-in self-test of a finished build. It runs hidden, in a profile of its own that it removes at the end, so
  * no state of a real installation is read or changed. The exit code tells how it ended.
  */
-export function prepareSelfTest() {
+export function prepareSelfTest(viewName = "") {
+  const view = Object.hasOwn(VIEWS, viewName) ? VIEWS[viewName] : undefined;
   process.exitCode = 1; // until every check has passed: the application may end before there is a page to check
   const folder = mkdtempSync(join(tmpdir(), "nuvrel-smoke-"));
   const shellOptions = {
@@ -41,11 +63,15 @@ export function prepareSelfTest() {
       console.error(`Vantorel packaged smoke test failed to load: ${code} ${text}`);
       end(1);
     });
-    let hasLoaded = false;
+    let loads = 0;
     window.on("loaded", () => {
-      if (hasLoaded) return;
-      hasLoaded = true;
-      check(window).then(
+      loads++;
+      if (view?.prepare && loads === 1) {
+        window.evaluate(`${view.prepare}; location.reload()`).catch(() => {}); // it goes before it can answer
+        return;
+      }
+      if (loads > (view?.prepare ? 2 : 1)) return;
+      check(window, { ...CHECKS, ...view?.checks }).then(
         () => {
           console.log("Vantorel packaged smoke test passed.");
           end(0);
@@ -60,9 +86,9 @@ export function prepareSelfTest() {
   return { shellOptions, run };
 }
 
-async function check(window: ShellWindow): Promise<void> {
+async function check(window: ShellWindow, checks: Checks): Promise<void> {
   const until = Date.now() + CHECK_MS;
-  for (const [name, script] of Object.entries(CHECKS))
+  for (const [name, script] of Object.entries(checks))
     while (!(await window.evaluate(script))) {
       if (Date.now() > until) throw new Error(`The live note has not got ${name}.`);
       await wait(STEP_MS);

@@ -168,8 +168,11 @@ test("a browser whose profile is damaged doesn't bother the user with it", async
   const profile = `${data.path}/data/browser/Default`;
   await rm(profile, { recursive: true, force: true, maxRetries: 5 });
   for (const name of ["History", "Web Data"]) await mkdir(`${profile}/${name}/no file`, { recursive: true });
-  await start().said("loaded");
+  const next = start();
+  await next.said("loaded");
   await expect.poll(shownWindows).toBe(1);
+  next.process.kill("SIGTERM");
+  expect(await next.ended).toBe(0);
 });
 
 test("without a display it ends at once", async () => {

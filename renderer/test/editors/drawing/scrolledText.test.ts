@@ -1,15 +1,18 @@
 import type { PageServer } from "@vantorel/testing";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { openEditorsPage, serveRenderer } from "../../pages/browser.js";
 
 let server: PageServer;
+let page: Page;
 beforeAll(async () => {
   server = await serveRenderer();
+  page = await openEditorsPage(server);
 });
 afterAll(() => server.close());
+beforeEach(() => page.evaluate(() => window.showEmptyNote()));
 
 it("drawings scroll with the text and are drawn where the text is", async () => {
-  const page = await openEditorsPage(server);
   await page.evaluate(() => window.editors.receive({ text: "line\n".repeat(60) }));
   await page.getByLabel("Draw on pin").click();
   const region = page.locator("[data-scrollable]");
@@ -40,7 +43,6 @@ it("drawings scroll with the text and are drawn where the text is", async () => 
 });
 
 it("drawings move in the same frame as the text, before scripts hear of the scrolling", async () => {
-  const page = await openEditorsPage(server);
   const moved = await page.evaluate(async () => {
     const points = [
       { x: 0.2, y: 0.2 },

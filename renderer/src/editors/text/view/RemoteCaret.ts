@@ -34,7 +34,10 @@ export class RemoteCaret {
     style.left = `${left}px`;
     style.top = `${top}px`;
     style.height = `${height}px`;
-    style.background = getComputedStyle(this.region).color;
-    style.visibility = top >= box.top && top < box.bottom ? "visible" : "hidden";
+    const { color, paddingBottom } = getComputedStyle(this.region);
+    style.background = color;
+    // Tools stand on the padding.
+    const bottom = box.bottom - Number.parseFloat(paddingBottom);
+    style.visibility = top >= box.top && top < bottom ? "visible" : "hidden";
   }
 }

@@ -1,5 +1,5 @@
 import type { ScriptedClient } from "@vantorel/phone/scriptedClient";
-import type { LiveDocument } from "@vantorel/protocol";
+import { type LiveDocument, MAX_AUTO_DELETED_NOTES } from "@vantorel/protocol";
 import { createRandom, ManualClock, pick, type Random } from "@vantorel/testing";
 import { Desktop, type DesktopWindow } from "./desktop.js";
 import { Phone } from "./phone.js";
@@ -7,7 +7,7 @@ import { RelayHost } from "./relayHost.js";
 import { createWindowAuthor, Marks, saveLiveNote } from "./writing.js";
 
 const STEPS = 250;
-/** The history keeps ten entries: with more of these, text would be lost on purpose. */
+/** With more of these, most runs would fill the history. */
 const MAX_DELETIONS = 2;
 const MAX_CLEARINGS = 3;
 
@@ -60,6 +60,8 @@ class Room {
   #deletions = 0;
   #clearings = 0;
   #ids = 0;
+  /** Then the oldest entries are forgotten on purpose. */
+  #isHistoryFull = false;
 
   constructor(
     readonly random: Random,
@@ -90,6 +92,12 @@ class Room {
       this.clock.advance(Math.floor(this.random() * 20));
       this.deliverNews(({ hasLateNews }) => hasLateNews);
       await this.step();
+      this.#isHistoryFull ||= this.phones.some(
+        ({ client }) => client?.history.length === MAX_AUTO_DELETED_NOTES,
+      );
+      this.#isHistoryFull ||= this.windows.some(
+        ({ session }) => session.getState().autoDeletedNotes.length === MAX_AUTO_DELETED_NOTES,
+      );
     }
     return this.judge();
   }
@@ -244,7 +252,7 @@ class Room {
       for (const phone of this.phones) if (!phone.hasLink) phone.connect();
     }
     const { document, history } = await this.visitRoom();
-    const faults = this.marks.findFaults(document, history);
+    const faults = this.marks.findFaults(document, this.#isHistoryFull ? null : history);
     const describe = ({ live, pins }: LiveDocument) =>
       JSON.stringify([live, ...pins].map(({ id, text }) => [id, text]));
     for (const window of this.windows)

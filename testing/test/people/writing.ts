@@ -69,13 +69,15 @@ export class Marks {
     return { ...note, text: note.text.slice(0, place) + mark + note.text.slice(place), updatedAt: now };
   }
 
-  /** Marks that are nowhere, and marks that one note has twice. */
-  findFaults({ live, pins }: LiveDocument, history: readonly AutoDeletedNote[]): string[] {
+  /** Marks that are nowhere, and marks that one note has twice. Without a history nothing counts as lost. */
+  findFaults({ live, pins }: LiveDocument, history: readonly AutoDeletedNote[] | null): string[] {
     const shown = [live, ...pins].map(({ text }) => text);
-    const kept = [...shown, ...history.map(({ note }) => note.text)];
+    const kept = [...shown, ...(history ?? []).map(({ note }) => note.text)];
     const marks = Array.from({ length: this.#count }, (_, index) => String.fromCharCode(0x4e00 + index));
     return [
-      ...marks.filter((mark) => !kept.some((text) => text.includes(mark))).map((mark) => `${mark} is lost`),
+      ...marks
+        .filter((mark) => history && !kept.some((text) => text.includes(mark)))
+        .map((mark) => `${mark} is lost`),
       ...marks
         .filter((mark) => shown.some((text) => text.split(mark).length > 2))
         .map((mark) => `${mark} is doubled`),

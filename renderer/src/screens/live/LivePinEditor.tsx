@@ -4,6 +4,7 @@ import {
   hasNuvrelNoteContent,
   type LiveDocument,
   MAX_GROUP_DEVICES,
+  MAX_SYNC_PINS,
   type NuvrelNote,
   type PairingGroupState,
   type TextSelection,
@@ -72,6 +73,8 @@ export interface LivePinEditorProps {
 
 /** Pixels of the note before it is laid out. */
 const FIRST_SIZE = { width: 420, height: 354 };
+
+const FULL_BOARD = "The pin board is full. Delete a pin there, then try again.";
 
 type Overlay = "devices" | "deviceLimit" | "pinInfo" | "pinOptions" | "palette";
 
@@ -151,11 +154,10 @@ export function LivePinEditor(props: LivePinEditorProps) {
 
   const savePin = useSavePin(editing, layout, boardButton);
   const save = (button: Element) => {
-    if (!isSavedPin && savePin(button)) {
-      reports.stop(note.id);
-      editor.current?.focusAtEnd();
-    }
     closeOverlay();
+    if (isSavedPin) return;
+    if (savePin(button)) reports.stop(note.id);
+    else if (document.pins.length >= MAX_SYNC_PINS) setError(FULL_BOARD);
   };
 
   const goOnAt = (selection: TextSelection | null) => {
@@ -191,7 +193,13 @@ export function LivePinEditor(props: LivePinEditorProps) {
     { isOpen: overlay === "palette", close: closePalette },
     { isOpen: overlay !== null, close: closeOverlay },
     { isOpen: settings.isVisible, close: settings.close },
-    { isOpen: popup.isOpen, close: closePopup },
+    {
+      isOpen: popup.isOpen,
+      close() {
+        closePopup();
+        if (!isDrawing) editor.current?.focus();
+      },
+    },
     { isOpen: content.selectedAttachmentId !== null, close: () => content.selectAttachment(null) },
     { isOpen: isDrawingSelected, close: () => setDeselectSignal((signal) => signal + 1) },
     { isOpen: isDrawing, close: modes.exitDrawing },
@@ -203,7 +211,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
     if (mode === "formatting") modes.reset();
     editor.current?.resetFormatting();
     editor.current?.setScrollTop(0);
-    if (!isDrawing) editor.current?.focusAtEnd();
+    if (!isDrawing && overlay === null) editor.current?.focusAtEnd();
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another note counts.
   useEffect(() => beginNote(), [note.id]);

@@ -1,5 +1,6 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { openWindowStorage } from "../../storage/keptStorage.js";
+import { listConnectedDevices } from "../../sync/devices/listConnectedDevices.js";
 import { useSyncSession } from "../../sync/session/useSyncSession.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
 import {
@@ -26,18 +27,23 @@ export function LivePinWindow() {
       if (deviceName !== preferences.deviceName) changePreferences({ deviceName });
     },
   });
+  const { group, peers, deviceId, status } = session;
+  const devices = useMemo(
+    () => listConnectedDevices({ group, peers, ownDeviceId: deviceId, isConnected: status === "connected" }),
+    [group, peers, deviceId, status],
+  );
   return (
     <DesktopWindowFrame>
       <LivePinEditor
         code={session.code}
         clientId={session.clientId}
-        deviceId={session.deviceId}
+        deviceId={deviceId}
         assetToken={session.assetToken}
         document={session.document}
         autoClearPresentationDeadline={session.autoClearPresentationDeadline}
-        devices={session.connectedDevices}
+        devices={devices}
         peerConnecting={false}
-        group={session.group}
+        group={group}
         preferences={preferences}
         sandboxPairingRequired={session.sandboxPairingRequired}
         onDocumentChange={session.setDocument}

@@ -68,7 +68,12 @@ export function NotePaper({ paper, editor, note, layout, size, text, drawing, ..
   const { isDrawing, hasSelection, settings } = drawing;
   const tool = isDrawing ? drawing.tool : "select";
   const { color, opacity } = inkOf(settings, tool);
-  const style = { ...notePaper(props.color), "--content-offset": `${scrollTop}px` } as CSSProperties;
+  const paperStyle = notePaper(props.color);
+  const glow =
+    (props.color ?? "default") === "default"
+      ? "transparent"
+      : `color-mix(in srgb, ${paperStyle.background} 20%, transparent)`;
+  const style = { ...paperStyle, "--glow": glow, "--content-offset": `${scrollTop}px` } as CSSProperties;
 
   return (
     <section ref={paper} className={styles.paper} style={style} data-note-id={note.id}>

@@ -52,6 +52,12 @@ export function useToolbarModes(host: ToolbarModesHost) {
   useEffect(() => () => transitions.close(), [transitions]);
 
   const { mode, tool } = state;
+  useEffect(() => {
+    if (mode !== "drawing") return;
+    const leaveWindow = () => latest.current.onDrawingChange(false);
+    window.addEventListener("pagehide", leaveWindow);
+    return () => window.removeEventListener("pagehide", leaveWindow);
+  }, [mode]);
   const extension =
     mode === "formatting"
       ? formattingExtension(formattingHeight)

@@ -1,0 +1,112 @@
+import { execFile } from "node:child_process";
+import { readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { Phone } from "@vantorel/phone";
+import type { ShellWindow } from "@vantorel/shell";
+import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
+import { build } from "vite";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { trustCertificate } from "../src/start/cloudRelay.js";
+import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
+
+let display: Display;
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let application: RunningApplication;
+let window: ShellWindow;
+let phone: Phone;
+
+const SOON = { timeout: 8000, interval: 20 };
+const until = (condition: () => unknown) => expect.poll(condition, SOON);
+const run = promisify(execFile);
+/** What a hand does: keys and pointer of the display, for whichever window has them. */
+const hand = (...actions: string[]) =>
+  run("xdotool", actions, { env: { ...process.env, DISPLAY: display.name } });
+const press = async (label: string) => {
+  const middle = `(({ x, y, width, height }) => [x + width / 2, y + height / 2])(
+    document.querySelector('[aria-label="${label}"]').getBoundingClientRect())`;
+  const [left, top] = (await window.evaluate(middle)) as [number, number];
+  const { x, y } = window.contentBounds;
+  await hand("mousemove", String(Math.round(x + left)), String(Math.round(y + top)), "click", "1");
+};
+const text = () => window.evaluate("document.querySelector('[role=textbox]')?.innerText.trimEnd()");
+const hasCaret = () => window.evaluate("document.activeElement?.role === 'textbox'").catch(() => false);
+
+beforeAll(async () => {
+  [display, folder] = await Promise.all([openDisplay(), temporaryFolder()]);
+  const entry = join(import.meta.dirname, "support/page/windowClient.ts");
+  const [client] = await Promise.all([
+    build({
+      configFile: false,
+      logLevel: "error",
+      build: { write: false, target: "es2023", lib: { entry, formats: ["iife"], name: "bundle" } },
+    }),
+    buildApplication(folder.path),
+  ]);
+  const environment = { ...process.env, DISPLAY: display.name };
+  application = await startApplication(folder.path, folder.path, { environment });
+  window = await vi.waitUntil(() => application.shell.windows()[0], SOON);
+  await vi.waitUntil(hasCaret, SOON);
+  // The room in which the second client writes and invites.
+  await window.evaluate("localStorage.setItem('nuvrel.desktopPairingCode', '654321'); location.reload()");
+  await vi.waitUntil(hasCaret, SOON);
+  const { code } = (client as { output: { code: string }[] }[])[0]!.output[0]!;
+  await window.evaluate(`${code};0`);
+  await window.evaluate("windowClient.open()");
+  const cloudPort = application.relayPort + 10_000;
+  trustCertificate(await readFile(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), cloudPort);
+  phone = await Phone.start({ name: "Phone", cloudRelayUrl: `wss://127.0.0.1:${cloudPort}/v2/connect` });
+  await phone.pairByLink((await window.evaluate("windowClient.invite('111111')")) as string);
+});
+afterAll(async () => {
+  phone?.close();
+  await application?.quit();
+  await display?.close();
+  await rm(folder.path, { recursive: true, force: true, maxRetries: 5 }); // the browser ends a moment later
+});
+
+test("a hand, a second client and a phone write at once: the caret stays, and every word arrives whole", async () => {
+  await hand("type", "--delay", "10", "first line");
+  await hand("key", "Return", "Up", "End");
+  await until(() => phone.document.live.text).toBe("first line\n");
+  const typed = hand("type", "--delay", "30", " one two three four five six");
+  for (let word = 0; word < 12; word++) {
+    phone.write(`p${word} `);
+    await window.evaluate(`windowClient.write('w${word} ')`);
+  }
+  await typed;
+  const others = /^((?:[pw]\d+ )+)$/;
+  await until(() => phone.document.live.text.split("\n")[0]).toBe("first line one two three four five six");
+  await until(
+    () => phone.document.live.text.split(/\s+/).filter((word) => /^[pw]\d+$/.test(word)).length,
+  ).toBe(24);
+  expect(phone.document.live.text.split("\n")[1]).toMatch(others);
+  await until(text).toBe(phone.document.live.text.trimEnd());
+  await until(() => window.evaluate("document.querySelector('main header').innerText")).toContain("Live Pin");
+});
+
+test("drawn on, undone, repeated and saved: the pin arrives whole, and the next note begins empty", async () => {
+  await press("Draw on pin");
+  await until(() =>
+    window.evaluate("document.querySelector('[aria-label=\"Size settings\"]') !== null"),
+  ).toBe(true);
+  await until(() => window.bounds.height).toBe(688);
+  const { x, y } = window.contentBounds;
+  const place = (left: number, top: number) => ["mousemove", String(x + left), String(y + top)];
+  await hand(...place(100, 300), "mousedown", "1", ...place(160, 340), ...place(220, 320), "mouseup", "1");
+  await until(() => phone.document.live.drawings.length).toBe(1);
+  await hand("key", "ctrl+z");
+  await until(() => phone.document.live.drawings.length).toBe(0);
+  await hand("key", "ctrl+y");
+  await until(() => phone.document.live.drawings.length).toBe(1);
+  await hand("key", "Escape");
+  await until(() => window.bounds.height).toBe(638);
+
+  const written = phone.document.live.text;
+  await press("Save pin");
+  await hand("type", "--delay", "5", "next");
+  await until(() => phone.document.pins.map((pin) => [pin.text, pin.drawings.length])).toEqual([
+    [written, 1],
+  ]);
+  await until(() => phone.document.live.text).toBe("next");
+});

@@ -1,5 +1,6 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { inspect } from "node:util";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { DESKTOP_IDENTITY_FILE_NAME } from "../../src/storage/dataFiles.js";
@@ -84,6 +85,16 @@ test.each([
   await store(text);
   await expect(open().getOrCreate()).rejects.toMatchObject({ code: "IDENTITY_CORRUPT" });
   expect(await readFile(join(folder.path, DESKTOP_IDENTITY_FILE_NAME), "utf8")).toBe(text);
+});
+
+test("what is logged of a mixed-up file shows nothing of the key in it", async () => {
+  const key = Buffer.alloc(32, "key").toString("base64");
+  await store(key);
+  const failure = await open()
+    .getOrCreate()
+    .catch((error) => inspect(error, { depth: 9 }));
+  expect(failure).toContain("IDENTITY_CORRUPT");
+  expect(failure).not.toContain(key.slice(0, 4));
 });
 
 test("a stored identity may be as long as the limit and carry further keys", async () => {

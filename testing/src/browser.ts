@@ -18,6 +18,8 @@ const QUIET_ARGUMENTS = [
 
 export interface PageServer {
   browser: Browser;
+  /** Where the folder is served. */
+  address: string;
   /** Opens a page of the folder in a context of its own; a failure of its scripts is thrown by `close`. */
   open(path: string): Promise<Page>;
   close(): Promise<void>;
@@ -35,7 +37,7 @@ export async function servePages(root: string, options: LaunchOptions = {}): Pro
     server: { host: "127.0.0.1", port: 0, strictPort: false, hmr: false, watch: null },
   });
   await server.listen();
-  const address = server.resolvedUrls?.local[0];
+  const address = server.resolvedUrls!.local[0]!;
   const browser = await chromium.launch({
     executablePath: chromiumPath(),
     args: QUIET_ARGUMENTS,
@@ -44,6 +46,7 @@ export async function servePages(root: string, options: LaunchOptions = {}): Pro
   const failures: Error[] = [];
   return {
     browser,
+    address,
     async open(path) {
       const page = await browser.newPage();
       page.on("pageerror", (error) => failures.push(error));

@@ -1,5 +1,6 @@
 import {
   createEnvelopeInbox,
+  diagnosticCodeOf,
   type EnvelopeInboxRules,
   HANDSHAKE_TIMEOUT_MS,
   secureError,
@@ -57,12 +58,6 @@ export async function processSecureSocket(
     inbox.dispose();
   }
 }
-
-/** Only a code of ours is passed on: other messages may quote what nobody should read. */
-export const diagnosticCodeOf = (failure: unknown): string => {
-  const message = failure instanceof Error ? failure.message : "";
-  return /^[a-z][a-z0-9_]{0,63}$/.test(message) ? message : "secure_handshake_failed";
-};
 
 function reportDiagnostic({ options }: GatewayState, flow: SecureDiagnostic["flow"], failure: unknown): void {
   try {

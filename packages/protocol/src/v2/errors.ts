@@ -106,6 +106,47 @@ export type SecureErrorCode =
   /** Somebody may have seen these digits: they were replaced. */
   | "manual_pairing_code_replaced"
 
+  // Why a desktop doesn't invite another one, or doesn't let it in.
+
+  /** The desktop's own id or its room's code is malformed. */
+  | "invalid_secure_listener_identity"
+  /** The cloud relay's address isn't safe to wait at. */
+  | "invalid_secure_listener_endpoint"
+  /** A time or number is out of range. */
+  | "invalid_secure_listener_limits"
+  /** The code has no six digits. */
+  | "invalid_secure_listener_code"
+  /** A computer that may come back is none of this desktop's. */
+  | "invalid_secure_listener_enrollment"
+  /** The cloud relay can't be reached. */
+  | "secure_listener_open_failed"
+  /** Either end has hung up. */
+  | "secure_listener_closed"
+  /** What arrived is no frame of the protocol, or one too many. */
+  | "invalid_secure_listener_frame"
+  /** Two readers wait for the next frame at once. */
+  | "concurrent_secure_listener_read"
+  /** The other end was silent for too long. */
+  | "secure_listener_handshake_timeout"
+  /** The invitation has run out, by time or attempts, or was used. */
+  | "secure_listener_invitation_unavailable"
+  /** The same, and only found when the computer had proved itself. */
+  | "secure_listener_invitation_consumed"
+  /** A frame belongs to no pairing, or to another one. */
+  | "invalid_secure_listener_handshake"
+  /** The computer has this desktop's key, or the id of one with another key. */
+  | "secure_listener_identity_collision"
+  /** The random source repeats itself. */
+  | "secure_listener_session_collision"
+  /** A frame belongs to no reconnect, or to another one. */
+  | "invalid_secure_listener_reconnect"
+  /** The computer was removed while it came back. */
+  | "secure_listener_peer_removed"
+  /** Something else came where only the program's own messages are spoken. */
+  | "invalid_secure_listener_application"
+  /** The connection has ended, or too many messages wait to be sent. */
+  | "secure_listener_send_limit"
+
   // What ends a handshake: the peer's profile, or its word that it listens.
 
   /** The profile didn't come in time. */
@@ -221,3 +262,9 @@ export function errorTreeContainsCode(error: unknown, code: SecureErrorCode): bo
 
 export const asError = (value: unknown): Error =>
   value instanceof Error ? value : secureError("secure_transport_failed");
+
+/** What may be logged of a failure: only a code of ours, since other messages may quote what nobody should read. */
+export const diagnosticCodeOf = (failure: unknown): string => {
+  const message = failure instanceof Error ? failure.message : "";
+  return /^[a-z][a-z0-9_]{0,63}$/.test(message) ? message : "secure_handshake_failed";
+};

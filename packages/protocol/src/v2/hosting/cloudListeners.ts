@@ -18,6 +18,8 @@ const OPEN_TIMEOUT_MS = 8000;
 /** What the owner of the listeners decides; a key names what a listener is for. */
 export interface CloudListenerRules<Socket extends CloudSocket> {
   readonly heartbeat: HeartbeatTimes;
+  /** For a socket to open; 8 seconds when absent. */
+  readonly openTimeoutMs?: number;
   /** Opens a socket with these tokens. */
   dial(admission: SecureRelayAdmission): Socket;
   /** Whether anybody may still come by this way. */
@@ -76,7 +78,7 @@ export function createCloudListeners<Socket extends CloudSocket>(
       const timer = setTimeout(() => {
         reject(secureError("secure_cloud_listener_timeout"));
         socket.terminate();
-      }, OPEN_TIMEOUT_MS);
+      }, rules.openTimeoutMs ?? OPEN_TIMEOUT_MS);
       socket.addEventListener("open", () => {
         clearTimeout(timer);
         resolve();

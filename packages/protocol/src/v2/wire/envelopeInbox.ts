@@ -15,6 +15,8 @@ export interface EnvelopeInbox {
 export interface EnvelopeInboxRules {
   /** Envelopes that may wait unread. */
   readonly maxWaiting: number;
+  /** With so many the other end has to wait, where the socket knows how; the reader may take its time then. */
+  readonly pauseAt?: number;
   /** What each failure is called. A text counts as invalid unless it has a code of its own. */
   readonly codes: {
     readonly closed: SecureErrorCode;
@@ -33,12 +35,20 @@ interface Reader {
 /** Listens from now on. After a message that is no envelope, or one too many, it has failed for good. */
 export function createEnvelopeInbox(
   socket: RawSocket,
-  { maxWaiting, codes }: EnvelopeInboxRules,
+  { maxWaiting, pauseAt = Number.POSITIVE_INFINITY, codes }: EnvelopeInboxRules,
 ): EnvelopeInbox {
   const waiting: SecureWireEnvelope[] = [];
   let hasReceived = false;
   let reader: Reader | null = null;
   let failure: Error | null = null;
+  let isPaused = false;
+
+  function setPaused(pause: boolean): void {
+    if (pause === isPaused) return;
+    isPaused = pause;
+    if (pause) socket.pause?.();
+    else socket.resume?.();
+  }
 
   function fail(code: SecureErrorCode): void {
     failure ??= secureError(code);
@@ -47,6 +57,7 @@ export function createEnvelopeInbox(
 
   function refuse(code: SecureErrorCode): void {
     waiting.length = 0;
+    setPaused(false);
     fail(code);
   }
 
@@ -58,7 +69,7 @@ export function createEnvelopeInbox(
     if (!bytes) refuse(codes.text ?? codes.invalid);
     else if (!envelope || waiting.length === maxWaiting) refuse(codes.invalid);
     else if (reader) reader.take(envelope);
-    else waiting.push(envelope);
+    else if (waiting.push(envelope) >= pauseAt) setPaused(true);
   };
   // What came before the close still counts: the last message says why the other end hung up.
   const onClose = () => fail(codes.closed);
@@ -73,6 +84,7 @@ export function createEnvelopeInbox(
     },
     async next(timeoutMs) {
       const envelope = waiting.shift();
+      if (waiting.length <= pauseAt / 2) setPaused(false);
       if (envelope) return envelope;
       if (failure) throw failure;
       if (reader) throw secureError(codes.busy);

@@ -18,6 +18,9 @@ export interface RawSocket {
   /** The page's own WebSocket takes no bytes of shared memory. */
   send(data: Uint8Array<ArrayBuffer>): void;
   close(code?: number, reason?: string): void;
+  /** Stops reading, so that the other end has to wait; the page's own WebSocket can't. */
+  pause?(): void;
+  resume?(): void;
   addEventListener<Type extends keyof RawSocketEvents>(
     type: Type,
     listener: (event: RawSocketEvents[Type]) => void,

@@ -10,9 +10,9 @@ import {
   type ScrollMetrics,
 } from "../../editors/index.js";
 import type { RichTextEditorProps } from "../../editors/text/RichTextEditor.js";
+import { type DrawingSettings, inkOf } from "../tools/drawingSettings.js";
 import styles from "./NotePaper.module.css";
 import { ScrollBar } from "./ScrollBar.js";
-import { type DrawingSettings, inkOf } from "./toolbar/drawingSettings.js";
 
 /** What the drawing layer needs beside the note. */
 export interface PaperDrawing {

@@ -2,8 +2,8 @@ import { type Attachment, applyAttachmentUploadMarkers, type LiveDocument } from
 import { useEffect, useMemo } from "react";
 import type { MediaStates } from "../../editors/index.js";
 import { type MediaAccess, useAttachmentMedia } from "../../media/index.js";
+import { placeAttachments } from "../content/placeAttachments.js";
 import type { NoteEditing } from "./note/NoteEditing.js";
-import { placeAttachments } from "./note/placeAttachments.js";
 import { replaceNote } from "./note/updateActiveNote.js";
 
 export interface NoteMedia {

@@ -2,7 +2,7 @@ import { computeAutoClearDeadline, expireAutoClear, type LiveDocument } from "@v
 import { expect, it } from "vitest";
 import { saveLiveNote } from "../../../src/screens/live/note/boardPins.js";
 import { clearNote, setAutoClear } from "../../../src/screens/live/note/noteChanges.js";
-import { placeAttachments } from "../../../src/screens/live/note/placeAttachments.js";
+import { placeAttachments } from "../../../src/screens/content/placeAttachments.js";
 import { contentOf, insertPicture, openEditing, write } from "./editing.js";
 
 const LAYOUT = { version: 1, width: 424, height: 425 } as const;

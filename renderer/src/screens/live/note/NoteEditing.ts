@@ -17,7 +17,7 @@ import {
   recordOthersChange,
   redoChange,
   undoChange,
-} from "../undo/noteHistory.js";
+} from "../../undo/noteHistory.js";
 import { updateActiveNote } from "./updateActiveNote.js";
 
 export interface NoteEditingHost {

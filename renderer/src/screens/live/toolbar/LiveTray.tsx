@@ -1,13 +1,11 @@
 import type { NuvrelNote } from "@vantorel/protocol";
 import type { ReactNode, RefObject } from "react";
 import bars from "../../../controls/bars.module.css";
-import {
-  DrawingToolbar,
-  type FormattingState,
-  type RichTextEditorHandle,
-  RichTextToolbar,
-} from "../../../editors/index.js";
-import { changeInk, commitColor, type DrawingSettings, inkOf } from "./drawingSettings.js";
+import type { FormattingState, RichTextEditorHandle } from "../../../editors/index.js";
+import { DrawingTools } from "../../tools/DrawingTools.js";
+import type { DrawingSettings } from "../../tools/drawingSettings.js";
+import { FormattingTools } from "../../tools/FormattingTools.js";
+import styles from "./LiveTray.module.css";
 import type { ToolbarModes } from "./useToolbarModes.js";
 
 export interface LiveTrayProps {
@@ -28,69 +26,41 @@ export interface LiveTrayProps {
 }
 
 /** The bar below the note: its actions, or the tools of one of the two modes. */
-export function LiveTray(props: LiveTrayProps) {
-  const { mode } = props.modes.state;
+export function LiveTray({ note, modes, ...props }: LiveTrayProps) {
+  const { mode, tool, areToolsShown, areOptionsShown } = modes.state;
+  const popups = {
+    closePopupsSignal: props.closePopupsSignal,
+    onPopupOpenChange: props.onPopupOpenChange,
+  };
   return (
-    <footer className={bars.tray}>
-      {mode === "formatting" && <FormattingTools {...props} />}
-      {mode === "drawing" && <DrawingTools {...props} />}
+    <footer className={`${bars.tray} ${styles.tray}`}>
+      {mode === "formatting" && (
+        <FormattingTools
+          {...popups}
+          editor={props.editor}
+          state={props.formatting}
+          visible={areToolsShown}
+          onHeightChange={modes.setFormattingHeight}
+          onClose={modes.exitFormatting}
+        />
+      )}
+      {mode === "drawing" && (
+        <DrawingTools
+          {...popups}
+          tool={tool}
+          settings={props.drawing}
+          onSettingsChange={props.onDrawingSettingsChange}
+          visible={areToolsShown}
+          optionsVisible={areOptionsShown}
+          canUndo={props.canUndoDrawing}
+          canClear={note.drawings.length > 0}
+          onToolChange={modes.changeTool}
+          onUndo={props.onUndoDrawing}
+          onClear={props.onClearDrawings}
+          onClose={modes.exitDrawing}
+        />
+      )}
       {mode === "actions" && props.children}
     </footer>
-  );
-}
-
-function FormattingTools({ modes, editor, formatting, ...props }: LiveTrayProps) {
-  return (
-    <RichTextToolbar
-      state={formatting}
-      visible={modes.state.areToolsShown}
-      closePopupsSignal={props.closePopupsSignal}
-      onPopupOpenChange={props.onPopupOpenChange}
-      onHeightChange={modes.setFormattingHeight}
-      onClose={modes.exitFormatting}
-      onToggleBullet={() => editor.current?.toggleBullet()}
-      onToggleNumbered={() => editor.current?.toggleNumbered()}
-      onToggleBold={() => editor.current?.toggleMark("bold")}
-      onToggleItalic={() => editor.current?.toggleMark("italic")}
-      onToggleUnderline={() => editor.current?.toggleMark("underline")}
-      onToggleStrike={() => editor.current?.toggleMark("strike")}
-      onAlignChange={(alignment) => editor.current?.setAlignment(alignment)}
-      onScaleChange={(scale) => editor.current?.setScale(scale, false)}
-      onScaleCommit={() => editor.current?.focus()}
-      onColorChange={(color) => editor.current?.setColor(color)}
-    />
-  );
-}
-
-function DrawingTools({ modes, note, drawing, onDrawingSettingsChange: change, ...props }: LiveTrayProps) {
-  const { tool, areToolsShown, areOptionsShown } = modes.state;
-  return (
-    <DrawingToolbar
-      tool={tool}
-      {...inkOf(drawing, tool)}
-      shape={drawing.shape}
-      shapeFilled={drawing.shapeFilled}
-      penSize={drawing.sizes.pen}
-      highlighterSize={drawing.sizes.highlighter}
-      eraserSize={drawing.sizes.eraser}
-      canUndo={props.canUndoDrawing}
-      canClear={note.drawings.length > 0}
-      visible={areToolsShown}
-      optionsVisible={areOptionsShown}
-      closePopupsSignal={props.closePopupsSignal}
-      onPopupOpenChange={props.onPopupOpenChange}
-      onClose={modes.exitDrawing}
-      onToolChange={modes.changeTool}
-      onColorChange={(color) => change((settings) => changeInk(settings, tool, { color }))}
-      onColorCommit={(color) => change((settings) => commitColor(settings, tool, color))}
-      onOpacityChange={(opacity) => change((settings) => changeInk(settings, tool, { opacity }))}
-      onShapeChange={(shape) => change((settings) => ({ ...settings, shape }))}
-      onShapeFilledChange={(shapeFilled) => change((settings) => ({ ...settings, shapeFilled }))}
-      onToolSizeChange={(sized, size) =>
-        change((settings) => ({ ...settings, sizes: { ...settings.sizes, [sized]: size } }))
-      }
-      onUndo={props.onUndoDrawing}
-      onClear={props.onClearDrawings}
-    />
   );
 }

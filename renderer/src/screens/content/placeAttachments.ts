@@ -5,7 +5,7 @@ import {
   type NuvrelNote,
   remapRichTextAfterEdit,
 } from "@vantorel/protocol";
-import { isImageAttachment } from "../../../editors/index.js";
+import { isImageAttachment } from "../../editors/index.js";
 
 const DEFAULT_IMAGE_WIDTH = 0.5;
 

@@ -1,5 +1,5 @@
 import type { DrawingShape } from "@vantorel/protocol";
-import type { DrawingTool, SizedTool } from "../../../editors/index.js";
+import type { DrawingTool, SizedTool } from "../../editors/index.js";
 
 /** The tools that remember colours of their own. The others show those of the pen. */
 type InkTool = "pen" | "highlighter" | "shape";

@@ -32,6 +32,8 @@ export interface NoteHistory {
 
 export const EMPTY_HISTORY: NoteHistory = { own: [], others: [], undone: [] };
 
+export type UndoableChanges = "drawing" | "recorded";
+
 /** What an undo or redo comes to. */
 export interface HistoryStep {
   history: NoteHistory;
@@ -40,10 +42,13 @@ export interface HistoryStep {
   selection: TextSelection | null;
 }
 
-/** A change made here. Nothing that was taken back before it can be repeated after it. */
-export const recordChange = (history: NoteHistory, change: OwnChange): NoteHistory => ({
+/**
+ * A change made here. Nothing that was taken back before it can be repeated after it. `limit` bounds the steps of both
+ * kinds together.
+ */
+export const recordChange = (history: NoteHistory, change: OwnChange, limit?: number): NoteHistory => ({
   ...history,
-  own: joinOldest([...history.own, change], change.kind),
+  own: joinOldest([...history.own, change], change.kind, limit),
   undone: [],
 });
 
@@ -61,8 +66,15 @@ export const recordOthersChange = (history: NoteHistory, entry: EditHistoryEntry
   others: appendEditHistoryEntry(history.others, entry),
 });
 
-/** Takes back the newest change that still shows; null when there is none. Everything else stays as it is. */
-export function undoChange(history: NoteHistory, note: NuvrelNote, only?: "drawing"): HistoryStep | null {
+/**
+ * Takes back the newest change that still shows; null when there is none. Everything else stays as it is. Drawings from
+ * before the history began count too, unless only what is "recorded" does.
+ */
+export function undoChange(
+  history: NoteHistory,
+  note: NuvrelNote,
+  only?: UndoableChanges,
+): HistoryStep | null {
   let { own, others } = history;
   for (;;) {
     const change = findNewest(own, others, note, only);
@@ -107,8 +119,9 @@ function findNewest(
   own: readonly OwnChange[],
   others: readonly EditHistoryEntry[],
   note: NuvrelNote,
-  only: "drawing" | undefined,
+  only: UndoableChanges | undefined,
 ): OwnChange | EditHistoryEntry | undefined {
+  if (only === "recorded") return own.at(-1) ?? others.at(-1);
   if (only) return own.findLast(({ kind }) => kind === only) ?? findLastDrawing(note);
   return own.at(-1) ?? others.at(-1) ?? findLastDrawing(note);
 }
@@ -120,7 +133,7 @@ function findLastDrawing(note: NuvrelNote): OwnChange | undefined {
 }
 
 /** The current note with what led from one state to another done in it, whatever else has changed since. */
-function repeatChange(from: NuvrelNote, to: NuvrelNote, current: NuvrelNote): NuvrelNote {
+export function repeatChange(from: NuvrelNote, to: NuvrelNote, current: NuvrelNote): NuvrelNote {
   const merged = mergeNoteThreeWay(settle(to, current), settle(from, current), current);
   return { ...merged, updatedAt: current.updatedAt };
 }
@@ -149,9 +162,9 @@ const joinChanges = <Change extends EditHistoryEntry>(first: Change, second: Edi
     : repeatChange(first.localAfter, first.before, second.before),
 });
 
-function joinOldest(own: OwnChange[], kind: OwnChange["kind"]): OwnChange[] {
-  const same = own.filter((change) => change.kind === kind);
-  if (same.length <= MAX_STEPS[kind]) return own;
+function joinOldest(own: OwnChange[], kind: OwnChange["kind"], limit?: number): OwnChange[] {
+  const same = limit === undefined ? own.filter((change) => change.kind === kind) : own;
+  if (same.length <= (limit ?? MAX_STEPS[kind])) return own;
   const [first, second] = same as [OwnChange, OwnChange];
   const { selectionBefore } = first;
   const joined = { ...joinChanges(first, second), ...(selectionBefore && { selectionBefore }) };

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { CHANNELS } from "@vantorel/renderer/bridge/desktopBridge";
 import type { Rect, ShellWindow } from "@vantorel/shell";
@@ -50,6 +50,21 @@ test("the live note opens in its frame, in the middle of the screen", async () =
     "Expand window",
     "Close window",
   ]);
+});
+
+test("what a page has stored outlives a browser that is killed before it writes that to the disk", async () => {
+  const deviceId = "localStorage.getItem('nuvrel.desktopDeviceId')";
+  await until(() => liveNote.evaluate(deviceId)).toMatch(/^desktop-/);
+  const before = await liveNote.evaluate(deviceId);
+  await until(() =>
+    readFile(join(folder.path, "data/window-storage.v1.json"), "utf8").catch(() => ""),
+  ).toContain(before);
+  for (const id of await readdir("/proc")) {
+    const command = await readFile(`/proc/${id}/cmdline`, "utf8").catch(() => "");
+    if (command.includes(`${folder.path}/data/browser`) && command.includes("--remote-debugging-pipe"))
+      process.kill(Number(id), "SIGKILL");
+  }
+  await until(() => liveNote.evaluate(deviceId).catch(() => null)).toBe(before);
 });
 
 test("a page has its key's service, identity and clipboard through the bridge", async () => {

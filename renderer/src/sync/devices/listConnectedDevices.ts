@@ -11,7 +11,7 @@ export interface DeviceSources {
   names?: DeviceRenameOutbox;
 }
 
-/** The other members of the group. A phone is live while it shows the application. */
+/** The other members of the group. A phone is live while it shows the application; who writes there does see it. */
 export function listConnectedDevices(sources: DeviceSources): ConnectedDevice[] {
   const { group, peers, ownDeviceId, isConnected, names } = sources;
   const clients = peers.filter(({ clientRole }) => clientRole !== "auxiliary");
@@ -24,7 +24,8 @@ export function listConnectedDevices(sources: DeviceSources): ConnectedDevice[] 
         deviceId,
         deviceKind,
         deviceName: names?.get(deviceId) ?? deviceName,
-        isLive: isConnected && peer !== undefined && (deviceKind === "desktop" || peer.appActive),
+        isLive:
+          isConnected && peer !== undefined && (deviceKind === "desktop" || peer.appActive || peer.isEditing),
         isEditing: peer?.isEditing ?? false,
         ...(peer?.selection && { selection: peer.selection }),
         ...(peer?.activeNoteId && { activeNoteId: peer.activeNoteId }),

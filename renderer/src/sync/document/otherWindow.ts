@@ -51,8 +51,9 @@ export function takeOverBoard(
   // Of a change that goes on, the first part is here already.
   const taken = state.accepted && state.accepted.revision >= firstRevision ? state.accepted.document : null;
   const change = taken ? { ...outbox, baseDocument: taken } : outbox;
-  // The board knows what others wrote meanwhile, and the relay will bring it here as well.
-  if (isAhead(change, state.document) && state.outbox && hasRelay) return state;
+  // The board knows what others wrote meanwhile, and the relay will bring it here as well. Without the relay, nobody can
+  // tell which of this window's words are among it, once some were sent.
+  if (isAhead(change, state.document) && state.outbox && (hasRelay || state.isSent)) return state;
   const deletedPinIds = unionTombstones(state.deletedPinIds, journal.deletedPinIds);
   const { current, joined } = joinBoardChange(state, change, deletedPinIds);
   // By its version the relay knows what has been sent of a document that goes on.

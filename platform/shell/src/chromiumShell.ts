@@ -3,6 +3,7 @@ import { EventEmitter } from "node:events";
 import { rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { isAbsolute, join, relative } from "node:path";
+import { BrowserKeeper } from "./browser/browserKeeper.js";
 import { type Browser, findChromium, launchBrowser } from "./browser/launchBrowser.js";
 import { fileResponse } from "./fileResponse.js";
 import { interceptRequests } from "./interception.js";
@@ -78,6 +79,15 @@ class ChromiumShell implements DesktopShell {
   readonly #tokens = new Map<ChromiumWindow, string>();
   readonly #exiting = new AbortController();
   readonly #endOnSignal = () => this.quit();
+  readonly #browsers = new BrowserKeeper({
+    launch: () => this.#launch(),
+    hasWindows: () => this.windows().length > 0,
+    died: (restart) => this.#changeBrowser(restart),
+    failed: (sentence) => {
+      this.#complain(sentence);
+      this.#registry?.closeAll();
+    },
+  });
   #servePage: Parameters<DesktopShell["servePages"]>[0] = async () => new Response(null, { status: 404 });
   #name = "Vantorel";
   #key: Buffer | null = null;
@@ -86,13 +96,9 @@ class ChromiumShell implements DesktopShell {
   #display: X11Display | null = null;
   #registry: WindowRegistry | null = null;
   #requests: Promise<RequestServer<ChromiumWindow>> | null = null;
-  #browser: Promise<Browser> | null = null;
-  /** When browsers have died, in milliseconds of this process. */
-  #deaths: number[] = [];
   #ready = false;
   #quitWanted = false;
   #ending = false;
-  #hasFailed = false;
   #relaunches = false;
 
   constructor(options: ChromiumShellOptions) {
@@ -152,7 +158,7 @@ class ChromiumShell implements DesktopShell {
       screensChanged: () => void this.#events.emit("work-areas"),
     });
     this.#becomeReady();
-    void this.#runningBrowser(); // while the application still reads its files
+    void this.#browsers.get(); // while the application still reads its files
   }
 
   /** Of the user's own key: never inside the application-data folder, whose copies it locks. */
@@ -206,10 +212,10 @@ class ChromiumShell implements DesktopShell {
     if (heldBack) return;
     this.#ending = true;
     void (async () => {
-      const browser = await this.#browser?.catch(() => null);
-      await browser?.close();
+      await this.#browsers.close();
+      this.#registry?.closeAll();
       this.#events.emit("quit");
-      this.exit(this.#hasFailed ? 1 : 0);
+      this.exit(this.#browsers.hasFailed ? 1 : 0);
     })();
   }
 
@@ -246,8 +252,8 @@ class ChromiumShell implements DesktopShell {
 
   openWindow(options: WindowOptions): ChromiumWindow {
     if (!this.#registry) throw new Error("Windows can be opened once the shell is ready.");
-    const browser = this.#runningBrowser();
-    browser.catch(() => this.#forgetBrowser(browser)); // the next window tries again
+    const browser = this.#browsers.get();
+    browser.catch(() => this.#browsers.forget(browser)); // the next window tries again
     return this.#registry.open(options, browser);
   }
 
@@ -262,9 +268,7 @@ class ChromiumShell implements DesktopShell {
   async clearPageData(): Promise<void> {
     const page = this.windows().find(({ options }) => options.kind === "application")?.page;
     if (!page) {
-      const browser = await this.#browser?.catch(() => null);
-      await browser?.close();
-      this.#browser = null;
+      await this.#browsers.close();
       return rm(this.#profile, { recursive: true, force: true, maxRetries: 5 }); // its last processes still write
     }
     const send = (method: string, params?: object) => page.devTools.send(method, params, page.sessionId);
@@ -284,49 +288,14 @@ class ChromiumShell implements DesktopShell {
     return join(this.userData, "browser");
   }
 
-  /** The browser, started when the shell is ready and again when it has ended meanwhile. */
-  #runningBrowser(): Promise<Browser> {
-    if (this.#browser !== null) return this.#browser;
-    const browser = this.#launch();
-    this.#browser = browser;
-    browser
-      .then(({ devTools }) => {
-        this.#hasFailed = false;
-        return devTools.closed;
-      })
-      .then(
-        () => this.#browserEnded(browser),
-        (error) => {
-          this.#hasFailed = true;
-          this.#complain(`The windows could not be opened: ${error.message}`);
-        },
-      );
-    return browser;
-  }
-
-  /** It ends by itself after its last window; with windows it has died, and the next one opens them again. */
-  #browserEnded(browser: Promise<Browser>): void {
-    this.#forgetBrowser(browser);
-    if (this.windows().length === 0) return;
-    const now = performance.now();
-    this.#deaths = [...this.#deaths.filter((time) => now - time < DEATHS_MS), now];
-    if (!this.#quitWanted && this.#deaths.length < MAX_DEATHS) {
-      this.#events.emit("browser-lost");
-      this.#registry?.reopen(this.#runningBrowser());
+  /** The windows of a dead browser go on in the next one, unless the application is about to end anyway. */
+  #changeBrowser(restart: () => Promise<Browser>): void {
+    if (this.#quitWanted) {
+      this.#registry?.closeAll();
       return;
     }
-    if (!this.#quitWanted) {
-      this.#hasFailed = true;
-      this.#complain(
-        "The browser that shows Vantorel's windows keeps ending. What you have written is saved.",
-      );
-    }
-    this.#registry?.closeAll();
-    this.quit();
-  }
-
-  #forgetBrowser(browser: Promise<Browser>): void {
-    if (this.#browser === browser) this.#browser = null;
+    this.#events.emit("browser-lost");
+    this.#registry?.reopen(restart());
   }
 
   async #launch(): Promise<Browser> {
@@ -389,10 +358,6 @@ class ChromiumShell implements DesktopShell {
     if (this.windows().length === 0 && !this.#ending) this.#events.emit("all-closed");
   }
 }
-
-/** So many dead browsers within this time, and the next one would die as well. */
-const MAX_DEATHS = 3;
-const DEATHS_MS = 60_000;
 
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 

@@ -31,6 +31,8 @@ const press = async (label: string) => {
 };
 const text = () => window.evaluate("document.querySelector('[role=textbox]')?.innerText.trimEnd()");
 const hasCaret = () => window.evaluate("document.activeElement?.role === 'textbox'").catch(() => false);
+/** Where the phone writes. */
+const PHONE_CARET = "document.querySelector('body > [aria-hidden=true]')?.style.visibility";
 
 beforeAll(async () => {
   [display, folder] = await Promise.all([openDisplay(), temporaryFolder()]);
@@ -47,12 +49,9 @@ beforeAll(async () => {
   application = await startApplication(folder.path, folder.path, { environment });
   window = await vi.waitUntil(() => application.shell.windows()[0], SOON);
   await vi.waitUntil(hasCaret, SOON);
-  // The room in which the second client writes and invites.
-  await window.evaluate("localStorage.setItem('nuvrel.desktopPairingCode', '654321'); location.reload()");
-  await vi.waitUntil(hasCaret, SOON);
   const { code } = (client as { output: { code: string }[] }[])[0]!.output[0]!;
   await window.evaluate(`${code};0`);
-  await window.evaluate("windowClient.open()");
+  await window.evaluate("windowClient.open(localStorage.getItem('nuvrel.desktopPairingCode'))");
   const cloudPort = application.relayPort + 10_000;
   trustCertificate(await readFile(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), cloudPort);
   phone = await Phone.start({ name: "Phone", cloudRelayUrl: `wss://127.0.0.1:${cloudPort}/v2/connect` });
@@ -75,6 +74,7 @@ test("a hand, a second client and a phone write at once: the caret stays, and ev
     await window.evaluate(`windowClient.write('w${word} ')`);
   }
   await typed;
+  await until(() => window.evaluate(PHONE_CARET)).toBe("visible");
   const others = /^((?:[pw]\d+ )+)$/;
   await until(() => phone.document.live.text.split("\n")[0]).toBe("first line one two three four five six");
   await until(

@@ -119,6 +119,7 @@ export class Phone {
       const live = { ...document.live, text: document.live.text + text, updatedAt: Date.now() };
       return { ...document, live, active: live, version: document.version + 1 };
     });
+    this.#client.showCaret();
   }
 
   edit(change: (document: LiveDocument) => LiveDocument): void {

@@ -2,6 +2,7 @@ import {
   type AutoDeletedNote,
   applyPinTombstones,
   type ClientMessage,
+  caretAt,
   createManualDeleteHistoryEntry,
   type LiveDocument,
   type NuvrelNote,
@@ -44,6 +45,12 @@ export class ScriptedClient {
     this.document = document;
     this.#pending = { base: this.#pending ? this.#pending.base : previous, document };
     this.#submit(previous);
+  }
+
+  /** Tells the others that someone writes here, at the end of the live note. */
+  showCaret(): void {
+    const { id: activeNoteId, text } = this.document.live;
+    this.#post({ type: "presence:update", isEditing: true, selection: caretAt(text.length), activeNoteId });
   }
 
   deletePin(pin: NuvrelNote, now: number): void {

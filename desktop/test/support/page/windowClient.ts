@@ -5,12 +5,12 @@ import { loadDesktopIdentity } from "@vantorel/renderer/bridge/desktopIdentity";
 import { loadLocalSecureProfile } from "@vantorel/renderer/bridge/localSecureProfile";
 import { openRelaySocket } from "@vantorel/renderer/sync/connection/relaySocket";
 
-const CODE = "654321";
+let room = "654321";
 const CLIENT_ID = "desktop-under-test";
 
 export interface WindowClient {
-  /** Resolves to the text of the live note once the relay has sent its document. */
-  open(): Promise<string>;
+  /** Resolves to the text of the live note once the relay has sent its document. Without a code it has a room of its own. */
+  open(code?: string): Promise<string>;
   text(): string;
   write(text: string): void;
   /** Resolves to the link for a phone that shall pair with these digits. */
@@ -40,13 +40,14 @@ function next<Type extends RelayMessage["type"]>(
 }
 
 const windowClient: WindowClient = {
-  async open() {
+  async open(code = room) {
+    room = code;
     const [profile, { deviceCredential, auxiliaryToken }] = await Promise.all([
-      loadLocalSecureProfile(CODE),
+      loadLocalSecureProfile(room),
       loadDesktopIdentity(),
     ]);
     const socket = openRelaySocket(profile)!;
-    send = (message) => socket.send(JSON.stringify({ code: CODE, clientId: CLIENT_ID, ...message }));
+    send = (message) => socket.send(JSON.stringify({ code: room, clientId: CLIENT_ID, ...message }));
     client = new ScriptedClient(CLIENT_ID, EMPTY_DOCUMENT(), true);
     socket.addEventListener("message", ({ data }) => {
       const message = JSON.parse(data) as RelayMessage;

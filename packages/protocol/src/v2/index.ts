@@ -25,6 +25,8 @@ export * from "./hosting/attempts.js";
 export * from "./hosting/cloudHeartbeat.js";
 export * from "./hosting/cloudListeners.js";
 export * from "./hosting/drawPairingCode.js";
+export * from "./listener/securePairingListener.js";
+export type * from "./listener/types.js";
 
 // Handshakes: the answering end runs `answerPairing` or `answerReconnect` and gets a channel.
 

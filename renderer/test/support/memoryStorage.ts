@@ -12,9 +12,11 @@ export class MemoryStorage extends Map<string, string> implements WindowStorage 
   getItem = (key: string): string | null => this.get(key) ?? null;
   removeItem = (key: string): void => void this.delete(key);
   setItem = (key: string, text: string): void => {
-    const others = [...this].filter(([other]) => other !== key);
-    const used = others.reduce((sum, [, value]) => sum + value.length, 0);
-    if (used + text.length > this.capacity) throw new Error("QuotaExceededError");
+    if (this.capacity < Number.POSITIVE_INFINITY) {
+      const others = [...this].filter(([other]) => other !== key);
+      const used = others.reduce((sum, [, value]) => sum + value.length, 0);
+      if (used + text.length > this.capacity) throw new Error("QuotaExceededError");
+    }
     this.set(key, text);
   };
 }

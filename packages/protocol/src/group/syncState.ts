@@ -13,21 +13,22 @@ import {
   type NewGroupControlMember,
   sameRef,
 } from "./control/replica.js";
-import { repairGroupDocumentReplicaOrigins } from "./document/aliases.js";
-import { forkGroupDocumentReplica, importGroupDocumentReplicas } from "./document/import.js";
-import { mergeGroupDocumentReplicas } from "./document/join.js";
+import { repairGroupDocumentReplicaOrigins, repairLegacyOrigins } from "./document/aliases.js";
+import { forkGroupDocumentReplica, importValidStates } from "./document/import.js";
+import { assertJoined } from "./document/join.js";
 import {
   composeGroupDocumentImportMappings,
   isGroupDocumentImportMapping,
   mergeGroupDocumentImportMappings,
 } from "./document/mappings.js";
 import { entryOf } from "./document/registers.js";
-import { isGroupDocumentReplicaState } from "./document/validate.js";
+import { isGroupDocumentReplicaState, MAX_GROUP_DOCUMENT_REPLICA_BYTES } from "./document/validate.js";
 import type {
   GroupControlMember,
   GroupControlMergeReceipt,
   GroupControlPairing,
   GroupDocumentImportMapping,
+  GroupDocumentReplicaState,
   GroupSyncCarrier,
   GroupSyncState,
 } from "./records.js";
@@ -57,10 +58,30 @@ function requireState(state: GroupSyncState): void {
   if (!isGroupSyncState(state)) throw new Error("Unsupported group version.");
 }
 
-/** The state as it is where nothing bounds it but the message that carries it. */
-const isSendable = (state: GroupSyncState): boolean =>
-  isGroupSyncState(state) &&
-  new TextEncoder().encode(JSON.stringify(state)).length <= MAX_GROUP_SYNC_STATE_BYTES;
+/** Whether a state made of valid parts can be stored and sent as a whole. */
+function isWithinLimits({ merges, documentMappings, ...state }: GroupSyncState): boolean {
+  const bytes = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length;
+  const { control, document } = state;
+  const room = MAX_GROUP_SYNC_STATE_BYTES - bytes({ control, merges, documentMappings });
+  return (
+    merges.length <= MAX_MERGES &&
+    documentMappings.length <= MAX_MAPPINGS &&
+    // To measure the document takes long, and it has a bound of its own.
+    (room >= MAX_GROUP_DOCUMENT_REPLICA_BYTES || bytes(document) <= room)
+  );
+}
+
+/** Two valid documents as that of one group. Throws when they are too much together. */
+function joinDocuments(
+  { control: { groupId, aliases } }: Pick<GroupSyncState, "control">,
+  documents: readonly GroupDocumentReplicaState[],
+): ReturnType<typeof importValidStates> {
+  const scopes = aliases.map((alias) => alias.groupId);
+  const repaired = documents.map((document) => repairLegacyOrigins(document, scopes));
+  const joined = importValidStates(groupId, repaired);
+  assertJoined(joined.state);
+  return joined;
+}
 
 /** The state with its import mappings as every member writes them; itself when they are. */
 export function normalizeGroupSyncStateMappings(state: GroupSyncState): GroupSyncState {
@@ -221,11 +242,10 @@ export function prepareGroupSyncMerge(
     return mergeGroupSyncStates(local, remote, remoteMember);
 
   const { replica, receipt } = createPairedGroupControlMerge(local.control, remote.control, pairing, 1, now);
-  const aliases = replica.aliases.map(({ groupId }) => groupId);
-  const documents = [local, remote].map(({ document }) =>
-    repairGroupDocumentReplicaOrigins(document, aliases),
-  );
-  const { state: document, mappings } = importGroupDocumentReplicas(replica.groupId, documents);
+  const { state: document, mappings } = joinDocuments({ control: replica }, [
+    local.document,
+    remote.document,
+  ]);
   const proposal: GroupSyncState = {
     version: 1,
     control: replica,
@@ -233,7 +253,7 @@ export function prepareGroupSyncMerge(
     merges: joinReceipts(joinReceipts(local.merges, remote.merges), [receipt]),
     documentMappings: extendMappings(mappings, [...local.documentMappings, ...remote.documentMappings]),
   };
-  if (!isSendable(proposal)) throw tooMuch();
+  if (!isWithinLimits(proposal)) throw tooMuch();
   return proposal;
 }
 
@@ -250,19 +270,16 @@ export function mergeGroupSyncStates(
   if (hasClockJump(local, remote)) throw tooMuch();
   const receipts = joinReceipts(local.merges, remote.merges);
   const control = mergeGroupControlReplicaWithReceipts(local.control, remote.control, sender, receipts);
-  const aliases = control.aliases.map(({ groupId }) => groupId);
-  const ours = repairGroupDocumentReplicaOrigins(local.document, aliases);
-  const theirs = repairGroupDocumentReplicaOrigins(remote.document, aliases);
+  const { state: document, mappings } = joinDocuments({ control }, [local.document, remote.document]);
   const earlier = [...local.documentMappings, ...remote.documentMappings];
-  const isOneGroup = ours.groupId === theirs.groupId && ours.groupId === control.groupId;
-  const imported = isOneGroup ? null : importGroupDocumentReplicas(control.groupId, [ours, theirs]);
+  const isOneGroup = mappings.length === 1;
   const merged: GroupSyncState = {
     version: 1,
     control,
-    document: imported?.state ?? mergeGroupDocumentReplicas(ours, theirs),
+    document,
     merges: keepNewestReceipts(receipts),
-    documentMappings: extendMappings(imported?.mappings ?? [], earlier),
+    documentMappings: extendMappings(isOneGroup ? [] : mappings, earlier),
   };
-  if (!isSendable(merged)) throw tooMuch();
+  if (!isWithinLimits(merged)) throw tooMuch();
   return merged;
 }

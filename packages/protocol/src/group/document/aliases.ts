@@ -12,7 +12,7 @@ import {
 } from "./identities.js";
 import { mergeNote } from "./notes.js";
 import { mergeRegister, NOTHING_SEEN, sortedMap } from "./registers.js";
-import { keepTombstones } from "./tombstones.js";
+import { keepHistoryTombstones, keepTombstones } from "./tombstones.js";
 import { assertState, MAX_GROUP_DOCUMENT_REPLICA_ACTORS } from "./validate.js";
 
 type State = GroupDocumentReplicaState;
@@ -59,7 +59,7 @@ export function mapIds(state: State, mapNoteId: MapId, mapHistoryId: MapId): Sta
     notes: withoutKeys(mapNotes(state.notes, mapNoteId), deletedPinIds),
     history: withoutKeys(mapHistory(state.history, mapNoteId, mapHistoryId), deletedHistoryIds),
     deletedPinIds: keepTombstones(deletedPinIds),
-    deletedHistoryIds: keepTombstones(deletedHistoryIds),
+    deletedHistoryIds: keepHistoryTombstones(deletedHistoryIds),
     ...(importedPinIds && {
       importedPinIds: keepTombstones(importedPinIds.map(mapNoteId)).filter((id) => !deletedPinIds.has(id)),
     }),

@@ -3,7 +3,7 @@ import type { GroupDocumentImportMapping, GroupDocumentReplicaState } from "../r
 import { alignReplicaAliases, mapIds, repairLegacyOrigins } from "./aliases.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import { isReplicaIdentifier } from "./identities.js";
-import { assertJoined, join, mergeGroupDocumentReplicas } from "./join.js";
+import { assertJoined, join, joinValid } from "./join.js";
 import { assertMapping, importMapping, mapImportedId } from "./mappings.js";
 import { keepTombstones } from "./tombstones.js";
 import { assertState } from "./validate.js";
@@ -49,21 +49,20 @@ export function applyGroupDocumentImportMapping(destination: State, source: Stat
   assertMapping(mapping);
   if (source.groupId !== mapping.sourceGroupId || destination.groupId !== mapping.targetGroupId)
     throw new GroupDocumentReplicaError("Import mapping scope mismatch.", "wrong_group");
+  const joined = importValid(destination, source, mapping);
+  assertJoined(joined);
+  return joined;
+}
+
+function importValid(destination: State, source: State, mapping: Mapping): State {
   const [target, imported] = alignReplicaAliases([
     repairLegacyOrigins(destination),
     remapDocumentReplica(source, mapping, false),
   ]) as [State, State];
+  if (!mapping.steps.some((step) => step.remap)) return join(target, imported);
   const { liveId, defaultColor, timer } = target;
-  const joined = mapping.steps.some((step) => step.remap)
-    ? {
-        ...join(target, { ...imported, liveId: [], defaultColor: [], timer: [] }),
-        liveId,
-        defaultColor,
-        timer,
-      }
-    : join(target, imported);
-  assertJoined(joined);
-  return joined;
+  const joined = join(target, { ...imported, liveId: [], defaultColor: [], timer: [] });
+  return { ...joined, liveId, defaultColor, timer };
 }
 
 /** The documents of several groups as that of one of them. */
@@ -73,11 +72,21 @@ export function importGroupDocumentReplicas(
 ): { state: State; mappings: Mapping[] } {
   if (!isReplicaIdentifier(canonicalGroupId) || states.length === 0)
     throw new GroupDocumentReplicaError("A group import requires source replicas.");
+  for (const state of states) assertState(state);
+  const imported = importValidStates(canonicalGroupId, states);
+  assertJoined(imported.state);
+  return imported;
+}
+
+/** As `importGroupDocumentReplicas`, for states that are known to be valid. What comes of them isn't tested yet. */
+export function importValidStates(
+  canonicalGroupId: string,
+  states: readonly State[],
+): { state: State; mappings: Mapping[] } {
   const groups = new Map<string, State>();
   for (const state of states) {
-    assertState(state);
     const known = groups.get(state.groupId);
-    groups.set(state.groupId, known ? mergeGroupDocumentReplicas(known, state) : state);
+    groups.set(state.groupId, known ? joinValid(known, state) : state);
   }
   const canonical = groups.get(canonicalGroupId);
   if (!canonical)
@@ -89,7 +98,7 @@ export function importGroupDocumentReplicas(
   const sources = [...groups.values()].sort((a, b) => compareStableIdentifiers(a.groupId, b.groupId));
   const mappings = [canonical, ...sources].map(({ groupId }) => importMapping(groupId, canonicalGroupId));
   const state = sources.reduce(
-    (merged, source, index) => applyGroupDocumentImportMapping(merged, source, mappings[index + 1]!),
+    (merged, source, index) => importValid(merged, source, mappings[index + 1]!),
     canonical,
   );
   return { state, mappings };

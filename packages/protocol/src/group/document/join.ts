@@ -5,8 +5,15 @@ import { alignReplicaAliases, repairLegacyOrigins } from "./aliases.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import { readView } from "./materialize.js";
 import { mergeNote } from "./notes.js";
-import { type CausalClock, entryOf, mergeRegister, sortedMap } from "./registers.js";
-import { joinTombstones, keepTombstones } from "./tombstones.js";
+import {
+  type CausalClock,
+  compareVersion,
+  type Dot,
+  entryOf,
+  mergeRegister,
+  sortedMap,
+} from "./registers.js";
+import { joinTombstones, keepHistoryTombstones, keepTombstones } from "./tombstones.js";
 import { assertState } from "./validate.js";
 
 type State = GroupDocumentReplicaState;
@@ -39,6 +46,14 @@ export function join(first: State, second: State): State {
   const [left, right] = alignReplicaAliases([first, second]) as [State, State];
   const merge = <Value>(ours: readonly Value[], theirs: readonly Value[]) =>
     mergeRegister(ours as never, theirs as never, left.clock, right.clock) as unknown as readonly Value[];
+  /**
+   * A device that left a group and came back may have taken over other settings in between, while the group took over
+   * others than its own: each side has seen the other's and let go of them. Then the newest is as good as any.
+   */
+  const choose = <Value extends Dot>(ours: readonly Value[], theirs: readonly Value[]) => {
+    const merged = merge(ours, theirs);
+    return merged.length > 0 ? merged : [...ours, ...theirs].sort(compareVersion).slice(-1);
+  };
   const deletedPinIds = joinTombstones(left.deletedPinIds, right.deletedPinIds);
   const deletedHistoryIds = joinTombstones(left.deletedHistoryIds, right.deletedHistoryIds);
   const isDeleted = new Set(deletedPinIds);
@@ -46,9 +61,9 @@ export function join(first: State, second: State): State {
     schemaVersion: 1,
     groupId: left.groupId,
     clock: joinClocks(left.clock, right.clock),
-    liveId: merge(left.liveId, right.liveId),
-    defaultColor: merge(left.defaultColor, right.defaultColor),
-    timer: merge(left.timer, right.timer),
+    liveId: choose(left.liveId, right.liveId),
+    defaultColor: choose(left.defaultColor, right.defaultColor),
+    timer: choose(left.timer, right.timer),
     notes: joinMaps(left.notes, right.notes, deletedPinIds, (ours, theirs) =>
       mergeNote(ours, theirs, left.clock, right.clock),
     ),
@@ -57,7 +72,7 @@ export function join(first: State, second: State): State {
       return register.length > 0 ? register : undefined;
     }),
     deletedPinIds: keepTombstones(deletedPinIds),
-    deletedHistoryIds: keepTombstones(deletedHistoryIds),
+    deletedHistoryIds: keepHistoryTombstones(deletedHistoryIds),
     importedPinIds: keepTombstones(
       joinTombstones(left.importedPinIds ?? [], right.importedPinIds ?? []),
     ).filter((id) => !isDeleted.has(id)),
@@ -88,12 +103,18 @@ export function assertJoined(state: State): GroupDocumentView {
   }
 }
 
+/** As `mergeGroupDocumentReplicas`, for states that are known to be valid. */
+export function joinValid(local: State, remote: State): State {
+  if (local.groupId !== remote.groupId)
+    throw new GroupDocumentReplicaError("Independent groups require an authorized import.", "wrong_group");
+  return join(repairLegacyOrigins(local), repairLegacyOrigins(remote));
+}
+
+/** Two members' states of one group as one, the same whichever comes first. */
 export function mergeGroupDocumentReplicas(local: State, remote: State): State {
   assertState(local);
   assertState(remote);
-  if (local.groupId !== remote.groupId)
-    throw new GroupDocumentReplicaError("Independent groups require an authorized import.", "wrong_group");
-  const joined = join(repairLegacyOrigins(local), repairLegacyOrigins(remote));
+  const joined = joinValid(local, remote);
   assertJoined(joined);
   return joined;
 }

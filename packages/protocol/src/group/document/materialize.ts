@@ -12,9 +12,9 @@ import type {
   ReplicatedNote,
 } from "../records.js";
 import { FALLBACK_LIVE_PREFIX, IMPORTED_NOTE_PREFIX, scopedHash } from "./identities.js";
-import { isDeletedDrawing, type NoteContent } from "./notes.js";
+import { isDeletedDrawing, isPinned, type NoteContent } from "./notes.js";
 import { entryOf, winner } from "./registers.js";
-import { MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES, sortedIds } from "./tombstones.js";
+import { MAX_FORMER_LIVE_TOMBSTONES, MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES } from "./tombstones.js";
 
 type Timer = GroupDocumentReplicaState["timer"][number];
 
@@ -53,21 +53,35 @@ export function noteVariants(id: string, note: ReplicatedNote): NuvrelNote[] {
   }));
 }
 
-export const isPinned = (note: ReplicatedNote): boolean => note.pinned.some(({ value }) => value);
+/** Ids with a number in them sort after all others, the newest last: so the newest keep their tombstones. */
+const NUMBERED_LIVE_ID = /^group-live:ffff([0-9a-f]{12})[0-9a-f]{48}$/;
+
+function numberedLiveId(groupId: string, number: number): string {
+  const digits = number.toString(16).padStart(12, "0");
+  return `${FALLBACK_LIVE_PREFIX}ffff${digits}${digest([groupId, number]).slice(16)}`;
+}
 
 /**
- * The id of the next live note when the last one was deleted, the same on every member and never one that was used
- * before. Ids are numbered, and as long as the list of deleted ones is complete, all up to the last are in it: so that
- * is found by halves. From a full list some are missing; then the next id follows from the last live one.
+ * The id of the next live note when the last one was deleted: the same on every member, and never one that was used
+ * before. As long as all former ones have tombstones, the first that has none is found by halves. Later ids have
+ * a number in them.
  */
 function fallbackLiveId({ groupId, deletedPinIds, notes, liveId }: GroupDocumentReplicaState): string {
   const deleted = new Set(deletedPinIds);
   const isTaken = (id: string) => deleted.has(id) || Object.hasOwn(notes, id);
   const isUsed = (id: string) => isTaken(id) || isTaken(IMPORTED_NOTE_PREFIX + scopedHash(groupId, id));
-  if (deletedPinIds.length >= MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES) {
-    let id = FALLBACK_LIVE_PREFIX + digest([groupId, ...sortedIds(liveId.map(({ value }) => value))]);
-    while (isUsed(id)) id = FALLBACK_LIVE_PREFIX + digest([groupId, id]);
-    return id;
+  const formerLive = deletedPinIds.filter((id) => id.startsWith(FALLBACK_LIVE_PREFIX));
+  const numbers = [...formerLive.slice(-1), ...liveId.map(({ value }) => value), ...Object.keys(notes)]
+    .map((id) => NUMBERED_LIVE_ID.exec(id)?.[1])
+    .filter((digits) => digits !== undefined)
+    .map((digits) => Number.parseInt(digits, 16));
+  const isComplete =
+    formerLive.length < MAX_FORMER_LIVE_TOMBSTONES &&
+    deletedPinIds.length < MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES;
+  if (numbers.length > 0 || !isComplete) {
+    let number = 1 + Math.max(0, ...numbers);
+    while (isUsed(numberedLiveId(groupId, number))) number++;
+    return numberedLiveId(groupId, number);
   }
   const idOf = (index: number) => FALLBACK_LIVE_PREFIX + digest(index === 0 ? groupId : [groupId, index]);
   if (!isUsed(idOf(0))) return idOf(0);

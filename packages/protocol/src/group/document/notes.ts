@@ -107,3 +107,11 @@ export function mergeNote(
     left && (Object.keys(merged) as (keyof ReplicatedNote)[]).every((key) => merged[key] === left[key]);
   return isLeft ? left : merged;
 }
+
+export const isPinned = (note: ReplicatedNote): boolean => note.pinned.some(({ value }) => value);
+
+/** Left behind where groups merged or live notes changed: nobody has written in it, and nothing shows it. */
+export const isIdle = (note: ReplicatedNote): boolean =>
+  !isPinned(note) &&
+  note.content.every(({ value }) => value.text === "" && value.attachments.length === 0) &&
+  Object.values(note.drawings).every(isDeletedDrawing);

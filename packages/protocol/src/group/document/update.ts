@@ -18,10 +18,9 @@ import {
   scopedHash,
   stableImportedOrigin,
 } from "./identities.js";
-import { isPinned } from "./materialize.js";
-import { keepDrawings, newNote, noteContent, noteMetadata } from "./notes.js";
+import { isIdle, isPinned, keepDrawings, newNote, noteContent, noteMetadata } from "./notes.js";
 import { type CausalClock, entryOf, hasSeen, replace, sortedMap, winner, write } from "./registers.js";
-import { keepTombstones, sortedIds } from "./tombstones.js";
+import { keepHistoryTombstones, keepTombstones, sortedIds } from "./tombstones.js";
 import { assertState, MAX_GROUP_DOCUMENT_REPLICA_ACTORS } from "./validate.js";
 
 type State = GroupDocumentReplicaState;
@@ -167,9 +166,9 @@ export function updateGroupDocumentReplica(
   const putChange = <Value>(register: CausalRegister<Value>, was: Value, is: Value): CausalRegister<Value> =>
     deepEqualSameKeys(was, is) ? register : put(register, is);
   /** The ids deleted now beside those that were; the state keeps as many of them as it can. */
-  const bury = (known: readonly string[], ...deleted: readonly string[][]) => {
+  const bury = (keep: typeof keepTombstones, known: readonly string[], ...deleted: readonly string[][]) => {
     const buried = new Set([...known, ...deleted.flat()]);
-    const kept = keepTombstones(buried);
+    const kept = keep(buried);
     isChanged ||= kept.length !== known.length || kept.some((id, index) => id !== known[index]);
     return { buried, kept };
   };
@@ -181,6 +180,7 @@ export function updateGroupDocumentReplica(
   const [beforeLiveId, afterLiveId] = [ids.noteId(before.live.id), ids.noteId(after.live.id)];
 
   const pinTombstones = bury(
+    keepTombstones,
     current.deletedPinIds,
     deletedPinIds.map(ids.noteId),
     [...beforePins.keys()].filter((id) => !afterNotes.has(id)),
@@ -234,7 +234,23 @@ export function updateGroupDocumentReplica(
   }
 
   const shownLive = notes.get(winner(current.liveId));
-  const needsLive = beforeLiveId !== afterLiveId || !shownLive || isPinned(shownLive);
+  const needsLive =
+    beforeLiveId !== afterLiveId ||
+    !shownLive ||
+    isPinned(shownLive) ||
+    // The author writes in a live note that was on the screen alone, while another member chose a stored one.
+    (notes.has(afterLiveId) && !Object.hasOwn(current.notes, afterLiveId));
+  const importedPinIds = new Set(current.importedPinIds);
+  if (needsLive) {
+    // Members who chose live notes at the same time see all but one of them as pins. They stay that, and one that is
+    // empty becomes a pin when it turns out that somebody was writing in it.
+    for (const { value: id } of current.liveId) {
+      const note = notes.get(id);
+      if (!note || id === afterLiveId || isPinned(note)) continue;
+      if (afterPins.has(id)) notes.set(id, { ...note, pinned: put(note.pinned, true) });
+      else if (isIdle(note) || !beforeNotes.has(id)) importedPinIds.add(id);
+    }
+  }
   const timerOf = ({ autoClearSeconds, autoClearDeadline }: LiveDocument) => ({
     autoClearSeconds,
     autoClearDeadline,
@@ -258,7 +274,12 @@ export function updateGroupDocumentReplica(
         ...[...registers.keys()].filter((id) => !shownIds.has(id) && isSeen(id)),
       ].filter((id) => !listed.has(id))
     : [];
-  const historyTombstones = bury(current.deletedHistoryIds, deletedHistoryIds.map(ids.historyId), leftOut);
+  const historyTombstones = bury(
+    keepHistoryTombstones,
+    current.deletedHistoryIds,
+    deletedHistoryIds.map(ids.historyId),
+    leftOut,
+  );
   for (const entry of entries ?? []) {
     if (historyTombstones.buried.has(entry.id)) continue;
     const shown = shownHistory.find(({ id }) => id === entry.id);
@@ -276,7 +297,7 @@ export function updateGroupDocumentReplica(
     history: sortedMap(registers),
     deletedPinIds: pinTombstones.kept,
     deletedHistoryIds: historyTombstones.kept,
-    importedPinIds: (current.importedPinIds ?? []).filter((id) => !pinTombstones.buried.has(id)),
+    importedPinIds: keepTombstones(importedPinIds).filter((id) => !pinTombstones.buried.has(id)),
     documentVersion: Math.max(current.documentVersion, after.version),
   };
   const clock = isChanged

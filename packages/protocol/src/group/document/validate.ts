@@ -19,8 +19,8 @@ import {
 import type { GroupDocumentReplicaState, GroupDocumentView, ReplicatedNote } from "../records.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import { isReplicaIdentifier } from "./identities.js";
-import { isPinned, keepNavigation, readView } from "./materialize.js";
-import { isDeletedDrawing } from "./notes.js";
+import { keepNavigation, readView } from "./materialize.js";
+import { isIdle } from "./notes.js";
 import {
   type CausalClock,
   compareVersion,
@@ -128,14 +128,15 @@ const isDistinct = (ids: readonly string[]): boolean =>
 const isIdList = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every(isReplicaIdentifier) && isDistinct(value);
 
-/** Left behind where groups merged: the live note of one of them, in which nobody has written. */
-const isIdle = (note: ReplicatedNote): boolean =>
-  Array.isArray(note?.content) &&
-  note.content.every(({ value }) => value?.text === "" && value.attachments?.length === 0) &&
-  Array.isArray(note.pinned) &&
-  !isPinned(note) &&
-  isRecord(note.drawings) &&
-  Object.values(note.drawings).every((register) => Array.isArray(register) && isDeletedDrawing(register));
+/** Empty notes that nothing shows don't count. The notes aren't tested yet. */
+function countNotes(notes: readonly [string, unknown][]): number {
+  if (notes.length <= MAX_SYNC_PINS + 1) return notes.length;
+  try {
+    return notes.filter(([, note]) => !isIdle(note as ReplicatedNote)).length;
+  } catch {
+    throw invalid("Invalid replicated note.");
+  }
+}
 
 function checkState(value: unknown): asserts value is GroupDocumentReplicaState {
   check(
@@ -153,8 +154,7 @@ function checkState(value: unknown): asserts value is GroupDocumentReplicaState 
   const history = Object.entries(value.history);
   if (
     Object.keys(clock).length > MAX_GROUP_DOCUMENT_REPLICA_ACTORS ||
-    (notes.length > MAX_SYNC_PINS + 1 &&
-      notes.filter(([, note]) => !isIdle(note as ReplicatedNote)).length > MAX_SYNC_PINS + 1) ||
+    countNotes(notes) > MAX_SYNC_PINS + 1 ||
     history.length > MAX_SYNC_PINS
   )
     throw overLimit("Replica identity capacity reached.");

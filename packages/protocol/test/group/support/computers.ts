@@ -103,16 +103,28 @@ export class Computer {
   }
 
   /** An edit of the document as it is now, or as it was when `observed` was taken. */
-  edit(change: (document: LiveDocument) => LiveDocument, deletedPinIds: string[] = [], observed = this.state): void {
+  edit(
+    change: (document: LiveDocument) => LiveDocument,
+    deletedPinIds: string[] = [],
+    observed = this.state,
+  ): void {
     const { document, history } = materializeGroupDocumentReplica(observed.document);
     const actor = groupSyncDocumentActor(this.member as never);
     const after = { ...change(document), version: document.version + 1 };
     this.state = {
       ...this.state,
-      document: updateGroupDocumentReplica(this.state.document, actor, document, after, history, deletedPinIds, {
-        beforeHistory: history,
-        beforeClock: observed.document.clock,
-      }),
+      document: updateGroupDocumentReplica(
+        this.state.document,
+        actor,
+        document,
+        after,
+        history,
+        deletedPinIds,
+        {
+          beforeHistory: history,
+          beforeClock: observed.document.clock,
+        },
+      ),
     };
   }
 

@@ -2,11 +2,15 @@ import { createRandom, pick, type Random } from "@vantorel/testing";
 import {
   activeGroupControlMembers,
   GroupControlError,
+  type GroupSyncState,
+  materializeGroupDocumentReplica,
+  mergeGroupSyncStates,
   removeGroupControlMember,
   renameGroupControlMember,
 } from "../../../src/group/index.js";
 import type { NuvrelNote } from "../../../src/note/types.js";
-import { Computer, emptyNote } from "./computers.js";
+import { canonicalJson } from "../../../src/values/canonicalJson.js";
+import { Computer, emptyNote, overTheWire } from "./computers.js";
 
 /** What computers did, as far as it can be told at the end whether it lasted. */
 class Chronicle {
@@ -22,7 +26,7 @@ class Chronicle {
 const originOf = (computer: Computer, id: string): string => computer.state.document.notes[id]?.origin ?? id;
 
 function type(chronicle: Chronicle, computer: Computer, random: Random, observed = computer.state): void {
-  const { document } = computer.view;
+  const { document } = materializeGroupDocumentReplica(observed.document);
   const note = pick(random, [document.live, document.live, ...document.pins]);
   const word = `w${chronicle.next()}`;
   const write = (other: NuvrelNote) =>
@@ -50,6 +54,7 @@ function bury(chronicle: Chronicle, computer: Computer, note: NuvrelNote): void 
 function clear(chronicle: Chronicle, computer: Computer, random: Random): void {
   const { live, pins } = computer.view.document;
   const note = random() < 0.5 ? live : pick(random, [live, ...pins]);
+  if (note.text === "") return;
   bury(chronicle, computer, note);
   computer.edit(
     (before) => {
@@ -190,6 +195,91 @@ export function liveThrough(seed: number, steps = 60): { faults: string[]; compu
   const chronicle = new Chronicle();
   const computers = Array.from({ length: 3 + Math.floor(random() * 4) }, (_, index) => new Computer(index));
   for (let step = 0; step < steps; step++) act(chronicle, computers, random);
-  const faults = settle(chronicle, computers, random);
+  const faults = [...findLawBreaks(computers), ...settle(chronicle, computers, random)];
   return { faults: [...faults, ...findFaults(chronicle, computers)], computers };
+}
+/** Joins the states of those who list each other in every order and each twice; answers with what differs. */
+function findLawBreaks(computers: readonly Computer[]): string[] {
+  const breaks: string[] = [];
+  const join = (left: GroupSyncState, right: GroupSyncState, from: Computer) =>
+    mergeGroupSyncStates(left, overTheWire(right), from);
+  const expectSame = (law: string, left: GroupSyncState, right: GroupSyncState) => {
+    if (canonicalJson(left) !== canonicalJson(right)) breaks.push(`joining is not ${law}`);
+  };
+  const know = (...group: Computer[]) => group.every((one) => group.every((other) => one.lists(other)));
+  for (const a of computers)
+    for (const b of computers) {
+      if (a === b || !know(a, b)) continue;
+      unlessTooLarge(() => {
+        const both = join(a.state, b.state, b);
+        expectSame("commutative", both, join(b.state, a.state, a));
+        if (know(a, a)) expectSame("idempotent", both, join(both, both, a));
+        for (const c of computers.filter((other) => other !== a && other !== b && know(a, b, other)))
+          expectSame("associative", join(both, c.state, c), join(a.state, join(b.state, c.state, c), b));
+      });
+    }
+  return breaks;
+}
+
+export function debugRun(seed: number, steps = 60) {
+  const random = createRandom(seed);
+  const chronicle = new Chronicle();
+  const computers = Array.from({ length: 3 + Math.floor(random() * 4) }, (_, index) => new Computer(index));
+  const short = (x: unknown) =>
+    JSON.stringify(x)
+      .replace(/([0-9a-f]{5})[0-9a-f]{59}/g, "$1")
+      .replaceAll('"', "");
+  const check = (label: string, before: any[]) => {
+    const faults = findFaults(chronicle, computers).filter((f) => f.includes("lost"));
+    if (!faults.length) return false;
+    const origin = faults[0]!.split(" in ")[1]!;
+    console.log(seed, label, short(faults.slice(0, 2)));
+    computers.forEach((c, i) => {
+      if (c.state !== before[i])
+        for (const s of [before[i]!, c.state]) {
+          const found = Object.entries(s.document.notes).filter(([, n]: any) => n.origin === origin);
+          console.log(
+            c.deviceId,
+            s.document.groupId,
+            short(found),
+            "LIVE",
+            short(s.document.liveId),
+            "IMP",
+            short(s.document.importedPinIds),
+            "DEL",
+            short(s.document.deletedPinIds),
+          );
+        }
+    });
+    return true;
+  };
+  for (let step = 0; step < steps; step++) {
+    const before = computers.map((c) => c.state);
+    act(chronicle, computers, random);
+    if (check(`step ${step}`, before)) return;
+  }
+  for (let round = 0; round < 60; round++)
+    for (const computer of computers)
+      for (const other of computers) {
+        if (other === computer || !computer.lists(other) || !other.lists(computer)) continue;
+        const before = computers.map((c) => c.state);
+        const o = other.state;
+        unlessTooLarge(() => computer.receive(other));
+        if (check("settling", before)) {
+          const f = Object.entries(o.document.notes).map(([id, n]) => [id, n.origin, n.content]);
+          console.log(
+            "FROM",
+            other.deviceId,
+            o.document.groupId,
+            short(f),
+            "LIVE",
+            short(o.document.liveId),
+            "IMP",
+            short(o.document.importedPinIds),
+            "DEL",
+            short(o.document.deletedPinIds),
+          );
+          return;
+        }
+      }
 }

@@ -11,7 +11,12 @@ import type { SyncSessionOptions } from "./desktopSyncSession.js";
 
 const REMOVED = "Device disconnected. Your Pins are still saved here. Restart Vantorel to finish.";
 
-export const receivePeers = (context: SessionContext, peers: RoomPeer[]): void => context.show({ peers });
+export function receivePeers(context: SessionContext, peers: RoomPeer[]): void {
+  context.show({ peers });
+  // A phone that is in use again shows that its removal isn't wanted any more.
+  if (peers.some(({ deviceKind, appActive }) => deviceKind === "mobile" && appActive))
+    context.show({ deviceRemovalError: null });
+}
 
 /** The room's group; this device is always in the main window's copy of it. */
 export function receiveGroup(context: SessionContext, group: PairingGroupState): void {

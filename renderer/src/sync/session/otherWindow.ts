@@ -53,7 +53,10 @@ export function followOtherWindow(context: SessionContext): () => void {
     if (isBoard && announcement?.type === "primary-document-journal") look(announcement.serializedJournal);
     if (isBoard && announcement?.type === "primary-connected") context.connection?.resume();
   });
-  if (isBoard) context.channel?.post({ type: "request-primary-document-journal", key });
+  if (isBoard) {
+    context.channel?.post({ type: "request-primary-document-journal", key });
+    followRoomCode(context);
+  }
   read();
   return () => {
     stopFollowing();

@@ -211,6 +211,30 @@ test("an entry deleted without a connection stays deleted after a restart, until
   expect([...window.storage.keys()].filter((key) => key.includes("history"))).toEqual([]);
 });
 
+test("the pin board shows what the main window has cleared without a relay, and follows it to another room", async () => {
+  let tell = (_key: string) => {};
+  const reopen = vi.fn();
+  const board = new TestWindow({ auxiliary: true }, window.storage, window.clock, {
+    followStorage(changed) {
+      tell = changed;
+      return () => {};
+    },
+    reopen,
+  });
+  window.session.operations.archiveDeletedNote(note("pin", "deleted"));
+  tell("nuvrel.historyArchiveOutbox.123456");
+  expect(board.state.autoDeletedNotes).toMatchObject([{ note: { text: "deleted" } }]);
+  for (const [code, times] of [
+    ["123456", 0],
+    ["12345", 0],
+    ["654321", 1],
+  ] as const) {
+    window.storage.set("nuvrel.desktopPairingCode", code);
+    tell("nuvrel.desktopPairingCode");
+    expect(reopen).toHaveBeenCalledTimes(times);
+  }
+});
+
 test("a pin that can't be kept in the history isn't filed", () => {
   window.storage.capacity = 100;
   expect(window.session.operations.archiveDeletedNote(note("pin", "text"))).toBeNull();

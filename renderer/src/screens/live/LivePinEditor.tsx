@@ -1,86 +1,52 @@
 import {
+  caretAt,
   createNoteLayout,
   getAutoClearSeconds,
   hasNuvrelNoteContent,
-  type LiveDocument,
-  MAX_GROUP_DEVICES,
   MAX_SYNC_PINS,
-  type NuvrelNote,
-  type PairingGroupState,
   type TextSelection,
 } from "@vantorel/protocol";
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useElementSize } from "../../controls/useElementSize.js";
 import {
   DEFAULT_FORMATTING_STATE,
   type FormattingState,
   type RichTextEditorHandle,
 } from "../../editors/index.js";
-import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
 import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
 import { usePinContent } from "../content/usePinContent.js";
-import { DeviceLimitDialog } from "../notices/DeviceLimitDialog.js";
-import { ErrorDialog } from "../notices/ErrorDialog.js";
-import type { DesktopPreferences } from "../settings/preferences.js";
-import { SettingsPanel } from "../settings/SettingsPanel.js";
 import { FIRST_DRAWING_SETTINGS } from "../tools/drawingSettings.js";
 import { LiveHeader } from "./LiveHeader.js";
+import { LivePinDialogs, type Overlay } from "./LivePinDialogs.js";
 import styles from "./LivePinEditor.module.css";
+import type { LivePinEditorProps } from "./LivePinEditorProps.js";
 import { NotePaper } from "./NotePaper.js";
 import { NoteTools } from "./NoteTools.js";
 import { openLiveNote, removeOpenPin } from "./note/boardPins.js";
 import * as changes from "./note/noteChanges.js";
 import { openPinBoard } from "./openPinBoard.js";
 import { PinActions } from "./PinActions.js";
-import { PinInfoDialog } from "./savedPin/PinInfoDialog.js";
 import { SavedPinHeader } from "./savedPin/SavedPinHeader.js";
 import { LiveTray } from "./toolbar/LiveTray.js";
 import { useToolbarModes } from "./toolbar/useToolbarModes.js";
 import { useAutoDelete } from "./useAutoDelete.js";
-import { type ReportEditing, useEditingReports } from "./useEditingReports.js";
+import { useEditingReports } from "./useEditingReports.js";
 import { useEscape } from "./useEscape.js";
 import { useNoteEditing } from "./useNoteEditing.js";
 import { endUploads, useNoteMedia } from "./useNoteMedia.js";
+import { useRemoteCaret } from "./useRemoteCaret.js";
 import { useSavePin } from "./useSavePin.js";
 import { useSettings } from "./useSettings.js";
 import { useUndoKeys } from "./useUndoKeys.js";
-
-export interface LivePinEditorProps {
-  code: string;
-  clientId: string;
-  deviceId: string;
-  assetToken: string | null;
-  document: LiveDocument;
-  /** When the note will be cleared, by this computer's clock. */
-  autoClearPresentationDeadline: number | null;
-  devices: readonly ConnectedDevice[];
-  /** A device is on its way. */
-  peerConnecting: boolean;
-  group: PairingGroupState;
-  preferences: DesktopPreferences;
-  /** Another device can't be added before this one is paired anew, so the group's limit doesn't count. */
-  sandboxPairingRequired?: boolean;
-  /** Returns the document after the change; the same one when it was refused. */
-  onDocumentChange: (change: (document: LiveDocument) => LiveDocument) => LiveDocument;
-  onEditingChange: ReportEditing;
-  onAutoDelete: (deadline: number) => void;
-  onArchiveDeletedNote: (note: NuvrelNote) => unknown;
-  onPreferencesChange: (patch: Partial<DesktopPreferences>) => void;
-  onOpenPairingScreen: () => void;
-  /** The list of connected devices; without it the window offers none. */
-  renderDevices?: (actions: { onClose: () => void; onAddDevice: () => void }) => ReactNode;
-}
 
 /** Pixels of the note before it is laid out. */
 const FIRST_SIZE = { width: 420, height: 354 };
 
 const FULL_BOARD = "The pin board is full. Delete a pin there, then try again.";
 
-type Overlay = "devices" | "deviceLimit" | "pinInfo" | "pinOptions" | "palette";
-
 /** The main window's screen: the live note with everything that can be done to it. */
 export function LivePinEditor(props: LivePinEditorProps) {
-  const { code, clientId, deviceId, document, devices, group } = props;
+  const { code, clientId, deviceId, document, devices } = props;
   const note = document.active;
   const isSavedPin = note.id !== document.live.id && document.pins.some(({ id }) => id === note.id);
   const hasContent = hasNuvrelNoteContent(note);
@@ -105,6 +71,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const [popup, setPopup] = useState({ isOpen: false, closeSignal: 0 });
   const closePopup = () => setPopup(({ closeSignal }) => ({ isOpen: false, closeSignal: closeSignal + 1 }));
 
+  const remoteCaret = useRemoteCaret(devices, note.id);
   const reports = useEditingReports(props.onEditingChange);
   const modes = useToolbarModes({
     hold() {
@@ -180,11 +147,6 @@ export function LivePinEditor(props: LivePinEditorProps) {
     if (next === "devices") reports.stop();
   };
   const openDevices = props.renderDevices && (() => openOverlay("devices"));
-  const addDevice = () => {
-    const isFull = group.members.length >= MAX_GROUP_DEVICES && !props.sandboxPairingRequired;
-    setOverlay(isFull ? "deviceLimit" : null);
-    if (!isFull) props.onOpenPairingScreen();
-  };
   const setAutoClear = (seconds: number) => editing.setDocument(changes.setAutoClear(seconds));
   const clearNote = () => editing.changeNote(note.id, changes.clearNote, { kind: "editing" });
 
@@ -205,6 +167,15 @@ export function LivePinEditor(props: LivePinEditorProps) {
     { isOpen: isDrawing, close: modes.exitDrawing },
     { isOpen: mode === "formatting", close: modes.exitFormatting },
   ]);
+
+  // Who waits in an empty note goes on behind what others write in it, not before.
+  const isEmpty = note.text === "";
+  const goBehindText = useEffectEvent(() => {
+    if (editor.current?.getSelection().end === 0) editor.current.setSelection(caretAt(note.text.length));
+  });
+  useEffect(() => {
+    if (!isEmpty) goBehindText();
+  }, [isEmpty]);
 
   // Another note begins plain, with the caret in it.
   const beginNote = useEffectEvent(() => {
@@ -260,11 +231,10 @@ export function LivePinEditor(props: LivePinEditorProps) {
             mediaStates,
             spellCheck: props.preferences.spellCheck,
             ariaLabel: isSavedPin ? "Edit pin" : "Live pin",
-            remoteSelection: devices.find(
-              (device) => device.isLive && device.isEditing && device.activeNoteId === note.id,
-            )?.selection,
+            remoteSelection: remoteCaret.selection,
             onChange(text, richText, attachments, selectionAfter, selectionBefore) {
               reports.writing(selectionAfter, note.id);
+              remoteCaret.followEdit(note.text, text);
               editing.changeNote(note.id, changes.setText(text, richText, attachments), {
                 kind: "editing",
                 selectionBefore,
@@ -352,30 +322,16 @@ export function LivePinEditor(props: LivePinEditorProps) {
           />
         </LiveTray>
       </main>
-      {settings.isOpen && (
-        <SettingsPanel
-          visible={settings.isVisible}
-          preferences={props.preferences}
-          devices={devices}
-          group={group}
-          autoClearSeconds={autoClearSeconds}
-          onBack={settings.close}
-          onOpenDevices={openDevices ?? (() => {})}
-          onAutoClearChange={setAutoClear}
-          onPreferencesChange={props.onPreferencesChange}
-        />
-      )}
-      {overlay === "pinInfo" && <PinInfoDialog note={note} onClose={closeOverlay} />}
-      {overlay === "devices" && props.renderDevices?.({ onClose: closeOverlay, onAddDevice: addDevice })}
-      {overlay === "deviceLimit" && (
-        <DeviceLimitDialog
-          deviceCount={group.members.length}
-          deviceLimit={MAX_GROUP_DEVICES}
-          onClose={closeOverlay}
-          onManageDevices={openDevices}
-        />
-      )}
-      {error !== null && <ErrorDialog message={error} onClose={() => setError(null)} />}
+      <LivePinDialogs
+        editor={props}
+        overlay={overlay}
+        settings={settings}
+        error={error}
+        autoClearSeconds={autoClearSeconds}
+        onAutoClearChange={setAutoClear}
+        onOverlayChange={setOverlay}
+        onErrorRead={() => setError(null)}
+      />
     </>
   );
 }

@@ -3,6 +3,8 @@ import { useEffect, useRef, useState } from "react";
 /** Milliseconds that the settings take to slide away. */
 const SLIDE_MS = 360;
 
+export type Settings = ReturnType<typeof useSettings>;
+
 /** The settings are there before they slide in, and until they have slid out. */
 export function useSettings(onClosed: () => void) {
   const [state, setState] = useState<"closed" | "hidden" | "visible">("closed");

@@ -1,0 +1,32 @@
+import type { LiveDocument, NuvrelNote, PairingGroupState } from "@vantorel/protocol";
+import type { ReactNode } from "react";
+import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
+import type { DesktopPreferences } from "../settings/preferences.js";
+import type { ReportEditing } from "./useEditingReports.js";
+
+/** What the main window gives to the screen of the live note, most of it from its session. */
+export interface LivePinEditorProps {
+  code: string;
+  clientId: string;
+  deviceId: string;
+  assetToken: string | null;
+  document: LiveDocument;
+  /** When the note will be cleared, by this computer's clock. */
+  autoClearPresentationDeadline: number | null;
+  devices: readonly ConnectedDevice[];
+  /** A device is on its way. */
+  peerConnecting: boolean;
+  group: PairingGroupState;
+  preferences: DesktopPreferences;
+  /** Another device can't be added before this one is paired anew, so the group's limit doesn't count. */
+  sandboxPairingRequired?: boolean;
+  /** Returns the document after the change; the same one when it was refused. */
+  onDocumentChange: (change: (document: LiveDocument) => LiveDocument) => LiveDocument;
+  onEditingChange: ReportEditing;
+  onAutoDelete: (deadline: number) => void;
+  onArchiveDeletedNote: (note: NuvrelNote) => unknown;
+  onPreferencesChange: (patch: Partial<DesktopPreferences>) => void;
+  onOpenPairingScreen: () => void;
+  /** The list of connected devices; without it the window offers none. */
+  renderDevices?: (actions: { onClose: () => void; onAddDevice: () => void }) => ReactNode;
+}

@@ -6,5 +6,10 @@ export default defineConfig({
   base: "./",
   plugins: [react()],
   server: { host: "127.0.0.1", port: 5173, strictPort: true },
-  build: { outDir: "../dist/renderer", emptyOutDir: true, target: "es2023" },
+  build: {
+    outDir: "../dist/renderer",
+    emptyOutDir: true,
+    target: "es2023",
+    chunkSizeWarningLimit: 4_000, // kB: it comes from the disk, not over a network
+  },
 });

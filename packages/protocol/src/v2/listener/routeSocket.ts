@@ -2,7 +2,6 @@ import { secureError } from "../errors.js";
 import type { CloudSocket } from "../hosting/cloudHeartbeat.js";
 import {
   closeRawSocket,
-  guardRawSocketErrors,
   RAW_SOCKET_OPEN,
   type RawCloseEvent,
   type RawSocket,
@@ -30,7 +29,8 @@ export class RouteSocket implements CloudSocket {
   private readonly closeListeners = new Set<Listener<"close">>();
 
   constructor(private readonly raw: RawSocket) {
-    guardRawSocketErrors(raw);
+    // For good: it may still fail after everybody here has left.
+    raw.addEventListener("error", () => {});
     raw.binaryType = "arraybuffer";
     raw.addEventListener("close", (event) => this.end(event));
     raw.addEventListener("message", () => {

@@ -13,6 +13,8 @@ import {
   type FormattingState,
   type RichTextEditorHandle,
 } from "../../editors/index.js";
+import { followWindowStorage } from "../../storage/keptStorage.js";
+import { FORMATTING_CONTEXT_RESET_KEY } from "../../storage/storageKeys.js";
 import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
 import { usePinContent } from "../content/usePinContent.js";
 import { FIRST_DRAWING_SETTINGS } from "../tools/drawingSettings.js";
@@ -177,10 +179,18 @@ export function LivePinEditor(props: LivePinEditorProps) {
     if (!isEmpty) goBehindText();
   }, [isEmpty]);
 
-  // Another note begins plain, with the caret in it.
-  const beginNote = useEffectEvent(() => {
+  const resetFormatting = useEffectEvent(() => {
     if (mode === "formatting") modes.reset();
     editor.current?.resetFormatting();
+  });
+  useEffect(
+    () => followWindowStorage((key) => key === FORMATTING_CONTEXT_RESET_KEY && resetFormatting()),
+    [],
+  );
+
+  // Another note begins plain, with the caret in it.
+  const beginNote = useEffectEvent(() => {
+    resetFormatting();
     editor.current?.setScrollTop(0);
     if (!isDrawing && overlay === null) editor.current?.focusAtEnd();
   });

@@ -23,6 +23,7 @@ export {
   MEDIA_LAYOUT_EVENT,
   MEDIA_RENDER_ERROR_EVENT,
   type MediaStates,
+  NO_MEDIA_STATES,
 } from "./text/media.js";
 export { DEFAULT_FORMATTING_STATE, type FormattingState } from "./text/model/formattingState.js";
 export { isWithinTextLimit } from "./text/model/textLimit.js";

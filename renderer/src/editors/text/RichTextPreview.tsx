@@ -18,7 +18,7 @@ import styles from "./RichTextPreview.module.css";
 import { ZERO_WIDTH_SPACE } from "./view/caretAnchor.js";
 import { MARKER_ATTRIBUTE, markerStyle } from "./view/listMarker.js";
 import { marksToStyle } from "./view/marksToStyle.js";
-import { FILE_CHIP_ICON } from "./view/mediaAtom.js";
+import { ATOM_ID_ATTRIBUTE, FILE_CHIP_ICON } from "./view/mediaAtom.js";
 import viewStyles from "./view/RichTextView.module.css";
 import { type DescribedLine, describeLines, placeAttachments } from "./view/textLines.js";
 
@@ -128,7 +128,11 @@ function PreviewMedia({ attachment, media }: PreviewMediaProps) {
     );
   }
   return (
-    <span className={`${viewStyles.atom} ${viewStyles.file}`} data-status={status}>
+    <span
+      className={`${viewStyles.atom} ${viewStyles.file}`}
+      {...{ [ATOM_ID_ATTRIBUTE]: attachment.id }}
+      data-status={status}
+    >
       <svg viewBox="0 0 24 24" aria-hidden="true">
         <path d={FILE_CHIP_ICON} />
       </svg>
@@ -149,6 +153,7 @@ function PreviewPicture({ attachment, url, status, style }: PreviewPictureProps)
   return (
     <span
       className={`${viewStyles.atom} ${viewStyles.image}`}
+      {...{ [ATOM_ID_ATTRIBUTE]: attachment.id }}
       data-status={status}
       data-loaded={result === "loaded" ? "" : undefined}
       data-failed={result === "failed" ? "" : undefined}

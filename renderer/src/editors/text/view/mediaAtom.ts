@@ -4,7 +4,7 @@ import { armInlineImageReveal } from "./imageReveal.js";
 import styles from "./RichTextView.module.css";
 import { UNSHARED_TEXT, updateUnsharedMark } from "./unsharedMark.js";
 
-const ATOM_ID_ATTRIBUTE = "data-inline-attachment-id";
+export const ATOM_ID_ATTRIBUTE = "data-inline-attachment-id";
 /** Set while the width of an image is being tried out, so that nothing else changes it meanwhile. */
 export const RESIZE_PREVIEW_ATTRIBUTE = "data-inline-resize-preview";
 

@@ -1,0 +1,149 @@
+import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
+import type { PinPositions, Size } from "../geometry/board.js";
+import { resolvePinCardSize } from "../geometry/cardSize.js";
+import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
+import type { BoardViewport } from "../viewport/BoardViewport.js";
+import { type BoardHistory, EMPTY_BOARD_HISTORY } from "./boardHistory.js";
+import { filterPins, rememberLast, searchPins, sortBackToFront, sortNewestFirst } from "./boardLists.js";
+import { type BoardLayout, writeBoardLayout } from "./boardRecords.js";
+import { type BoardHost, type BoardState, openBoardState } from "./boardState.js";
+import type { RecordKeeper } from "./RecordKeeper.js";
+
+/**
+ * The board of this window: what it knows itself, and the shared document as it was last. Everything that the user does
+ * works on it at once; the screen follows.
+ */
+export class Board {
+  #state: BoardState;
+  #host: BoardHost;
+  /** The newest one: the session's own reaches the screen a moment later. */
+  #document: LiveDocument;
+  readonly #listeners = new Set<() => void>();
+  history: BoardHistory = EMPTY_BOARD_HISTORY;
+  /** Pins that the board has seen; others have just arrived. */
+  knownPinIds: ReadonlySet<string>;
+  hasSeenFirstSync = false;
+  /** The open pin as it was last written here; null while nothing was. */
+  written: NuvrelNote | null = null;
+
+  constructor(
+    host: BoardHost,
+    layout: BoardLayout,
+    readonly viewport: BoardViewport,
+    readonly records: RecordKeeper,
+  ) {
+    this.#host = host;
+    this.#document = host.document;
+    this.#state = openBoardState(layout);
+    const ids = host.document.pins.map(({ id }) => id);
+    this.knownPinIds = new Set(layout.isManual ? ids.filter((id) => layout.positions.has(id)) : ids);
+    this.records.note(this.#listRecords);
+  }
+
+  get host(): BoardHost {
+    return this.#host;
+  }
+
+  get document(): LiveDocument {
+    return this.#document;
+  }
+
+  readonly getState = (): BoardState => this.#state;
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  change(changed: Partial<BoardState>): void {
+    const before = this.#state;
+    const names = Object.keys(changed) as (keyof BoardState)[];
+    if (names.every((name) => changed[name] === before[name])) return;
+    this.#state = { ...before, ...changed };
+    if (this.#state.editing !== before.editing) this.written = null;
+    const isMoved = (["positions", "sizes", "order", "isManual"] as const).some(
+      (name) => this.#state[name] !== before[name],
+    );
+    if (isMoved) this.records.note(this.#listRecords);
+    for (const listener of [...this.#listeners]) listener();
+  }
+
+  /** Takes over what the session shows now. */
+  receive(host: BoardHost): void {
+    const isNew = host.document.pins !== this.#document.pins;
+    this.#host = host;
+    this.#document = host.document;
+    if (isNew) this.records.note(this.#listRecords);
+  }
+
+  /** Changes the shared document; false when the session refused it. */
+  setDocument(change: (document: LiveDocument) => LiveDocument): boolean {
+    let wanted: LiveDocument | undefined;
+    let before: LiveDocument | undefined;
+    this.#document = this.#host.setDocument((document) => {
+      before = document;
+      wanted = change(document);
+      return wanted;
+    });
+    return wanted === before || this.#document !== before;
+  }
+
+  /** The session changed it by itself, and the pin is there from now on. */
+  noteRestoredPin(note: NuvrelNote): void {
+    if (this.#document.pins.some(({ id }) => id === note.id)) return;
+    this.#document = { ...this.#document, pins: [note, ...this.#document.pins] };
+  }
+
+  readonly #sort = rememberLast(sortNewestFirst);
+  readonly #filter = rememberLast(filterPins);
+  readonly #search = rememberLast(searchPins);
+  readonly #place = rememberLast(resolvePinBoardPositions);
+  readonly #stack = rememberLast(sortBackToFront);
+
+  get newestFirst(): readonly NuvrelNote[] {
+    return this.#sort(this.#document.pins);
+  }
+
+  /** The pins that the filter lets through, newest first. */
+  get visiblePins(): readonly NuvrelNote[] {
+    return this.#filter(this.newestFirst, this.#state.filter);
+  }
+
+  get results(): readonly NuvrelNote[] {
+    return this.#search(this.visiblePins, this.#state.query);
+  }
+
+  /** The result that one looks at; undefined unless something is searched for. */
+  get currentResult(): NuvrelNote | undefined {
+    const { panel, query, resultIndex } = this.#state;
+    if (panel !== "search" || query.trim() === "") return undefined;
+    return this.results[Math.min(resultIndex, this.results.length - 1)];
+  }
+
+  /** Where every pin lies, those that nobody has put anywhere included. */
+  get positions(): PinPositions {
+    const { positions, sizes, isManual } = this.#state;
+    return this.#place(this.newestFirst, positions, sizes, isManual);
+  }
+
+  /** From back to front. */
+  get order(): readonly string[] {
+    return this.#stack(this.newestFirst, this.#state.order);
+  }
+
+  /** The layout with every pin in its place, as actions begin with it. */
+  get layout(): BoardLayout {
+    const { sizes } = this.#state;
+    return { positions: this.positions, sizes, order: this.order, isManual: true };
+  }
+
+  sizeOf(pin: NuvrelNote): Size {
+    return resolvePinCardSize(pin, this.#state.sizes);
+  }
+
+  findPin(id: string | null): NuvrelNote | undefined {
+    return this.#document.pins.find((pin) => pin.id === id);
+  }
+
+  readonly #listRecords = () => writeBoardLayout(this.#host.code, this.#state, this.order);
+}

@@ -1,0 +1,75 @@
+import { hasSameContent, type NuvrelNote } from "@vantorel/protocol";
+import { layoutPinsInRows } from "../geometry/arrange.js";
+import { PIN_BOARD_CENTRE, PIN_BOARD_SIZE } from "../geometry/board.js";
+import { resolvePinCardSize } from "../geometry/cardSize.js";
+import { createSlotFinder, findNewestPin, findNewestPinAnchor } from "../geometry/freeSlot.js";
+import { computeCardFocusZoom } from "../geometry/zoom.js";
+import type { Board } from "./Board.js";
+import { selectOnlyPin } from "./boardState.js";
+
+/** Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them. */
+export function placeArrivedPins(board: Board): void {
+  const { host, document, viewport } = board;
+  if (!host.isSynchronized && host.primaryJournalArrivalRevision === 0) return;
+  const { positions, sizes, isManual, editing } = board.getState();
+  const known = board.knownPinIds;
+  board.knownPinIds = new Set(document.pins.map(({ id }) => id));
+  const isFirst = !board.hasSeenFirstSync;
+  board.hasSeenFirstSync = true;
+  if (isFirst && !isManual) return;
+  const arrived = document.pins.filter(({ id }) => !known.has(id) && !positions.has(id));
+  if (arrived.length === 0) return;
+
+  const others = document.pins.filter((pin) => !arrived.includes(pin));
+  const rows = layoutPinsInRows(others, sizes, PIN_BOARD_SIZE, PIN_BOARD_SIZE);
+  const placed = new Map([...rows, ...positions]);
+  const anchor =
+    others.length > 0
+      ? findNewestPinAnchor(others, placed, sizes)
+      : { x: PIN_BOARD_CENTRE, y: PIN_BOARD_CENTRE };
+  const findSlot = createSlotFinder(anchor, others, placed, sizes);
+  for (const pin of arrived.toReversed()) placed.set(pin.id, findSlot(resolvePinCardSize(pin, sizes)));
+  const order = [
+    ...board.order.filter((id) => known.has(id) || positions.has(id)),
+    ...arrived.map(({ id }) => id),
+  ];
+  const newest = findNewestPin(arrived)!;
+  board.change({
+    positions: placed,
+    order,
+    isManual: true,
+    ...(editing === null && selectOnlyPin(newest.id)),
+  });
+  if (editing !== null) return;
+  const { left, top } = placed.get(newest.id)!;
+  const size = resolvePinCardSize(newest, sizes);
+  const zoom = computeCardFocusZoom(size, viewport.size.width, viewport.size.height);
+  viewport.zoomToTarget({ centerX: left + size.width / 2, centerY: top + size.height / 2, zoom });
+}
+
+/** Pins that nobody has arranged yet stay from now on where the automatic rows have put them. */
+export function keepFirstLayout(board: Board): void {
+  if (board.getState().isManual || board.document.pins.length === 0) return;
+  board.change({ positions: board.positions, order: board.order, isManual: true });
+}
+
+/**
+ * The open pin was deleted elsewhere. Whoever did that filed the pin as they knew it, so what was written here is filed
+ * as well.
+ */
+export function leaveDeletedPins(board: Board): void {
+  const { selection, anchor, editing } = board.getState();
+  if (selection.length === 0 && editing === null) return;
+  const present = new Set(board.document.pins.map(({ id }) => id));
+  if (selection.every((id) => present.has(id)) && (editing === null || present.has(editing))) return;
+  const { written } = board;
+  if (written && !present.has(written.id) && !isFiled(board, written)) board.host.archiveDeletedNote(written);
+  board.change({
+    selection: selection.filter((id) => present.has(id)),
+    anchor: anchor !== null && present.has(anchor) ? anchor : null,
+    ...(editing !== null && !present.has(editing) && { editing: null, initialAttachment: null }),
+  });
+}
+
+const isFiled = ({ host }: Board, written: NuvrelNote): boolean =>
+  host.autoDeletedNotes.some(({ note }) => hasSameContent({ ...note, color: written.color }, written));

@@ -1,0 +1,132 @@
+import type { NuvrelNote } from "@vantorel/protocol";
+import type { PinCardSize, PinPosition } from "../geometry/board.js";
+import type { BoardLayout } from "./boardRecords.js";
+
+/** Actions that can be taken back; older ones are forgotten. */
+const MAX_STEPS = 100;
+
+/** Before an action, and after it. */
+type Change<Value> = readonly [from: Value, to: Value];
+
+interface Place {
+  readonly position: PinPosition | undefined;
+  readonly size: PinCardSize | undefined;
+}
+
+/** What an action did to one pin. */
+export interface PinChange {
+  readonly id: string;
+  readonly place: Change<Place>;
+  /** The pin's content where the action changed it; null while there was no such pin. */
+  readonly note?: Change<NuvrelNote | null>;
+  /** The entry of the history that holds the pin since it was deleted. */
+  readonly historyId?: string;
+}
+
+/**
+ * What one action did, and nothing else: to take it back leaves alone what others did meanwhile, and what was done here
+ * without a step of its own.
+ */
+export interface BoardStep {
+  readonly pins: readonly PinChange[];
+  /** From back to front. */
+  readonly order: Change<readonly string[]>;
+  /** The pins went to the history, and go there again when this is repeated. */
+  readonly isDeletion?: boolean;
+}
+
+export interface BoardHistory {
+  readonly done: readonly BoardStep[];
+  readonly undone: readonly BoardStep[];
+}
+
+export const EMPTY_BOARD_HISTORY: BoardHistory = { done: [], undone: [] };
+
+/** Pins that the action created, changed or deleted; others only moved. */
+export type NoteChanges = ReadonlyMap<string, Pick<PinChange, "note" | "historyId">>;
+
+const placeOf = ({ positions, sizes }: BoardLayout, id: string): Place => ({
+  position: positions.get(id),
+  size: sizes.get(id),
+});
+
+/** Describes an action by the layouts around it. Only the places of the named pins are its own. */
+export function describeStep(
+  before: BoardLayout,
+  after: BoardLayout,
+  ids: Iterable<string>,
+  notes: NoteChanges = new Map(),
+  isDeletion = false,
+): BoardStep {
+  const pins = Array.from(new Set([...ids, ...notes.keys()]), (id) => ({
+    id,
+    place: [placeOf(before, id), placeOf(after, id)] as const,
+    ...notes.get(id),
+  }));
+  return { pins, order: [before.order, after.order], isDeletion };
+}
+
+/** A new action: what was taken back before it can't be repeated any more. */
+export const recordStep = ({ done }: BoardHistory, step: BoardStep): BoardHistory => ({
+  done: [...done, step].slice(-MAX_STEPS),
+  undone: [],
+});
+
+/** The layout with the step's pins where they were before it (0) or after it (1). */
+export function applyLayout<Layout extends BoardLayout>(
+  layout: Layout,
+  step: BoardStep,
+  side: 0 | 1,
+): Layout {
+  const positions = new Map(layout.positions);
+  const sizes = new Map(layout.sizes);
+  for (const { id, place } of step.pins) {
+    const { position, size } = place[side];
+    if (position) positions.set(id, position);
+    else positions.delete(id);
+    if (size) sizes.set(id, size);
+    else sizes.delete(id);
+  }
+  const [from, to] = step.order;
+  const order = from === to ? layout.order : restoreOrder(layout.order, step.order[side]);
+  return { ...layout, positions, sizes, order, isManual: true };
+}
+
+/** The wanted order, in which pins that it doesn't know lie above the same pin as now. */
+function restoreOrder(current: readonly string[], wanted: readonly string[]): readonly string[] {
+  const known = new Set(wanted);
+  const above = new Map<string | undefined, string[]>();
+  let below: string | undefined;
+  for (const id of current)
+    if (known.has(id)) below = id;
+    else above.set(below, [...(above.get(below) ?? []), id]);
+  return [...(above.get(undefined) ?? []), ...wanted.flatMap((id) => [id, ...(above.get(id) ?? [])])];
+}
+
+/** The history of pins that came back under new ids. */
+export function renamePins({ done, undone }: BoardHistory, names: ReadonlyMap<string, string>): BoardHistory {
+  const rename = (step: BoardStep): BoardStep => renameInStep(step, names);
+  return names.size === 0 ? { done, undone } : { done: done.map(rename), undone: undone.map(rename) };
+}
+
+export function renameInStep(step: BoardStep, names: ReadonlyMap<string, string>): BoardStep {
+  const nameOf = (id: string) => names.get(id) ?? id;
+  const renameNote = (note: NuvrelNote | null) => note && { ...note, id: nameOf(note.id) };
+  const isNamed = (ids: readonly string[]) => ids.some((id) => names.has(id));
+  const renameOrder = (ids: readonly string[]) => (isNamed(ids) ? ids.map(nameOf) : ids);
+  const [before, after] = step.order;
+  const order = renameOrder(before);
+  return {
+    ...step,
+    order: [order, before === after ? order : renameOrder(after)],
+    pins: step.pins.map((change) =>
+      names.has(change.id)
+        ? {
+            ...change,
+            id: nameOf(change.id),
+            ...(change.note && { note: [renameNote(change.note[0]), renameNote(change.note[1])] as const }),
+          }
+        : change,
+    ),
+  };
+}

@@ -1,0 +1,71 @@
+import type { AutoDeletedNote, LiveDocument, NoteColor, NuvrelNote } from "@vantorel/protocol";
+import type { BoardLayout } from "./boardRecords.js";
+
+/** What stands open beside the cards; never more than one. */
+export type BoardPanel = "history" | "search" | "options" | "filter" | "clear";
+
+/** What this window alone knows of its board. The pins themselves are in the shared document. */
+export interface BoardState extends BoardLayout {
+  /** Ids of pins in the order in which they were selected. */
+  readonly selection: readonly string[];
+  /** The selected pin that has the actions when several are. */
+  readonly anchor: string | null;
+  /** The pin that is open in its card. */
+  readonly editing: string | null;
+  /** The attachment that is selected when the editor opens. */
+  readonly initialAttachment: string | null;
+  readonly hovered: string | null;
+  readonly panel: BoardPanel | null;
+  /** The history's entry that is looked at. */
+  readonly shownEntry: string | null;
+  readonly query: string;
+  readonly resultIndex: number;
+  /** Only pins of these colours are shown; all when there are none. */
+  readonly filter: readonly NoteColor[];
+  /** A sentence that says what went wrong. */
+  readonly error: string | null;
+}
+
+export const openBoardState = (layout: BoardLayout): BoardState => ({
+  ...layout,
+  selection: [],
+  anchor: null,
+  editing: null,
+  initialAttachment: null,
+  hovered: null,
+  panel: null,
+  shownEntry: null,
+  query: "",
+  resultIndex: 0,
+  filter: [],
+  error: null,
+});
+
+/** The board's part of the window's session. */
+export interface BoardHost {
+  readonly code: string;
+  readonly document: LiveDocument;
+  readonly autoDeletedNotes: readonly AutoDeletedNote[];
+  /** The relay is there. */
+  readonly isSynchronized: boolean;
+  /** Documents that were taken over from the main window. */
+  readonly primaryJournalArrivalRevision: number;
+  /** Returns the document after the change; the same one when it was refused. */
+  setDocument(change: (document: LiveDocument) => LiveDocument): LiveDocument;
+  archiveDeletedNote(note: NuvrelNote): AutoDeletedNote | null;
+  restoreAutoDeletedNote(historyId: string): NuvrelNote | null;
+  deleteAutoDeletedNote(historyId: string): void;
+}
+
+export const NOTHING_SELECTED = {
+  selection: [],
+  anchor: null,
+  editing: null,
+  initialAttachment: null,
+} as const satisfies Partial<BoardState>;
+
+export const selectOnlyPin = (id: string) =>
+  ({ selection: [id], anchor: id, editing: null, initialAttachment: null }) satisfies Partial<BoardState>;
+
+export const openPinInPlace = (id: string, initialAttachment: string | null = null) =>
+  ({ selection: [id], anchor: id, editing: id, initialAttachment }) satisfies Partial<BoardState>;

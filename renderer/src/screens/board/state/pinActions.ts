@@ -1,0 +1,276 @@
+import {
+  type Attachment,
+  type AutoDeletedNote,
+  computeAutoClearDeadline,
+  createId,
+  createNoteLayout,
+  getAutoClearSeconds,
+  type LiveDocument,
+  MAX_AUTO_DELETED_NOTES,
+  MAX_SYNC_PINS,
+  mergeNoteThreeWay,
+  type NuvrelNote,
+} from "@vantorel/protocol";
+import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
+import { estimatePinCardSize } from "../geometry/cardSize.js";
+import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
+import { computeCardFocusZoom } from "../geometry/zoom.js";
+import type { Board } from "./Board.js";
+import { describeStep, EMPTY_BOARD_HISTORY, type NoteChanges, recordStep } from "./boardHistory.js";
+import type { BoardLayout } from "./boardRecords.js";
+import { NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
+
+/** Board units below an open card for its tools. */
+const ROOM_FOR_TOOLS = 88;
+/** Board units between a pin and its copy. */
+const COPY_SHIFT = 32;
+
+const FULL_BOARD = "The pin board is full. Delete a pin, then try again.";
+const REFUSED = "This change is too large for Vantorel. It was not applied.";
+
+/** Says why the session took no more pins. */
+export function explainRefusal(board: Board, added: number): void {
+  const isFull = board.document.pins.length + added > MAX_SYNC_PINS;
+  board.change({ error: isFull ? FULL_BOARD : REFUSED });
+}
+
+/** Remembers an action that is done: `before` is the layout from its beginning. */
+export function pushUndoSnapshot(
+  board: Board,
+  before: BoardLayout,
+  ids: Iterable<string>,
+  notes?: NoteChanges,
+  isDeletion?: boolean,
+): void {
+  const step = describeStep(before, board.layout, ids, notes, isDeletion);
+  board.history = recordStep(board.history, step);
+}
+
+/** A free place near the pin that was changed last. */
+function findPlace(board: Board, note: NuvrelNote): PinPosition {
+  const { sizes } = board.getState();
+  const others = board.document.pins.filter(({ id }) => id !== note.id);
+  const anchor = findNewestPinAnchor(others, board.positions, sizes);
+  return findFreePinSlot(anchor, estimatePinCardSize(note), others, board.positions, sizes);
+}
+
+/** Shows the whole card, with its tools below it. */
+function lookAtOpenCard({ viewport }: Board, note: NuvrelNote, { left, top }: PinPosition): void {
+  const { width, height } = estimatePinCardSize(note);
+  const zoom = computeCardFocusZoom(
+    { width, height: height + ROOM_FOR_TOOLS },
+    viewport.size.width,
+    viewport.size.height,
+  );
+  viewport.zoomToTarget({ centerX: left + width / 2, centerY: top + height / 2, zoom });
+}
+
+/** An empty pin, open to write in. */
+export function createNewPin(board: Board, now = Date.now()): void {
+  const before = board.layout;
+  const note: NuvrelNote = {
+    id: createId("note", now),
+    text: "",
+    color: board.document.defaultColor,
+    attachments: [],
+    drawings: [],
+    richText: { version: 1, ranges: [], paragraphs: [] },
+    layout: createNoteLayout(NATURAL_CARD.width, NATURAL_CARD.height),
+    createdAt: now,
+    updatedAt: now,
+  };
+  const place = findPlace(board, note);
+  if (!board.setDocument((document) => ({ ...document, pins: [note, ...document.pins] }))) {
+    explainRefusal(board, 1);
+    return;
+  }
+  board.change({
+    positions: new Map(before.positions).set(note.id, place),
+    order: [...before.order, note.id],
+    isManual: true,
+    filter: [],
+    panel: null,
+    ...openPinInPlace(note.id),
+  });
+  pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [null, note] }]]));
+  lookAtOpenCard(board, note, place);
+}
+
+/** Copies beside their originals, selected. */
+export function duplicatePins(board: Board, ids: readonly string[], now = Date.now()): void {
+  const originals = ids.flatMap((id) => board.findPin(id) ?? []);
+  if (originals.length === 0) return;
+  const before = board.layout;
+  const positions = new Map(before.positions);
+  const copies = originals.map((pin, index) => {
+    const copy: NuvrelNote = {
+      ...pin,
+      id: createId("note", now),
+      attachments: pin.attachments.map(copyAttachment),
+      createdAt: now + index,
+      updatedAt: now + index,
+    };
+    const { left, top } = positions.get(pin.id) ?? UNKNOWN_POSITION;
+    positions.set(copy.id, { left: left + COPY_SHIFT, top: top + COPY_SHIFT });
+    return copy;
+  });
+  if (!board.setDocument((document) => ({ ...document, pins: [...copies, ...document.pins] }))) {
+    explainRefusal(board, copies.length);
+    return;
+  }
+  const copyIds = copies.map(({ id }) => id);
+  board.change({
+    positions,
+    order: [...before.order, ...copyIds],
+    isManual: true,
+    ...NOTHING_SELECTED,
+    selection: copyIds,
+    anchor: copyIds.at(-1)!,
+  });
+  pushUndoSnapshot(board, before, [], new Map(copies.map((copy) => [copy.id, { note: [null, copy] }])));
+}
+
+const copyAttachment = (attachment: Attachment): Attachment => ({
+  ...attachment,
+  id: createId(attachment.kind ?? "file"),
+});
+
+/** The document without those pins. Where one of them is open in the other window, the live note takes its place. */
+export function removePins(document: LiveDocument, ids: ReadonlySet<string>, now = Date.now()): LiveDocument {
+  const { active, live } = document;
+  const pins = document.pins.filter(({ id }) => !ids.has(id));
+  if (active.id === live.id || !ids.has(active.id)) return { ...document, pins };
+  const autoClearDeadline = computeAutoClearDeadline(getAutoClearSeconds(document), live, now);
+  return { ...document, pins, active: live, autoClearDeadline };
+}
+
+/** Forgets what the board knows of pins that are gone. */
+export function forgetPins(board: Board, ids: ReadonlySet<string>): void {
+  const { positions, sizes, order, selection, anchor, editing } = board.getState();
+  const without = <Value>(values: ReadonlyMap<string, Value>) =>
+    new Map([...values].filter(([id]) => !ids.has(id)));
+  board.change({
+    positions: without(positions),
+    sizes: without(sizes),
+    order: order.filter((id) => !ids.has(id)),
+    selection: selection.filter((id) => !ids.has(id)),
+    ...(anchor !== null && ids.has(anchor) && { anchor: null }),
+    ...(editing !== null && ids.has(editing) && { editing: null, initialAttachment: null }),
+  });
+}
+
+/** Files the pins in their order. The history would drop all but the last ones at once. */
+const archivePins = (board: Board, pins: readonly NuvrelNote[]): (AutoDeletedNote | null)[] =>
+  pins.map((pin, index) =>
+    pins.length - index <= MAX_AUTO_DELETED_NOTES ? board.host.archiveDeletedNote(pin) : null,
+  );
+
+/** The pins go to the history, from where an undo brings them back. */
+export function deletePins(board: Board, ids: readonly string[]): void {
+  const wanted = new Set(ids);
+  const removed = board.document.pins.filter(({ id }) => wanted.has(id));
+  if (removed.length === 0) return;
+  const before = board.layout;
+  const entries = archivePins(board, removed);
+  board.setDocument((document) => removePins(document, wanted));
+  forgetPins(board, wanted);
+  const notes: NoteChanges = new Map(
+    removed.map((pin, index) => {
+      const historyId = entries[index]?.id;
+      return [pin.id, { note: [pin, null], ...(historyId !== undefined && { historyId }) }];
+    }),
+  );
+  pushUndoSnapshot(board, before, [], notes, true);
+}
+
+/** Deletes every pin, for good: nothing that was done before can be taken back after it. */
+export function clearPinBoard(board: Board): void {
+  const { pins } = board.document;
+  archivePins(board, pins);
+  const ids = new Set(pins.map(({ id }) => id));
+  board.setDocument((document) => removePins(document, ids));
+  board.change({ positions: new Map(), sizes: new Map(), order: [], panel: null, ...NOTHING_SELECTED });
+  board.history = EMPTY_BOARD_HISTORY;
+}
+
+/** Brings a deleted pin back from the history, open to write in. */
+export function restoreHistoryPinToBoard(board: Board, historyId: string): void {
+  const note = board.host.restoreAutoDeletedNote(historyId);
+  if (!note) {
+    if (board.document.pins.length >= MAX_SYNC_PINS) board.change({ error: FULL_BOARD });
+    return;
+  }
+  const place = findPlace(board, note);
+  const sizes = new Map(board.getState().sizes);
+  sizes.delete(note.id);
+  board.change({
+    positions: new Map(board.positions).set(note.id, place),
+    sizes,
+    isManual: true,
+    filter: [],
+    panel: null,
+    shownEntry: null,
+    ...openPinInPlace(note.id),
+  });
+  board.noteRestoredPin(note);
+  lookAtOpenCard(board, note, place);
+}
+
+export function movePinInZOrder(board: Board, id: string, side: "front" | "back"): void {
+  const before = board.layout;
+  const others = before.order.filter((other) => other !== id);
+  board.change({ order: side === "front" ? [...others, id] : [id, ...others] });
+  pushUndoSnapshot(board, before, []);
+}
+
+/** More of the change before it: a gesture with a drawing tool reports what it has drawn so far. */
+function extendStep(board: Board, note: NuvrelNote): boolean {
+  const { done } = board.history;
+  const last = done.at(-1);
+  const [change] = last?.pins ?? [];
+  if (!last || last.pins.length !== 1 || change?.id !== note.id || !change.note?.[0]) return false;
+  const extended = { ...last, pins: [{ ...change, note: [change.note[0], note] as const }] };
+  board.history = { done: [...done.slice(0, -1), extended], undone: [] };
+  return true;
+}
+
+/** What was written in the open pin, as an action on the board. */
+export function writeInPin(
+  board: Board,
+  note: NuvrelNote,
+  previous: NuvrelNote,
+  isContinued = false,
+): NuvrelNote | null {
+  const before = board.layout;
+  const written = replaceEditedPin(board, note, previous);
+  if (!written || written === previous) return written;
+  if (!isContinued || !extendStep(board, written))
+    pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [previous, written] }]]));
+  return written;
+}
+
+/**
+ * Takes over what was written in the open pin, and returns the pin as it is now. `previous` is the note that the editor
+ * changed: what others did to the pin since then is joined with it. Null when the pin is gone, or too large.
+ */
+export function replaceEditedPin(board: Board, note: NuvrelNote, previous: NuvrelNote): NuvrelNote | null {
+  const isDone = board.setDocument((document) => {
+    const current = document.pins.find(({ id }) => id === note.id);
+    if (!current) return document;
+    const joined =
+      current === previous
+        ? note
+        : { ...mergeNoteThreeWay(note, previous, current), updatedAt: note.updatedAt };
+    const replace = (other: NuvrelNote) => (other.id === note.id ? joined : other);
+    return {
+      ...document,
+      active: replace(document.active),
+      live: replace(document.live),
+      pins: document.pins.map(replace),
+    };
+  });
+  const written = isDone ? board.findPin(note.id) : undefined;
+  if (!isDone) explainRefusal(board, 0);
+  if (written) board.written = written;
+  return written ?? null;
+}

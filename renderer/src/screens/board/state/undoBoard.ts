@@ -1,0 +1,105 @@
+import { createId, hasSameContent, type NuvrelNote } from "@vantorel/protocol";
+import { repeatChange } from "../../undo/noteHistory.js";
+import type { Board } from "./Board.js";
+import { applyLayout, type BoardStep, renameInStep, renamePins } from "./boardHistory.js";
+import { explainRefusal, removePins } from "./pinActions.js";
+
+/** Takes back the newest action. */
+export function undoBoardChange(board: Board): void {
+  const step = board.history.done.at(-1);
+  if (!step) return;
+  board.history = { ...board.history, done: board.history.done.slice(0, -1) };
+  const applied = applyStep(board, step, 0);
+  board.history = { ...board.history, undone: [...board.history.undone, applied] };
+}
+
+/** Repeats what was taken back last. */
+export function redoBoardChange(board: Board): void {
+  const step = board.history.undone.at(-1);
+  if (!step) return;
+  board.history = { ...board.history, undone: board.history.undone.slice(0, -1) };
+  const applied = applyStep(board, step, 1);
+  board.history = { ...board.history, done: [...board.history.done, applied] };
+}
+
+/**
+ * Leads the board to before (0) or after (1) the step, and returns the step as it is from then on. Everything that the
+ * step didn't do stays.
+ */
+function applyStep(board: Board, step: BoardStep, side: 0 | 1): BoardStep {
+  const removed = archivePins(board, step, side);
+  const { returned, names } = bringBackPins(board, removed, side);
+  board.history = renamePins(board.history, names);
+  const renamed = renameInStep(removed, names);
+
+  const gone = new Set<string>();
+  const changed = new Map<string, readonly [from: NuvrelNote, to: NuvrelNote]>();
+  for (const { id, note } of renamed.pins) {
+    if (!note) continue;
+    const [from, to] = [note[1 - side]!, note[side]];
+    if (!to) gone.add(id);
+    else if (from) changed.set(id, [from, to]);
+  }
+  const now = Date.now();
+  const isDone = board.setDocument((document) => {
+    const present = new Set(document.pins.map(({ id }) => id));
+    const missing = returned.filter(({ id }) => !present.has(id));
+    const replace = (note: NuvrelNote): NuvrelNote => {
+      const change = changed.get(note.id);
+      if (!change) return note;
+      const joined = repeatChange(...change, note);
+      return hasSameContent(joined, note) ? note : { ...joined, updatedAt: now };
+    };
+    const replaced = document.pins.map(replace);
+    const isSame = replaced.every((pin, index) => pin === document.pins[index] && !gone.has(pin.id));
+    // Cards that only move are nobody else's business.
+    if (isSame && missing.length === 0) return document;
+    const pins = [...missing, ...replaced];
+    return removePins({ ...document, active: replace(document.active), pins }, gone, now);
+  });
+  if (!isDone) explainRefusal(board, returned.length);
+
+  const state = board.getState();
+  const layout = applyLayout({ ...state, positions: board.positions, order: board.order }, renamed, side);
+  const present = new Set(board.document.pins.map(({ id }) => id));
+  board.change({
+    ...layout,
+    selection: state.selection.filter((id) => present.has(id)),
+    anchor: state.anchor !== null && present.has(state.anchor) ? state.anchor : null,
+    editing: null,
+    initialAttachment: null,
+  });
+  return renamed;
+}
+
+/** Pins that go are kept in the history, unless they are just as the undone action made them. */
+function archivePins(board: Board, step: BoardStep, side: 0 | 1): BoardStep {
+  const pins = step.pins.map((change) => {
+    const made = change.note?.[1 - side];
+    const pin = change.note?.[side] === null ? board.findPin(change.id) : undefined;
+    if (!pin || !made || (!step.isDeletion && hasSameContent(pin, made))) return change;
+    const { historyId: _, ...rest } = change;
+    const entry = board.host.archiveDeletedNote(pin);
+    const note = side === 0 ? ([null, pin] as const) : ([pin, null] as const);
+    return { ...rest, note, ...(entry && { historyId: entry.id }) };
+  });
+  return { ...step, pins };
+}
+
+/**
+ * Deleted pins come back under new ids: their own count as deleted everywhere. From the history where it still has them,
+ * else as copies, which the document has yet to get.
+ */
+function bringBackPins(board: Board, step: BoardStep, side: 0 | 1) {
+  const names = new Map<string, string>();
+  const returned: NuvrelNote[] = [];
+  for (const { id, note, historyId } of step.pins) {
+    const wanted = note?.[side];
+    if (!wanted || note?.[1 - side] !== null || board.findPin(id)) continue;
+    const restored = historyId === undefined ? null : board.host.restoreAutoDeletedNote(historyId);
+    if (restored) board.noteRestoredPin(restored);
+    else returned.push({ ...wanted, id: createId("note"), updatedAt: Date.now() });
+    names.set(id, (restored ?? returned.at(-1)!).id);
+  }
+  return { returned, names };
+}

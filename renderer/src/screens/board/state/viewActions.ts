@@ -1,0 +1,85 @@
+import type { NoteColor, NuvrelNote } from "@vantorel/protocol";
+import { arrangePinsToFit } from "../geometry/arrange.js";
+import { PIN_BOARD_CENTRE, UNKNOWN_POSITION } from "../geometry/board.js";
+import { type BoardRect, fitRectInViewport, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y } from "../geometry/zoom.js";
+import { ZOOM_TOLERANCE } from "../viewport/BoardViewport.js";
+import type { Board } from "./Board.js";
+import { NOTHING_SELECTED } from "./boardState.js";
+import { pushUndoSnapshot } from "./pinActions.js";
+
+/** Pixels that the bars at the top need, with some air. */
+const ROOM_FOR_BARS = 78;
+
+/** The part of the board that the pins take; null without any. */
+export function findExtent(
+  board: Board,
+  pins: readonly NuvrelNote[] = board.document.pins,
+): BoardRect | null {
+  const extent = { left: Infinity, top: Infinity, right: -Infinity, bottom: -Infinity };
+  for (const pin of pins) {
+    const { left, top } = board.positions.get(pin.id) ?? UNKNOWN_POSITION;
+    const { width, height } = board.sizeOf(pin);
+    extent.left = Math.min(extent.left, left);
+    extent.top = Math.min(extent.top, top);
+    extent.right = Math.max(extent.right, left + width);
+    extent.bottom = Math.max(extent.bottom, top + height);
+  }
+  return pins.length === 0 ? null : extent;
+}
+
+/** Lays out all pins, the newest first, as large as the window can show them together. */
+export function arrangeNewestFirst(board: Board): void {
+  const before = board.layout;
+  const pins = board.newestFirst;
+  const { width, height } = board.viewport.size;
+  const { positions, zoom } = arrangePinsToFit(
+    pins,
+    before.sizes,
+    width,
+    height,
+    PIN_FIT_PADDING_X,
+    ROOM_FOR_BARS,
+  );
+  board.change({ positions, isManual: true, filter: [], panel: null, ...NOTHING_SELECTED });
+  pushUndoSnapshot(
+    board,
+    before,
+    pins.map(({ id }) => id),
+  );
+  if (pins.length === 0) return;
+  const extent = findExtent(board);
+  if (extent) board.viewport.reach(extent);
+  board.viewport.zoomToTarget({ centerX: PIN_BOARD_CENTRE, centerY: PIN_BOARD_CENTRE, zoom });
+}
+
+/** Shows all pins that the filter lets through. */
+export function fitAllPins(board: Board): void {
+  const extent = findExtent(board, board.visiblePins);
+  if (!extent) return;
+  const { viewport } = board;
+  const { width, height } = viewport.size;
+  const fit = fitRectInViewport(extent, width, height, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y);
+  const zoom = Math.max(viewport.fitZoom, fit.zoom);
+  if (Math.abs(viewport.view.zoom - zoom) <= ZOOM_TOLERANCE)
+    viewport.glideTo({ x: fit.centerX, y: fit.centerY });
+  else viewport.zoomToTarget({ ...fit, zoom });
+}
+
+/** Goes to the next or the previous result, and from the last one to the first. */
+export function stepSearchResult(board: Board, delta: 1 | -1): void {
+  const { results } = board;
+  if (results.length === 0) return;
+  const current = Math.min(board.getState().resultIndex, results.length - 1);
+  board.change({ resultIndex: (current + delta + results.length) % results.length });
+  const pin = board.currentResult;
+  const place = pin && board.positions.get(pin.id);
+  if (!pin || !place) return;
+  const { width, height } = board.sizeOf(pin);
+  board.viewport.glideTo({ x: place.left + width / 2, y: place.top + height / 2 });
+}
+
+export function toggleColourFilter(board: Board, color: NoteColor): void {
+  const { filter } = board.getState();
+  const others = filter.filter((other) => other !== color);
+  board.change({ resultIndex: 0, filter: others.length < filter.length ? others : [...filter, color] });
+}

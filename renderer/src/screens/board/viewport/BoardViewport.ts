@@ -1,0 +1,264 @@
+import type { Size } from "../geometry/board.js";
+import {
+  type BoardRect,
+  clampZoom,
+  computeBoardFitZoom,
+  computeBoardWorldGeometry,
+  type Point,
+  WHOLE_BOARD,
+  zoomToPercent,
+} from "../geometry/zoom.js";
+import type { BoardView } from "../state/boardRecords.js";
+
+/** Zooms closer than this are the same. */
+export const ZOOM_TOLERANCE = 0.0001;
+
+export interface ZoomTarget {
+  readonly centerX: number;
+  readonly centerY: number;
+  readonly zoom: number;
+}
+
+/** What moves when one looks elsewhere: the cards together, and the dots behind them. No card is touched. */
+interface Sheets {
+  readonly layer: HTMLElement;
+  readonly ground: HTMLElement;
+}
+
+/** Board units between two dots. */
+const DOT_PITCH = 24;
+/** Pixels between two dots at which they begin to fade, and at which they are gone. */
+const DOTS_FADE = { from: 10, to: 4 };
+/** Milliseconds without a movement after which cards are drawn sharply at their new size. */
+const SETTLES_AFTER = 160;
+/** Milliseconds of a smooth movement; the stylesheet has the same. */
+const GLIDE_MS = 360;
+
+export interface BoardViewportOptions {
+  size: Size;
+  /** What was seen last, for a board whose smallest zoom is this. */
+  load: (fitZoom: number) => BoardView;
+  /** The view has changed and is worth keeping. */
+  save: () => void;
+}
+
+/** Which part of the board the window shows. It changes at once and is drawn with the next frame. */
+export class BoardViewport {
+  #view: BoardView;
+  #size: Size;
+  #extent = WHOLE_BOARD;
+  #fitZoom: number;
+  #sheets: Sheets | null = null;
+  #frame = 0;
+  #settleTimer: ReturnType<typeof setTimeout> | undefined;
+  #glideTimer: ReturnType<typeof setTimeout> | undefined;
+  readonly #listeners = new Set<() => void>();
+  readonly #save: () => void;
+
+  constructor({ size, load, save }: BoardViewportOptions) {
+    this.#size = size;
+    this.#fitZoom = this.#computeFitZoom();
+    this.#view = this.#keepInside(load(this.#fitZoom));
+    this.#save = save;
+  }
+
+  /** The same object until it changes. */
+  get view(): BoardView {
+    return this.#view;
+  }
+
+  get size(): Size {
+    return this.#size;
+  }
+
+  get fitZoom(): number {
+    return this.#fitZoom;
+  }
+
+  get percent(): number {
+    return Math.round(zoomToPercent(this.#view.zoom, this.#fitZoom));
+  }
+
+  /** Called with each frame in which the view is another. */
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  readonly getView = (): BoardView => this.#view;
+
+  /** Draws on these elements from now on; returns what ends that. */
+  attach(sheets: Sheets): () => void {
+    this.#sheets = sheets;
+    this.#draw();
+    return () => {
+      cancelAnimationFrame(this.#frame);
+      clearTimeout(this.#settleTimer);
+      clearTimeout(this.#glideTimer);
+      this.#frame = 0;
+      this.#sheets = null;
+    };
+  }
+
+  /** The window has another size. The smallest zoom stays the smallest. */
+  resize(size: Size): void {
+    if (size.width === this.#size.width && size.height === this.#size.height) return;
+    this.#size = size;
+    this.#followFitZoom();
+    this.#change(this.#view);
+  }
+
+  /** Cards may lie beyond the board, where there are more than it has room for: they can be reached too. */
+  reach({ left, top, right, bottom }: BoardRect): void {
+    const before = this.#extent;
+    const extent = {
+      left: Math.min(WHOLE_BOARD.left, left),
+      top: Math.min(WHOLE_BOARD.top, top),
+      right: Math.max(WHOLE_BOARD.right, right),
+      bottom: Math.max(WHOLE_BOARD.bottom, bottom),
+    };
+    const isSame = (Object.keys(extent) as (keyof BoardRect)[]).every(
+      (side) => extent[side] === before[side],
+    );
+    if (isSame) return;
+    this.#extent = extent;
+    this.#followFitZoom();
+    this.#change(this.#view);
+  }
+
+  /** The place on the board under a place in the window, both from its top left corner. */
+  toBoard({ x, y }: Point): Point {
+    const { worldX, worldY, zoom } = this.#view;
+    const { width, height } = this.#size;
+    return { x: worldX + (x - width / 2) / zoom, y: worldY + (y - height / 2) / zoom };
+  }
+
+  toWindow({ x, y }: Point): Point {
+    const { worldX, worldY, zoom } = this.#view;
+    const { width, height } = this.#size;
+    return { x: (x - worldX) * zoom + width / 2, y: (y - worldY) * zoom + height / 2 };
+  }
+
+  /** Shows the board larger or smaller. What lies under the point, or in the middle, stays there. */
+  zoomAroundPoint(wanted: number, point: Point = this.#middle): void {
+    const zoom = clampZoom(wanted, this.#fitZoom);
+    if (Math.abs(zoom - this.#view.zoom) <= ZOOM_TOLERANCE) return;
+    const held = this.toBoard(point);
+    const { width, height } = this.#size;
+    this.#change({
+      worldX: held.x - (point.x - width / 2) / zoom,
+      worldY: held.y - (point.y - height / 2) / zoom,
+      zoom,
+      fit: this.#isFit(zoom),
+    });
+  }
+
+  zoomToTarget({ centerX, centerY, zoom: wanted }: ZoomTarget): void {
+    const zoom = clampZoom(wanted, this.#fitZoom);
+    this.#change({ worldX: centerX, worldY: centerY, zoom, fit: this.#isFit(zoom) });
+  }
+
+  /** Moves smoothly to a place at the same zoom. */
+  glideTo({ x, y }: Point): void {
+    const { layer, ground } = this.#sheets ?? {};
+    layer?.setAttribute("data-gliding", "");
+    ground?.setAttribute("data-gliding", "");
+    clearTimeout(this.#glideTimer);
+    this.#glideTimer = setTimeout(() => this.#endGlide(), GLIDE_MS);
+    this.#set({ ...this.#view, worldX: x, worldY: y });
+  }
+
+  /** Moves by so many pixels of the window; false at the edge. */
+  scrollBy(x: number, y: number): boolean {
+    const { worldX, worldY, zoom } = this.#view;
+    return this.#change({ ...this.#view, worldX: worldX + x / zoom, worldY: worldY + y / zoom });
+  }
+
+  scrollTo(worldX: number, worldY: number): void {
+    this.#change({ ...this.#view, worldX, worldY });
+  }
+
+  get #middle(): Point {
+    return { x: this.#size.width / 2, y: this.#size.height / 2 };
+  }
+
+  #isFit(zoom: number): boolean {
+    return zoom <= this.#fitZoom + ZOOM_TOLERANCE;
+  }
+
+  #computeFitZoom(): number {
+    const { left, top, right, bottom } = this.#extent;
+    return computeBoardFitZoom(right - left, bottom - top, this.#size.width, this.#size.height);
+  }
+
+  #followFitZoom(): void {
+    const before = this.#fitZoom;
+    this.#fitZoom = this.#computeFitZoom();
+    const { fit, zoom } = this.#view;
+    const wasFit = fit || Math.abs(zoom - before) <= ZOOM_TOLERANCE || zoom < this.#fitZoom;
+    if (wasFit) this.#view = { ...this.#view, zoom: this.#fitZoom, fit: true };
+  }
+
+  #keepInside(view: BoardView): BoardView {
+    const { width, height } = this.#size;
+    const world = computeBoardWorldGeometry(width, height, view.zoom, this.#extent);
+    const keep = (centre: number, offset: number, room: number, length: number) => {
+      const scroll = Math.max(0, Math.min(length - room, centre * view.zoom + offset - room / 2));
+      return (scroll + room / 2 - offset) / view.zoom;
+    };
+    return {
+      ...view,
+      worldX: keep(view.worldX, world.offsetX, width, world.width),
+      worldY: keep(view.worldY, world.offsetY, height, world.height),
+    };
+  }
+
+  #change(view: BoardView): boolean {
+    if (this.#glideTimer !== undefined) this.#endGlide();
+    return this.#set(view);
+  }
+
+  #set(wanted: BoardView): boolean {
+    const before = this.#view;
+    const view = this.#keepInside(wanted);
+    const isMoved = Math.hypot(view.worldX - before.worldX, view.worldY - before.worldY) > 1e-6;
+    if (isMoved || view.zoom !== before.zoom || view.fit !== before.fit) this.#view = view;
+    this.#save();
+    if (this.#frame === 0) this.#frame = requestAnimationFrame(() => this.#draw());
+    return isMoved;
+  }
+
+  #endGlide(): void {
+    clearTimeout(this.#glideTimer);
+    this.#glideTimer = undefined;
+    this.#sheets?.layer.removeAttribute("data-gliding");
+    this.#sheets?.ground.removeAttribute("data-gliding");
+  }
+
+  #draw(): void {
+    cancelAnimationFrame(this.#frame);
+    this.#frame = 0;
+    if (!this.#sheets) return;
+    const { layer, ground } = this.#sheets;
+    const { zoom } = this.#view;
+    const { x, y } = this.toWindow({ x: 0, y: 0 });
+    const pitch = DOT_PITCH * zoom;
+    const shown = (pitch - DOTS_FADE.to) / (DOTS_FADE.from - DOTS_FADE.to);
+    layer.style.transform = `translate(${x}px, ${y}px) scale(${zoom})`;
+    ground.style.transform = `translate(${x % pitch}px, ${y % pitch}px)`;
+    ground.style.opacity = String(Math.max(0, Math.min(1, shown)));
+    ground.style.backgroundSize = `${pitch}px ${pitch}px`;
+    ground.style.setProperty("--dot", `${Math.max(0.55, Math.min(1.5, zoom))}px`);
+    this.#settleLater(layer);
+    for (const listener of [...this.#listeners]) listener();
+  }
+
+  /** A sheet of its own for the compositor is moved without being painted, but stays as sharp as it was. */
+  #settleLater(layer: HTMLElement): void {
+    layer.style.willChange = "transform";
+    clearTimeout(this.#settleTimer);
+    this.#settleTimer = setTimeout(() => {
+      layer.style.willChange = "";
+    }, SETTLES_AFTER);
+  }
+}

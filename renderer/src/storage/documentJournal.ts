@@ -1,4 +1,5 @@
 import { applyPinTombstones, type LiveDocument } from "@vantorel/protocol";
+import type { GroupDocumentImportMapping } from "@vantorel/protocol/group";
 
 /** What a window has changed and no answer has confirmed yet. */
 export interface PendingOutbox {
@@ -14,7 +15,7 @@ interface JournalFields {
   /** Pins that this window knows to be deleted, oldest first; the newest 2000. */
   deletedPinIds: readonly string[];
   /** How the ids of this room's local data were changed when it came from another group. */
-  sandboxDocumentImport?: unknown;
+  sandboxDocumentImport?: GroupDocumentImportMapping;
   /** In the main window's journal: the pin board's revision up to which its changes are in this document. */
   acceptedRevision?: number;
   /** The board's document of that revision, as long as the board works on with the same change. */

@@ -1,4 +1,5 @@
 import { isRecord, isValidChangedDocument, isWholeNumber, type LiveDocument } from "@vantorel/protocol";
+import { isGroupDocumentImportMapping } from "@vantorel/protocol/group";
 import {
   type DocumentJournal,
   journalDocument,
@@ -67,7 +68,9 @@ export function parseDocumentJournal(storage: WindowStorage, text: string | null
     deletedPinIds: normalizeJournalTombstones(value.deletedPinIds),
     ...(isWholeNumber(value.acceptedRevision) && { acceptedRevision: value.acceptedRevision }),
     ...(acceptedDocument && { acceptedDocument }),
-    ...(value.sandboxDocumentImport !== undefined && { sandboxDocumentImport: value.sandboxDocumentImport }),
+    ...(isGroupDocumentImportMapping(value.sandboxDocumentImport) && {
+      sandboxDocumentImport: value.sandboxDocumentImport,
+    }),
   } as const;
   if (value.state === "acknowledged") {
     const document = readDocument(storage, value.document);

@@ -101,14 +101,25 @@ test("an empty live note with the id of a saved pin gets the same other id in bo
   });
 });
 
-test("known deletions are the newest 2000, whatever else was stored", () => {
+test("known deletions are the newest 2000, and what makes no sense beside them is dropped", () => {
   const ids = Array.from({ length: 2500 }, (_, index) => `pin-${index}`);
   const deletedPinIds = ["", "x".repeat(129), 5, ...ids, "pin-1"];
   storage.set(
     KEY,
-    JSON.stringify({ schemaVersion: 1, state: "acknowledged", document: base, deletedPinIds }),
+    JSON.stringify({
+      schemaVersion: 1,
+      state: "acknowledged",
+      document: base,
+      deletedPinIds,
+      sandboxDocumentImport: {},
+    }),
   );
-  expect(readDocumentJournal(storage, KEY)?.deletedPinIds).toEqual(ids.slice(500));
+  expect(readDocumentJournal(storage, KEY)).toEqual({
+    schemaVersion: 1,
+    state: "acknowledged",
+    document: base,
+    deletedPinIds: ids.slice(500),
+  });
   expect(unionTombstones(ids, ["new", "pin-7"])).toEqual([...ids.slice(501), "new"]);
 });
 

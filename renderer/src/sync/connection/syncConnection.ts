@@ -12,7 +12,7 @@ const RECONNECT_DELAY_MS = 1500;
  */
 export type ConnectionEnd = "lost" | "removed" | "replaced";
 
-export function readConnectionEnd({ code, reason }: { code: number; reason: string }): ConnectionEnd {
+function readConnectionEnd({ code, reason }: { code: number; reason: string }): ConnectionEnd {
   if (code === 4002 || reason === "Device removed") return "removed";
   return reason === "Connection replaced" ? "replaced" : "lost";
 }

@@ -5,6 +5,7 @@ import {
   normalizeTimerOff,
   preserveLocalActiveNavigation,
 } from "@vantorel/protocol";
+import type { GroupDocumentImportMapping } from "@vantorel/protocol/group";
 import {
   type DocumentJournal,
   isAcceptedByPrimary,
@@ -52,7 +53,7 @@ export interface DocumentState {
   readonly awaitsPrimary: boolean;
   /** The main window: the pin board's revision that it took over last. */
   readonly accepted: AcceptedRevision | null;
-  readonly sandboxDocumentImport?: unknown;
+  readonly sandboxDocumentImport?: GroupDocumentImportMapping;
 }
 
 /** What a window begins with. The pin board also gets the main window's journal. */

@@ -68,7 +68,7 @@ function interpolateDrawing(earlier: DrawingPath, later: DrawingPath, fraction: 
 const interpolate = (from: number, to: number, fraction: number): number => from + (to - from) * fraction;
 
 /** Points of a moved stroke move; one that was continued grows, one that was taken back shrinks. */
-export function interpolateStrokePoints(
+function interpolateStrokePoints(
   earlier: DrawingPoint[],
   later: DrawingPoint[],
   fraction: number,

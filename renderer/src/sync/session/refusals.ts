@@ -50,8 +50,8 @@ export function treatRefusedHello(context: SessionContext, { code, message }: Re
     leaveRoom(context);
     return;
   }
-  context.show({ status: "error", error: message });
-  // The pin board comes back when the main window tells that it is connected.
+  // The pin board goes by the main window meanwhile, and comes back when that tells that it is connected.
+  context.show(window.isBoard ? { status: "error" } : { status: "error", error: message });
   connection?.drop(window.isBoard || code === "room_full" || code === "invalid_message");
   changeDocuments(context, awaitPrimary(documents));
 }

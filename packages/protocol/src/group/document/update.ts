@@ -196,6 +196,9 @@ export function updateGroupDocumentReplica(
     if (pinTombstones.buried.has(id)) continue;
     const known = notes.get(id);
     const was = beforeNotes.get(id);
+    const isMoved = beforePins.has(id) !== afterPins.has(id);
+    if (known && was && !isMoved && note.updatedAt <= known.updatedAt && deepEqualSameKeys(was, note))
+      continue;
     const metadata = datedMetadata(note, was, known);
     if (!known) {
       notes.set(id, newNote(state.groupId, { ...note, ...metadata, id }, id !== afterLiveId, dot));
@@ -227,7 +230,7 @@ export function updateGroupDocumentReplica(
         note.layout ?? null,
       ),
       metadata: field(known.metadata, wasValue(noteMetadata), metadata),
-      pinned: putChange(known.pinned, beforePins.has(id), afterPins.has(id)),
+      pinned: isMoved ? put(known.pinned, afterPins.has(id)) : known.pinned,
       drawings: keepDrawings(sortedMap(drawings)),
       updatedAt: Math.max(known.updatedAt, note.updatedAt),
     });

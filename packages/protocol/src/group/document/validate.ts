@@ -2,15 +2,16 @@ import { isAutoClearSeconds } from "../../document/autoClear.js";
 import { fitsInMessage, MAX_SYNC_DOCUMENT_BYTES } from "../../document/documentSize.js";
 import { isValidAutoDeletedNoteForSync } from "../../document/history.js";
 import { isValidLiveDocument, MAX_SYNC_PINS } from "../../document/liveDocument.js";
-import type { LiveDocument } from "../../document/types.js";
+import type { AutoDeletedNote, LiveDocument } from "../../document/types.js";
 import { isNoteColor, isValidNoteLayoutForSync } from "../../note/appearance.js";
 import { isValidDrawingPathForSync } from "../../note/drawing.js";
 import { MAX_SYNC_DRAWINGS_PER_NOTE } from "../../note/limits.js";
 import { isValidNuvrelNoteForSync } from "../../note/note.js";
+import type { DrawingPath } from "../../note/types.js";
 import {
-  hasBoundedNesting,
   isAbsentOr,
   isBoolean,
+  isBoundedIdentifier,
   isFiniteNonNegative,
   isRecord,
   isSha256Hex,
@@ -79,12 +80,26 @@ const isTimer: Rule = (value) =>
 const isMetadata: Rule = (value) =>
   isRecord(value) && isTime(value.createdAt) && isAbsentOr(value.createdByClientId, isReplicaIdentifier);
 
-const isContent =
-  (id: string): Rule =>
+/**
+ * Tests each value once. Most of a document stays the same from change to change, and a value that was written is never
+ * altered, only replaced.
+ */
+function once(rule: Rule): Rule {
+  const valid = new WeakSet<object>();
+  return (value) => {
+    if (typeof value !== "object" || value === null) return rule(value);
+    if (valid.has(value)) return true;
+    if (!rule(value)) return false;
+    valid.add(value);
+    return true;
+  };
+}
+
+const isContent = once(
   (value) =>
     isRecord(value) &&
     isValidNuvrelNoteForSync({
-      id,
+      id: "note",
       text: value.text,
       ...(value.richText !== undefined && { richText: value.richText }),
       attachments: value.attachments,
@@ -92,7 +107,10 @@ const isContent =
       color: null,
       createdAt: 0,
       updatedAt: 0,
-    });
+    }),
+);
+const isDrawing = once(isValidDrawingPathForSync);
+const isHistoryEntry = once(isValidAutoDeletedNoteForSync);
 
 function checkNote(id: string, note: unknown, deletedPinIds: ReadonlySet<string>, clock: CausalClock): void {
   check(
@@ -106,7 +124,7 @@ function checkNote(id: string, note: unknown, deletedPinIds: ReadonlySet<string>
   );
   const drawings = Object.entries(note.drawings);
   if (drawings.length > MAX_DRAWING_IDS) throw overLimit("Drawing identity capacity reached.");
-  checkRegister(note.content, clock, isContent(id));
+  checkRegister(note.content, clock, (value) => isBoundedIdentifier(id) && isContent(value));
   checkRegister(note.color, clock, (value) => value === null || isNoteColor(value));
   checkRegister(note.layout, clock, (value) => value === null || isValidNoteLayoutForSync(value));
   checkRegister(note.metadata, clock, isMetadata);
@@ -116,7 +134,7 @@ function checkNote(id: string, note: unknown, deletedPinIds: ReadonlySet<string>
     checkRegister(
       register,
       clock,
-      (value) => value === null || (isValidDrawingPathForSync(value) && value.id === drawingId),
+      (value) => value === null || (isDrawing(value) && (value as DrawingPath).id === drawingId),
     );
   }
 }
@@ -178,18 +196,39 @@ function checkState(value: unknown): asserts value is GroupDocumentReplicaState 
   const deletedHistory = new Set(deletedHistoryIds as string[]);
   for (const [id, register] of history) {
     check(isReplicaIdentifier(id) && !deletedHistory.has(id), "Invalid history identity.");
-    checkRegister(register, clock, (entry) => isValidAutoDeletedNoteForSync(entry) && entry.id === id);
+    checkRegister(register, clock, (entry) => isHistoryEntry(entry) && (entry as AutoDeletedNote).id === id);
   }
-  // Unknown fields travel along; one that can be read but never written again would silence the group.
-  check(hasBoundedNesting(value, MAX_NESTING), "Invalid replica header.");
 }
 
-const jsonBytes = (value: unknown): number => new TextEncoder().encode(JSON.stringify(value)).length;
+/**
+ * More bytes than the value's JSON text takes, but for texts of control characters; infinitely many where it is nested
+ * too deeply. To write the text instead takes three times as long.
+ */
+function estimateBytes(value: unknown, levels: number): number {
+  if (typeof value === "string") return value.length * 3 + 2;
+  if (typeof value !== "object" || value === null) return 25;
+  if (levels === 0) return Number.POSITIVE_INFINITY;
+  let bytes = 2;
+  if (Array.isArray(value)) for (const item of value) bytes += 1 + estimateBytes(item, levels - 1);
+  else
+    for (const key in value)
+      bytes += key.length * 3 + 4 + estimateBytes((value as Record<string, unknown>)[key], levels - 1);
+  return bytes;
+}
+
+function checkSize(state: GroupDocumentReplicaState): void {
+  const estimate = estimateBytes(state, MAX_NESTING);
+  // Unknown fields travel along; one that can be read but never written again would silence the group.
+  check(estimate !== Number.POSITIVE_INFINITY, "Invalid replica header.");
+  if (estimate <= MAX_GROUP_DOCUMENT_REPLICA_BYTES) return;
+  const { length } = new TextEncoder().encode(JSON.stringify(state));
+  if (length > MAX_GROUP_DOCUMENT_REPLICA_BYTES) throw overLimit("Replica byte capacity reached.");
+}
 
 /** The document of a valid state. Throws for any other value, and for one that could not be sent. */
 export function assertState(value: unknown): GroupDocumentView {
   checkState(value);
-  if (jsonBytes(value) > MAX_GROUP_DOCUMENT_REPLICA_BYTES) throw overLimit("Replica byte capacity reached.");
+  checkSize(value);
   const view = readView(value);
   if (!isValidLiveDocument(view.document)) throw overLimit("The merged document exceeds its safety limits.");
   // Members whose phones and windows can't be told of the document would have nothing of it.

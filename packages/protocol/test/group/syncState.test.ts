@@ -1,0 +1,114 @@
+import { expect, test } from "vitest";
+import {
+  type GroupSyncState,
+  groupSyncDocumentActor,
+  groupSyncMember,
+  isGroupSyncState,
+  isGroupSyncStateStandalone,
+  mergeGroupSyncStates,
+  normalizeGroupSyncStateMappings,
+  prepareGroupSyncMerge,
+  removeGroupControlMember,
+} from "../../src/group/index.js";
+import { canonicalJson } from "../../src/values/canonicalJson.js";
+import { Computer, documentOf, emptyNote, overTheWire, standaloneState } from "./support/computers.js";
+
+const NOW = 10_000;
+const pins = (prefix: string, count: number) =>
+  Array.from({ length: count }, (_, index) => emptyNote(`${prefix}${index}`, { text: prefix, createdAt: 1 }));
+const withPins = (index: number, count: number, liveText = "") =>
+  new Computer(
+    index,
+    standaloneState(index, documentOf(emptyNote("live", { text: liveText }), pins(`p${index}`, count))),
+  );
+
+test("host and joiner propose the same group, with the pins of both", () => {
+  const [host, joiner] = [withPins(1, 2, "host"), withPins(0, 3, "joiner")];
+  const propose = (one: Computer, other: Computer) =>
+    prepareGroupSyncMerge(
+      one.state,
+      other.state,
+      { localMember: one.member, remoteMember: other.member },
+      NOW,
+    );
+  expect(canonicalJson(propose(host, joiner))).toBe(canonicalJson(propose(joiner, host)));
+  host.pair(joiner, NOW);
+  expect(host.text).toBe(joiner.text);
+  expect(host.view.document).toMatchObject({ live: { text: "joiner" }, pins: { length: 6 } });
+  expect(propose(host, joiner)).toEqual(host.state);
+});
+
+test("a device that is alone again keeps its pins and gets another admission", () => {
+  const [a, b] = [withPins(0, 1), withPins(1, 1)];
+  expect(isGroupSyncStateStandalone(a.state, "pc0", a.fingerprintBase64)).toBe(true);
+  expect(isGroupSyncStateStandalone(a.state, "pc1")).toBe(false);
+  a.pair(b, NOW);
+  expect(() => b.startAlone(NOW)).toThrow("Remove this device from its group");
+  const control = removeGroupControlMember(b.state.control, b.member, b.member, "op");
+  b.state = { ...b.state, control };
+  expect(isGroupSyncStateStandalone(b.state)).toBe(false);
+  const before = a.member;
+  b.startAlone(NOW);
+  expect(isGroupSyncStateStandalone(b.state)).toBe(true);
+  expect(b.view.document.pins).toHaveLength(2);
+  expect(() => b.startAlone(NOW)).toThrow("a fresh enrollment");
+  expect(groupSyncDocumentActor(b.member)).not.toBe(groupSyncDocumentActor({ ...before, deviceId: "pc1" }));
+});
+
+test("only members are heard, by their key", () => {
+  const [a, b, stranger] = [withPins(0, 0), withPins(1, 0), withPins(2, 0)];
+  a.pair(b, NOW);
+  const refused = "This device is no longer a member of the group.";
+  expect(() => a.receive(stranger)).toThrow(refused);
+  expect(() => mergeGroupSyncStates(a.state, b.state, { ...b.member, fingerprintBase64: "" })).toThrow(
+    refused,
+  );
+  expect(() => groupSyncMember(a.state, "pc1", stranger.fingerprintBase64)).toThrow(refused);
+  expect(groupSyncMember(a.state, "pc1", "").deviceId).toBe("pc1");
+  a.state = { ...a.state, control: removeGroupControlMember(a.state.control, a.member, b.member, "op") };
+  expect(() => a.receive(b)).toThrow(refused);
+});
+
+test("a member whose clocks claim the impossible is refused", () => {
+  const [a, b] = [withPins(0, 0), withPins(1, 0)];
+  a.pair(b, NOW);
+  const { control, document } = b.state;
+  const last = Number.MAX_SAFE_INTEGER;
+  const claims: Partial<GroupSyncState>[] = [
+    { control: { ...control, clock: last } },
+    { document: { ...document, documentVersion: last } },
+    { document: { ...document, clock: { ...document.clock, [Object.keys(document.clock)[0]!]: last } } },
+  ];
+  for (const claim of claims) {
+    const forged = { ...b.state, ...claim };
+    expect(isGroupSyncState(forged)).toBe(true);
+    expect(() => mergeGroupSyncStates(a.state, forged, b)).toThrow("exceeds its safe synchronization limit");
+  }
+});
+
+test("empty live notes of merged groups take no place of a pin, and too many pins are named", () => {
+  const [full, empty, other] = [withPins(0, 2000), withPins(1, 0), withPins(2, 3)];
+  full.pair(empty, NOW);
+  expect(full.view.document.pins).toHaveLength(2000);
+  expect(full.text).toBe(empty.text);
+  expect(() => full.pair(other, NOW)).toThrow(
+    "Together the devices have 2003 pins, and 2000 fit: delete 3 of them.",
+  );
+});
+
+test("a state with one thing wrong is none, and mappings get their normal form", () => {
+  const [a, b] = [withPins(0, 1), withPins(1, 1)];
+  a.pair(b, NOW);
+  const { state } = a;
+  const damage: object[] = [
+    { version: 2 },
+    { document: standaloneState(5).document },
+    { merges: Array(65).fill(state.merges[0]) },
+    { documentMappings: Array(65).fill(state.documentMappings[0]) },
+  ];
+  expect(isGroupSyncState(overTheWire(state))).toBe(true);
+  for (const fields of damage) expect(isGroupSyncState({ ...state, ...fields })).toBe(false);
+  expect(normalizeGroupSyncStateMappings(state)).toBe(state);
+  const doubled = { ...state, documentMappings: [...state.documentMappings, ...state.documentMappings] };
+  expect(normalizeGroupSyncStateMappings(doubled)).toEqual(state);
+});

@@ -24,7 +24,7 @@ import styles from "./LivePinEditor.module.css";
 import type { LivePinEditorProps } from "./LivePinEditorProps.js";
 import { NotePaper } from "./NotePaper.js";
 import { NoteTools } from "./NoteTools.js";
-import { openLiveNote, removeOpenPin } from "./note/boardPins.js";
+import { deleteSavedPin, returnToLivePin } from "./note/boardPins.js";
 import * as changes from "./note/noteChanges.js";
 import { openPinBoard } from "./openPinBoard.js";
 import { PinActions } from "./PinActions.js";
@@ -111,7 +111,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
     onUploadEnd: (attachment) =>
       editing.setDocument((current) => endUploads(current, deviceId, [attachment])),
     onResize: (id, width) =>
-      editing.changeNote(note.id, changes.setImageWidth(id, width), { kind: "editing" }),
+      editing.applyNoteChange(note.id, changes.setImageWidth(id, width), { kind: "editing" }),
     showError: setError,
   });
   useAutoDelete({
@@ -132,15 +132,18 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const goOnAt = (selection: TextSelection | null) => {
     if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.setSelection(selection, true));
   };
-  const undo = () => goOnAt(editing.undo(isDrawing ? "drawing" : undefined));
-  useUndoKeys(!settings.isOpen, undo, () => goOnAt(editing.redo()));
+  const undo = () => {
+    if (isDrawing) editing.undoDrawingChange();
+    else goOnAt(editing.undoLastChange());
+  };
+  useUndoKeys(!settings.isOpen, undo, () => goOnAt(editing.redoLastChange()));
 
-  const closePalette = () => {
+  const closeColourPalette = () => {
     if (!isSavedPin) editing.setDocument(changes.keepColor);
     closeOverlay();
   };
   const putToolsAway = () => {
-    if (mode === "formatting") modes.exitFormatting();
+    if (mode === "formatting") modes.exitTextFormattingMode();
     content.selectAttachment(null);
   };
   const openOverlay = (next: Overlay) => {
@@ -149,12 +152,13 @@ export function LivePinEditor(props: LivePinEditorProps) {
     if (next === "devices") reports.stop();
   };
   const openDevices = props.renderDevices && (() => openOverlay("devices"));
-  const setAutoClear = (seconds: number) => editing.setDocument(changes.setAutoClear(seconds));
-  const clearNote = () => editing.changeNote(note.id, changes.clearNote, { kind: "editing" });
+  const setAutoDeleteSeconds = (seconds: number) =>
+    editing.setDocument(changes.setAutoDeleteSeconds(seconds));
+  const clearShownPin = () => editing.applyNoteChange(note.id, changes.clearShownPin, { kind: "editing" });
 
   useEscape([
     { isOpen: error !== null, close: () => setError(null) },
-    { isOpen: overlay === "palette", close: closePalette },
+    { isOpen: overlay === "palette", close: closeColourPalette },
     { isOpen: overlay !== null, close: closeOverlay },
     { isOpen: settings.isVisible, close: settings.close },
     {
@@ -166,8 +170,8 @@ export function LivePinEditor(props: LivePinEditorProps) {
     },
     { isOpen: content.selectedAttachmentId !== null, close: () => content.selectAttachment(null) },
     { isOpen: isDrawingSelected, close: () => setDeselectSignal((signal) => signal + 1) },
-    { isOpen: isDrawing, close: modes.exitDrawing },
-    { isOpen: mode === "formatting", close: modes.exitFormatting },
+    { isOpen: isDrawing, close: modes.exitDrawingMode },
+    { isOpen: mode === "formatting", close: modes.exitTextFormattingMode },
   ]);
 
   // Who waits in an empty note goes on behind what others write in it, not before.
@@ -180,7 +184,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   }, [isEmpty]);
 
   const resetFormatting = useEffectEvent(() => {
-    if (mode === "formatting") modes.reset();
+    if (mode === "formatting") modes.resetFormattingContext();
     editor.current?.resetFormatting();
   });
   useEffect(
@@ -205,14 +209,14 @@ export function LivePinEditor(props: LivePinEditorProps) {
             note={note}
             isMenuOpen={overlay === "pinOptions"}
             onMenuChange={(isOpen) => setOverlay(isOpen ? "pinOptions" : null)}
-            onReturnHome={() => editing.setDocument(openLiveNote)}
+            onReturnHome={() => editing.setDocument(returnToLivePin)}
             onShowInfo={() => openOverlay("pinInfo")}
-            onClear={clearNote}
+            onClear={clearShownPin}
             onDelete={() => {
               // What can't be kept in the history isn't deleted.
               if (!props.onArchiveDeletedNote(note)) return;
               editing.forget(note.id);
-              editing.setDocument((current) => removeOpenPin(current, note.id));
+              editing.setDocument((current) => deleteSavedPin(current, note.id));
             }}
           />
         ) : (
@@ -245,7 +249,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
             onChange(text, richText, attachments, selectionAfter, selectionBefore) {
               reports.writing(selectionAfter, note.id);
               remoteCaret.followEdit(note.text, text);
-              editing.changeNote(note.id, changes.setText(text, richText, attachments), {
+              editing.applyNoteChange(note.id, changes.setText(text, richText, attachments), {
                 kind: "editing",
                 selectionBefore,
                 selectionAfter,
@@ -273,10 +277,10 @@ export function LivePinEditor(props: LivePinEditorProps) {
             settings: drawing,
             deselectSignal,
             onSelectionChange: setDrawingSelected,
-            onBeginChange: () => editing.beginDrawing(),
+            onBeginChange: () => editing.beginDrawingChange(),
             onChange(drawings, previous) {
               reports.writing();
-              editing.changeNote(note.id, changes.setDrawings(drawings, previous), "continued");
+              editing.applyNoteChange(note.id, changes.setDrawings(drawings, previous), "continued");
             },
             onTouch: () => popup.isOpen && closePopup(),
           }}
@@ -289,13 +293,13 @@ export function LivePinEditor(props: LivePinEditorProps) {
               autoClearSeconds={autoClearSeconds}
               autoClearDeadline={props.autoClearPresentationDeadline}
               onOpenPalette={() => openOverlay("palette")}
-              onClosePalette={closePalette}
+              onClosePalette={closeColourPalette}
               onColorChange={(next) =>
-                editing.changeNote(note.id, changes.setColor(next), { kind: "editing" })
+                editing.applyNoteChange(note.id, changes.setShownPinColour(next), { kind: "editing" })
               }
               onSave={save}
-              onClear={clearNote}
-              onAutoClearChange={setAutoClear}
+              onClear={clearShownPin}
+              onAutoClearChange={setAutoDeleteSeconds}
             />
           )}
           {content.layer}
@@ -311,19 +315,21 @@ export function LivePinEditor(props: LivePinEditorProps) {
           onPopupOpenChange={(isOpen) => setPopup((before) => ({ ...before, isOpen }))}
           canUndoDrawing={editing.canUndoDrawing(note)}
           onUndoDrawing={undo}
-          onClearDrawings={() => editing.changeNote(note.id, changes.clearDrawings, { kind: "drawing" })}
+          onClearDrawings={() =>
+            editing.applyNoteChange(note.id, changes.clearAllDrawings, { kind: "drawing" })
+          }
         >
           <PinActions
             content={content}
             isCopyable={isCopyableNoteFromOtherClient(note, clientId)}
             onFormat={() => {
               closeOverlay();
-              modes.enterFormatting();
+              modes.enterTextFormattingMode();
             }}
             onUndo={undo}
             onDraw={() => {
               closeOverlay();
-              modes.enterDrawing();
+              modes.enterDrawingMode();
             }}
             onAddMedia={() => {
               closeOverlay();
@@ -338,7 +344,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
         settings={settings}
         error={error}
         autoClearSeconds={autoClearSeconds}
-        onAutoClearChange={setAutoClear}
+        onAutoClearChange={setAutoDeleteSeconds}
         onOverlayChange={setOverlay}
         onErrorRead={() => setError(null)}
       />

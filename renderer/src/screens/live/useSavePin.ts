@@ -1,7 +1,7 @@
 import { MEDIA_PLACEHOLDER, NOTE_COLORS, type NoteLayout } from "@vantorel/protocol";
 import { type RefObject, useEffect, useRef } from "react";
 import { animatePinTransfer, type PinTransferAnimation } from "./flight/animatePinTransfer.js";
-import { saveLiveNote } from "./note/boardPins.js";
+import { saveLivePin } from "./note/boardPins.js";
 import type { NoteEditing } from "./note/NoteEditing.js";
 
 /**
@@ -18,7 +18,7 @@ export function useSavePin(
   return (button) => {
     const sourceRect = button.getBoundingClientRect();
     const { active } = editing.document;
-    const next = editing.setDocument((document) => saveLiveNote(document, active.id, layout));
+    const next = editing.setDocument((document) => saveLivePin(document, active.id, layout));
     if (next.active.id === active.id) return false;
     const targetElement = boardButton.current;
     if (!targetElement) return true;

@@ -67,7 +67,7 @@ export class NoteEditing {
   }
 
   /** Changes the note if it is still the open one. False when nothing changed. */
-  changeNote(noteId: string, change: NoteChange, record: ChangeRecord = null): boolean {
+  applyNoteChange(noteId: string, change: NoteChange, record: ChangeRecord = null): boolean {
     const { clientId, isDrawing, layout, showTextLimit } = this.host();
     let before: NuvrelNote | null = null;
     const now = Date.now();
@@ -87,18 +87,22 @@ export class NoteEditing {
     return true;
   }
 
-  /** Announces a gesture with the drawing tools, which `changeNote` continues. */
-  beginDrawing(): void {
+  /** Announces a gesture with the drawing tools, which `applyNoteChange` continues. */
+  beginDrawingChange(): void {
     const { active } = this.#document;
     this.#record({ before: active, localAfter: active }, { kind: "drawing" });
   }
 
-  /** Takes back the newest change, or the newest drawing. Returns where the user goes on in the text. */
-  undo(only?: "drawing"): TextSelection | null {
-    return this.#step((history, note) => undoChange(history, note, only));
+  /** Takes back the newest change. Returns where the user goes on in the text; null where that stays the same. */
+  undoLastChange(): TextSelection | null {
+    return this.#step(undoChange);
   }
 
-  redo(): TextSelection | null {
+  undoDrawingChange(): void {
+    this.#step((history, note) => undoChange(history, note, "drawing"));
+  }
+
+  redoLastChange(): TextSelection | null {
     return this.#step(redoChange);
   }
 
@@ -128,7 +132,7 @@ export class NoteEditing {
   #step(find: (history: NoteHistory, note: NuvrelNote) => HistoryStep | null): TextSelection | null {
     const { id } = this.#document.active;
     let step: HistoryStep | null = null;
-    const isDone = this.changeNote(id, (note) => {
+    const isDone = this.applyNoteChange(id, (note) => {
       step = find(this.#historyOf(note), note);
       return step?.note ?? note;
     });

@@ -33,7 +33,7 @@ export function preparePin(note: NuvrelNote, layout: NoteLayout, now = Date.now(
  * Puts the live note on the board and a new one in its place. The document stays as it is when another note is open by
  * now, when the note is on the board already, and when there is nothing in it.
  */
-export function saveLiveNote(
+export function saveLivePin(
   document: LiveDocument,
   noteId: string,
   layout: NoteLayout,
@@ -55,7 +55,7 @@ export function saveLiveNote(
 }
 
 /** Opens the live note. A saved pin that was open stays as it lies on the board. */
-export function openLiveNote(document: LiveDocument, now = Date.now()): LiveDocument {
+export function returnToLivePin(document: LiveDocument, now = Date.now()): LiveDocument {
   const { active, live, pins } = document;
   const isPin = active.id !== live.id && pins.some(({ id }) => id === active.id);
   const isTrimmed = isPin && trimTrailingBlankLines(active.text) !== active.text;
@@ -69,8 +69,8 @@ export function openLiveNote(document: LiveDocument, now = Date.now()): LiveDocu
 }
 
 /** Takes the open saved pin off the board. */
-export function removeOpenPin(document: LiveDocument, noteId: string, now = Date.now()): LiveDocument {
+export function deleteSavedPin(document: LiveDocument, noteId: string, now = Date.now()): LiveDocument {
   if (document.active.id !== noteId) return document;
   const pins = document.pins.filter(({ id }) => id !== noteId);
-  return openLiveNote({ ...document, active: document.live, pins }, now);
+  return returnToLivePin({ ...document, active: document.live, pins }, now);
 }

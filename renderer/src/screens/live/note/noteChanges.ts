@@ -33,7 +33,7 @@ export const setDrawings =
     color: note.color ?? defaultColor,
   });
 
-export const setColor =
+export const setShownPinColour =
   (color: NoteColor): NoteChange =>
   (note) =>
     note.color === color ? note : { ...note, color };
@@ -47,16 +47,16 @@ export const setImageWidth =
     ),
   });
 
-export const clearNote: NoteChange = ({ richText: _, ...note }) => ({
+export const clearShownPin: NoteChange = ({ richText: _, ...note }) => ({
   ...note,
   text: "",
   attachments: [],
   drawings: [],
 });
 
-export const clearDrawings: NoteChange = (note) => ({ ...note, drawings: [] });
+export const clearAllDrawings: NoteChange = (note) => ({ ...note, drawings: [] });
 
-export const setAutoClear =
+export const setAutoDeleteSeconds =
   (seconds: number) =>
   (document: LiveDocument): LiveDocument => ({
     ...document,

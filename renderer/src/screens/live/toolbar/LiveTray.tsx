@@ -41,7 +41,7 @@ export function LiveTray({ note, modes, ...props }: LiveTrayProps) {
           state={props.formatting}
           visible={areToolsShown}
           onHeightChange={modes.setFormattingHeight}
-          onClose={modes.exitFormatting}
+          onClose={modes.exitTextFormattingMode}
         />
       )}
       {mode === "drawing" && (
@@ -54,10 +54,10 @@ export function LiveTray({ note, modes, ...props }: LiveTrayProps) {
           optionsVisible={areOptionsShown}
           canUndo={props.canUndoDrawing}
           canClear={note.drawings.length > 0}
-          onToolChange={modes.changeTool}
+          onToolChange={modes.changeDrawingTool}
           onUndo={props.onUndoDrawing}
           onClear={props.onClearDrawings}
-          onClose={modes.exitDrawing}
+          onClose={modes.exitDrawingMode}
         />
       )}
       {mode === "actions" && props.children}

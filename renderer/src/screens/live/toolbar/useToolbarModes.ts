@@ -80,15 +80,15 @@ export function useToolbarModes(host: ToolbarModesHost) {
   return {
     state,
     setFormattingHeight,
-    enterFormatting() {
+    enterTextFormattingMode() {
       transitions.start({
         extension: formattingExtension(formattingHeight),
         apply: () => changeNow({ ...ACTIONS, mode: "formatting" }),
         done: () => change({ areToolsShown: true }),
       });
     },
-    exitFormatting: () => leave(() => changeNow(ACTIONS)),
-    enterDrawing() {
+    exitTextFormattingMode: () => leave(() => changeNow(ACTIONS)),
+    enterDrawingMode() {
       transitions.start({
         extension: OPTIONS_HEIGHT,
         apply() {
@@ -98,12 +98,12 @@ export function useToolbarModes(host: ToolbarModesHost) {
         done: () => change({ areToolsShown: true, areOptionsShown: true }),
       });
     },
-    exitDrawing: () =>
+    exitDrawingMode: () =>
       leave(() => {
         changeNow(ACTIONS);
         latest.current.onDrawingChange(false);
       }),
-    changeTool(next: DrawingTool) {
+    changeDrawingTool(next: DrawingTool) {
       const height = optionsHeight(next);
       if (height === optionsHeight(tool)) {
         const wasFading = transitions.cancelFading();
@@ -119,7 +119,7 @@ export function useToolbarModes(host: ToolbarModesHost) {
       });
     },
     /** Puts all tools away at once: the note that they were for is gone. */
-    reset() {
+    resetFormattingContext() {
       if (mode === "drawing") latest.current.onDrawingChange(false);
       transitions.cancelFading();
       setState(ACTIONS);

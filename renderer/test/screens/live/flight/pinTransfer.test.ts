@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import { breakLabel } from "../../../src/screens/live/flight/drawPinTransferCard.js";
-import { buildPinTransferKeyframes } from "../../../src/screens/live/flight/pinTransferKeyframes.js";
+import { breakLabel } from "../../../../src/screens/live/flight/drawPinTransferCard.js";
+import { buildPinTransferKeyframes } from "../../../../src/screens/live/flight/pinTransferKeyframes.js";
 
 it("the card is taken up, flies to the board and fades out there", () => {
   const frames = buildPinTransferKeyframes({ x: 300, y: 400 }, { x: 10, y: 20 });

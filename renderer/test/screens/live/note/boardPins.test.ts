@@ -1,17 +1,17 @@
 import { computeAutoClearDeadline, expireAutoClear, type LiveDocument } from "@vantorel/protocol";
 import { expect, it } from "vitest";
-import { saveLiveNote } from "../../../src/screens/live/note/boardPins.js";
-import { clearNote, setAutoClear } from "../../../src/screens/live/note/noteChanges.js";
-import { placeAttachments } from "../../../src/screens/content/placeAttachments.js";
-import { contentOf, insertPicture, openEditing, write } from "./editing.js";
+import { placeAttachments } from "../../../../src/screens/content/placeAttachments.js";
+import { saveLivePin } from "../../../../src/screens/live/note/boardPins.js";
+import { clearShownPin, setAutoDeleteSeconds } from "../../../../src/screens/live/note/noteChanges.js";
+import { contentOf, insertPicture, openEditing, write } from "./openEditing.js";
 
 const LAYOUT = { version: 1, width: 424, height: 425 } as const;
-const save = (document: LiveDocument) => saveLiveNote(document, document.active.id, LAYOUT);
+const save = (document: LiveDocument) => saveLivePin(document, document.active.id, LAYOUT);
 
 it("a save in the last moment before the timer keeps the text; a note that is cleared already isn't saved empty", () => {
   const opened = openEditing();
   opened.change(write(0, "Taxi 7419\n \n"));
-  opened.editing.setDocument(setAutoClear(15));
+  opened.editing.setDocument(setAutoDeleteSeconds(15));
   const { document } = opened.editing;
   const deadline = document.autoClearDeadline!;
   expect(deadline).not.toBeNull();
@@ -31,8 +31,8 @@ it("a second press on the button, and a note of blanks, save nothing", () => {
   opened.change(write(0, "note"));
   const { document } = opened.editing;
   const once = save(document);
-  expect(saveLiveNote(once, document.active.id, LAYOUT)).toBe(once);
-  opened.change(clearNote);
+  expect(saveLivePin(once, document.active.id, LAYOUT)).toBe(once);
+  opened.change(clearShownPin);
   opened.change(write(0, " \n "));
   expect(save(opened.editing.document)).toBe(opened.editing.document);
 });
@@ -56,7 +56,7 @@ it("attachments that earlier versions kept beside the text get a place at its en
 
 it("the time until a note is cleared begins with each change and stands still while someone draws", () => {
   const opened = openEditing();
-  opened.editing.setDocument(setAutoClear(30));
+  opened.editing.setDocument(setAutoDeleteSeconds(30));
   expect(opened.editing.document.autoClearDeadline).toBeNull();
   opened.change(write(0, "x"));
   const { autoClearDeadline, active } = opened.editing.document;

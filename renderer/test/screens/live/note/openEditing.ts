@@ -14,7 +14,7 @@ import {
   type ChangeRecord,
   type NoteChange,
   NoteEditing,
-} from "../../../src/screens/live/note/NoteEditing.js";
+} from "../../../../src/screens/live/note/NoteEditing.js";
 
 /** A window's editing with a session that takes every change, and other devices that change the same note. */
 export function openEditing(first: Partial<NuvrelNote> = {}) {
@@ -40,7 +40,7 @@ export function openEditing(first: Partial<NuvrelNote> = {}) {
     },
     /** As the tools and the text editor do. */
     change(change: NoteChange, record: ChangeRecord = { kind: "editing" }) {
-      return editing.changeNote(document.active.id, change, record);
+      return editing.applyNoteChange(document.active.id, change, record);
     },
     receive(change: (note: NuvrelNote) => NuvrelNote) {
       const note = { ...change(document.active), updatedAt: document.active.updatedAt + 1 };

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { contentOf, draw, insertPicture, line, mark, openEditing, write } from "../editing.js";
+import { contentOf, draw, insertPicture, line, mark, openEditing, write } from "./openEditing.js";
 
 it.each([
   {
@@ -32,9 +32,9 @@ it.each([
     const after = contentOf(opened.note);
     if (others) opened.receive((note) => write(note.text.length, others)(note, null!));
     const keptText = others ?? "";
-    opened.editing.undo();
+    opened.editing.undoLastChange();
     expect(contentOf(opened.note)).toEqual({ ...before, text: before.text + keptText });
-    opened.editing.redo();
+    opened.editing.redoLastChange();
     expect(contentOf(opened.note)).toEqual({ ...after, text: after.text + keptText });
   }
 });
@@ -47,9 +47,9 @@ it("undoing everything leads back to the start, however much was written, and re
   opened.change(insertPicture("picture", 3));
   for (let stroke = 0; stroke < 60; stroke++) opened.change(draw(`line-${stroke}`), { kind: "drawing" });
   const after = contentOf(opened.note);
-  for (let step = 0; step < 300; step++) opened.editing.undo();
+  for (let step = 0; step < 300; step++) opened.editing.undoLastChange();
   expect(contentOf(opened.note)).toEqual(before);
-  for (let step = 0; step < 300; step++) opened.editing.redo();
+  for (let step = 0; step < 300; step++) opened.editing.redoLastChange();
   expect(contentOf(opened.note)).toEqual(after);
 });
 
@@ -64,30 +64,30 @@ it("undo begins with what was done here; what arrived from elsewhere comes after
     }));
   }
   opened.receive((note) => write(0, "a ")(note, null!));
-  opened.editing.undo();
+  opened.editing.undoLastChange();
   expect(contentOf(opened.note)).toMatchObject({ text: "a note", drawings: ["phone"] });
-  opened.editing.undo();
+  opened.editing.undoLastChange();
   expect(opened.note.text).toBe("note");
-  opened.editing.undo();
+  opened.editing.undoLastChange();
   expect(opened.note.drawings).toEqual([]);
-  for (let step = 0; step < 3; step++) opened.editing.redo();
+  for (let step = 0; step < 3; step++) opened.editing.redoLastChange();
   expect(contentOf(opened.note)).toMatchObject({ text: "a note!", drawings: ["phone"] });
 });
 
 it("drawing mode takes back drawings only, also those that were there before, the newest first", () => {
   const opened = openEditing({ drawings: [line("old"), line("older")] });
-  opened.editing.beginDrawing();
+  opened.editing.beginDrawingChange();
   opened.change(draw("new"), "continued");
   opened.receive((note) => draw("phone")(note, null!));
   opened.change(write(0, "text"));
   const drawings = () => contentOf(opened.note).drawings;
-  opened.editing.undo("drawing");
+  opened.editing.undoDrawingChange();
   expect(drawings()).toEqual(["old", "older", "phone"]);
-  opened.editing.undo("drawing");
-  opened.editing.undo("drawing");
+  opened.editing.undoDrawingChange();
+  opened.editing.undoDrawingChange();
   expect(drawings()).toEqual(["old"]);
   expect(opened.note.text).toBe("text");
-  for (let step = 0; step < 3; step++) opened.editing.redo();
+  for (let step = 0; step < 3; step++) opened.editing.redoLastChange();
   expect(drawings().sort()).toEqual(["new", "old", "older", "phone"]);
 });
 
@@ -95,9 +95,9 @@ it("a step that has no room in the note waits until there is some", () => {
   const opened = openEditing({ text: "x".repeat(60_000) });
   opened.change(write(0, "", 50_000));
   opened.receive((note) => write(0, "y".repeat(60_000))(note, null!));
-  opened.editing.undo();
+  opened.editing.undoLastChange();
   expect(opened.notices).toEqual(["text limit"]);
   opened.receive((note) => write(0, "", 60_000)(note, null!));
-  opened.editing.undo();
+  opened.editing.undoLastChange();
   expect(opened.note.text).toBe("x".repeat(60_000));
 });

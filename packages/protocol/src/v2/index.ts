@@ -25,6 +25,7 @@ export * from "./hosting/attempts.js";
 export * from "./hosting/cloudHeartbeat.js";
 export * from "./hosting/cloudListeners.js";
 export * from "./hosting/drawPairingCode.js";
+export * from "./hosting/handshakeFrame.js";
 export * from "./listener/securePairingListener.js";
 export type * from "./listener/types.js";
 

@@ -31,6 +31,9 @@ const LONGEST_SILENCE_MS = 30_000;
 export const heartbeatTimeout = (timeoutMs: number, bytesAhead: number): number =>
   Math.min(timeoutMs + bytesAhead / SLOWEST_UPLINK_BYTES_PER_MS, Math.max(timeoutMs, LONGEST_SILENCE_MS));
 
+/** A timer that is so late was held up by the process itself, which hasn't looked for the answer either. */
+const BUSY_MS = 100;
+
 /** A timer that doesn't keep the process alive. */
 export function startDetachedTimer(run: () => void, delayMs: number): ReturnType<typeof setTimeout> {
   const timer = setTimeout(run, delayMs);
@@ -55,8 +58,16 @@ export function watchCloudSocket(
     const { sentBytes } = socket;
     unanswered.push(sentBytes);
     isAsking = true;
-    timer = startDetachedTimer(onDead, heartbeatTimeout(timeoutMs, sentBytes - arrivedBytes));
+    waitForAnswer(heartbeatTimeout(timeoutMs, sentBytes - arrivedBytes));
     socket.send(VANTOREL_CLOUD_RELAY_HEARTBEAT_REQUEST);
+  }
+
+  function waitForAnswer(patienceMs: number): void {
+    const latest = performance.now() + patienceMs;
+    timer = startDetachedTimer(() => {
+      if (performance.now() - latest > BUSY_MS) waitForAnswer(timeoutMs);
+      else onDead();
+    }, patienceMs);
   }
 
   socket.addEventListener("message", ({ data }) => {

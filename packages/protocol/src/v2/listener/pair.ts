@@ -4,12 +4,13 @@ import type { PairingOpaqueRequestFrame, SecurePairingFrame } from "../handshake
 import { createSecurePairingTranscript } from "../handshakes/pairing/transcript.js";
 import { askForApproval } from "../hosting/askForApproval.js";
 import { beginPairingAttempt, endPairingAttempt } from "../hosting/attempts.js";
+import { requireHandshakeFrame } from "../hosting/handshakeFrame.js";
 import { MANUAL_PAIRING_UPDATE_REQUIRED } from "../invitation/manualControls.js";
 import { SecureJsonSession } from "../records/secureSession.js";
 import { type SecureWireEnvelope, sendPairingFrame } from "../wire/wireEnvelope.js";
 import { commitPairing } from "./commitPairing.js";
 import { type ProvenPeer, runConnection } from "./connection.js";
-import { nextCaller, nextFrame, payloadOf } from "./handshake.js";
+import { nextCaller, nextFrame } from "./handshake.js";
 import { isOffered, reviewInvitations } from "./invitations.js";
 import { replaceDigits } from "./replaceDigits.js";
 import { type ListenerInvitation, type ListenerRoute, type ListenerState, report } from "./state.js";
@@ -83,7 +84,8 @@ async function admit(
   const { socket, inbox } = route;
   const { native, localDeviceId, createMessageId } = options;
   const { invitationId: routeId, isManual, secret, commitment } = invitation;
-  const request = await readRequest(state, route, invitation, payloadOf(first, "pairing", routeId));
+  const frame = requireHandshakeFrame(first, "pairing", routeId, "invalid_secure_listener_handshake");
+  const request = await readRequest(state, route, invitation, frame);
   const { clientDeviceId: deviceId } = request;
   progress.isProving = true;
   const { channel, fingerprintBase64 } = await answerPairing(

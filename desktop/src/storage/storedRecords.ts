@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as pause } from "node:timers/promises";
 import { replaceFile } from "@vantorel/files";
 import { isRecord, isWholeNumber } from "@vantorel/protocol";
 import type { StoredRecords } from "@vantorel/renderer/bridge/desktopBridge";
@@ -8,6 +7,8 @@ import { STORED_RECORDS_FILE_NAME } from "./dataFiles.js";
 
 /** A burst of letters is written once. Until then it is lost only if this process dies together with the browser. */
 const WRITE_DELAY_MS = 100;
+/** Writing takes at most a tenth of the time, however much the windows have stored: others wait for this process. */
+const PAUSE_PER_WRITE = 10;
 
 /**
  * What the windows have stored. The browser has it as well, but writes it to the disk up to a minute late; so this is what
@@ -18,6 +19,7 @@ export class WindowRecords {
   #storedAt = 0;
   #values: Map<string, string> | undefined;
   #hasChanged = false;
+  #timer: NodeJS.Timeout | undefined;
   #writing: Promise<void> | null = null;
 
   constructor(userData: string) {
@@ -56,26 +58,37 @@ export class WindowRecords {
     if (!isStoredRecords(changes)) throw new Error("Invalid stored records.");
     this.#take(changes);
     this.#hasChanged = true;
-    this.#writing ??= this.#write();
+    if (!this.#writing) this.#schedule(WRITE_DELAY_MS);
   }
 
-  async #write(): Promise<void> {
-    await pause(WRITE_DELAY_MS);
-    while (this.#hasChanged) {
-      this.#hasChanged = false;
-      // A full disk: the next change tries again.
-      await replaceFile(this.#path, JSON.stringify(this.read())).catch(() => {});
-    }
-    this.#writing = null;
+  #schedule(delay: number): void {
+    this.#timer ??= setTimeout(() => void this.#write(), delay);
+  }
+
+  #write(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#hasChanged = false;
+    const start = performance.now();
+    // A full disk: the next change tries again.
+    this.#writing = replaceFile(this.#path, JSON.stringify(this.read()))
+      .catch(() => {})
+      .then(() => {
+        this.#writing = null;
+        const pause = Math.max(WRITE_DELAY_MS, PAUSE_PER_WRITE * (performance.now() - start));
+        if (this.#hasChanged) this.#schedule(pause);
+      });
+    return this.#writing;
   }
 
   get isWriting(): boolean {
-    return this.#writing !== null;
+    return this.#writing !== null || this.#timer !== undefined;
   }
 
   /** Resolves when everything is on the disk, or can't be. */
   async flush(): Promise<void> {
     await this.#writing;
+    if (this.#timer) await this.#write();
   }
 }
 

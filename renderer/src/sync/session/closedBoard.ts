@@ -68,6 +68,12 @@ function finishForBoard(context: SessionContext, { revision }: PendingJournal) {
       ...environment,
       // The records are the board's own, should it be opened again meanwhile.
       storage: createReadOnlyStorage(environment.storage),
+      // Transfers stay on this window's own connection.
+      attachments: {
+        registerSecureAttachmentConnection: () => () => {},
+        routeSecureAssetMessage: () => false,
+        ensureAttachmentsReplicated() {},
+      },
       speakAsBoard(_mayWait, granted) {
         granted();
         return () => {};

@@ -1,131 +1,156 @@
-import { randomBytes } from "node:crypto";
+import { type ChildProcessByStdio, spawn } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout } from "node:timers/promises";
 import { type CloudRelay, createCloudRelay } from "@vantorel/cloud-relay";
 import { Phone, type PhoneMemory } from "@vantorel/phone";
-import { EMPTY_DOCUMENT } from "@vantorel/protocol";
-import { SecureClientSocket } from "@vantorel/protocol/v2";
+import {
+  createSecureReconnectTranscript,
+  NativeReconnectInitiator,
+  NativeReconnectResponder,
+} from "@vantorel/protocol/v2";
 import { measure, median, percentile, ratio, temporaryFolder } from "@vantorel/testing";
+import { bundle } from "@vantorel/testing/bundle";
 import { startTestDevice } from "@vantorel/testing/nativeCrypto";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { WebSocket } from "ws";
 import { DesktopWindow } from "../test/gateway/support/desktop.js";
 import { buildDesktop, type DesktopProcess } from "../test/gateway/support/desktopProcess.js";
-import { hello, TestClient } from "../test/support/relay.js";
+import type { TypistTask } from "./support/typist.js";
+
+const MEGABYTE = 2 ** 20;
+
+type Child = ChildProcessByStdio<Writable, Readable, null>;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let cloud: CloudRelay;
-/** In a process of its own, as phones are none of its work. */
+/** Each in a process of its own: nobody waits for the others' work. */
+let startDesktop: (port?: number) => Promise<DesktopProcess>;
 let desktop: DesktopProcess;
+/** Who types and who sees it, at either door. */
+let typists: Record<"plain" | "sealed", readonly [Child, Child]>;
+const children: Child[] = [];
+let memories: PhoneMemory[];
+
 beforeAll(async () => {
   folder = await temporaryFolder();
   cloud = await createCloudRelay({ port: 0 });
   const start = await buildDesktop(folder.path);
-  desktop = await start({ folder: folder.path, cloudRelayUrl: cloud.url });
+  startDesktop = (port) => start({ folder: folder.path, cloudRelayUrl: cloud.url, port });
+  desktop = await startDesktop();
+  const window = await DesktopWindow.open({ port: desktop.port, folder: folder.path });
+  memories = [];
+  for (const digits of ["111111", "222222", "333333"]) {
+    const phone = await Phone.start({ name: "Phone", cloudRelayUrl: cloud.url });
+    await phone.pairByLink(await window.invite(digits));
+    if (memories.length === 0) {
+      const content = Buffer.alloc(16 * MEGABYTE, "~");
+      await phone.storeAttachment("film", { name: "film", mimeType: "video/mp4", content });
+    }
+    phone.close();
+    memories.push(phone.memory);
+  }
+  window.client.socket.terminate();
+  const typist = (memory?: PhoneMemory) => run("typist", [desktop.port, memory]);
+  typists = {
+    plain: [await typist(), await typist()],
+    sealed: [await typist(memories[0]), await typist(memories[1])],
+  };
 });
 afterAll(async () => {
+  for (const child of children) child.kill("SIGKILL");
   await desktop.kill();
   await cloud.close();
   await folder.remove();
 });
 
-/** A client that does nothing with what it gets. */
-interface Line {
-  readonly clientId: string;
-  readonly code: string;
-  send(message: object): void;
-  onText: (text: string) => void;
-}
-
-/** Resolves with the client once the relay has answered its hello. */
-function sayHello(
-  clientId: string,
-  more: { code: string },
-  send: (text: string) => void,
-  listen: (listener: (text: string) => void) => void,
-): Promise<Line> {
-  return new Promise((resolve) => {
-    const line: Line = {
-      clientId,
-      code: more.code,
-      send: (message) => send(JSON.stringify(message)),
-      onText: () => resolve(line),
-    };
-    listen((text) => line.onText(text));
-    line.send(hello(clientId, { deviceName: "Bench", ...more }));
+/** Resolves when the program has said something. */
+async function run(name: string, input: unknown): Promise<Child> {
+  const program = await bundle(join(import.meta.dirname, `support/${name}.ts`), name, folder.path);
+  const child = spawn(process.execPath, [program, JSON.stringify(input)], {
+    stdio: ["pipe", "pipe", "inherit"],
   });
+  children.push(child);
+  await once(child.stdout, "data");
+  return child;
 }
 
-async function openPlainLine(clientId: string): Promise<Line> {
-  const { socket } = await TestClient.connect(desktop.port);
-  socket.removeAllListeners("message");
-  const listen = (listener: (text: string) => void) =>
-    socket.on("message", (data) => listener(data.toString()));
-  return sayHello(clientId, { code: "222222" }, (text) => socket.send(text), listen);
+async function ask({ stdin, stdout }: Child, task: TypistTask): Promise<number[]> {
+  const lines = createInterface({ input: stdout });
+  stdin.write(`${JSON.stringify(task)}\n`);
+  const [line] = await once(lines, "line");
+  lines.close();
+  return JSON.parse(line);
 }
 
-async function pairPhone(window: DesktopWindow, digits: string): Promise<PhoneMemory> {
-  const phone = await Phone.start({ name: "Phone", cloudRelayUrl: cloud.url });
-  await phone.pairByLink(await window.invite(digits));
-  phone.close();
-  return phone.memory;
+/** How long each letter was on its way to the other client, in milliseconds. */
+async function type(door: keyof typeof typists, length: number, count = 40): Promise<number[]> {
+  const [writer, reader] = typists[door];
+  const sent = await ask(writer, { count, length });
+  const arrived = await ask(reader, { count });
+  return arrived.map((time, letter) => time - sent[letter]!);
 }
 
-async function openSecureLine(memory: PhoneMemory): Promise<Line> {
-  const { privateKeyBase64, deviceId, deviceCredential, profile } = memory;
-  const { native } = await startTestDevice(Buffer.from(privateKeyBase64, "base64"));
-  const socket = new SecureClientSocket({
-    native,
-    target: { mode: "reconnect", profile: profile! },
-    createRawSocket: (url, protocols = []) => new WebSocket(url, protocols, { perMessageDeflate: false }),
-    createMessageId: () => randomBytes(18).toString("base64url"),
-  });
-  await new Promise<void>((resolve) => {
-    socket.onopen = () => resolve();
-  });
-  const identity = { code: "123456", deviceId, deviceCredential, deviceKind: "mobile" };
-  return sayHello(
-    deviceId,
-    identity,
-    (text) => socket.send(text),
-    (listener) => {
-      socket.onmessage = ({ data }) => listener(data);
-    },
-  );
-}
-
-/** One call writes one more letter and resolves when the other client has it. */
-function createTypist(sender: Line, receiver: Line, length: number): () => Promise<void> {
-  const { clientId, code } = sender;
-  const empty = EMPTY_DOCUMENT(1);
-  let text = "All work and no play. ".repeat(length / 22 + 1).slice(0, length);
-  return () =>
-    new Promise((resolve) => {
-      receiver.onText = (message) => {
-        if (message.startsWith('{"type":"document:upd')) resolve();
-      };
-      text += "a";
-      const live = { ...empty.live, id: "live", text };
-      const document = { ...empty, active: live, live };
-      sender.send({ type: "document:update", code, clientId, document });
-    });
-}
-
-test("a keystroke takes at most twice its time through the sealed door", async () => {
-  const window = await DesktopWindow.open({ port: desktop.port, folder: folder.path });
-  const memories = [await pairPhone(window, "111111"), await pairPhone(window, "222222")] as const;
-  window.client.socket.terminate();
-  const sealed = [await openSecureLine(memories[0]), await openSecureLine(memories[1])] as const;
-  const plain = [await openPlainLine("one"), await openPlainLine("two")] as const;
-
-  for (const length of [0, 10_000, 100_000]) {
-    const typists = { plain: createTypist(...plain, length), sealed: createTypist(...sealed, length) };
-    const times = { plain: [] as number[], sealed: [] as number[] };
-    // In turns, so that both meet the machine in the same mood.
-    for (let round = 0; round < 10; round++)
-      for (const kind of ["plain", "sealed"] as const)
-        times[kind].push(...(await measure(50, typists[kind], round === 0 ? 200 : 5)));
-    const [reference, measured] = [times.plain, times.sealed].map((list) => list.sort((a, b) => a - b));
-    const name = `A sealed keystroke in ${length} characters, ms`;
-    ratio(`${name}, p95`, percentile(measured!, 0.95), percentile(reference!, 0.95));
-    expect.soft(ratio(`${name}, p50`, median(measured!), median(reference!), 2)).toBeLessThanOrEqual(2);
+/** In turns, so that both meet the machine in the same mood. */
+async function compare(measured: () => Promise<number[]>, reference: () => Promise<number[]>) {
+  const times = [[], []] as [number[], number[]];
+  for (let round = 0; round < 10; round++) {
+    times[0].push(...(await measured()));
+    times[1].push(...(await reference()));
   }
+  return times.map((list) => list.sort((a, b) => a - b)) as typeof times;
+}
+
+test.each([0, 10_000, 100_000])(
+  "among %i characters, a letter takes at most twice its time through the sealed door",
+  async (length) => {
+    for (const door of ["plain", "sealed"] as const) await type(door, length, 200);
+    const [sealed, plain] = await compare(
+      () => type("sealed", length),
+      () => type("plain", length),
+    );
+    const name = `A sealed letter among ${length} characters, ms`;
+    ratio(`${name}, p95`, percentile(sealed, 0.95), percentile(plain, 0.95));
+    expect(ratio(`${name}, p50`, median(sealed), median(plain), 2)).toBeLessThanOrEqual(2);
+  },
+);
+
+test("a phone that receives 16 MiB doesn't slow the letters of the others", async () => {
+  const loader = await run("loader", [cloud.url, memories[2]]);
+  const typeWhile = (signal: NodeJS.Signals) => () => {
+    loader.kill(signal);
+    return type("sealed", 0);
+  };
+  const [busy, idle] = await compare(typeWhile("SIGCONT"), typeWhile("SIGSTOP"));
+  loader.kill("SIGKILL");
+  const value = ratio("A letter while another phone receives 16 MiB, ms, p50", median(busy), median(idle), 2);
+  expect(value).toBeLessThanOrEqual(2);
+});
+
+test("a phone is back soon after its desktop has started again", async () => {
+  const [phone, host] = [await startTestDevice(), await startTestDevice()];
+  const transcript = createSecureReconnectTranscript({
+    sessionId: "session",
+    initiatorDeviceId: "phone",
+    responderDeviceId: "desktop",
+    groupEpoch: 0,
+  });
+  const handshakes = await measure(20, async () => {
+    const initiator = new NativeReconnectInitiator(phone.native, transcript, host.fingerprintBase64);
+    const responder = new NativeReconnectResponder(host.native, transcript, phone.fingerprintBase64);
+    const { frame } = await initiator.accept(await responder.acceptRequest(await initiator.start()));
+    await responder.acceptFinalization(frame);
+  });
+  const returns: number[] = [];
+  for (let count = 0; count < 5; count++) {
+    await desktop.kill();
+    desktop = await startDesktop(desktop.port);
+    const start = performance.now();
+    const back = await Phone.start({ name: "Phone", cloudRelayUrl: cloud.url, memory: memories[0] });
+    while (back.status !== "online") await setTimeout(1);
+    returns.push(performance.now() - start);
+    back.close();
+  }
+  ratio("A phone's return after a restart, ms", median(returns.sort((a, b) => a - b)), median(handshakes));
 });

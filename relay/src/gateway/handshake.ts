@@ -1,7 +1,6 @@
-import { randomBytes } from "node:crypto";
+import { randomFillSync } from "node:crypto";
 import {
   type EnvelopeInbox,
-  encodeBase64Url,
   HANDSHAKE_TIMEOUT_MS,
   type PairingEnvelope,
   type ReconnectEnvelope,
@@ -38,5 +37,18 @@ export async function waitForGatewayEnvelope<Kind extends keyof HandshakePayload
 /** All that the other end ever learns of a failure. */
 export const refuseSocket = (socket: WebSocket): void => socket.close(4403, "Secure handshake failed");
 
+const ID_BYTES = 18;
+/** For many ids at a time: asking the system for each would take longer than sealing a letter. */
+const randomness = Buffer.alloc(128 * ID_BYTES);
+let used = randomness.length;
+
 /** Names sealed messages and the questions to the user. */
-export const createMessageId = (): string => encodeBase64Url(randomBytes(18));
+export function createMessageId(): string {
+  if (used === randomness.length) {
+    randomFillSync(randomness);
+    used = 0;
+  }
+  const start = used;
+  used += ID_BYTES;
+  return randomness.toString("base64url", start, used);
+}

@@ -43,7 +43,10 @@ export async function runConnection(
     try {
       await spoken;
       if (hasEnded) throw secureError("secure_listener_closed");
-      sendSealedRecords(socket, routeId, await session.sealApplication(value));
+      for (const record of await session.sealApplication(value)) {
+        await socket.drain();
+        sendSealedRecords(socket, routeId, [record]);
+      }
     } finally {
       queuedSends--;
     }

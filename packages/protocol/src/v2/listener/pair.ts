@@ -13,6 +13,7 @@ import { type ProvenPeer, runConnection } from "./connection.js";
 import { nextCaller, nextFrame } from "./handshake.js";
 import { isOffered, reviewInvitations } from "./invitations.js";
 import { replaceDigits } from "./replaceDigits.js";
+import type { RouteSocket } from "./routeSocket.js";
 import { type ListenerInvitation, type ListenerRoute, type ListenerState, report } from "./state.js";
 
 interface Progress {
@@ -31,8 +32,7 @@ export async function pair(
   const { budget } = state;
   const { socket } = route;
   const first = await waitForAttempt(state, route, invitation);
-  beginPairingAttempt(budget, socket);
-  reviewInvitations(state);
+  countAttempt(state, socket);
   const progress: Progress = { isProving: false, isAsked: false, isApproved: false };
   let peer: ProvenPeer;
   try {
@@ -51,6 +51,13 @@ export async function pair(
   await runConnection(state, route, peer);
 }
 
+/** After the last one nobody else needs to come. */
+function countAttempt(state: ListenerState, socket: RouteSocket): void {
+  socket.isBusy = true;
+  beginPairingAttempt(state.budget, socket);
+  reviewInvitations(state);
+}
+
 /** The first frame of a computer that may try. Nonsense costs an attempt as well. */
 async function waitForAttempt(
   state: ListenerState,
@@ -61,9 +68,8 @@ async function waitForAttempt(
   const { socket, inbox } = route;
   const first = await nextCaller(state, route).catch((error) => {
     if (inbox.hasReceived && isOffered(state, invitation)) {
-      beginPairingAttempt(budget, socket);
+      countAttempt(state, socket);
       endPairingAttempt(budget, socket, false);
-      reviewInvitations(state);
     }
     throw error;
   });

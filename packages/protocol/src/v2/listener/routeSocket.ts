@@ -11,6 +11,10 @@ import {
 /** What everybody reads whom this desktop doesn't, or no longer, want. */
 const STOPPED = [1000, "Secure listener stopped"] as const;
 
+/** What may wait to be sent when more is added: a heartbeat has to pass the rest of a large message. */
+const MAX_WAITING_BYTES = 131_072;
+const LOOK_AGAIN_MS = 5;
+
 type Listener<Type extends keyof RawSocketEvents> = (event: RawSocketEvents[Type]) => void;
 
 /**
@@ -54,6 +58,12 @@ export class RouteSocket implements CloudSocket {
     this.sentBytes += data.length;
     // Every WebSocket takes texts; only heartbeats are any.
     this.raw.send(data as Uint8Array<ArrayBuffer>);
+  }
+
+  /** Resolves when there is room for more, or nobody to send it to. */
+  async drain(): Promise<void> {
+    while (this.readyState === RAW_SOCKET_OPEN && (this.raw.bufferedAmount ?? 0) > MAX_WAITING_BYTES)
+      await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
   }
 
   close(code: number = STOPPED[0], reason: string = STOPPED[1]): void {

@@ -15,6 +15,8 @@ export interface RawSocketEvents {
 export interface RawSocket {
   binaryType: string;
   readonly readyState: number;
+  /** Bytes that the system hasn't taken yet. */
+  readonly bufferedAmount?: number;
   /** The page's own WebSocket takes no bytes of shared memory. */
   send(data: Uint8Array<ArrayBuffer>): void;
   close(code?: number, reason?: string): void;

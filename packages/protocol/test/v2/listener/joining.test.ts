@@ -46,16 +46,33 @@ test.each(["lan", "cloud"])(
     again.socket.send('"back"');
     await expect.poll(() => host.received.at(-1)).toBe("back");
     expect(host.connections.at(-1)).toMatchObject({ freshPairing: false, profile: connection!.profile });
+
+    // The computer has started anew, and nobody has told the host of it.
+    expect(await place.comeBack(device, caller.saved[0]!).happened(1)).toEqual(["open cloud"]);
   },
 );
 
-test("a computer joins by the digits when the user says yes", async () => {
+test("a third computer joins by the digits when the user says yes, with the second one on the line", async () => {
   const { host } = place;
   await host.host();
-  const caller = place.joinByCode(await place.switchOn(), "desktop-third");
-  expect(await caller.happened(1)).toEqual(["open cloud"]);
-  expect(host.connections).toMatchObject([{ manualPairing: true, freshPairing: true }]);
-  expect(host.enrolled).toMatchObject([{ profile: { remoteDeviceId: "desktop-third" } }]);
+  const device = await place.switchOn();
+  const second = place.joinByLink(device, "desktop-second");
+  await second.happened(1);
+  await host.listener.close();
+  await host.host();
+  const again = place.comeBack(device, second.saved[0]!);
+  await again.happened(1);
+
+  const third = place.joinByCode(await place.switchOn(), "desktop-third");
+  expect(await third.happened(1)).toEqual(["open cloud"]);
+  expect(host.connections.at(-1)).toMatchObject({ manualPairing: true, freshPairing: true });
+  expect(host.enrolled.map(({ profile }) => profile.remoteDeviceId)).toEqual([
+    "desktop-second",
+    "desktop-third",
+  ]);
+  again.socket.send("2");
+  third.socket.send("3");
+  await expect.poll(() => host.received.toSorted()).toEqual([2, 3]);
 });
 
 test("a refused computer reads so at once, and its digits are worth nothing any more", async () => {
@@ -140,6 +157,20 @@ test("a removed computer is gone from the line", async () => {
   await closed;
   expect(connection!.isOpen).toBe(false);
   expect((await caller.happened(2))[1]).toMatch(/^close/);
+});
+
+test("when no new digits can be drawn, those on the screen still lead somewhere", async () => {
+  const { host } = place;
+  const generatePairingCode = () => Promise.reject(new Error("native_crypto_unavailable"));
+  await host.host({ native: { ...host.device.native, generatePairingCode }, pairingCode: "012345" });
+  host.decide = () => false;
+  const device = await place.switchOn();
+  await place.joinByCode(device, "desktop-third").happened(1);
+  await expect
+    .poll(() => host.diagnostics)
+    .toContain("secure_listener_manual_rotation_failed: native_crypto_unavailable");
+  host.decide = () => true;
+  expect(await place.joinByCode(device, "desktop-third", "012345").happened(1)).toEqual(["open cloud"]);
 });
 
 test("the last attempt is enough, and goes on when nobody else may begin", async () => {
@@ -231,4 +262,31 @@ test("a message of 16 MiB arrives whole though the host is slow to read", async 
   await expect
     .poll(() => host.received.map((value) => (value as string).length), { timeout: 20_000 })
     .toEqual([5, 16 * 1024 * 1024 - 2, 4]);
+});
+
+test("a large message to a slow reader waits here, so that heartbeats pass it, and arrives whole", async () => {
+  const { host } = place;
+  const sockets: RawSocket[] = [];
+  await host.host({ lanUrls: [host.lanUrl] });
+  const caller = place.joinByLink(await place.switchOn(), "desktop-second", {}, NOWHERE, {
+    createRawSocket(url, protocols) {
+      sockets.push(createRawSocket(url, protocols));
+      return sockets.at(-1)!;
+    },
+  });
+  await caller.happened(1);
+  const text = "x".repeat(16_000_000);
+  const [reader] = sockets;
+  caller.socket.send('"ready"');
+  await expect.poll(() => host.received).toEqual(["ready"]);
+  reader!.pause!();
+  let isSent = false;
+  const sending = host.connections[0]!.send(text).then(() => {
+    isSent = true;
+  });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(isSent).toBe(false);
+  reader!.resume!();
+  await sending;
+  expect((await caller.happened(2))[1]).toHaveLength(text.length + 2);
 });

@@ -130,9 +130,10 @@ export async function startPlace() {
       localDeviceId: string,
       changed: object = {},
       relayUrl = cloud.url,
+      options?: Partial<SecureClientSocketOptions>,
     ): Caller {
       const invitation = { ...host.listener.invitation, ...changed };
-      return call(device, { mode: "pairing", invitation, localDeviceId, relayUrl });
+      return call(device, { mode: "pairing", invitation, localDeviceId, relayUrl }, options);
     },
     joinByCode(
       device: TestDevice,

@@ -1,11 +1,9 @@
 import { createRoot } from "react-dom/client";
-import { DesktopWindowFrame } from "./screens/frame/DesktopWindowFrame.js";
+import { PinBoardWindow } from "./screens/board/PinBoardWindow.js";
 import { LivePinWindow } from "./screens/live/LivePinWindow.js";
 import "./styles/base.css";
 
 const isPinBoard = new URLSearchParams(location.search).get("view") === "pinboard";
 if (isPinBoard) document.title = "Vantorel — Pin Board"; // the desktop lists its windows by this
 
-createRoot(document.getElementById("root")!).render(
-  isPinBoard ? <DesktopWindowFrame title="Pin Board" pinBoard /> : <LivePinWindow />,
-);
+createRoot(document.getElementById("root")!).render(isPinBoard ? <PinBoardWindow /> : <LivePinWindow />);

@@ -1,5 +1,6 @@
 import type { NuvrelNote } from "@vantorel/protocol";
 import type { PinCardSize, PinPosition } from "../geometry/board.js";
+import { isManualPinSize } from "../geometry/cardSize.js";
 import type { BoardLayout } from "./boardRecords.js";
 
 /** Actions that can be taken back; older ones are forgotten. */
@@ -10,6 +11,7 @@ type Change<Value> = readonly [from: Value, to: Value];
 
 interface Place {
   readonly position: PinPosition | undefined;
+  /** Where the user chose it: what was measured is nobody's action. */
   readonly size: PinCardSize | undefined;
 }
 
@@ -45,10 +47,10 @@ export const EMPTY_BOARD_HISTORY: BoardHistory = { done: [], undone: [] };
 /** Pins that the action created, changed or deleted; others only moved. */
 export type NoteChanges = ReadonlyMap<string, Pick<PinChange, "note" | "historyId">>;
 
-const placeOf = ({ positions, sizes }: BoardLayout, id: string): Place => ({
-  position: positions.get(id),
-  size: sizes.get(id),
-});
+function placeOf({ positions, sizes }: BoardLayout, id: string): Place {
+  const size = sizes.get(id);
+  return { position: positions.get(id), size: isManualPinSize(size) ? size : undefined };
+}
 
 /** Describes an action by the layouts around it. Only the places of the named pins are its own. */
 export function describeStep(
@@ -80,12 +82,20 @@ export function applyLayout<Layout extends BoardLayout>(
 ): Layout {
   const positions = new Map(layout.positions);
   const sizes = new Map(layout.sizes);
+  const put = <Value>(
+    values: Map<string, Value>,
+    id: string,
+    from: Value | undefined,
+    to: Value | undefined,
+  ) => {
+    if (from === to) return;
+    if (to) values.set(id, to);
+    else values.delete(id);
+  };
   for (const { id, place } of step.pins) {
-    const { position, size } = place[side];
-    if (position) positions.set(id, position);
-    else positions.delete(id);
-    if (size) sizes.set(id, size);
-    else sizes.delete(id);
+    const [from, to] = [place[1 - side]!, place[side]];
+    put(positions, id, from.position, to.position);
+    put(sizes, id, from.size, to.size);
   }
   const [from, to] = step.order;
   const order = from === to ? layout.order : restoreOrder(layout.order, step.order[side]);

@@ -228,7 +228,7 @@ function extendStep(board: Board, note: NuvrelNote): boolean {
   const { done } = board.history;
   const last = done.at(-1);
   const [change] = last?.pins ?? [];
-  if (!last || last.pins.length !== 1 || change?.id !== note.id || !change.note?.[0]) return false;
+  if (last?.pins.length !== 1 || change?.id !== note.id || !change.note?.[0]) return false;
   const extended = { ...last, pins: [{ ...change, note: [change.note[0], note] as const }] };
   board.history = { done: [...done.slice(0, -1), extended], undone: [] };
   return true;

@@ -1,4 +1,4 @@
-import type { Size } from "../geometry/board.js";
+import type { PinPosition, Size } from "../geometry/board.js";
 import {
   type BoardRect,
   clampZoom,
@@ -9,6 +9,7 @@ import {
   zoomToPercent,
 } from "../geometry/zoom.js";
 import type { BoardView } from "../state/boardRecords.js";
+import { BARS_BOTTOM, FLOATING_EDGE } from "./bars.js";
 
 /** Zooms closer than this are the same. */
 export const ZOOM_TOLERANCE = 0.0001;
@@ -172,6 +173,18 @@ export class BoardViewport {
   scrollBy(x: number, y: number): boolean {
     const { worldX, worldY, zoom } = this.#view;
     return this.#change({ ...this.#view, worldX: worldX + x / zoom, worldY: worldY + y / zoom });
+  }
+
+  /** Moves as little as shows the card, or its top left corner where it is too large. */
+  reveal({ left, top, width, height }: PinPosition & Size): void {
+    const { x, y } = this.toWindow({ x: left, y: top });
+    const { zoom } = this.#view;
+    const move = (start: number, length: number, low: number, high: number) =>
+      start < low || length > high - low ? start - low : Math.max(0, start + length - high);
+    this.scrollBy(
+      move(x, width * zoom, FLOATING_EDGE, this.#size.width - FLOATING_EDGE),
+      move(y, height * zoom, BARS_BOTTOM + FLOATING_EDGE, this.#size.height - FLOATING_EDGE),
+    );
   }
 
   scrollTo(worldX: number, worldY: number): void {

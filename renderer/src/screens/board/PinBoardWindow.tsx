@@ -1,0 +1,33 @@
+import { isSixDigits } from "@vantorel/protocol";
+import { useMemo, useState } from "react";
+import { openWindowStorage } from "../../storage/keptStorage.js";
+import { useSyncSession } from "../../sync/session/useSyncSession.js";
+import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
+import { loadDesktopPreferences } from "../settings/preferences.js";
+import { PinBoard } from "./PinBoard.js";
+
+/** The second window: the pin board of the room. */
+export function PinBoardWindow() {
+  const [roomCode] = useState(() => new URLSearchParams(location.search).get("code"));
+  const [{ spellCheck }] = useState(() => loadDesktopPreferences(openWindowStorage()));
+  const session = useSyncSession({ auxiliary: true, ...(isSixDigits(roomCode) && { roomCode }) });
+  const { clientId, assetToken } = session;
+  const mediaAuth = useMemo(() => ({ clientId, assetToken }), [clientId, assetToken]);
+  return (
+    <DesktopWindowFrame title="Pin Board" pinBoard>
+      <PinBoard
+        code={session.code}
+        mediaAuth={mediaAuth}
+        spellCheck={spellCheck}
+        document={session.document}
+        autoDeletedNotes={session.autoDeletedNotes}
+        isSynchronized={session.status === "connected"}
+        primaryJournalArrivalRevision={session.primaryJournalArrivalRevision}
+        setDocument={session.setDocument}
+        archiveDeletedNote={session.archiveDeletedNote}
+        restoreAutoDeletedNote={session.restoreAutoDeletedNote}
+        deleteAutoDeletedNote={session.deleteAutoDeletedNote}
+      />
+    </DesktopWindowFrame>
+  );
+}

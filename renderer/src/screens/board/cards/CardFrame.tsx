@@ -1,0 +1,154 @@
+import type { NuvrelNote } from "@vantorel/protocol";
+import { Copy } from "lucide-react";
+import { type CSSProperties, type KeyboardEvent, useEffect, useRef } from "react";
+import bars from "../../../controls/bars.module.css";
+import { useBriefly } from "../../../controls/useBriefly.js";
+import { PencilIcon, TrashIcon } from "../../../editors/icons/icons.js";
+import { PNG_EXCLUDED } from "../../../editors/index.js";
+import { noteTextWithoutPlaceholders } from "../../content/copyableContent.js";
+import { copyText } from "../../content/copyNote.js";
+import { useBoardScreen, useBoardView } from "../BoardContext.js";
+import type { PinPosition, Size } from "../geometry/board.js";
+import { openPinInPlace } from "../state/boardState.js";
+import { deletePins } from "../state/pinActions.js";
+import type { BoardViewport } from "../viewport/BoardViewport.js";
+import { BARS_BOTTOM, FLOATING_EDGE } from "../viewport/bars.js";
+import styles from "./PinCard.module.css";
+import { beginPinResize, type CardCorner, stepPinResize } from "./resizing.js";
+
+export interface CardFrameProps {
+  pin: NuvrelNote;
+  card: PinPosition & Size;
+  isSelected: boolean;
+  isResult: boolean;
+  isEditing: boolean;
+  hasActions: boolean;
+}
+
+const CORNERS: readonly CardCorner[] = [
+  { horizontal: "left", vertical: "top" },
+  { horizontal: "right", vertical: "top" },
+  { horizontal: "left", vertical: "bottom" },
+  { horizontal: "right", vertical: "bottom" },
+];
+
+/** Board units by which a key on a corner resizes a card. */
+const KEY_STEP = 24;
+const OUTWARDS: Readonly<Record<string, 1 | -1>> = {
+  ArrowRight: 1,
+  ArrowDown: 1,
+  ArrowLeft: -1,
+  ArrowUp: -1,
+};
+
+/** What stands around a card that is selected, found or under the pointer. It keeps its size at every zoom. */
+export function CardFrame({ pin, card, isSelected, isResult, isEditing, hasActions }: CardFrameProps) {
+  const { board } = useBoardScreen();
+  const { zoom } = useBoardView();
+  const closing = useRef<AbortController>(null);
+  useEffect(() => {
+    const closed = new AbortController();
+    closing.current = closed;
+    return () => closed.abort();
+  }, []);
+  const stepSize = (event: KeyboardEvent, corner: CardCorner) => {
+    const direction = OUTWARDS[event.key];
+    if (!direction) return;
+    event.preventDefault();
+    event.stopPropagation();
+    stepPinResize(board, pin.id, corner, direction * KEY_STEP);
+  };
+  return (
+    <div className={styles.frame} style={{ "--unit": 1 / zoom } as CSSProperties} {...PNG_EXCLUDED}>
+      {(isSelected || isResult) && (
+        <div className={styles.ring} data-kind={isResult ? "result" : "selected"} />
+      )}
+      {isSelected &&
+        CORNERS.map((corner) => (
+          <button
+            key={`${corner.horizontal} ${corner.vertical}`}
+            type="button"
+            aria-label={`Resize pin from ${corner.vertical} ${corner.horizontal}`}
+            className={styles.handle}
+            data-corner={`${corner.horizontal} ${corner.vertical}`}
+            data-card-tool
+            style={{ [corner.horizontal]: 0, [corner.vertical]: 0 }}
+            onPointerDown={(event) => {
+              if (event.button === 0)
+                beginPinResize(board, event.nativeEvent, pin.id, corner, closing.current!.signal);
+            }}
+            onKeyDown={(event) => stepSize(event, corner)}
+          />
+        ))}
+      {hasActions && !isEditing && <CardActions pin={pin} card={card} />}
+    </div>
+  );
+}
+
+/** Pixels on the screen. */
+const ACTIONS = { width: 242, height: 42, gap: 12 };
+
+/** Above the card, or below it where there is no room; within the window as far as the card is. */
+function placeActions(viewport: BoardViewport, card: PinPosition & Size): PinPosition {
+  const { zoom } = viewport.view;
+  const { width: windowWidth, height: windowHeight } = viewport.size;
+  const { x, y } = viewport.toWindow({ x: card.left, y: card.top });
+  const highest = BARS_BOTTOM + FLOATING_EDGE;
+  const lowest = windowHeight - ACTIONS.height - FLOATING_EDGE;
+  const above = y - ACTIONS.gap - ACTIONS.height;
+  const below = y + card.height * zoom + ACTIONS.gap;
+  const top = above >= highest ? above : Math.max(highest, Math.min(lowest, below));
+  const centred = x + (card.width * zoom - ACTIONS.width) / 2;
+  const left = Math.max(FLOATING_EDGE, Math.min(windowWidth - ACTIONS.width - FLOATING_EDGE, centred));
+  return { left: (left - x) / zoom, top: (top - y) / zoom };
+}
+
+/** Milliseconds that the button says so after a copy. */
+const COPIED_FOR = 2000;
+
+function CardActions({ pin, card }: Pick<CardFrameProps, "pin" | "card">) {
+  const { board } = useBoardScreen();
+  const [copiedId, showCopied] = useBriefly<string>(COPIED_FOR);
+  const { selection } = board.getState();
+  const isOneOfSeveral = selection.length > 1;
+  const targets = selection.includes(pin.id) ? selection : [pin.id];
+  const copyPinText = async () => {
+    try {
+      await copyText(noteTextWithoutPlaceholders(pin));
+      showCopied(pin.id);
+    } catch {
+      // The button goes on saying what it would do.
+    }
+  };
+  return (
+    <div
+      className={`${bars.actions} ${styles.actions}`}
+      style={{ ...placeActions(board.viewport, card), width: ACTIONS.width }}
+      data-card-tool
+    >
+      <button type="button" aria-label="Copy pin" disabled={isOneOfSeveral} onClick={copyPinText}>
+        <Copy size={17} />
+        {copiedId === pin.id ? "Copied" : "Copy text"}
+      </button>
+      <span className={bars.divider} />
+      <button
+        type="button"
+        aria-label="Edit pin"
+        disabled={isOneOfSeveral}
+        onClick={() => board.change(openPinInPlace(pin.id))}
+      >
+        <PencilIcon width={17} height={17} />
+        Edit
+      </button>
+      <span className={bars.divider} />
+      <button
+        type="button"
+        aria-label={targets.length > 1 ? "Delete selected pins" : "Delete pin"}
+        className={bars.danger}
+        onClick={() => deletePins(board, targets)}
+      >
+        <TrashIcon width={18} height={18} />
+      </button>
+    </div>
+  );
+}

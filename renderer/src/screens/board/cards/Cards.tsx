@@ -1,0 +1,162 @@
+import type { NuvrelNote } from "@vantorel/protocol";
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  useCallback,
+  useLayoutEffect,
+  useRef,
+} from "react";
+import { atomId, mediaAtomAround } from "../../../editors/index.js";
+import { useBoardScreen } from "../BoardContext.js";
+import { PinEditorInCard } from "../editor/PinEditorInCard.js";
+import { UNKNOWN_POSITION } from "../geometry/board.js";
+import { recordPinContentHeight } from "../geometry/cardSize.js";
+import type { BoardState } from "../state/boardState.js";
+import { openPinInPlace, selectOnlyPin } from "../state/boardState.js";
+import type { PlacedCard } from "../viewport/CardContents.js";
+import { CardFrame } from "./CardFrame.js";
+import { PinCard } from "./PinCard.js";
+
+/** The card that an event is about; null on the tools around a card. */
+export const cardAround = (target: EventTarget): string | null =>
+  target instanceof Element && !target.closest("[data-card-tool]") ? pinAround(target) : null;
+
+/** The pin whose card or tools the target belongs to. */
+export const pinAround = (target: EventTarget): string | null =>
+  (target instanceof Element && target.closest<HTMLElement>("[data-pin-id]")?.dataset.pinId) || null;
+
+/** Cards lie in classes above each other, and within one as the user has stacked them. */
+const LEVELS = { others: 0, selected: 10_000, editing: 20_000, withActions: 30_000 };
+
+/** All pins that the filter lets through. */
+export function Cards({ state }: { state: BoardState }) {
+  const { board, contents } = useBoardScreen();
+  const { selection, anchor, editing, hovered, panel, query } = state;
+  const pins = useSteadyOrder(board.visiblePins);
+  const { positions } = board;
+  const depths = new Map(board.order.map((id, depth) => [id, depth]));
+  const selected = new Set(selection);
+  const result = board.currentResult;
+  const highlight = panel === "search" ? query : "";
+  const cards = pins.map(
+    (pin): PlacedCard => ({
+      id: pin.id,
+      ...(positions.get(pin.id) ?? UNKNOWN_POSITION),
+      ...board.sizeOf(pin),
+    }),
+  );
+  useLayoutEffect(() => contents.place(cards));
+  const recordHeight = useHeightRecorder();
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the events are those of the cards' buttons
+    <div
+      onClick={(event) => {
+        const id = event.detail === 0 ? cardAround(event.target) : null;
+        if (id !== null && id !== editing) board.change(selectOnlyPin(id));
+      }}
+      onKeyDown={(event: KeyboardEvent) => {
+        const id = event.key === "Enter" && !event.defaultPrevented ? cardAround(event.target) : null;
+        if (id === null || id === editing) return;
+        event.preventDefault();
+        event.stopPropagation();
+        board.change(openPinInPlace(id));
+      }}
+      onDoubleClick={({ target }) => {
+        const id = cardAround(target);
+        if (id !== null && id !== editing) board.change(openPinInPlace(id));
+      }}
+      onContextMenu={(event: MouseEvent) => {
+        const id = cardAround(event.target);
+        const atom = mediaAtomAround(event.target);
+        if (id === null || id === editing || !atom) return;
+        event.preventDefault();
+        board.change(openPinInPlace(id, atomId(atom)));
+      }}
+      onDragStart={(event) => {
+        if (cardAround(event.target) !== editing || editing === null) event.preventDefault();
+      }}
+      onFocus={(event: FocusEvent) => {
+        const id = cardAround(event.target);
+        const card = event.target.matches(":focus-visible") && cards.find((placed) => placed.id === id);
+        if (card) board.viewport.reveal(card);
+      }}
+    >
+      {pins.map((pin, index) => {
+        const card = cards[index]!;
+        const { id } = pin;
+        const isSelected = selected.has(id);
+        const isEditing = id === editing;
+        const hasActions =
+          !isEditing &&
+          (selection.length > 1 ? id === anchor : id === hovered || (isSelected && id === anchor));
+        const isResult = id === result?.id;
+        const place = hasActions ? "withActions" : isEditing ? "editing" : isSelected ? "selected" : "others";
+        // Most cards have nothing around them, and stay as they were.
+        const extras = (isEditing || isSelected || hasActions || isResult) && (
+          <>
+            {isEditing && <PinEditorInCard pin={pin} width={card.width} height={card.height} />}
+            <CardFrame
+              pin={pin}
+              card={card}
+              isSelected={isSelected}
+              isResult={isResult}
+              isEditing={isEditing}
+              hasActions={hasActions}
+            />
+          </>
+        );
+        return (
+          <PinCard
+            key={id}
+            pin={pin}
+            left={card.left}
+            top={card.top}
+            width={card.width}
+            height={card.height}
+            level={LEVELS[place] + (depths.get(id) ?? 0)}
+            isSelected={isSelected}
+            isEditing={isEditing}
+            highlight={highlight}
+            onContentHeight={recordHeight}
+          >
+            {extras}
+          </PinCard>
+        );
+      })}
+    </div>
+  );
+}
+
+/**
+ * The order in which the Tab key goes through the cards: newest first. It stays while only the content of pins changes,
+ * as moving a card in the page takes the focus out of it.
+ */
+function useSteadyOrder(pins: readonly NuvrelNote[]) {
+  const ids = useRef<readonly string[]>([]);
+  const byId = new Map(pins.map((pin) => [pin.id, pin]));
+  const isSame = ids.current.length === pins.length && ids.current.every((id) => byId.has(id));
+  if (!isSame) ids.current = pins.map(({ id }) => id);
+  return ids.current.map((id) => byId.get(id)!);
+}
+
+/** Takes the heights that the contents need, all of a frame together. */
+function useHeightRecorder(): (id: string, height: number) => void {
+  const { board } = useBoardScreen();
+  const waiting = useRef(new Map<string, number>());
+  return useCallback(
+    (id, height) => {
+      if (waiting.current.size === 0)
+        queueMicrotask(() => {
+          let { sizes } = board.getState();
+          for (const [pinId, needed] of waiting.current)
+            sizes = recordPinContentHeight(sizes, board.document.pins, pinId, needed);
+          waiting.current.clear();
+          board.change({ sizes });
+        });
+      waiting.current.set(id, height);
+    },
+    [board],
+  );
+}

@@ -1,0 +1,89 @@
+import { MEDIA_PLACEHOLDER, NOTE_COLORS, type NuvrelNote } from "@vantorel/protocol";
+import { memo, type ReactNode, useCallback, useSyncExternalStore } from "react";
+import { useBoardScreen } from "../BoardContext.js";
+import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
+import { trimPinForDisplay } from "../geometry/contentKey.js";
+import { PinDrawingPreview } from "../preview/PinDrawingPreview.js";
+import { PinNotePreview } from "../preview/PinNotePreview.js";
+import styles from "./PinCard.module.css";
+
+export interface PinCardProps {
+  pin: NuvrelNote;
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  /** Cards with a higher one lie above the others. */
+  level: number;
+  isSelected: boolean;
+  isEditing: boolean;
+  highlight: string;
+  onContentHeight: (id: string, height: number) => void;
+  /** The editor, and what can be done with the card. */
+  children?: ReactNode;
+}
+
+/** Characters of a pin's text that tell it from the others when it is read out. */
+const DESCRIBED = 80;
+
+/** A saved pin as paper on the board. What is done to it, the board hears from the events. */
+export const PinCard = memo(function PinCard({ pin, left, top, width, height, ...card }: PinCardProps) {
+  const { contents } = useBoardScreen();
+  const { id } = pin;
+  const isFilled = useSyncExternalStore(
+    useCallback((listener) => contents.subscribe(id, listener), [contents, id]),
+    () => contents.isFilled(id),
+  );
+  const { isSelected, isEditing } = card;
+  const color = pin.color ?? "default";
+  return (
+    <article
+      className={styles.card}
+      style={{ left, top, width, height, zIndex: card.level, background: NOTE_COLORS[color] }}
+      data-pin-id={id}
+      data-color={color}
+    >
+      <button
+        type="button"
+        className={styles.preview}
+        aria-label="Select pin"
+        aria-description={pin.text.slice(0, DESCRIBED).replaceAll(MEDIA_PLACEHOLDER, "")}
+        aria-pressed={isSelected}
+        aria-hidden={isEditing}
+        tabIndex={isEditing ? -1 : undefined}
+      >
+        {isFilled && (
+          <PinContentPreview
+            pin={trimPinForDisplay(pin)}
+            width={width}
+            highlight={card.highlight}
+            onContentHeight={card.onContentHeight}
+          />
+        )}
+      </button>
+      {card.children}
+    </article>
+  );
+});
+
+type PinContentPreviewProps = Pick<PinCardProps, "pin" | "width" | "highlight" | "onContentHeight">;
+
+const PinContentPreview = memo(function PinContentPreview(props: PinContentPreviewProps) {
+  const { pin, width, highlight, onContentHeight } = props;
+  const { code, mediaAuth } = useBoardScreen();
+  return (
+    <>
+      <PinNotePreview
+        code={code}
+        mediaAuth={mediaAuth}
+        note={pin}
+        surfaceWidth={width}
+        highlight={highlight}
+        onHeightChange={(height) => onContentHeight(pin.id, height)}
+      />
+      {pin.drawings.length > 0 && (
+        <PinDrawingPreview drawings={pin.drawings} layout={scalePinLayoutToWidth(pin, width)} width={width} />
+      )}
+    </>
+  );
+});

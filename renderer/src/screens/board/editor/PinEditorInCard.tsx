@@ -1,0 +1,35 @@
+import type { NuvrelNote } from "@vantorel/protocol";
+import { useBoardScreen, useBoardView } from "../BoardContext.js";
+import { recordPinContentHeight } from "../geometry/cardSize.js";
+import { deletePins, duplicatePins, movePinInZOrder, writeInPin } from "../state/pinActions.js";
+import { PinNoteEditor } from "./PinNoteEditor.js";
+
+/** The open pin's editor, at work on the board. */
+export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width: number; height: number }) {
+  const { board, code, mediaAuth, spellCheck } = useBoardScreen();
+  const { zoom } = useBoardView();
+  const { id } = pin;
+  return (
+    <PinNoteEditor
+      key={id}
+      code={code}
+      mediaAuth={mediaAuth}
+      spellCheck={spellCheck}
+      note={pin}
+      width={width}
+      height={height}
+      zoom={zoom}
+      initialSelectedAttachmentId={board.getState().initialAttachment}
+      onInitialAttachmentConsumed={() => board.change({ initialAttachment: null })}
+      onChange={(note, previous, isContinued) => writeInPin(board, note, previous, isContinued)}
+      onDelete={() => deletePins(board, [id])}
+      onDuplicate={() => duplicatePins(board, [id])}
+      onBringToFront={() => movePinInZOrder(board, id, "front")}
+      onSendToBack={() => movePinInZOrder(board, id, "back")}
+      onContentHeightChange={(needed) => {
+        const { sizes } = board.getState();
+        board.change({ sizes: recordPinContentHeight(sizes, board.document.pins, id, needed) });
+      }}
+    />
+  );
+}

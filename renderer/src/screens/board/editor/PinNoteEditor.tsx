@@ -1,0 +1,272 @@
+import type { NuvrelNote, TextSelection } from "@vantorel/protocol";
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import {
+  atomId,
+  DEFAULT_FORMATTING_STATE,
+  DrawingCanvas,
+  type DrawingTool,
+  type FormattingState,
+  mediaAtomAround,
+  notePaper,
+  noteTypography,
+  RichTextEditor,
+  type RichTextEditorHandle,
+} from "../../../editors/index.js";
+import { type MediaAccess, useAttachmentMedia } from "../../../media/index.js";
+import { placeAttachments } from "../../content/placeAttachments.js";
+import { usePinContent } from "../../content/usePinContent.js";
+import { FIRST_DRAWING_SETTINGS, inkOf } from "../../tools/drawingSettings.js";
+import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
+import { type PinEditorMode, type PinEditorPopup, PinEditorToolbar } from "./PinEditorToolbar.js";
+import {
+  clearPinNote,
+  PinNoteEditing,
+  type PinNoteHost,
+  setColor,
+  setDrawings,
+  setImageWidth,
+  setText,
+} from "./PinNoteEditing.js";
+import styles from "./PinNoteEditor.module.css";
+import { useSettled } from "./useSettled.js";
+
+export interface PinNoteEditorProps {
+  code: string;
+  mediaAuth: MediaAccess;
+  spellCheck: boolean;
+  /** As the board has it now. */
+  note: NuvrelNote;
+  /** Of the card, in board units. */
+  width: number;
+  height: number;
+  /** Screen pixels for each board unit. */
+  zoom: number;
+  initialSelectedAttachmentId: string | null;
+  onInitialAttachmentConsumed: () => void;
+  onChange: PinNoteHost["onChange"];
+  onDelete: () => void;
+  onDuplicate: () => void;
+  onBringToFront: () => void;
+  onSendToBack: () => void;
+  /** Board units that the text needs. */
+  onContentHeightChange: (height: number) => void;
+}
+
+/** Edits a saved pin where it lies, with the tools of the live note below its card. */
+export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEditorProps) {
+  const { code, mediaAuth } = props;
+  const editor = useRef<RichTextEditorHandle>(null);
+  const paper = useRef<HTMLElement>(null);
+  const host = useRef<PinNoteHost>(null!);
+  host.current = { onChange: props.onChange, showTextLimit: () => editor.current?.showTextLimit() };
+  const [editing] = useState(() => new PinNoteEditing(note, () => host.current));
+  useLayoutEffect(() => editing.receive(note), [editing, note]);
+
+  const [mode, setMode] = useState<PinEditorMode>("actions");
+  const [popup, setPopup] = useState<PinEditorPopup | null>(null);
+  const [formatting, setFormatting] = useState<FormattingState>(DEFAULT_FORMATTING_STATE);
+  const [tool, setTool] = useState<DrawingTool>("select");
+  const [drawing, setDrawing] = useState(FIRST_DRAWING_SETTINGS);
+  const [isDrawingSelected, setDrawingSelected] = useState(false);
+  const [deselectSignal, setDeselectSignal] = useState(0);
+  const [isResizing, setResizing] = useState(false);
+  const dropDrawings = () => {
+    setDeselectSignal((signal) => signal + 1);
+    setDrawingSelected(false);
+  };
+
+  const states = useAttachmentMedia(code, mediaAuth, note.attachments);
+  const isSettled = useSettled(note.attachments, states);
+  const isDrawing = mode === "draw";
+  const content = usePinContent({
+    kind: "pinNote",
+    code,
+    access: mediaAuth,
+    note,
+    editor,
+    paper,
+    zoom,
+    isHidden: isDrawing || isDrawingSelected || !isSettled,
+    onResize: (id, share) => editing.applyPinNoteChange(setImageWidth(id, share)),
+    onResizingChange: setResizing,
+  });
+  const selectAttachment = (id: string) => {
+    dropDrawings();
+    content.selectAttachment(id);
+  };
+
+  const begin = useEffectEvent(() => {
+    // Earlier versions kept attachments beside the text, where the first letter would lose them.
+    editing.applyPinNoteChange(placeAttachments, null);
+    editor.current?.focusAtEnd();
+    if (props.initialSelectedAttachmentId === null) return;
+    content.selectAttachment(props.initialSelectedAttachmentId);
+    props.onInitialAttachmentConsumed();
+  });
+  useEffect(() => begin(), []);
+
+  const focusSoon = () => requestAnimationFrame(() => editor.current?.focus());
+  const goOnAt = (selection: TextSelection | null) => {
+    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.setSelection(selection, true));
+  };
+  const undo = () => goOnAt(editing.undoPinNoteChange());
+  const leaveMode = () => {
+    setTool("select");
+    setMode("actions");
+    focusSoon();
+  };
+  const enterMode = (next: PinEditorMode) => {
+    setPopup(null);
+    content.selectAttachment(null);
+    if (next === "draw") {
+      setTool("pen");
+      dropDrawings();
+    }
+    setMode(next);
+  };
+
+  /** Keys that mean the pin as a whole come before those of its text. */
+  const handlePinNoteEditorKeyDownCapture = (event: KeyboardEvent) => {
+    const { ctrlKey, metaKey, shiftKey, altKey } = event;
+    const key = event.key.toLowerCase();
+    const isCommand = (ctrlKey || metaKey) && !altKey;
+    const find = () => {
+      if (key === "escape" && event.nativeEvent.isComposing) return null;
+      if (key === "escape" && isDrawingSelected) return dropDrawings;
+      if (isCommand && key === "z") return shiftKey ? () => goOnAt(editing.redoPinNoteChange()) : undo;
+      if (isCommand && key === "y") return () => goOnAt(editing.redoPinNoteChange());
+      if (key !== "escape") return null;
+      if (popup)
+        return () => {
+          setPopup(null);
+          focusSoon();
+        };
+      return mode === "actions" ? null : leaveMode;
+    };
+    const action = find();
+    if (!action) return;
+    event.preventDefault();
+    event.stopPropagation();
+    action();
+  };
+
+  const { color, opacity } = inkOf(drawing, tool);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: keys and presses of what is in it
+    <div
+      className={styles.editor}
+      style={{ width, height, "--unit": 1 / zoom } as CSSProperties}
+      data-card-tool
+      onKeyDownCapture={handlePinNoteEditorKeyDownCapture}
+      onContextMenu={(event) => {
+        const atom = mediaAtomAround(event.target);
+        if (!atom) return;
+        event.preventDefault();
+        selectAttachment(atomId(atom));
+      }}
+    >
+      <section
+        ref={paper}
+        className={styles.paper}
+        style={notePaper(note.color)}
+        data-settled={isSettled || undefined}
+      >
+        <RichTextEditor
+          ref={editor}
+          text={note.text}
+          richText={note.richText}
+          attachments={note.attachments}
+          mediaStates={states}
+          surfaceWidth={width}
+          editable={!isDrawing}
+          spellCheck={props.spellCheck}
+          ariaLabel="Edit saved pin"
+          className={styles.text}
+          style={noteTypography(width)}
+          onChange={(next, richText, attachments, selectionAfter, selectionBefore) =>
+            editing.applyPinNoteChange(setText(next, richText, attachments), {
+              selectionBefore,
+              selectionAfter,
+            })
+          }
+          onToolbarStateChange={setFormatting}
+          onAttachmentActivate={selectAttachment}
+          onAttachmentDragChange={content.setAttachmentDragging}
+          onFilesInsert={content.insertAttachmentFiles}
+          onScroll={content.measureMediaFrame}
+          onScrollMetricsChange={(metrics) => {
+            if (!isResizing) props.onContentHeightChange(metrics.content);
+          }}
+        />
+        <DrawingCanvas
+          active={isDrawing || isDrawingSelected}
+          passiveSelectable
+          tool={isDrawing ? tool : "select"}
+          color={color}
+          opacity={opacity}
+          shape={drawing.shape}
+          shapeFilled={drawing.shapeFilled}
+          penWidth={drawing.sizes.pen}
+          highlighterWidth={drawing.sizes.highlighter}
+          eraserSize={drawing.sizes.eraser}
+          drawings={note.drawings}
+          layout={scalePinLayoutToWidth(note, width)}
+          selectionEdgePadding={0}
+          allowVerticalContentGrowth={false}
+          deselectSignal={deselectSignal}
+          getMaximumScrollY={() => 0}
+          onSelectionChange={(hasSelection) => {
+            setDrawingSelected(hasSelection);
+            if (hasSelection) content.selectAttachment(null);
+          }}
+          onBeginChange={() => editing.beginDrawing()}
+          onChange={(drawings, previous) =>
+            editing.applyPinNoteChange(setDrawings(drawings, previous), "continued")
+          }
+        />
+        {content.layer}
+      </section>
+      <PinEditorToolbar
+        mode={mode}
+        popup={popup}
+        note={note}
+        zoom={zoom}
+        editor={editor}
+        formatting={formatting}
+        tool={tool}
+        drawing={drawing}
+        canUndo={editing.canUndo}
+        onPopupChange={setPopup}
+        onEnterMode={enterMode}
+        onLeaveMode={leaveMode}
+        onToolChange={setTool}
+        onDrawingSettingsChange={setDrawing}
+        onUndo={undo}
+        onColorChange={(next) => {
+          editing.applyPinNoteChange(setColor(next));
+          setPopup(null);
+        }}
+        onPaste={() => void content.pasteIntoPin()}
+        onAddMedia={content.openMediaPicker}
+        onClearDrawings={() => editing.applyPinNoteChange((current) => ({ ...current, drawings: [] }))}
+        onClear={() => {
+          editing.applyPinNoteChange(clearPinNote);
+          setPopup(null);
+          focusSoon();
+        }}
+        onDuplicate={props.onDuplicate}
+        onBringToFront={props.onBringToFront}
+        onSendToBack={props.onSendToBack}
+        onDelete={props.onDelete}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,47 @@
+import { type RefObject, useLayoutEffect } from "react";
+import { clampMenuIntoViewport } from "../../../editors/index.js";
+import { useBoardScreen } from "../BoardContext.js";
+import { BARS_BOTTOM, FLOATING_EDGE } from "../viewport/bars.js";
+
+/** No window is too small for a menu of this size, in pixels. */
+const MIN_SIZE = 40;
+
+/**
+ * Keeps an element inside the window and below the board's bars, whatever moves it. `unit` is what one pixel on the screen
+ * is where the element lies.
+ */
+export function useViewportClamp(element: RefObject<HTMLElement | null>, isActive: boolean, unit = 1): void {
+  const { viewport } = useBoardScreen().board;
+  useLayoutEffect(() => {
+    const clamped = element.current;
+    if (!isActive || !clamped) return;
+    let shift = { x: 0, y: 0 };
+    let frame = 0;
+    const clamp = () => {
+      frame = 0;
+      const barsBottom = window.innerHeight - viewport.size.height + BARS_BOTTOM;
+      const highest = Math.max(FLOATING_EDGE, barsBottom + FLOATING_EDGE);
+      clamped.style.maxHeight = `${Math.max(MIN_SIZE, window.innerHeight - highest - FLOATING_EDGE)}px`;
+      clamped.style.maxWidth = `${Math.max(MIN_SIZE, window.innerWidth - 2 * FLOATING_EDGE)}px`;
+      const { left, top, width, height } = clamped.getBoundingClientRect();
+      const place = { left: left - shift.x, top: top - shift.y, width, height };
+      shift = clampMenuIntoViewport(place, window.innerWidth, window.innerHeight, highest);
+      clamped.style.translate = `${shift.x * unit}px ${shift.y * unit}px`;
+    };
+    const clampLater = () => {
+      if (frame === 0) frame = requestAnimationFrame(clamp);
+    };
+    clamp();
+    const observer = new ResizeObserver(clampLater);
+    observer.observe(clamped);
+    const stop = viewport.subscribe(clampLater);
+    window.addEventListener("resize", clampLater);
+    return () => {
+      cancelAnimationFrame(frame);
+      observer.disconnect();
+      stop();
+      window.removeEventListener("resize", clampLater);
+      for (const name of ["translate", "maxHeight", "maxWidth"] as const) clamped.style[name] = "";
+    };
+  }, [element, isActive, unit, viewport]);
+}

@@ -1,0 +1,121 @@
+import { Minus, Plus } from "lucide-react";
+import { useEffect, useRef, useSyncExternalStore } from "react";
+import { IconButton } from "../../../controls/IconButton.js";
+import { HistoryIcon, MoreIcon, PencilIcon, SearchIcon } from "../../../editors/icons/icons.js";
+import { useBoardScreen } from "../BoardContext.js";
+import { percentToZoom } from "../geometry/zoom.js";
+import type { BoardPanel, BoardState } from "../state/boardState.js";
+import { createNewPin } from "../state/pinActions.js";
+import { fitAllPins } from "../state/viewActions.js";
+import styles from "./panels.module.css";
+
+/** What one does with the whole board, at its top left and right. */
+export function BoardBars({ state }: { state: BoardState }) {
+  const { board } = useBoardScreen();
+  const { panel } = state;
+  const isMenuOpen = panel === "options" || panel === "filter";
+  const toggle = (wanted: BoardPanel, isOpen: boolean) => () =>
+    board.change({ panel: isOpen ? null : wanted, shownEntry: null });
+  return (
+    <>
+      <div className={`${styles.bar} ${styles.left}`}>
+        <IconButton
+          label="History"
+          aria-expanded={panel === "history"}
+          onClick={toggle("history", panel === "history")}
+        >
+          <HistoryIcon width={22} height={22} />
+        </IconButton>
+        <span className={styles.divider} />
+        {panel === "search" ? (
+          <SearchField query={state.query} />
+        ) : (
+          <button
+            type="button"
+            aria-label="Search saved pins"
+            className={styles.word}
+            onClick={toggle("search", false)}
+          >
+            <SearchIcon width={20} height={20} />
+            Search
+          </button>
+        )}
+        <span className={styles.divider} />
+        <IconButton label="More options" aria-expanded={isMenuOpen} onClick={toggle("options", isMenuOpen)}>
+          <MoreIcon width={22} height={22} />
+        </IconButton>
+      </div>
+      <div className={`${styles.bar} ${styles.right}`}>
+        <button
+          type="button"
+          className={`${styles.word} ${styles.strong}`}
+          onClick={() => createNewPin(board)}
+        >
+          <Plus size={20} />
+          New Pin
+        </button>
+        <button type="button" className={styles.word} onClick={showLiveNote}>
+          <PencilIcon width={19} height={19} />
+          Show Live Pin
+        </button>
+      </div>
+    </>
+  );
+}
+
+function showLiveNote(): void {
+  globalThis.nuvrelPinBoard?.showLiveNote().catch(() => {}); // the user sees whether it came
+}
+
+function SearchField({ query }: { query: string }) {
+  const { board } = useBoardScreen();
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current!.focus(), []);
+  return (
+    <search className={styles.field} aria-label="Search saved pins">
+      <SearchIcon width={20} height={20} />
+      <input
+        ref={field}
+        type="text"
+        aria-label="Search saved pins"
+        placeholder="Search"
+        value={query}
+        onChange={({ currentTarget }) => board.change({ query: currentTarget.value, resultIndex: 0 })}
+      />
+    </search>
+  );
+}
+
+/** Percentage points of one press. */
+const ZOOM_STEP = 10;
+const MAX_PERCENT = 300;
+
+export function ZoomControls() {
+  const { board } = useBoardScreen();
+  const { viewport } = board;
+  const percent = useSyncExternalStore(viewport.subscribe, () => viewport.percent);
+  const stepZoomPercent = (step: number) => () => {
+    const wanted = Math.max(0, Math.min(MAX_PERCENT, viewport.percent + step));
+    viewport.zoomAroundPoint(percentToZoom(wanted, viewport.fitZoom));
+  };
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: no fields are grouped here
+    <div role="group" aria-label="Pin board zoom controls" className={`${styles.bar} ${styles.zoom}`}>
+      <IconButton label="Zoom out" disabled={percent <= 0} onClick={stepZoomPercent(-ZOOM_STEP)}>
+        <Minus size={20} />
+      </IconButton>
+      <button
+        type="button"
+        aria-label="Fit all pins"
+        title="Fit all pins"
+        className={styles.number}
+        onClick={() => fitAllPins(board)}
+      >
+        {percent}%
+      </button>
+      <IconButton label="Zoom in" disabled={percent >= MAX_PERCENT} onClick={stepZoomPercent(ZOOM_STEP)}>
+        <Plus size={20} />
+      </IconButton>
+    </div>
+  );
+}

@@ -1,0 +1,127 @@
+import { type AutoDeletedNote, MAX_AUTO_DELETED_NOTES, NOTE_COLORS } from "@vantorel/protocol";
+import { X } from "lucide-react";
+import { Button } from "../../../controls/Button.js";
+import { IconButton } from "../../../controls/IconButton.js";
+import { BackIcon, RestoreIcon, TrashIcon } from "../../../editors/icons/icons.js";
+import { useBoardScreen } from "../BoardContext.js";
+import { trimPinForDisplay } from "../geometry/contentKey.js";
+import { PinNotePreview } from "../preview/PinNotePreview.js";
+import type { BoardState } from "../state/boardState.js";
+import { restoreHistoryPinToBoard } from "../state/pinActions.js";
+import styles from "./panels.module.css";
+
+/** Pixels. */
+const LISTED_WIDTH = 298;
+
+/** The pins that were deleted last, by hand or by the timer. */
+export function HistoryPanel({ shownEntry }: BoardState) {
+  const { board } = useBoardScreen();
+  const entries = board.host.autoDeletedNotes
+    .toSorted((first, second) => second.deletedAt - first.deletedAt)
+    .slice(0, MAX_AUTO_DELETED_NOTES);
+  const shown = entries.find(({ id }) => id === shownEntry);
+  return (
+    <aside className={styles.history} aria-label="Deleted pin history">
+      <header className={styles.historyHeading}>
+        <div>
+          <h2>{shown ? "History Pin" : "History"}</h2>
+          <small>Last 10 deleted pins</small>
+        </div>
+        <IconButton label="Close history" onClick={() => board.change({ panel: null, shownEntry: null })}>
+          <X size={20} />
+        </IconButton>
+      </header>
+      <div className={styles.entries}>
+        {shown ? (
+          <HistoryPin entry={shown} />
+        ) : (
+          entries.map((entry) => (
+            <EntryPaper key={entry.id} entry={entry} className={styles.entry!}>
+              <button
+                type="button"
+                className={styles.restore}
+                aria-label="Restore history pin"
+                onClick={() => restoreHistoryPinToBoard(board, entry.id)}
+              >
+                <RestoreIcon width={17} height={17} />
+                Restore
+              </button>
+            </EntryPaper>
+          ))
+        )}
+        {entries.length === 0 && (
+          <p className={styles.none}>
+            <strong>No deleted pins yet.</strong>
+            Individually deleted and timer-removed pins will appear here.
+          </p>
+        )}
+      </div>
+    </aside>
+  );
+}
+
+interface EntryPaperProps {
+  entry: AutoDeletedNote;
+  className: string;
+  children?: React.ReactNode;
+}
+
+/** A deleted pin in its own colour. In the list it opens with a press. */
+function EntryPaper({ entry: { id, note }, className, children }: EntryPaperProps) {
+  const { board, code, mediaAuth } = useBoardScreen();
+  const color = note.color ?? "default";
+  return (
+    <div className={className} style={{ background: NOTE_COLORS[color] }} data-color={color}>
+      {children && (
+        <button
+          type="button"
+          aria-label="Open history pin"
+          onClick={() => board.change({ shownEntry: id })}
+        />
+      )}
+      <div className={styles.entryText}>
+        <PinNotePreview
+          code={code}
+          mediaAuth={mediaAuth}
+          note={trimPinForDisplay(note)}
+          surfaceWidth={LISTED_WIDTH}
+        />
+      </div>
+      {children}
+    </div>
+  );
+}
+
+function HistoryPin({ entry }: { entry: AutoDeletedNote }) {
+  const { board } = useBoardScreen();
+  const { autoClearSeconds } = entry;
+  return (
+    <>
+      <button type="button" className={styles.back} onClick={() => board.change({ shownEntry: null })}>
+        <BackIcon width={18} height={18} />
+        Back to history
+      </button>
+      <EntryPaper entry={entry} className={styles.detail!} />
+      <small className={styles.origin}>
+        {autoClearSeconds === 0 ? "Deleted manually" : `Deleted by the ${autoClearSeconds}s timer`}
+      </small>
+      <div className={styles.detailActions}>
+        <Button onClick={() => restoreHistoryPinToBoard(board, entry.id)}>
+          <RestoreIcon width={18} height={18} />
+          Restore as pin
+        </Button>
+        <Button
+          aria-label="Delete history pin"
+          title="Delete history pin"
+          className={styles.delete}
+          onClick={() => {
+            board.host.deleteAutoDeletedNote(entry.id);
+            board.change({ shownEntry: null });
+          }}
+        >
+          <TrashIcon width={19} height={19} />
+        </Button>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,67 @@
+import { NOTE_SWATCH_COLORS } from "@vantorel/protocol";
+import { Check } from "lucide-react";
+import { Button } from "../../../controls/Button.js";
+import { FilterIcon, PinBoardIcon, TrashIcon } from "../../../editors/icons/icons.js";
+import { useBoardScreen } from "../BoardContext.js";
+import menu from "../menu.module.css";
+import { PIN_COLOUR_NAMES } from "../pinColours.js";
+import type { BoardState } from "../state/boardState.js";
+import { arrangeNewestFirst, toggleColourFilter } from "../state/viewActions.js";
+import styles from "./panels.module.css";
+
+export function OptionsMenu({ panel, filter }: BoardState) {
+  const { board } = useBoardScreen();
+  return (
+    <>
+      <button
+        type="button"
+        aria-label="Close pin board options"
+        className={styles.dismiss}
+        onClick={() => board.change({ panel: null })}
+      />
+      <div className={`${menu.menu} ${styles.options}`}>
+        {panel === "filter" ? (
+          <>
+            <div className={styles.filterHeading}>
+              Filter colours
+              <Button look="quiet" onClick={() => board.change({ filter: [] })}>
+                Clear
+              </Button>
+            </div>
+            {PIN_COLOUR_NAMES.map(([color, name]) => (
+              <button
+                key={color}
+                type="button"
+                aria-label={`Show ${name} pins`}
+                aria-pressed={filter.includes(color)}
+                className={styles.colour}
+                onClick={() => toggleColourFilter(board, color)}
+              >
+                <i style={{ background: NOTE_SWATCH_COLORS[color] }} />
+                {name}
+                {filter.includes(color) && <Check size={18} />}
+              </button>
+            ))}
+          </>
+        ) : (
+          <>
+            <button type="button" onClick={() => arrangeNewestFirst(board)}>
+              <PinBoardIcon width={20} height={20} />
+              Arrange newest first
+            </button>
+            <hr />
+            <button type="button" onClick={() => board.change({ panel: "filter" })}>
+              <FilterIcon width={20} height={20} />
+              Filter by colour{filter.length > 0 && ` (${filter.length})`}
+            </button>
+            <hr />
+            <button type="button" className={menu.danger} onClick={() => board.change({ panel: "clear" })}>
+              <TrashIcon width={20} height={20} />
+              Delete all pins
+            </button>
+          </>
+        )}
+      </div>
+    </>
+  );
+}

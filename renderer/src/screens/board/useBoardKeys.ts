@@ -1,0 +1,82 @@
+import { useEffect, useEffectEvent } from "react";
+import { movePins } from "./cards/dragging.js";
+import type { Board } from "./state/Board.js";
+import { NOTHING_SELECTED, openPinInPlace } from "./state/boardState.js";
+import { deletePins, duplicatePins, pushUndoSnapshot } from "./state/pinActions.js";
+import { redoBoardChange, undoBoardChange } from "./state/undoBoard.js";
+
+/** Board units by which an arrow key moves selected pins: from dot to dot. Pixels by which it moves the board without any. */
+const MOVE_STEP = 24;
+const SCROLL_STEP = 80;
+
+const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+
+const isWrittenIn = (target: EventTarget | null): boolean =>
+  target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"));
+
+function moveByKey(board: Board, [x, y]: readonly [number, number]): void {
+  const { selection } = board.getState();
+  if (selection.length === 0) {
+    board.viewport.scrollBy(x * SCROLL_STEP, y * SCROLL_STEP);
+    return;
+  }
+  const before = board.layout;
+  const positions = movePins(board, selection, before.positions, x * MOVE_STEP, y * MOVE_STEP);
+  board.change({ positions: new Map([...before.positions, ...positions]), isManual: true });
+  pushUndoSnapshot(board, before, selection);
+}
+
+function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
+  const { selection } = board.getState();
+  const key = event.key.toLowerCase();
+  if (event.ctrlKey || event.metaKey) {
+    if (event.altKey) return null;
+    if (key === "a") {
+      const ids = board.visiblePins.map(({ id }) => id);
+      return () => board.change({ ...NOTHING_SELECTED, selection: ids, anchor: ids.at(-1) ?? null });
+    }
+    if (key === "d" && selection.length > 0) return () => duplicatePins(board, selection);
+    if (key === "z") return () => (event.shiftKey ? redoBoardChange : undoBoardChange)(board);
+    return key === "y" ? () => redoBoardChange(board) : null;
+  }
+  if (event.altKey) return null;
+  const arrow = ARROWS[event.key];
+  if (arrow) return () => moveByKey(board, arrow);
+  if (selection.length === 0) return null;
+  if (key === "delete" || key === "backspace") return () => deletePins(board, selection);
+  const isOnButton = event.target instanceof HTMLButtonElement;
+  const [only] = selection;
+  return key === "enter" && selection.length === 1 && !isOnButton
+    ? () => board.change(openPinInPlace(only!))
+    : null;
+}
+
+/** The keys of the whole window. Fields and the open pin take theirs first. */
+export function useBoardKeys(board: Board): void {
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    if (event.defaultPrevented || event.isComposing) return;
+    const { panel, error } = board.getState();
+    const isInDialog = panel === "clear" || error !== null;
+    const closeAll = () =>
+      board.change({ ...NOTHING_SELECTED, hovered: null, panel: null, shownEntry: null, error: null });
+    const action =
+      event.key === "Escape"
+        ? closeAll
+        : isWrittenIn(event.target) || isInDialog
+          ? null
+          : findAction(board, event);
+    if (!action) return;
+    event.preventDefault();
+    action();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => press(event);
+    window.addEventListener("keydown", listen);
+    return () => window.removeEventListener("keydown", listen);
+  }, []);
+}

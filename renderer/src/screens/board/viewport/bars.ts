@@ -1,0 +1,4 @@
+/** Pixels from the top of the board to the lower edge of its bars. The stylesheets have the same. */
+export const BARS_BOTTOM = 60;
+/** Pixels that stay free between what floats over the board and the edges around it. */
+export const FLOATING_EDGE = 8;

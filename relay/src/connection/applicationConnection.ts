@@ -15,6 +15,11 @@ import { hasBoundedHelloIdentifiers } from "./helloRules.js";
 /** Before the first keep-alive probe of an idle TCP connection. */
 const TCP_KEEP_ALIVE_DELAY_MS = 30_000;
 
+/** What one client may have sent ahead of the relay: two of the largest messages. Above that it has to wait. */
+const MAX_UNHANDLED_BYTES = 32 * 1024 * 1024;
+/** What a message takes beside its text; of short ones that is nearly everything. */
+const MESSAGE_OVERHEAD_BYTES = 1024;
+
 /** Serves one client from its first message to its end, whichever way its socket came. */
 export function handleApplicationConnection(
   relay: RelayState,
@@ -34,8 +39,17 @@ export function handleApplicationConnection(
   };
 
   const messages = new SerialQueue();
+  let unhandledBytes = 0;
   socket.on("message", (data, _isBinary, value) => {
-    void messages.run(() => handleInTurn(relay, connection, data, value));
+    const size = data.length + MESSAGE_OVERHEAD_BYTES;
+    unhandledBytes += size;
+    if (unhandledBytes > MAX_UNHANDLED_BYTES) socket.pause();
+    void messages.run(async () => {
+      await handleInTurn(relay, connection, data, value);
+      const isHeldBack = unhandledBytes > MAX_UNHANDLED_BYTES;
+      unhandledBytes -= size;
+      if (isHeldBack && unhandledBytes <= MAX_UNHANDLED_BYTES) socket.resume();
+    });
   });
   socket.on("close", () => {
     cleanUpClosedConnection(relay, connection).catch(() => {});

@@ -67,6 +67,7 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
   private outbox: Outgoing[] = [];
   private unsentBytes = 0;
   private unopenedFrames = 0;
+  private isPaused = false;
   /** Set once this end has hung up: what the device still says is for nobody, it says it again on its next connection. */
   private hasHungUp = false;
 
@@ -126,6 +127,16 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
     this.raw.terminate();
   }
 
+  pause(): void {
+    this.isPaused = true;
+    this.raw.pause();
+  }
+
+  resume(): void {
+    this.isPaused = false;
+    if (this.unopenedFrames < MAX_UNOPENED_FRAMES) this.raw.resume();
+  }
+
   /** The relay may ask as often as it likes: whether the line is alive is known here already. */
   ping(): void {
     queueMicrotask(() => this.emit("pong"));
@@ -156,7 +167,7 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
     await this.receiving
       .run(() => this.open(viewBytes(data)))
       .catch(() => this.close(4400, "Invalid secure record"));
-    if (--this.unopenedFrames === MAX_UNOPENED_FRAMES / 2) this.raw.resume();
+    if (--this.unopenedFrames === MAX_UNOPENED_FRAMES / 2 && !this.isPaused) this.raw.resume();
   }
 
   private async open(bytes: Uint8Array | null): Promise<void> {

@@ -11,6 +11,9 @@ export interface ApplicationSocket {
    * when it has left, or never will.
    */
   send(text: Buffer, options: { binary: false }, onSent?: () => void): void;
+  /** Reads nothing more until `resume`; a few messages may be under way already. */
+  pause(): void;
+  resume(): void;
   ping(): void;
   terminate(): void;
   close(code?: number, reason?: string): void;

@@ -44,6 +44,7 @@ import { useUndoKeys } from "./useUndoKeys.js";
 /** Pixels of the note before it is laid out. */
 const FIRST_SIZE = { width: 420, height: 354 };
 
+const TOO_LARGE = "This change is too large for Vantorel. It was not applied.";
 const FULL_BOARD = "The pin board is full. Delete a pin there, then try again.";
 
 /** The main window's screen: the live note with everything that can be done to it. */
@@ -65,6 +66,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const closeOverlay = () => setOverlay(null);
   if (overlay === "palette" && !hasContent) closeOverlay();
   const [error, setError] = useState<string | null>(null);
+  const [refusals, setRefusals] = useState(0);
   const settings = useSettings(() => editor.current?.focus());
   const [formatting, setFormatting] = useState<FormattingState>(DEFAULT_FORMATTING_STATE);
   const [drawing, setDrawing] = useState(FIRST_DRAWING_SETTINGS);
@@ -96,6 +98,10 @@ export function LivePinEditor(props: LivePinEditorProps) {
     layout,
     setDocument: props.onDocumentChange,
     showTextLimit: () => editor.current?.showTextLimit(),
+    showRefusal() {
+      setError(TOO_LARGE);
+      setRefusals((count) => count + 1);
+    },
   });
   const access = { clientId, assetToken: props.assetToken };
   const mediaStates = useNoteMedia({ code, access, deviceId, document, editing });
@@ -238,6 +244,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
           paper={paper}
           editor={editor}
           note={note}
+          refusals={refusals}
           color={color}
           layout={layout}
           size={size}

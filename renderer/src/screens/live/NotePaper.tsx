@@ -33,6 +33,8 @@ export interface NotePaperProps {
   paper: RefObject<HTMLElement | null>;
   editor: RefObject<RichTextEditorHandle | null>;
   note: NuvrelNote;
+  /** Raised when a change was refused: the text is shown anew, without it. */
+  refusals: number;
   color: NuvrelNote["color"];
   /** The note's own, or that of the paper. */
   layout: NoteLayout;
@@ -78,6 +80,7 @@ export function NotePaper({ paper, editor, note, layout, size, text, drawing, ..
   return (
     <section ref={paper} className={styles.paper} style={style} data-note-id={note.id}>
       <RichTextEditor
+        key={props.refusals}
         {...text}
         ref={editor}
         text={note.text}

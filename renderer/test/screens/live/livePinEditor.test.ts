@@ -148,3 +148,16 @@ it("a saved pin leaves at once: what is typed while it flies begins the next not
   await page.reload();
   await expect.poll(async () => (await paper()).text).toEqual(["second"]);
 });
+
+it("a tool that is left and taken again keeps the room for its options", async () => {
+  await button("Draw on pin").click();
+  await button("Size settings").click();
+  await page.evaluate(() => {
+    for (const name of ["Select drawings", "Highlighter"])
+      document.querySelector<HTMLElement>(`[aria-label="${name}"]`)!.click();
+  });
+  await expect.poll(() => button("Highlighter").getAttribute("aria-pressed")).toBe("true");
+  await page.waitForTimeout(300); // longer than the tools take to fade
+  expect(await page.evaluate(() => window.extensions)).toEqual([50]);
+  await button("Opacity settings").click();
+});

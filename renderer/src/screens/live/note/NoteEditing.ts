@@ -29,6 +29,8 @@ export interface NoteEditingHost {
   /** The document after the change; the same one when it was refused. */
   setDocument(change: (document: LiveDocument) => LiveDocument): LiveDocument;
   showTextLimit(): void;
+  /** The session can't keep the change. What the user sees of it must go as well. */
+  showRefusal(): void;
 }
 
 export type NoteChange = (note: NuvrelNote, document: LiveDocument) => NuvrelNote;
@@ -68,20 +70,22 @@ export class NoteEditing {
 
   /** Changes the note if it is still the open one. False when nothing changed. */
   applyNoteChange(noteId: string, change: NoteChange, record: ChangeRecord = null): boolean {
-    const { clientId, isDrawing, layout, showTextLimit } = this.host();
+    const { clientId, isDrawing, layout, showTextLimit, showRefusal } = this.host();
     let before: NuvrelNote | null = null;
+    let isWanted = false;
     const now = Date.now();
     const { active } = this.setDocument((document) => {
       before = document.active;
       return updateActiveNote(document, { noteId, clientId, isSuspended: isDrawing, now }, (note) => {
         const changed = change(note, document);
         if (changed === note) return note;
-        if (isWithinTextLimit(note.text, changed.text))
-          return { ...changed, layout: changed.layout ?? layout, updatedAt: now };
+        isWanted = isWithinTextLimit(note.text, changed.text);
+        if (isWanted) return { ...changed, layout: changed.layout ?? layout, updatedAt: now };
         showTextLimit();
         return note;
       });
     });
+    if (active === before && isWanted) showRefusal();
     if (active.id !== noteId || active === before) return false;
     if (record) this.#record({ before: before!, localAfter: active }, record);
     return true;

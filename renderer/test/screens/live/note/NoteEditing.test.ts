@@ -101,3 +101,12 @@ it("a step that has no room in the note waits until there is some", () => {
   opened.editing.undoLastChange();
   expect(opened.note.text).toBe("x".repeat(60_000));
 });
+
+it("a change that the session can't keep is told, and nothing remembers it", () => {
+  const opened = openEditing({ text: "full" }, 5);
+  expect(opened.change(write(4, "!"))).toBe(true);
+  expect(opened.change(write(5, "more"))).toBe(false);
+  expect(opened.notices).toEqual(["refused"]);
+  opened.editing.undoLastChange();
+  expect(opened.note.text).toBe("full");
+});

@@ -16,8 +16,8 @@ import {
   NoteEditing,
 } from "../../../../src/screens/live/note/NoteEditing.js";
 
-/** A window's editing with a session that takes every change, and other devices that change the same note. */
-export function openEditing(first: Partial<NuvrelNote> = {}) {
+/** A window's editing with a session that takes every change up to a length, and other devices that change the same note. */
+export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Infinity) {
   let document = EMPTY_DOCUMENT(1);
   const open = { ...document.live, ...first };
   document = { ...document, active: open, live: open };
@@ -27,10 +27,12 @@ export function openEditing(first: Partial<NuvrelNote> = {}) {
     isDrawing: false,
     layout: { version: 1, width: 424, height: 425 },
     setDocument: (change) => {
-      document = change(document);
+      const changed = change(document);
+      if (changed.active.text.length <= maximumLength) document = changed;
       return document;
     },
     showTextLimit: () => notices.push("text limit"),
+    showRefusal: () => notices.push("refused"),
   }));
   return {
     editing,

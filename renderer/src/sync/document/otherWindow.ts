@@ -29,7 +29,11 @@ export function followPrimary(state: DocumentState, journal: DocumentJournal): D
   const isAccepted = state.outbox !== null && journal.acceptedRevision === state.revision;
   if (state.outbox && !isAccepted) return state;
   const next = { ...state, deletedPinIds: unionTombstones(state.deletedPinIds, journal.deletedPinIds) };
-  if (journal.state === "pending") return adoptDocument(next, journal.outbox.document);
+  if (journal.state === "pending") {
+    const { document, baseDocument } = journal.outbox;
+    // So that the main window sees that nothing newer went into what is made from this.
+    return adoptDocument(next, { ...document, version: baseDocument?.version ?? document.version });
+  }
   const isServerNewer = server !== null && server.version >= journal.document.version;
   return adoptDocument({ ...next, followsPrimary: !isReady }, isServerNewer ? server : journal.document);
 }
@@ -53,7 +57,7 @@ export function takeOverBoard(
   const change = taken ? { ...outbox, baseDocument: taken } : outbox;
   // The board knows what others wrote meanwhile, and the relay will bring it here as well. Without the relay, nobody can
   // tell which of this window's words are among it, once some were sent.
-  if (isAhead(change, state.document) && state.outbox && (hasRelay || state.isSent)) return state;
+  if (isAhead(change, state) && state.outbox && (hasRelay || state.isSent)) return state;
   const deletedPinIds = unionTombstones(state.deletedPinIds, journal.deletedPinIds);
   const { current, joined } = joinBoardChange(state, change, deletedPinIds);
   // By its version the relay knows what has been sent of a document that goes on.
@@ -73,16 +77,22 @@ export function takeOverBoard(
 }
 
 /** Whether the board made its change from a newer document of the relay than the main window has. */
-const isAhead = ({ baseDocument }: PendingOutbox, document: LiveDocument): boolean =>
-  baseDocument !== null && baseDocument.version > document.version;
+function isAhead({ baseDocument }: PendingOutbox, { document, outbox }: MainDocument): boolean {
+  // A document that waits has the version of its last connection, whatever it was made from.
+  const known = outbox ? outbox.baseDocument : document;
+  return baseDocument !== null && (!known || baseDocument.version > known.version);
+}
+
+type MainDocument = Pick<DocumentState, "document" | "outbox">;
 
 /** The main window's document with the board's change in it, and what it was before, as far as the relay knows that. */
 export function joinBoardChange(
-  { document, outbox }: Pick<DocumentState, "document" | "outbox">,
+  main: MainDocument,
   change: PendingOutbox,
   deletedPinIds: readonly string[],
 ): { current: LiveDocument; joined: LiveDocument } {
-  const isBehind = isAhead(change, document);
+  const { document, outbox } = main;
+  const isBehind = isAhead(change, main);
   const current = isBehind && !outbox ? change.baseDocument! : document;
   // Against the newer of two bases, what the other window never had would look deleted.
   const ancestor = isBehind && outbox ? outbox.baseDocument : change.baseDocument;

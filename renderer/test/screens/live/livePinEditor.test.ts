@@ -161,3 +161,18 @@ it("a tool that is left and taken again keeps the room for its options", async (
   expect(await page.evaluate(() => window.extensions)).toEqual([50]);
   await button("Opacity settings").click();
 });
+
+it("the settings take effect at once, last beyond a restart, and give the caret back", async () => {
+  await page.keyboard.type("note");
+  await button("Settings").click();
+  await page.getByRole("switch", { name: "Spelling & autocorrect" }).click();
+  await page.getByText("Auto-delete", { exact: true }).click();
+  await button("Set auto-delete to 1 minute").click();
+  await page.keyboard.press("Escape");
+  await page.locator("[role=textbox]:focus").waitFor();
+  await page.keyboard.type("d");
+  expect((await paper()).text).toEqual(["noted"]);
+  await page.reload();
+  await button("Auto-delete 1min").waitFor();
+  expect(await page.locator("[role=textbox]").getAttribute("spellcheck")).toBe("false");
+});

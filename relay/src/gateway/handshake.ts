@@ -2,9 +2,8 @@ import { randomFillSync } from "node:crypto";
 import {
   type EnvelopeInbox,
   HANDSHAKE_TIMEOUT_MS,
-  type PairingEnvelope,
-  type ReconnectEnvelope,
-  secureError,
+  type HandshakePayloads,
+  requireHandshakeFrame,
 } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
 import type { ApplicationRequest } from "../services/secureGateway.js";
@@ -18,20 +17,18 @@ export interface GatewayHandshake {
   readonly stopTimer: () => void;
 }
 
-interface HandshakePayloads {
-  pairing: PairingEnvelope["payload"];
-  reconnect: ReconnectEnvelope["payload"];
-}
-
-/** The next frame, which must belong to this handshake: a wrong one is not skipped. */
+/** The next frame of the handshake. */
 export async function waitForGatewayEnvelope<Kind extends keyof HandshakePayloads>(
   { inbox }: GatewayHandshake,
   kind: Kind,
   routeId: string,
 ): Promise<HandshakePayloads[Kind]> {
-  const envelope = await inbox.next(HANDSHAKE_TIMEOUT_MS);
-  if (envelope.kind !== kind || envelope.routeId !== routeId) throw secureError("invalid_secure_handshake");
-  return envelope.payload as HandshakePayloads[Kind];
+  return requireHandshakeFrame(
+    await inbox.next(HANDSHAKE_TIMEOUT_MS),
+    kind,
+    routeId,
+    "invalid_secure_handshake",
+  );
 }
 
 /** All that the other end ever learns of a failure. */

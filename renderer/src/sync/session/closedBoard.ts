@@ -8,6 +8,9 @@ import { createContext } from "./createContext.js";
 /** All that a page has stored is known to the others by then. */
 const STORED_WITHIN_MS = 1000;
 
+/** Then the lock is free for a board that has been opened meanwhile. */
+const MAX_ATTEMPT_MS = 10_000;
+
 /** Sends for a pin board that is gone what it couldn't send any more. */
 export interface BoardHeir {
   /** Called again and again, with what the board has left if there is anything. */
@@ -36,7 +39,7 @@ export function createBoardHeir(context: SessionContext): BoardHeir {
   return {
     look(journal) {
       if (isFinished) {
-        if (isFinished()) stop();
+        if (isFinished() || clock.now() - grantedAt! > MAX_ATTEMPT_MS) stop();
         return;
       }
       // Where the board lives, nobody else may speak for it. It may have been closed meanwhile: hence another try.

@@ -1,5 +1,5 @@
 import { createRoomCode } from "@vantorel/protocol";
-import { readDocumentJournal } from "../../storage/journalRecord.js";
+import { readDocumentJournal, removeDocumentJournal } from "../../storage/journalRecord.js";
 import { loadDocumentJournal } from "../../storage/loadDocumentJournal.js";
 import {
   createLocalPairingGroup,
@@ -33,6 +33,8 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     },
     now,
   );
+  // The main window has taken over what the board had left.
+  if (isBoard && !documents.outbox) removeDocumentJournal(storage, documentJournalKey(code, clientId));
   const history = openHistory(
     readHistoryCommands(storage, code, ownerOf(isBoard)),
     readHistoryCommands(storage, code, ownerOf(!isBoard)),
@@ -45,7 +47,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     pairingGroupKey(code),
     createLocalPairingGroup(deviceId, deviceName, "desktop", now),
   );
-  return {
+  const context: SessionContext = {
     environment,
     window,
     options,
@@ -89,6 +91,9 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
       manualPairingWaiting: null,
       groupJoining: false,
     },
-    show() {},
+    show(change) {
+      context.view = { ...context.view, ...change };
+    },
   };
+  return context;
 }

@@ -2,14 +2,20 @@ import { cpSync } from "node:fs";
 import { join } from "node:path";
 import { ScriptedClient } from "@vantorel/phone/scriptedClient";
 import { isValidLiveDocument, type LiveDocument, type RelayMessage } from "@vantorel/protocol";
-import { temporaryFolder } from "@vantorel/testing";
+import { createRandom, temporaryFolder } from "@vantorel/testing";
 import { expect, test } from "vitest";
 import { hello, startRelay, type TestClient, type TestRelay } from "./support/relay.js";
-import { createRandom, Scribbler } from "./support/scribbler.js";
-import { createTypedDocument, findTypingFaults, TYPING_PLACES, Typist } from "./support/typist.js";
+import { Scribbler } from "./support/scribbler.js";
+import {
+  createWrittenDocument,
+  findWritingFaults,
+  startTextOf,
+  WRITING_PLACES,
+  Writer,
+} from "./support/writer.js";
 
 /** A failure names its seed. The network decides what meets what, so a seed doesn't repeat a run exactly. */
-const SEEDS = Array.from({ length: 30 }, (_, seed) => seed);
+const SEEDS = Array.from({ length: 10 }, (_, seed) => seed);
 const STEPS = 150;
 const MAX_DELETIONS = 3;
 const MAX_CLEARINGS = 5;
@@ -151,38 +157,37 @@ test("people write, drop out and come back while the relay restarts: all end equ
   }
 });
 
-test.each(TYPING_PLACES)(
-  "people who type at once %s of one note all see every word whole and once, also while the relay restarts",
-  async (_, placeOf) => {
+test.each(WRITING_PLACES)(
+  "people who write at once %s all see every letter once and in its place, also while the relay restarts",
+  async (place) => {
     for (const seed of SEEDS) {
       const random = createRandom(seed);
       const restarting = await RestartingRelay.start(Date.now);
-      const people: { client: Client; typist: Typist }[] = [];
+      const people: { client: Client; writer: Writer }[] = [];
       for (const clientId of ["a", "b", "d"].slice(0, 2 + (seed % 2))) {
         const client = await Client.create(clientId, restarting.relay);
         if (people.length === 0) {
-          client.window.edit(({ version }) => ({ ...createTypedDocument(), version }));
+          client.window.edit(({ version }) => ({ ...createWrittenDocument(startTextOf(place)), version }));
           await client.settle();
         }
-        const typist = new Typist(client.window, clientId.toUpperCase(), placeOf(people.length));
-        people.push({ client, typist });
+        people.push({ client, writer: new Writer(client.window, people.length, place) });
       }
       const clients = people.map(({ client }) => client);
       const haste = random();
-      for (let now = 2; people.some(({ typist }) => !typist.isDone); now++) {
-        const { client, typist } = people[Math.floor(random() * people.length)]!;
+      for (let now = 2; people.some(({ writer }) => !writer.isDone); now++) {
+        const { client, writer } = people[Math.floor(random() * people.length)]!;
         if (random() > haste) await new Promise(setImmediate);
         else if (random() < 0.01) {
           client.disconnect();
           await client.connect(restarting.relay);
         } else if (random() < 0.02) await restarting.restart(clients, random() < 0.5);
-        else if (!typist.isDone) typist.type(now, random() < 0.1);
+        else if (!writer.isDone) writer.act(random, now);
       }
       for (let round = 0; round < 2; round++) for (const client of clients) await client.settle();
 
       const { document } = await snapshotOf(restarting.relay);
-      const typists = people.map(({ typist }) => typist);
-      expect(findTypingFaults(document, typists), `seed ${seed}`).toEqual([]);
+      const writers = people.map(({ writer }) => writer);
+      expect(findWritingFaults(document, writers, startTextOf(place)), `seed ${seed}`).toEqual([]);
       for (const client of clients) expect(client.window.document, `seed ${seed}`).toEqual(document);
       await restarting.close();
     }

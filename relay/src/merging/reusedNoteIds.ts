@@ -19,7 +19,24 @@ import { findNote } from "./findNote.js";
 /** Old id to new id. */
 export type NoteRenames = ReadonlyMap<string, string>;
 
-/** The notes of a submission that need another id; hardly ever any. */
+/**
+ * When two devices save the same live note at once, each begins a new one, and people go on writing there. There is only
+ * one live note: whoever comes second means the first one's.
+ */
+export function findSameLiveNote(
+  current: LiveDocument,
+  incoming: LiveDocument,
+  base: LiveDocument | undefined,
+): NoteRenames {
+  const [ours, theirs] = [current.live.id, incoming.live.id];
+  const isNew =
+    base !== undefined &&
+    ![base, incoming].some((document) => findNote(document, ours)) &&
+    ![base, current].some((document) => findNote(document, theirs));
+  return new Map(isNew ? [[theirs, ours]] : []);
+}
+
+/** The notes of a submission that need another id since theirs counts as deleted; hardly ever any. */
 export function findNoteRenames(
   room: Readonly<RoomDocumentState>,
   incoming: LiveDocument,

@@ -1,19 +1,23 @@
-import type { RelayMessage } from "@vantorel/protocol";
+import { dropOldest, type RelayMessage } from "@vantorel/protocol";
 import { reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
-import { describeSubmitter, rememberSubmission } from "../merging/submissions.js";
+import type { Submission } from "../merging/submissions.js";
 import { broadcast } from "../rooms/broadcast.js";
 import { changeRoom, replaceHistory } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
 import { findShownHistory, isTooLarge } from "../rooms/messageSpace.js";
+import type { RelayRoom, RoomConnection } from "../rooms/room.js";
 import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
+
+/** More than the windows and phones of one group. */
+const MAX_SUBMISSIONS = 16;
 
 /** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */
 export function updateDocument(request: ClientRequest, message: MessageOf<"document:update">) {
   const { relay, room, clientId } = request;
   const sender = room.clients.get(clientId);
   if (!sender) throw new Error("The sender has left the room.");
-  const submitter = describeSubmitter(room, sender, message);
-  const update = reduceDocumentUpdate(room, message, submitter, relay.options.now());
+  const last = findLastSubmission(room, sender, message);
+  const update = reduceDocumentUpdate(room, message, last, relay.options.now());
   if ("refusal" in update) return answerError(request, update.refusal);
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
@@ -23,21 +27,41 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
       request,
       "Your pins have become too large to synchronize. This change was not applied.",
     );
-  rememberSubmission(room, sender, update);
-  changeRoom(relay, room, {
-    document,
-    deletedPinIds,
-    protectedRestoredPins,
-    ...(hasNewHistory && replaceHistory(room, autoDeletedNotes)),
-  });
+  rememberSubmission(room, sender, update.submission);
+  const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
+  changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, update.keptTexts);
 
   const messages: RelayMessage[] = [describeDocument(relay, room, clientId, message.transient)];
   if (update.isTextEdit) {
-    const activeNoteId = update.submitted.active.id;
+    const activeNoteId = update.submission.document.active.id;
     Object.assign(sender.peer, { isEditing: true, activeNoteId });
     const { selection } = sender.peer;
     messages.unshift({ type: "presence:updated", clientId, isEditing: true, selection, activeNoteId });
   }
   if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes: findShownHistory(room) });
   broadcast(room, ...messages);
+}
+
+/**
+ * What the client submitted last. One that lost its connection sends once more what it hasn't seen confirmed, unless it
+ * has lost its own base: then it may have come from another room.
+ */
+function findLastSubmission(
+  { submissions }: RelayRoom,
+  connection: RoomConnection,
+  { unknownBase }: MessageOf<"document:update">,
+): Submission | undefined {
+  const last = submissions.get(connection.peer.clientId);
+  return last?.connection === connection || !unknownBase ? last : undefined;
+}
+
+function rememberSubmission(
+  { submissions }: RelayRoom,
+  connection: RoomConnection,
+  submission: Submission,
+): void {
+  const { clientId } = connection.peer;
+  submissions.delete(clientId);
+  submissions.set(clientId, { ...submission, deviceId: connection.deviceId, connection });
+  dropOldest(submissions, MAX_SUBMISSIONS);
 }

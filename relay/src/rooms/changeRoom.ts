@@ -9,8 +9,10 @@ import {
   type RoomDocumentState,
   rememberDocumentVersion,
   replaceRoomHistory,
+  type TextRun,
 } from "@vantorel/protocol";
 import { describeFailure } from "../group/describeFailure.js";
+import { followTexts } from "../merging/textHistory.js";
 import type { RelayState } from "../relayState.js";
 import { schedulePersistence } from "../state/persistence.js";
 import { findAutoClearDeadline } from "./autoClearDeadline.js";
@@ -26,13 +28,21 @@ export const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
 /**
  * The one door for a room's document and what belongs to it; what the change lacks stays as it is. Afterwards the new
  * version is remembered, its timer is armed, and everything is noted on the disk: whatever clients are told of the room
- * from then on outlives the process. Throws, and changes nothing, when the document can't be written.
+ * from then on outlives the process. `keptTexts` has what is left of the notes' texts, where the caller knows that.
+ * Throws, and changes nothing, when the document can't be written.
  */
-export function changeRoom(relay: RelayState, room: RelayRoom, change: Partial<RoomDocumentState>): void {
+export function changeRoom(
+  relay: RelayState,
+  room: RelayRoom,
+  change: Partial<RoomDocumentState>,
+  keptTexts?: ReadonlyMap<string, readonly TextRun[]>,
+): void {
   const document = change.document && dropIdleDeadline(withOwnVersion(change.document, room));
-  if (document) encodeDocument(room, document);
-  Object.assign(room, change, document && { document });
-  if (document) {
+  if (!document) Object.assign(room, change);
+  else {
+    encodeDocument(room, document);
+    const textHistory = followTexts(room.textHistory, room.document, document, keptTexts);
+    Object.assign(room, change, { document, textHistory });
     rememberDocumentVersion(room);
     scheduleAutoDelete(relay, room);
   }

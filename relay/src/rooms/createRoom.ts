@@ -1,4 +1,5 @@
 import { createPairingGroupState, EMPTY_DOCUMENT } from "@vantorel/protocol";
+import { createTextHistory } from "../merging/textHistory.js";
 import { createRelayGroupId } from "./credentials.js";
 import type { RelayRoom } from "./room.js";
 
@@ -17,6 +18,7 @@ export function createRoom(code: string, revokedDeviceIds: readonly string[], no
     protectedRestoredPins: new Map(),
     clients: new Map(),
     submissions: new Map(),
+    textHistory: createTextHistory(document),
     revokedDeviceIds: new Set(revokedDeviceIds),
     lastActiveAt: now,
   };

@@ -1,12 +1,12 @@
 import type {
   ClientRole,
-  LiveDocument,
   PairingGroupState,
   RelayMessage,
   RoomDocumentState,
   RoomPeer,
 } from "@vantorel/protocol";
-import type { WritingPlace } from "../merging/writingPlaces.js";
+import type { Submission } from "../merging/submissions.js";
+import type { TextHistory } from "../merging/textHistory.js";
 import type { ApplicationSocket } from "../services/applicationSocket.js";
 import type { GroupSyncBridge } from "../services/group.js";
 import type { ApplicationRequest } from "../services/secureGateway.js";
@@ -24,7 +24,9 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
   /** Client id to connection, in the order of admission. */
   clients: Map<string, RoomConnection>;
   /** Client id to what it submitted last, also on an earlier connection. */
-  submissions: Map<string, Submission>;
+  submissions: Map<string, ClientSubmission>;
+  /** Follows the document. */
+  readonly textHistory: TextHistory;
   /** Device ids and client ids. Stored. */
   revokedDeviceIds: Set<string>;
   /** Milliseconds since the epoch. Stored. */
@@ -37,13 +39,10 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
   meshInviteCode?: string;
 }
 
-/** The base of a client's next document. */
-export interface Submission {
-  document: LiveDocument;
+export interface ClientSubmission extends Submission {
   deviceId: string;
   /** Missing after a restart. */
   connection?: RoomConnection;
-  writingPlace?: WritingPlace;
 }
 
 /** A six-digit code that leads a phone to a room. */

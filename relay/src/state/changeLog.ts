@@ -3,9 +3,9 @@ import { closeSync, openSync, renameSync, rmSync, writeFileSync, writevSync } fr
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
 import { PRIVATE_FILE_MODE } from "@vantorel/files";
-import { isRecord, type LiveDocument } from "@vantorel/protocol";
+import { isRecord } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
-import { encodeSubmissions, settledSubmissions } from "./notedSubmissions.js";
+import { encodeTexts, findToldTexts, hasNewTexts, type ToldTexts } from "./notedSubmissions.js";
 import { encodeRoom, type RoomTexts, writeMembers } from "./storedRoom.js";
 
 const ENDING = ".changes";
@@ -45,10 +45,9 @@ export class ChangeLog {
       const known = new Map<string, KnownRoom>();
       const lines: Buffer[] = [];
       for (const room of rooms.values()) {
-        const texts = encodeRoom(room);
-        const submitted = new Set(Array.from(settledSubmissions(room).values(), ({ document }) => document));
-        lines.push(...describeChange(room, { texts, submitted }, this.#known.get(room.code)));
-        known.set(room.code, { texts, submitted });
+        const members = encodeRoom(room);
+        lines.push(...describeChange(room, members, this.#known.get(room.code)));
+        known.set(room.code, { members, told: findToldTexts(room) });
       }
       if (lines.length > 0) this.#write(lines);
       this.#known = known;
@@ -142,34 +141,31 @@ function append(file: number, pieces: readonly Buffer[]): void {
 const LINE_BREAK = Buffer.from("\n");
 
 interface KnownRoom {
-  texts: RoomTexts;
-  /** What clients submitted last. */
-  submitted: ReadonlySet<LiveDocument>;
+  members: RoomTexts;
+  told: ToldTexts;
 }
 
 /** A line with what is not as known of the room; nothing when all is. */
-function describeChange(
-  room: RelayRoom,
-  { texts, submitted }: KnownRoom,
-  known: KnownRoom | undefined,
-): Buffer[] {
-  const changed = Object.entries(texts).filter(
-    ([name, text]) => name !== "code" && text !== known?.texts[name],
+function describeChange(room: RelayRoom, members: RoomTexts, known: KnownRoom | undefined): Buffer[] {
+  const changed = Object.entries(members).filter(
+    ([name, text]) => name !== "code" && text !== known?.members[name],
   );
-  const isKnown = changed.length === 0 && [...submitted].every((document) => known?.submitted.has(document));
-  return isKnown ? [] : writeLine(room, changed, known?.submitted);
+  return changed.length === 0 && !hasNewTexts(room, known?.told) ? [] : writeLine(room, changed, known?.told);
 }
 
 function writeLine(
   room: RelayRoom,
   members: readonly [string, string | Buffer][],
-  submitted?: ReadonlySet<LiveDocument>,
+  told?: ToldTexts,
 ): Buffer[] {
-  const submissions = encodeSubmissions(room, submitted);
   // The line break comes first, so that a line torn by a full disk spoils no other.
   return [
     LINE_BREAK,
-    ...writeMembers([["code", JSON.stringify(room.code)], ...members, ["submissions", submissions]]),
+    ...writeMembers([
+      ["code", JSON.stringify(room.code)],
+      ...members,
+      ["notedTexts", encodeTexts(room, told)],
+    ]),
   ];
 }
 
@@ -185,14 +181,12 @@ function replaceLog(file: string, lines: readonly Buffer[]): void {
 }
 
 /**
- * Begins the log of a text that the state file is about to get: with what clients submitted last, for which that file
- * has no place. Never throws: it's the rooms that have to be stored.
+ * Begins the log of a text that the state file is about to get: with what clients submitted last and how the texts have
+ * changed, for which that file has no place. Never throws: it's the rooms that have to be stored.
  */
 export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
   const file = findLogFile(stateFile, stateText);
-  const lines = [...rooms.values()].flatMap((room) =>
-    settledSubmissions(room).size > 0 ? writeLine(room, []) : [],
-  );
+  const lines = [...rooms.values()].flatMap((room) => (room.submissions.size > 0 ? writeLine(room, []) : []));
   try {
     rmSync(file, { force: true });
     if (lines.length > 0) replaceLog(file, lines);

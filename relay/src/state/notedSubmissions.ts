@@ -1,79 +1,185 @@
-import { isValidLiveDocument, type LiveDocument } from "@vantorel/protocol";
-import { findNote } from "../merging/findNote.js";
-import type { WritingPlace } from "../merging/writingPlaces.js";
-import type { RelayRoom, Submission } from "../rooms/room.js";
+import { isRecord, isValidLiveDocument, type LiveDocument, type TextRun } from "@vantorel/protocol";
+import type { Submission } from "../merging/submissions.js";
+import {
+  createTextHistory,
+  type TextHistory,
+  type TextOrigin,
+  type TextStep,
+} from "../merging/textHistory.js";
+import type { ClientSubmission, RelayRoom } from "../rooms/room.js";
 import { applyDifference, findDifference } from "./difference.js";
 
 /**
- * What a client submitted last, as the change log tells it: by its difference to the room's document, which is mostly a
- * few numbers, or by null where the log has told it before. Lists, since this is written at every keystroke: with names
- * it takes twice the time.
+ * What clients submitted last and how the texts have changed, as the change log tells it. Mostly lists of numbers, since
+ * this is written at every keystroke: with names it takes twice the time.
  */
-type NotedSubmission = [clientId: string, deviceId: string, place: NotedPlace | null, difference: unknown];
+interface NotedTexts {
+  /** The client's id alone where the log has told its submission before. */
+  submissions: (string | NotedSubmission)[];
+  since: number;
+  /** The steps that the log hasn't told before. */
+  steps: NotedStep[];
+}
 
-/** Without the text, which is the room's. */
-type NotedPlace = [noteId: string, own: number, shared: number, ...seen: [version: number, offset: number][]];
+/** The document is told by its difference to the room's. */
+type NotedSubmission = [
+  clientId: string,
+  deviceId: string,
+  difference: unknown,
+  originVersion: number,
+  origins: [noteId: string, version: number, kept: number[] | null][],
+  written: [noteId: string, ...stretches: number[]][],
+  renames: [string, string][],
+];
+
+type NotedStep = [version: number, noteId: string, kept: number[] | null];
+
+/** What the log has told of a room. */
+export interface ToldTexts {
+  submissions: ReadonlySet<Submission>;
+  history: TextHistory;
+}
 
 /**
  * The submissions that may be told: none while a change waits for the group. After a kill the room shows what the group
  * has, and a client that sends again what is missing there must not be taken for one that changed nothing.
  */
-export const settledSubmissions = (room: RelayRoom): RelayRoom["submissions"] =>
-  room.meshBroadcasts ? new Map() : room.submissions;
+export const findToldTexts = (room: RelayRoom): ToldTexts => ({
+  submissions: new Set(room.meshBroadcasts ? [] : room.submissions.values()),
+  history: room.textHistory,
+});
 
-/** The room's submissions as JSON. The log has told the documents in `noted` before. */
-export function encodeSubmissions(room: RelayRoom, noted?: ReadonlySet<LiveDocument>): string {
-  const { document } = room;
-  const list: NotedSubmission[] = [];
-  for (const [clientId, { document: submitted, deviceId, writingPlace }] of settledSubmissions(room)) {
-    const difference = noted?.has(submitted) ? null : (findDifference(document, submitted) ?? {});
-    list.push([clientId, deviceId, describePlace(writingPlace, document), difference]);
-  }
-  return JSON.stringify(list);
-}
-
-function describePlace(place: WritingPlace | undefined, document: LiveDocument): NotedPlace | null {
-  if (!place || findNote(document, place.noteId)?.text !== place.text) return null;
-  return [place.noteId, place.own, place.shared, ...place.seen];
-}
-
-const isNoted = (value: unknown): value is NotedSubmission =>
-  Array.isArray(value) && (value[2] === null || isPlace(value[2]));
-
-const isPlace = (value: unknown): value is NotedPlace =>
-  Array.isArray(value) && value.slice(3).every((seen) => Array.isArray(seen));
-
-/** By client id, with the whole document in place of its difference. */
-type ToldSubmissions = ReadonlyMap<string, NotedSubmission>;
-
-/** What the log has told after one more note of it; `document` is the room's by then. */
-export function followSubmissions(earlier: unknown, noted: unknown, document: unknown): ToldSubmissions {
-  const told: ToldSubmissions = earlier instanceof Map ? earlier : new Map();
-  if (!Array.isArray(noted)) return told;
-  return new Map(
-    noted.filter(isNoted).map(([clientId, deviceId, place, difference]) => {
-      const submitted =
-        difference === null ? told.get(clientId)?.[3] : [applyDifference(document, difference)];
-      return [clientId, [clientId, deviceId, place, submitted]];
-    }),
+/** Whether there is anything that `told` lacks. */
+export const hasNewTexts = (room: RelayRoom, told: ToldTexts | undefined): boolean => {
+  const { submissions, history } = findToldTexts(room);
+  return (
+    history !== told?.history || [...submissions].some((submission) => !told.submissions.has(submission))
   );
+};
+
+/** The room's submissions and the steps of its texts as JSON, without those that the log has told before. */
+export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
+  const { submissions } = findToldTexts(room);
+  const { since, steps } = room.textHistory;
+  const last = told?.history.steps.at(-1);
+  const noted: NotedTexts = {
+    submissions: [...room.submissions].flatMap(([clientId, submission]) => {
+      if (!submissions.has(submission)) return [];
+      return [told?.submissions.has(submission) ? clientId : describe(clientId, submission, room.document)];
+    }),
+    since,
+    steps: steps
+      .slice(last ? steps.lastIndexOf(last) + 1 : 0)
+      .map(({ version, noteId, kept }) => [version, noteId, writeRuns(kept)]),
+  };
+  return JSON.stringify(noted);
 }
 
-/** The submissions to a room that has this document now, from all that the log has told. */
-export function readSubmissions(told: unknown, document: LiveDocument): Map<string, Submission> {
-  const submissions = new Map<string, Submission>();
-  if (!(told instanceof Map)) return submissions;
-  for (const [clientId, deviceId, place, difference] of (told as ToldSubmissions).values()) {
-    const submitted = applyDifference(undefined, difference);
-    if (isValidLiveDocument(submitted))
-      submissions.set(clientId, { document: submitted, deviceId, writingPlace: readPlace(place, document) });
+function describe(
+  clientId: string,
+  { document, deviceId, originVersion, origins, written, renames = new Map() }: ClientSubmission,
+  current: LiveDocument,
+): NotedSubmission {
+  return [
+    clientId,
+    deviceId,
+    findDifference(current, document) ?? {},
+    originVersion,
+    Array.from(origins, ([noteId, { version, kept }]) => [noteId, version, writeRuns(kept)]),
+    Array.from(written, ([noteId, stretches]) => [
+      noteId,
+      ...stretches.flatMap(({ start, end }) => [start, end]),
+    ]),
+    [...renames],
+  ];
+}
+
+const writeRuns = (runs: readonly TextRun[] | null | undefined): number[] | null =>
+  runs?.flatMap(({ from, to, length }) => [from, to, length]) ?? null;
+
+/** Throws when they make no sense. */
+function readRuns(numbers: number[] | null): TextRun[] | null {
+  if (numbers === null) return null;
+  if (!numbers.every((number) => Number.isSafeInteger(number) && number >= 0)) throw new Error("No runs.");
+  return Array.from({ length: numbers.length / 3 }, (_, index) => {
+    const [from, to, length] = numbers.slice(index * 3) as [number, number, number];
+    return { from, to, length };
+  });
+}
+
+/** What the log tells up to one of its lines. */
+export interface ReadTexts {
+  submissions: ReadonlyMap<string, ClientSubmission>;
+  textHistory: TextHistory;
+}
+
+/**
+ * What the log has told after one more line; `document` is the room's by then. A line that makes no sense ends all that
+ * was known.
+ */
+export function followNotedTexts(
+  earlier: ReadTexts | undefined,
+  noted: unknown,
+  document: unknown,
+): ReadTexts | undefined {
+  if (noted === undefined) return earlier;
+  try {
+    const { submissions, since, steps } = noted as NotedTexts;
+    const known = earlier?.textHistory.steps ?? [];
+    const added = steps.map(
+      ([version, noteId, kept]): TextStep => ({ version, noteId, kept: readRuns(kept) }),
+    );
+    return {
+      submissions: new Map(
+        submissions.flatMap((submission): [string, ClientSubmission][] => {
+          if (typeof submission !== "string") return [readSubmission(submission, document)];
+          const told = earlier?.submissions.get(submission);
+          return told ? [[submission, told]] : [];
+        }),
+      ),
+      textHistory: { since, steps: [...known, ...added].filter(({ version }) => version > since) },
+    };
+  } catch {
+    return undefined;
   }
-  return submissions;
 }
 
-function readPlace(place: NotedPlace | null, document: LiveDocument): WritingPlace | undefined {
-  if (!place) return undefined;
-  const [noteId, own, shared, ...seen] = place;
-  const text = findNote(document, noteId)?.text;
-  return text === undefined ? undefined : { noteId, own, shared, text, seen: new Map(seen) };
+function readSubmission(
+  [clientId, deviceId, difference, originVersion, origins, written, renames]: NotedSubmission,
+  current: unknown,
+): [string, ClientSubmission] {
+  const document = applyDifference(current, difference);
+  if (!isValidLiveDocument(document)) throw new Error("No document.");
+  const submission: ClientSubmission = {
+    document,
+    deviceId,
+    originVersion,
+    origins: new Map(
+      origins.map(([noteId, version, kept]): [string, TextOrigin] => {
+        const runs = readRuns(kept);
+        return [noteId, runs ? { version, kept: runs } : { version }];
+      }),
+    ),
+    written: new Map(
+      written.map(([noteId, ...numbers]) => [
+        noteId,
+        Array.from({ length: numbers.length / 2 }, (_, index) => ({
+          start: numbers[index * 2]!,
+          end: numbers[index * 2 + 1]!,
+        })),
+      ]),
+    ),
+    renames: new Map(renames),
+  };
+  return [clientId, submission];
+}
+
+/** What a room that was stored with this document knows, from what the log has told. */
+export function readNotedTexts(
+  told: unknown,
+  document: LiveDocument,
+): Pick<RelayRoom, "submissions" | "textHistory"> {
+  if (!isRecord(told)) return { submissions: new Map(), textHistory: createTextHistory(document) };
+  const { submissions, textHistory } = told as unknown as ReadTexts;
+  return { submissions: new Map(submissions), textHistory };
 }

@@ -13,7 +13,7 @@ import {
 import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
 import { beginLog, readChanges } from "./changeLog.js";
-import { followSubmissions } from "./notedSubmissions.js";
+import { followNotedTexts, type ReadTexts } from "./notedSubmissions.js";
 import {
   encodeRoom,
   findStorableDocument,
@@ -149,12 +149,16 @@ function applyChanges(
   for (const change of changes) {
     const earlier = changed.get(change.code);
     const room = { ...earlier, ...change };
-    const submissions = followSubmissions(earlier?.submissions, change.submissions, room.document);
-    changed.set(change.code, { ...room, submissions });
+    const told = earlier?.notedTexts as ReadTexts | undefined;
+    changed.set(change.code, {
+      ...room,
+      notedTexts: followNotedTexts(told, change.notedTexts, room.document),
+    });
   }
   return [...changed].flatMap(
     ([code, room]) =>
-      [room, { ...room, document: stored.get(code)?.document, submissions: [] }].find(isStoredRoom) ?? [],
+      [room, { ...room, document: stored.get(code)?.document, notedTexts: undefined }].find(isStoredRoom) ??
+      [],
   );
 }
 

@@ -18,7 +18,7 @@ import {
   readProtectedPins,
   readTexts,
 } from "./normalize.js";
-import { readSubmissions } from "./notedSubmissions.js";
+import { readNotedTexts } from "./notedSubmissions.js";
 
 /** A room whose code and document can be read; everything else in it is checked value by value. */
 export interface StoredRoom {
@@ -50,7 +50,7 @@ export function readStoredRoom(
     deletedPinIds: mergePinTombstonesStrict(tombstones, removedPinIds),
     protectedRestoredPins: readProtectedPins(stored.protectedRestoredPins, document),
     clients: new Map(),
-    submissions: readSubmissions(stored.submissions, document),
+    ...readNotedTexts(stored.notedTexts, document),
     revokedDeviceIds: readTexts(stored.revokedDeviceIds),
     lastActiveAt: Number.isFinite(lastActiveAt) ? (lastActiveAt as number) : now,
   };

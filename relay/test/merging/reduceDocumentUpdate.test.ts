@@ -1,7 +1,9 @@
 import type { DocumentUpdateMessage, LiveDocument, NuvrelNote, RoomDocumentState } from "@vantorel/protocol";
 import { expect, test } from "vitest";
-import type { Submitter } from "../../src/merging/createNoteJoins.js";
+import type { MergingRoom } from "../../src/merging/findBase.js";
 import { type DocumentUpdate, reduceDocumentUpdate } from "../../src/merging/reduceDocumentUpdate.js";
+import type { Submission } from "../../src/merging/submissions.js";
+import { createTextHistory, followTexts } from "../../src/merging/textHistory.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 
 const NOW = 2_000_000;
@@ -29,26 +31,28 @@ const documentOf = (
   version: 5,
   ...more,
 });
-const roomOf = (document: LiveDocument, more: Partial<RoomDocumentState> = {}): RoomDocumentState => ({
+const roomOf = (document: LiveDocument, more: Partial<RoomDocumentState> = {}): MergingRoom => ({
   ...createRoom("123456", [], NOW),
   document,
+  textHistory: createTextHistory(document),
   documentHistory: new Map([[document.version, document]]),
   ...more,
 });
 
-type Submission = Partial<DocumentUpdateMessage> & { document: LiveDocument };
-const reduce = (room: RoomDocumentState, submission: Submission, submitter: Submitter = {}) => {
-  const message = { type: "document:update", code: "123456", clientId: "me", ...submission } as const;
-  return reduceDocumentUpdate(room, message, submitter, NOW);
+type Sent = Partial<DocumentUpdateMessage> & { document: LiveDocument };
+const reduce = (room: MergingRoom, sent: Sent, last?: Submission) => {
+  const message = { type: "document:update", code: "123456", clientId: "me", ...sent } as const;
+  return reduceDocumentUpdate(room, message, last, NOW);
 };
-const accept = (...submission: Parameters<typeof reduce>): DocumentUpdate => {
-  const update = reduce(...submission);
+const accept = (...sent: Parameters<typeof reduce>): DocumentUpdate => {
+  const update = reduce(...sent);
   if ("refusal" in update) throw new Error(update.refusal);
   return update;
 };
-const commit = (room: RoomDocumentState, update: DocumentUpdate): RoomDocumentState => ({
+const commit = (room: MergingRoom, update: DocumentUpdate): MergingRoom => ({
   ...room,
   ...update,
+  textHistory: followTexts(room.textHistory, room.document, update.document, update.keptTexts),
   documentHistory: new Map([...room.documentHistory, [update.document.version, update.document]]),
 });
 const textsOf = ({ pins }: LiveDocument) => pins.map((pin) => pin.text);
@@ -84,11 +88,7 @@ test("the second of two quick updates starts from the first, not from the room's
   const room = roomOf(documentOf(note("live"), [note("a", "A")]));
   const first = accept(room, { document: documentOf(note("live", "M"), []) });
   const next = commit(room, first);
-  const second = accept(
-    next,
-    { document: documentOf(note("live", "Mi"), []) },
-    { lastSubmitted: first.submitted },
-  );
+  const second = accept(next, { document: documentOf(note("live", "Mi"), []) }, first.submission);
   expect([second.document.live.text, textsOf(second.document)]).toEqual(["Mi", []]);
 });
 
@@ -107,36 +107,83 @@ test("only a decision made after its restoration deletes a restored pin", () => 
     expect([textsOf(decided.document), decided.protectedRestoredPins.size]).toEqual([[], 0]);
 });
 
-test("what one window types and another of the same device sends too is there once", () => {
-  const written = (text: string, updatedAt: number) =>
-    documentOf(note("live"), [note("pin", text, { updatedAt })]);
-  const steps = ["Milk", "Milk,", "Milk, e", "Milk, egg"].map(written);
-  let room = roomOf(steps[0]!);
-  const last: Record<string, LiveDocument> = { board: steps[0]!, main: steps[0]!, phone: steps[0]! };
-  const send = (window: "board" | "main" | "phone", document: LiveDocument) => {
-    const otherWindows = { board: [last.main!], main: [last.board!], phone: [] }[window];
-    room = commit(room, accept(room, { document }, { lastSubmitted: last[window], otherWindows }));
-    last[window] = document;
-  };
-  send("board", steps[1]!);
-  send("phone", written("2 Milk", 9));
-  send("board", steps[2]!);
-  send("main", steps[1]!);
-  send("main", steps[3]!);
-  send("board", steps[3]!);
-  expect(textsOf(room.document)).toEqual(["2 Milk, egg"]);
+/** What two people see and do, one after the other; the relay hears of each thing before it has told of the other. */
+test.each<[string, string, [person: 0 | 1, text: string][], string]>([
+  [
+    "a letter that is taken back",
+    "",
+    [
+      [0, "a"],
+      [1, "h"],
+      [0, ""],
+    ],
+    "h",
+  ],
+  [
+    "a word that is replaced while another writes in it",
+    "one two",
+    [
+      [0, "one 2"],
+      [1, "one twXo"],
+    ],
+    "one 2X",
+  ],
+  [
+    "the first letter of two that write the same",
+    "",
+    [
+      [0, "m"],
+      [1, "m"],
+      [0, "my"],
+      [1, "me"],
+    ],
+    "myme",
+  ],
+  [
+    "a text that is emptied",
+    "old",
+    [
+      [0, ""],
+      [1, "old!"],
+    ],
+    "!",
+  ],
+])("joins %s", (_, start, edits, joined) => {
+  const before = documentOf(note("live", start));
+  let room = roomOf(before);
+  const last: (Submission | undefined)[] = [];
+  for (const [person, text] of edits) {
+    const update = accept(
+      room,
+      { document: documentOf(note("live", text)), baseDocument: before },
+      last[person],
+    );
+    last[person] = update.submission;
+    room = commit(room, update);
+  }
+  expect(room.document.live.text).toBe(joined);
 });
 
-test.each([
-  ["wrote offline beside others", "Milk, eggs", 5, "Milk, butter", "Milk, eggs, butter"],
-  ["sends again with what it took in meanwhile", "2 Milk, eggs", 6, "2 Milk, eggs, a", "2 Milk, eggs, a"],
-])("what a client %s is there once and whole", (_, current, version, sent, joined) => {
-  const room = roomOf(documentOf(note("live", current), [], { version: 7 }));
-  const submission = {
-    document: documentOf(note("live", sent), [], { version }),
+test("what a client sends again that the relay has forgotten is there once", () => {
+  const room = roomOf(documentOf(note("live", "2 Milk, eggs"), [], { version: 7 }));
+  const sent = {
+    document: documentOf(note("live", "Milk, eggs, a")),
     baseDocument: documentOf(note("live", "Milk")),
   };
-  expect(accept(room, submission, { lastSubmitted: room.document }).document.live.text).toBe(joined);
+  expect(accept(room, sent).document.live.text).toBe("2 Milk, eggs, a");
+});
+
+test("two who save the same live note and write on share the pin and the next live note", () => {
+  const before = documentOf(note("live", "Milk"));
+  const save = (text: string, next: string, nextText: string) => ({
+    document: documentOf(note(next, nextText), [note("live", text)]),
+    baseDocument: before,
+  });
+  let room = commit(roomOf(before), accept(roomOf(before), save("2 Milk", "a", "")));
+  const second = accept(room, save("Milk, eggs", "b", "x"));
+  room = commit(room, second);
+  const { document } = accept(room, save("Milk, eggs", "b", "xy"), second.submission);
+  expect([document.live.id, document.live.text, textsOf(document)]).toEqual(["a", "xy", ["2 Milk, eggs"]]);
 });
 
 test("what others write in a pin while somebody deletes it is in the history", () => {
@@ -146,7 +193,7 @@ test("what others write in a pin while somebody deletes it is in the history", (
     baseDocument: before,
   });
   const deleted = { document: documentOf(note("live")), baseDocument: before, deletedPinIds: ["a"] };
-  const historyAfter = (...submissions: Submission[]) => {
+  const historyAfter = (...submissions: Sent[]) => {
     let room = roomOf(before);
     for (const submission of submissions) room = commit(room, accept(room, submission));
     expect(textsOf(room.document)).toEqual([]);
@@ -164,7 +211,7 @@ test.each([
 ])("an interval of %s ms makes the deadline %i", (autoClearIntervalMs, deadline) => {
   const timed = { autoClearSeconds: 30, autoClearDeadline: 9_000_000 } as const;
   const document = documentOf(note("live", "Milk"), [], timed);
-  const sent = { document, autoClearIntervalMs } as Submission;
+  const sent = { document, autoClearIntervalMs } as Sent;
   expect(accept(roomOf(documentOf(note("live"))), sent).document.autoClearDeadline).toBe(deadline);
 });
 
@@ -230,8 +277,8 @@ test("what its client still has under way neither loses that pin nor doubles it"
     deletedPinIds: ["live"],
   };
   // On the same connection, and after a reconnect that forgot what was sent before.
-  for (const lastSubmitted of [first.submitted, undefined]) {
-    const second = accept(next, late, { lastSubmitted });
+  for (const last of [first.submission, undefined]) {
+    const second = accept(next, late, last);
     expect(textsOf(second.document)).toEqual(["New text, and more"]);
     expect(second.document.pins[0]!.id).toBe(first.document.pins[0]!.id);
   }

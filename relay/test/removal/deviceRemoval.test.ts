@@ -50,7 +50,13 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
     ["pc-client", "pc"],
     ["phone-1", "phone"],
   ] as const)
-    room.submissions.set(clientId, { document: room.document, deviceId });
+    room.submissions.set(clientId, {
+      document: room.document,
+      deviceId,
+      originVersion: 1,
+      origins: new Map(),
+      written: new Map(),
+    });
   performDeviceRemoval(relay, room, "phone", "phone-1", "pc-client");
 
   for (const phone of phones) expect([phone.types, phone.closed]).toEqual([["device:removed"], CLOSED]);

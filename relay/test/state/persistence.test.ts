@@ -123,14 +123,18 @@ const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] 
 const submit = (clientId: string, text: string) => {
   const live = { ...room.document.live, text };
   const document = { ...room.document, live, active: live };
-  const writingPlace = {
-    noteId: live.id,
-    own: 1,
-    shared: 0,
-    text: room.document.live.text,
-    seen: new Map([[1, 0]]),
-  };
-  room.submissions.set(clientId, { document, deviceId: `device-${clientId}`, writingPlace });
+  const [{ id }, kept] = [live, [{ from: 0, to: 1, length: 2 }]];
+  room.submissions.set(clientId, {
+    document,
+    deviceId: `device-${clientId}`,
+    originVersion: 1,
+    origins: new Map([[id, { version: 1, kept }]]),
+    written: new Map([[id, [{ start: 1, end: 2 }]]]),
+    renames: new Map([["a", "b"]]),
+  });
+  const { since, steps } = room.textHistory;
+  const step = { version: 2, noteId: id, kept: steps.length % 2 ? null : kept };
+  Object.assign(room, { textHistory: { since, steps: [...steps, step] } });
 };
 test.each(SITUATIONS)("a change %s survives a kill, and what clients submitted last", async (_, arrange) => {
   submit("one", "Milk");
@@ -143,7 +147,7 @@ test.each(SITUATIONS)("a change %s survives a kill, and what clients submitted l
   const loaded = (await loadRooms(stateFile)).get(room.code)!;
   expect([loaded.lastActiveAt, [...loaded.revokedDeviceIds]]).toEqual([room.lastActiveAt, ["lost"]]);
   expect([loaded.document, loaded.group]).toEqual([room.document, room.group]);
-  expect(loaded.submissions).toEqual(room.submissions);
+  expect([loaded.submissions, loaded.textHistory]).toEqual([room.submissions, room.textHistory]);
   // Without a change in between, the next start finds it too.
   expect((await loadRooms(stateFile)).get(room.code)!.submissions).toEqual(room.submissions);
   expect(await readFile(stateFile, "utf8")).not.toContain("Milk");
@@ -203,8 +207,14 @@ test("a log with submissions that make no sense doesn't keep the relay from star
   await persistNow(relay);
   change();
   const log = (await readdir(folder.path)).find((name) => name.endsWith(".changes"))!;
-  const submissions = [["one", "device", null, "text"], ["two", "device", null, { live: 1 }], ["three"], 4];
-  const line = `\n${JSON.stringify({ code: room.code, submissions })}`;
+  const notedTexts = [
+    { submissions: [["one", "device", { live: 1 }]], since: 1, steps: [] },
+    { steps: 4 },
+    5,
+  ];
+  const line = notedTexts
+    .map((texts) => `\n${JSON.stringify({ code: room.code, notedTexts: texts })}`)
+    .join("");
   await writeFile(join(folder.path, log), line, { flag: "a" });
   const loaded = (await loadRooms(stateFile)).get(room.code)!;
   expect([loaded.lastActiveAt, loaded.submissions.size]).toEqual([room.lastActiveAt, 0]);

@@ -7,17 +7,6 @@ import {
   type NuvrelNote,
 } from "@vantorel/protocol";
 
-/** Numbers from 0 to 1 that the seed alone decides (Mulberry32). */
-export function createRandom(seed: number): () => number {
-  let state = seed * 0x9e3779b9;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed);
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-}
-
 /** Does what people do, at random; each mark that it writes is a character that nobody else writes. */
 export class Scribbler {
   readonly marks: string[] = [];

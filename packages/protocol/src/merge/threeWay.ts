@@ -97,13 +97,7 @@ export function reconcileStaleNote(
     return chooseNonDestructiveNote(current, incoming);
   }
   const { richText: _, layout: __, ...fields } = incoming;
-  const bundle = mergeChangedValue(
-    noteTextBundle(base),
-    noteTextBundle(current),
-    noteTextBundle(incoming),
-    (ours, theirs) =>
-      joins?.joinTexts({ base, current, incoming }) ?? chooseContentBundle(current, incoming, ours, theirs),
-  );
+  const bundle = mergeTexts({ base, current, incoming }, joins);
   const drawings = mergeChangedValue(base.drawings, current.drawings, incoming.drawings, (ours, theirs) => {
     const joined = joins?.joinDrawings({ base, current, incoming });
     if (joined) return joined;
@@ -122,6 +116,22 @@ export function reconcileStaleNote(
   // An absent field and one without a value are not the same document.
   if (layout !== undefined) merged.layout = layout;
   return merged;
+}
+
+function mergeTexts(notes: NoteVersions, joins: NoteJoins | undefined): NoteTextBundle {
+  const { base, current, incoming } = notes;
+  const [before, ours, theirs] = [base, current, incoming].map(noteTextBundle) as [
+    NoteTextBundle,
+    NoteTextBundle,
+    NoteTextBundle,
+  ];
+  const isChangedByBoth = !deepEqualSameKeys(ours, before) && !deepEqualSameKeys(theirs, before);
+  // Two who write the same letter write two.
+  const joined = isChangedByBoth ? joins?.joinTexts(notes) : null;
+  return (
+    joined ??
+    mergeChangedValue(before, ours, theirs, () => chooseContentBundle(current, incoming, ours, theirs))
+  );
 }
 
 /** The current order, then pins that only the incoming side has. A change on one side outlives a deletion. */
@@ -163,6 +173,9 @@ export function reconcileStaleDocument(
     if (exchanged !== base) return reconcileStaleDocument(current, incoming, exchanged, joins);
   }
 
+  // Both saved the live note and have written in the same new one since.
+  const isNewOnBoth = current.live.id === incoming.live.id && base.live.id !== current.live.id;
+  const baseLive = joins && isNewOnBoth ? emptyNote(current.live) : base.live;
   const joinedIds = new Set<string>();
   const watchedJoins = joins && {
     ...joins,
@@ -175,11 +188,12 @@ export function reconcileStaleDocument(
   const live = ((): NuvrelNote => {
     if (savedByIncoming) return incoming.live;
     if (isSavedByCurrent) return current.live;
-    return reconcileStaleNote(base.live, current.live, incoming.live, watchedJoins);
+    return reconcileStaleNote(baseLive, current.live, incoming.live, watchedJoins);
   })();
   const incomingPins = isSavedByCurrent ? [...incoming.pins, incoming.live] : incoming.pins;
-  const isSavedSinceBase = isSavedByCurrent && base.live.id === incoming.live.id;
-  const basePins = joins && isSavedSinceBase ? [...base.pins, base.live] : base.pins;
+  const isSavedSinceBase = joins !== undefined && isSavedByCurrent && base.live.id === incoming.live.id;
+  const isSavedByBoth = [current, incoming].every(({ pins }) => pins.some(({ id }) => id === base.live.id));
+  const basePins = isSavedSinceBase || isSavedByBoth ? [...base.pins, base.live] : base.pins;
   let pins = reconcileStalePins(basePins, current.pins, incomingPins, watchedJoins);
   if (savedByIncoming) {
     // What the current side wrote in the live note meanwhile goes into the pin that it has become.
@@ -204,6 +218,11 @@ export function reconcileStaleDocument(
     ),
   });
   return keepDroppedContent(merged, base, [current, incoming], joinedIds);
+}
+
+/** The note as it was before anybody wrote in it. */
+function emptyNote({ richText: _, ...note }: NuvrelNote): NuvrelNote {
+  return { ...note, text: "", attachments: [], drawings: [] };
 }
 
 type Timer = Pick<LiveDocument, "autoClearSeconds" | "autoClearDeadline">;

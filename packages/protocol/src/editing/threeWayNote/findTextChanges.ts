@@ -1,22 +1,13 @@
 import { MEDIA_PLACEHOLDER } from "../../note/attachment.js";
 import type { Attachment } from "../../note/types.js";
+import { splitsCharacter } from "../../values/characters.js";
+import { type TextEditSpan, textEditSpan } from "../richText/textEditSpan.js";
+import type { TextChange, WrittenText } from "./textRuns.js";
 
-/** One change between two texts: previous[start, end) became next[nextStart, nextEnd). */
-export interface TextChange {
-  start: number;
-  end: number;
-  nextStart: number;
-  nextEnd: number;
-}
-
-/**
- * A text as whole characters, so that none is ever torn apart: its code points, and a number of its own for each
- * attachment, whose placeholders all look alike.
- */
-export interface Characters {
-  codes: Uint32Array;
-  /** Where each character begins in the text, and the end of the text. */
-  offsets: Uint32Array;
+/** A text and the attachments that stand in it. */
+export interface PlacedText {
+  text: string;
+  attachments: readonly Attachment[];
 }
 
 /**
@@ -24,132 +15,187 @@ export interface Characters {
  * as changed too: finding what stayed takes time with the square of it, here some milliseconds.
  */
 const MAX_DIFFERENCES = 1000;
-const FIRST_ATTACHMENT_CODE = 0x110000;
-const PLACEHOLDER_CODE = MEDIA_PLACEHOLDER.charCodeAt(0);
-
-/** `attachmentIds` gives each attachment its number: use one for all texts that are compared. */
-export function readCharacters(
-  { text, attachments }: { text: string; attachments: readonly Attachment[] },
-  attachmentIds: string[],
-): Characters {
-  const idByOffset = new Map(attachments.map(({ id, textOffset }) => [textOffset, id]));
-  const readAttachment = (offset: number): number => {
-    const id = idByOffset.get(offset);
-    if (id === undefined) return PLACEHOLDER_CODE;
-    const known = attachmentIds.indexOf(id);
-    return FIRST_ATTACHMENT_CODE + (known === -1 ? attachmentIds.push(id) - 1 : known);
-  };
-  const codes = new Uint32Array(text.length);
-  const offsets = new Uint32Array(text.length + 1);
-  let count = 0;
-  for (let offset = 0; offset < text.length; count++) {
-    const code = text.codePointAt(offset)!;
-    codes[count] = code === PLACEHOLDER_CODE ? readAttachment(offset) : code;
-    offsets[count] = offset;
-    offset += code > 0xffff ? 2 : 1;
-  }
-  offsets[count] = text.length;
-  return { codes: codes.subarray(0, count), offsets: offsets.subarray(0, count + 1) };
-}
-
-/** An offset in each of two texts that is known to be the same place. */
-export interface TextAnchor {
-  previous: number;
-  next: number;
-}
+/** Letters in a row that two different words may share. */
+const MAX_CHANCE_MATCH = 2;
+const PLACEHOLDER_UNIT = MEDIA_PLACEHOLDER.charCodeAt(0);
+/** In a line of dashes, one more could have been written anywhere. */
+const MAX_PLACES = 1000;
 
 /**
- * What changed between two texts, in order and apart from each other: all of it, or before and after an anchor.
- * Where equal letters stand side by side, the texts alone don't tell which are which.
+ * What changed between two texts, in order and apart from each other. Where equal letters stand side by side, the texts
+ * alone don't tell which are which: a change is read as made in what the same person has written before, if it can be,
+ * else as that of a whole word.
  */
 export function findTextChanges(
-  previous: Characters,
-  next: Characters,
-  anchor?: TextAnchor,
-): { before: TextChange[]; after: TextChange[] } {
-  const [a, b] = [previous.codes, next.codes];
-  const toOffsets = (changes: readonly TextChange[]) =>
-    changes.map((change) => ({
-      start: previous.offsets[change.start]!,
-      end: previous.offsets[change.end]!,
-      nextStart: next.offsets[change.nextStart]!,
-      nextEnd: next.offsets[change.nextEnd]!,
-    }));
-  const end = anchor ? previous.offsets.indexOf(anchor.previous) : -1;
-  const nextEnd = anchor ? next.offsets.indexOf(anchor.next) : -1;
-  if (end === -1 || nextEnd === -1) {
-    const changes = compare(a, b, { start: 0, end: a.length, nextStart: 0, nextEnd: b.length }, false);
-    return { before: toOffsets(changes), after: [] };
+  previous: PlacedText,
+  next: PlacedText,
+  written: WrittenText = [],
+): TextChange[] {
+  const { prefix, previousEnd, nextEnd } = findChangedStretch(previous, next);
+  const stretch = { start: prefix, end: previousEnd, nextStart: prefix, nextEnd };
+  const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch);
+  for (const [index, change] of changes.entries()) {
+    const room = {
+      start: changes[index - 1]?.end ?? 0,
+      end: changes[index + 1]?.start ?? previous.text.length,
+    };
+    changes[index] = moveToPlace(previous.text, next.text, change, room, written);
   }
-  const before = compare(a, b, { start: 0, end, nextStart: 0, nextEnd }, true);
-  const after = compare(a, b, { start: end, end: a.length, nextStart: nextEnd, nextEnd: b.length }, false);
-  return { before: toOffsets(before), after: toOffsets(after) };
+  return changes.filter(({ start, end, nextStart, nextEnd }) => start < end || nextStart < nextEnd);
 }
 
-/** The changes within a stretch, whose ends are sure to belong together at the side that is looked at first. */
-function compare(a: Uint32Array, b: Uint32Array, stretch: TextChange, fromEnd: boolean): TextChange[] {
+/** Something was only inserted or only deleted. */
+const isOneSided = ({ start, end, nextStart, nextEnd }: TextChange): boolean =>
+  start === end || nextStart === nextEnd;
+
+/** Whole words first: letters that the words of two sentences share by chance tell nothing. */
+function compare(previous: PlacedText, next: PlacedText, stretch: TextChange): TextChange[] {
+  const known = new Map<string, number>();
+  const find = (stretch: TextChange, readPieces: typeof splitWords): TextChange[] => {
+    const before = numberPieces(previous, stretch.start, stretch.end, readPieces, known);
+    const after = numberPieces(next, stretch.nextStart, stretch.nextEnd, readPieces, known);
+    return findDifferences(before.numbers, after.numbers).map((change) => ({
+      start: before.offsets[change.start]!,
+      end: before.offsets[change.end]!,
+      nextStart: after.offsets[change.nextStart]!,
+      nextEnd: after.offsets[change.nextEnd]!,
+    }));
+  };
+  const words = widenToWords(previous.text, stretch);
+  const isOneWord = !/\s/.test(previous.text.slice(words.start, words.end).trim());
+  return (isOneWord ? [stretch] : find(words, splitWords)).flatMap((change) =>
+    isOneSided(change) ? change : joinChanceMatches(find(change, splitCharacters)),
+  );
+}
+
+const splitWords = (text: string): Iterable<string> => text.match(/\uFFFC|[^\s\uFFFC]+\s*|\s+/g) ?? [];
+const splitCharacters = (text: string): Iterable<string> => text;
+
+/** The stretch with the rest of the words that it begins and ends in. */
+function widenToWords(previous: string, stretch: TextChange): TextChange {
   let { start, end, nextStart, nextEnd } = stretch;
-  const trimStart = () => {
-    while (start < end && nextStart < nextEnd && a[start] === b[nextStart]) {
-      start++;
-      nextStart++;
-    }
-  };
-  const trimEnd = () => {
-    while (end > start && nextEnd > nextStart && a[end - 1] === b[nextEnd - 1]) {
-      end--;
-      nextEnd--;
-    }
-  };
-  if (fromEnd) trimEnd();
-  trimStart();
-  if (!fromEnd) trimEnd();
-  if (start === end && nextStart === nextEnd) return [];
-  const rest = { start, end, nextStart, nextEnd };
-  if (start === end || nextStart === nextEnd) return [rest];
-  return slideChanges(a, b, joinChanceMatches(findDifferences(a, b, rest)), stretch, fromEnd);
+  while (start > 0 && /\S/.test(previous[start - 1]!)) {
+    start--;
+    nextStart--;
+  }
+  while (end < previous.length && /\S/.test(previous[end]!)) {
+    end++;
+    nextEnd++;
+  }
+  return { start, end, nextStart, nextEnd };
+}
+
+/** A part of a text in pieces, each with a number that equal ones share, and where each begins. */
+function numberPieces(
+  placed: PlacedText,
+  start: number,
+  end: number,
+  readPieces: typeof splitWords,
+  known: Map<string, number>,
+): { numbers: Uint32Array; offsets: Uint32Array } {
+  const attachments = indexAttachments(placed);
+  const numbers = new Uint32Array(end - start);
+  const offsets = new Uint32Array(end - start + 1);
+  let [count, offset] = [0, start];
+  for (const piece of readPieces(placed.text.slice(start, end))) {
+    const name = piece === MEDIA_PLACEHOLDER ? piece + attachments.get(offset) : piece;
+    const number = known.get(name) ?? known.size;
+    known.set(name, number);
+    numbers[count] = number;
+    offsets[count++] = offset;
+    offset += piece.length;
+  }
+  offsets[count] = end;
+  return { numbers: numbers.subarray(0, count), offsets: offsets.subarray(0, count + 1) };
+}
+
+/** The one stretch that holds all changes, in whole characters. */
+function findChangedStretch(previous: PlacedText, next: PlacedText): TextEditSpan {
+  const span = wholeCharacterSpan(previous.text, next.text);
+  const [before, after] = [indexAttachments(previous), indexAttachments(next)];
+  const growth = next.text.length - previous.text.length;
+  let { prefix, previousEnd } = span;
+  // All placeholders look alike: the text may be the same where one attachment has replaced another.
+  for (const [offset, id] of before) {
+    if (offset < 0) continue;
+    if (offset < prefix && after.get(offset) !== id) prefix = offset;
+    if (offset >= previousEnd && after.get(offset + growth) !== id) previousEnd = offset + 1;
+  }
+  return { prefix, previousEnd, nextEnd: previousEnd + growth };
+}
+
+const indexAttachments = ({ attachments }: PlacedText): Map<number, string> =>
+  new Map(attachments.map(({ id, textOffset = -1 }) => [textOffset, id]));
+
+/** The edit between two texts with its ends moved outward where they would tear a surrogate pair apart. */
+function wholeCharacterSpan(previous: string, next: string): TextEditSpan {
+  let { prefix, previousEnd, nextEnd } = textEditSpan(previous, next);
+  if (splitsCharacter(previous, prefix) || splitsCharacter(next, prefix)) prefix--;
+  if (splitsCharacter(previous, previousEnd) || splitsCharacter(next, nextEnd)) {
+    previousEnd++;
+    nextEnd++;
+  }
+  return { prefix, previousEnd, nextEnd };
 }
 
 /**
- * A second "l" in "al" may stand before or behind the first one. Each change goes to where it would be found if it were
- * the only one, so that the same change has the same place in every comparison.
+ * A second "l" in "al" may stand before or behind the first one, and "two " before "three" may also be "wo t". Reads a
+ * text that was only inserted or deleted where people would: at the end of their own text, else from the start of a word.
  */
-function slideChanges(
-  a: Uint32Array,
-  b: Uint32Array,
-  changes: readonly TextChange[],
-  stretch: TextChange,
-  toStart: boolean,
-): TextChange[] {
-  const [step, neighbour] = toStart ? [-1, -1] : [1, 0];
-  const slid: TextChange[] = [];
-  let limit = toStart ? stretch.start : stretch.end;
-  for (const change of toStart ? changes : changes.toReversed()) {
-    const { start, end, nextStart, nextEnd } = change;
-    const [text, first, last] = start === end ? [b, nextStart, nextEnd] : [a, start, end];
-    const isReplacement = start < end && nextStart < nextEnd;
-    const room = isReplacement ? 0 : Math.abs(limit - (toStart ? start : end));
-    let by = 0;
-    while (Math.abs(by) < room && text[first + neighbour + by] === text[last + neighbour + by]) by += step;
-    const moved = moveChange(change, by);
-    slid.push(moved);
-    limit = toStart ? moved.end : moved.start;
+function moveToPlace(
+  previous: string,
+  next: string,
+  change: TextChange,
+  room: { start: number; end: number },
+  written: WrittenText,
+): TextChange {
+  const { start, end, nextStart, nextEnd } = change;
+  if (!isOneSided(change)) return change;
+  const [text, first, last] = start === end ? [next, nextStart, nextEnd] : [previous, start, end];
+  const moveBy = (by: number): TextChange => ({
+    start: start + by,
+    end: end + by,
+    nextStart: nextStart + by,
+    nextEnd: nextEnd + by,
+  });
+  const isSame = (offset: number) => {
+    const unit = text.charCodeAt(first + offset);
+    return unit === text.charCodeAt(last + offset) && unit !== PLACEHOLDER_UNIT;
+  };
+  let most = 0;
+  while (most < MAX_PLACES && end + most < room.end && isSame(most)) most++;
+  const isPossible = (by: number) => {
+    if (by > most || by < -MAX_PLACES || start + by < room.start || splitsCharacter(text, first + by))
+      return false;
+    for (let step = -1; step >= by; step--) if (!isSame(step)) return false;
+    return true;
+  };
+
+  for (const stretch of written) {
+    const by = Math.min(most, stretch.end - end);
+    if (start + by >= stretch.start && isPossible(by)) return moveBy(by);
   }
-  return toStart ? slid : slid.reverse();
+  const isWritten = (offset: number) => /\S/.test(text.charAt(offset));
+  if (isWritten(last + most))
+    for (let by = most; by >= 0 || (start + by >= room.start && by >= -MAX_PLACES && isSame(by)); by--)
+      if (isWritten(first + by) && !isWritten(first + by - 1) && !splitsCharacter(text, first + by))
+        return moveBy(by);
+  return moveBy(isPossible(most) ? most : 0);
 }
 
-/** The same change, read as made some characters further on. */
-export const moveChange = <Change extends TextChange>(change: Change, by: number): Change => ({
-  ...change,
-  start: change.start + by,
-  end: change.end + by,
-  nextStart: change.nextStart + by,
-  nextEnd: change.nextEnd + by,
-});
-
-/** The shortest way from one stretch to the other, after Myers, "An O(ND) Difference Algorithm", section 4. */
-function findDifferences(a: Uint32Array, b: Uint32Array, stretch: TextChange): TextChange[] {
-  const { start, end, nextStart, nextEnd } = stretch;
+/** The shortest way from one list to the other, after Myers, "An O(ND) Difference Algorithm", section 4. */
+function findDifferences(a: Uint32Array, b: Uint32Array): TextChange[] {
+  let start = 0;
+  while (start < a.length && start < b.length && a[start] === b[start]) start++;
+  let [end, nextEnd] = [a.length, b.length];
+  while (end > start && nextEnd > start && a[end - 1] === b[nextEnd - 1]) {
+    end--;
+    nextEnd--;
+  }
+  const nextStart = start;
+  const stretch = { start, end, nextStart, nextEnd };
+  if (start === end && nextStart === nextEnd) return [];
+  if (isOneSided(stretch)) return [stretch];
   const [length, nextLength] = [end - start, nextEnd - nextStart];
   const most = Math.min(length + nextLength, MAX_DIFFERENCES);
   const middle = most + 1;
@@ -204,18 +250,19 @@ function traceBack(rounds: readonly Int32Array[], stretch: TextChange): TextChan
 const sizeOf = ({ start, end, nextStart, nextEnd }: TextChange): number =>
   Math.max(end - start, nextEnd - nextStart);
 
-/** Two different sentences share some letters. Those are no text that stayed while the rest was replaced. */
+/** Two different words share some letters. Those are no text that stayed while the rest was replaced. */
 function joinChanceMatches(changes: readonly TextChange[]): TextChange[] {
   const joined: TextChange[] = [];
   for (const change of changes) {
     const last = joined.at(-1);
-    const together = last && { ...change, start: last.start, nextStart: last.nextStart };
+    const kept = last ? change.start - last.end : 0;
     const isReplaced =
-      together !== undefined &&
-      change.start - last!.end < Math.min(sizeOf(last!), sizeOf(change)) &&
-      [last!, change].some(({ start, end }) => start < end) &&
-      [last!, change].some(({ nextStart, nextEnd }) => nextStart < nextEnd);
-    if (isReplaced) joined[joined.length - 1] = together;
+      last !== undefined &&
+      kept <= MAX_CHANCE_MATCH &&
+      kept < Math.max(sizeOf(last), sizeOf(change)) &&
+      [last, change].some(({ start, end }) => start < end) &&
+      [last, change].some(({ nextStart, nextEnd }) => nextStart < nextEnd);
+    if (isReplaced) joined[joined.length - 1] = { ...change, start: last.start, nextStart: last.nextStart };
     else joined.push(change);
   }
   return joined;

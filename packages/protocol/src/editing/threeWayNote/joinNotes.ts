@@ -1,110 +1,112 @@
 import type { NoteTextBundle } from "../../merge/noteComparison.js";
 import { mergeChangedList, mergeChangedValue } from "../../merge/threeWay.js";
+import { MEDIA_PLACEHOLDER } from "../../note/attachment.js";
 import { isValidNuvrelNoteForSync } from "../../note/note.js";
-import type { Attachment, DrawingPath, NuvrelNote } from "../../note/types.js";
+import type { Attachment, DrawingErasure, DrawingPath, NuvrelNote } from "../../note/types.js";
 import { isWithinDrawingLimits } from "../drawing/drawingLimits.js";
-import type { TextEditSpan } from "../richText/textEditSpan.js";
-import {
-  type Characters,
-  findTextChanges,
-  readCharacters,
-  type TextAnchor,
-  type TextChange,
-} from "./findTextChanges.js";
+import { findTextChanges } from "./findTextChanges.js";
 import { joinRichText } from "./joinRichText.js";
-import { joinTextChanges, type TextPiece, type TextVersions } from "./joinTextChanges.js";
-
-/** Of two equal letters side by side, nobody can tell which one was typed first. */
-const PLACE_TOLERANCE = 1;
+import { findRunsOf, joinTextChanges, type TextPiece, type TextVersions } from "./joinTextChanges.js";
+import { addWritten, findChangesBetween, type TextRun, type WrittenText } from "./textRuns.js";
 
 type Versions<T> = Record<keyof TextVersions, T>;
 
 export interface JoinNoteOptions {
-  /** Where the incoming side writes in the base and in the current text, as far as that is known. */
-  anchor?: TextAnchor;
+  /** What the current text has of the base's, where that is known. Else the texts are compared. */
+  kept?: readonly TextRun[];
+  /** What the incoming side has written of the base. */
+  written?: WrittenText;
   /** The incoming note may repeat what the current one got from the same device already. */
   mayRepeat?: boolean;
 }
 
-/** A text with what both sides wrote, and where the incoming side wrote. */
+/** A text with what both sides wrote. */
 export interface JoinedNoteText {
   bundle: NoteTextBundle;
-  /** The incoming side's change as it was made in the current text; null where it brought nothing new. */
-  change: TextEditSpan | null;
-  /** Offset in the incoming text behind its last change. */
-  writtenTo: number;
+  /** What it has of each side's text. */
+  kept: { current: TextRun[]; incoming: TextRun[] };
+  /** What the incoming side has written of its text. */
+  written: WrittenText;
 }
 
 /**
  * Text, formatting and attachments of a note that two sides changed since the base, with all that both did. Null
- * where that can't be: they changed the same stretch, one emptied the note, or the limits don't allow it.
+ * where that can't be: they wrote the same words anew, or the limits don't allow it. While nobody knows for sure what
+ * became of the base, a text also gives way to none.
  */
 export function joinNoteTexts(
   notes: Versions<NuvrelNote>,
-  { anchor, mayRepeat }: JoinNoteOptions = {},
+  { kept, written = [], mayRepeat }: JoinNoteOptions = {},
 ): JoinedNoteText | null {
   const { base, current, incoming } = notes;
-  if (base.text !== "" && (current.text === "" || incoming.text === "")) return null;
-  const attachmentIds: string[] = [];
-  const before = readCharacters(base, attachmentIds);
-  const written = findWrittenChanges(before, readCharacters(incoming, attachmentIds), notes, anchor);
-  const place = anchor && written[0] && findPlaceOf(written[0], anchor, base.text, current.text);
-  const made = findTextChanges(before, readCharacters(current, attachmentIds), place);
-  const texts: TextVersions = { base: base.text, current: current.text, incoming: incoming.text };
-  const pieces = joinTextChanges(texts, made, written, mayRepeat);
-  if (!pieces?.length) return null;
+  if (!kept && base.text !== "" && (current.text === "" || incoming.text === "")) return null;
+  const changes = findTextChanges(base, incoming, written);
+  const made = kept
+    ? findChangesBetween(kept, base.text.length, current.text.length)
+    : findTextChanges(base, current);
+  const pieces = joinTextChanges(readTexts(notes), made, changes, { written, mayRepeat });
+  if (!pieces) return null;
+  const joined = composeNoteTexts(notes, pieces);
+  const { richText: _, ...rest } = current;
+  if (!isValidNuvrelNoteForSync({ ...rest, ...joined.bundle, drawings: [] })) return null;
+  return { ...joined, written: addWritten(written, changes, base.text.length) };
+}
 
-  const text = pieces.map((piece) => texts[piece.from].substr(piece[piece.from], piece.length)).join("");
+export const readTexts = ({ base, current, incoming }: Versions<NuvrelNote>): TextVersions => ({
+  base: base.text,
+  current: current.text,
+  incoming: incoming.text,
+});
+
+/** The text of the pieces with its formatting and attachments, each mark and attachment by itself. */
+export function composeNoteTexts(
+  notes: Versions<NuvrelNote>,
+  joined: readonly TextPiece[],
+): Pick<JoinedNoteText, "bundle" | "kept"> {
+  const texts = readTexts(notes);
+  const read = (pieces: readonly TextPiece[]) =>
+    pieces.map((piece) => texts[piece.from].substr(piece[piece.from], piece.length)).join("");
+  const pieces = dropEmptyPlaces(joined, read(joined), joinAttachments(notes, joined));
+  const text = read(pieces);
   const bundle: NoteTextBundle = { text, attachments: joinAttachments(notes, pieces) };
   const richText = joinRichText(notes, text, pieces);
   if (richText) bundle.richText = richText;
-  const { richText: _, ...rest } = current;
-  if (!isValidNuvrelNoteForSync({ ...rest, ...bundle, drawings: [] })) return null;
-  const change = findChange(pieces, current.text.length, text.length);
-  return { bundle, change, writtenTo: written.at(-1)?.nextEnd ?? 0 };
+  return {
+    bundle,
+    kept: { current: findRunsOf("current", pieces), incoming: findRunsOf("incoming", pieces) },
+  };
 }
 
-/** The incoming side's changes: at the place where it writes, if the texts can be read so. */
-function findWrittenChanges(
-  before: Characters,
-  after: Characters,
-  { base, incoming }: Versions<NuvrelNote>,
-  anchor: TextAnchor | undefined,
-): TextChange[] {
-  if (!anchor) return findTextChanges(before, after).before;
-  const { previous } = anchor;
-  const isTyped = incoming.text.startsWith(base.text.slice(0, previous));
-  // After a backspace, what stood behind the place is the same.
-  const next = isTyped ? previous : incoming.text.length - (base.text.length - previous);
-  const changes = findTextChanges(before, after, { previous, next });
-  return [...changes.before, ...changes.after];
-}
-
-/** The known place, moved to a change that was made there; undefined for a change elsewhere. */
-function findPlaceOf(
-  { start, end }: TextChange,
-  { previous, next }: TextAnchor,
-  base: string,
-  current: string,
-): TextAnchor | undefined {
-  if (Math.max(start - previous, previous - end) > PLACE_TOLERANCE) return undefined;
-  const moved = { previous: start, next: next + start - previous };
-  const read = (text: string, from: number, to: number) => text.slice(Math.min(from, to), Math.max(from, to));
-  const isSame = read(base, start, previous) === read(current, moved.next, next);
-  return moved.next >= 0 && isSame ? moved : undefined;
-}
-
-/** What the incoming side changed in the current text. */
-function findChange(pieces: readonly TextPiece[], length: number, joinedLength: number): TextEditSpan | null {
-  const stands = (piece: TextPiece | undefined, offset: number) =>
-    piece !== undefined && piece.from !== "incoming" && piece.current === offset;
-  let [first, prefix] = [0, 0];
-  while (stands(pieces[first], prefix)) prefix += pieces[first++]!.length;
-  let [last, previousEnd] = [pieces.length - 1, length];
-  while (last >= first && stands(pieces[last], previousEnd - pieces[last]!.length))
-    previousEnd -= pieces[last--]!.length;
-  const nextEnd = joinedLength - (length - previousEnd);
-  return prefix === previousEnd && prefix === nextEnd ? null : { prefix, previousEnd, nextEnd };
+/** Without the placeholders that no attachment stands on: both sides may have moved the same one. */
+function dropEmptyPlaces(
+  pieces: readonly TextPiece[],
+  text: string,
+  attachments: readonly Attachment[],
+): readonly TextPiece[] {
+  const taken = new Set(attachments.map(({ textOffset }) => textOffset));
+  const empty: number[] = [];
+  for (let at = text.indexOf(MEDIA_PLACEHOLDER); at !== -1; at = text.indexOf(MEDIA_PLACEHOLDER, at + 1))
+    if (!taken.has(at)) empty.push(at);
+  if (empty.length === 0) return pieces;
+  let dropped = 0;
+  return pieces.flatMap((piece) => {
+    const end = piece.at + piece.length;
+    const gaps = empty.filter((at) => at >= piece.at && at < end);
+    return [...gaps, end].flatMap((stop, index) => {
+      const start = index === 0 ? piece.at : gaps[index - 1]! + 1;
+      const by = start - piece.at;
+      const part = {
+        ...piece,
+        at: start - dropped,
+        length: stop - start,
+        base: piece.base + by,
+        current: piece.current + by,
+        incoming: piece.incoming + by,
+      };
+      if (stop < end) dropped++;
+      return part.length > 0 ? part : [];
+    });
+  });
 }
 
 /** Each side's attachments, but for those that the other side removed. */
@@ -149,18 +151,30 @@ function findPlace(
 }
 
 /** The drawings of both sides; null where one note can't hold them all. */
-export function joinDrawings(notes: Versions<NuvrelNote>): DrawingPath[] | null {
-  const { base, current, incoming } = notes;
-  const joined = mergeChangedList(
-    base.drawings,
-    current.drawings,
-    incoming.drawings,
-    (known, ours, theirs) =>
-      known ? mergeChangedValue(known, ours, theirs, chooseLonger) : chooseLonger(ours, theirs),
-  );
+export function joinDrawings({ base, current, incoming }: Versions<NuvrelNote>): DrawingPath[] | null {
+  const joined = mergeChangedList(base.drawings, current.drawings, incoming.drawings, joinDrawing);
   return isWithinDrawingLimits(joined) ? joined : null;
 }
 
+/** One stroke, with what both sides erased of it. */
+function joinDrawing(
+  base: DrawingPath | undefined,
+  current: DrawingPath,
+  incoming: DrawingPath,
+): DrawingPath {
+  const joined = joinStroke(base, current, incoming);
+  if (!current.erasures || !incoming.erasures) return joined;
+  const erasures = mergeChangedList(base?.erasures ?? [], current.erasures, incoming.erasures, joinStroke);
+  return { ...joined, erasures };
+}
+
 /** A stroke arrives piece by piece, and an older piece of it may come late. */
-const chooseLonger = (ours: DrawingPath, theirs: DrawingPath): DrawingPath =>
-  ours.points.length > theirs.points.length ? ours : theirs;
+const joinStroke = <Stroke extends DrawingPath | DrawingErasure>(
+  base: Stroke | undefined,
+  current: Stroke,
+  incoming: Stroke,
+): Stroke => {
+  const chooseLonger = (ours: Stroke, theirs: Stroke) =>
+    ours.points.length > theirs.points.length ? ours : theirs;
+  return base ? mergeChangedValue(base, current, incoming, chooseLonger) : chooseLonger(current, incoming);
+};

@@ -1,3 +1,4 @@
+import { DEFAULT_RICH_MARKS } from "../../note/richText.js";
 import type { FullRichTextMarks, NuvrelNote, RichText } from "../../note/types.js";
 import { cutMarkRuns, type MarkRun, rangesFromMarkRuns, readMarkRuns } from "../richText/markRuns.js";
 import {
@@ -21,7 +22,7 @@ export function joinRichText(
   pieces: readonly TextPiece[],
 ): RichText | undefined {
   const sides = [notes.base, notes.current, notes.incoming];
-  if (sides.every((note) => note.richText === undefined)) return undefined;
+  if (pieces.length === 0 || sides.every((note) => note.richText === undefined)) return undefined;
   const readAll = <T>(read: (note: NuvrelNote) => T): Sides<T> => ({
     base: read(notes.base),
     current: read(notes.current),
@@ -29,19 +30,47 @@ export function joinRichText(
   });
 
   const runs = readAll((note) => readMarkRuns(note.text.length, note.richText));
-  const ranges = rangesFromMarkRuns(pieces.flatMap((piece) => joinMarkRuns(runs, piece)));
+  const ranges = rangesFromMarkRuns(
+    pieces.flatMap((piece, index) =>
+      piece.from === "base" ? joinMarkRuns(runs, piece) : readOwnMarks(runs, piece, pieces[index - 1]),
+    ),
+  );
   const settings = readAll((note) => readParagraphSettings(note.text, note.richText));
   const paragraphs = storeParagraphSettings(joinParagraphs(settings, text, pieces));
   return ranges.length + paragraphs.length > 0 ? { version: 1, ranges, paragraphs } : undefined;
 }
 
-function joinMarkRuns(runs: Sides<readonly MarkRun[]>, piece: TextPiece): MarkRun[] {
-  const cut = (side: keyof TextVersions) =>
-    cutMarkRuns(runs[side], piece[side], piece[side] + piece.length, piece.at - piece[side]);
-  if (piece.from !== "base") return cut(piece.from);
+const cutRuns = (runs: Sides<readonly MarkRun[]>, side: keyof TextVersions, piece: TextPiece): MarkRun[] =>
+  cutMarkRuns(runs[side], piece[side], piece[side] + piece.length, piece.at - piece[side]);
 
-  // All three cover the whole piece, but may change their marks at different places.
-  const [base, current, incoming] = [cut("base"), cut("current"), cut("incoming")];
+/**
+ * The marks of text that one side has written. Where it goes on with a mark of the letter before it, and the other side
+ * has changed that, it changes too: else a word made plain again would keep a bold ending.
+ */
+function readOwnMarks(
+  runs: Sides<readonly MarkRun[]>,
+  piece: TextPiece,
+  previous: TextPiece | undefined,
+): MarkRun[] {
+  const own = cutRuns(runs, piece.from, piece);
+  if (previous?.from !== "base") return own;
+  const last = (side: keyof TextVersions) => cutRuns(runs, side, previous).at(-1)!.marks;
+  const [before, after] = [last("base"), last(piece.from === "current" ? "incoming" : "current")];
+  return own.map((run) => {
+    const marks = { ...run.marks };
+    const follow = <Key extends keyof FullRichTextMarks>(key: Key) => {
+      if (marks[key] === before[key] && before[key] !== DEFAULT_RICH_MARKS[key]) marks[key] = after[key];
+    };
+    for (const key of ["bold", "italic", "underline", "strike", "scale", "color"] as const) follow(key);
+    return { ...run, marks };
+  });
+}
+
+/** The marks of text that all have; each side may change them at other places. */
+function joinMarkRuns(runs: Sides<readonly MarkRun[]>, piece: TextPiece): MarkRun[] {
+  const [base, current, incoming] = (["base", "current", "incoming"] as const).map((side) =>
+    cutRuns(runs, side, piece),
+  ) as [MarkRun[], MarkRun[], MarkRun[]];
   const joined: MarkRun[] = [];
   let [b, c, i] = [0, 0, 0];
   for (let start = piece.at; start < piece.at + piece.length; start = joined.at(-1)!.end) {

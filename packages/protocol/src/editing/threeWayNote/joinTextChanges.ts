@@ -1,6 +1,5 @@
 import { holdsText } from "../../merge/droppedContent.js";
-import { splitsCharacter } from "../../values/characters.js";
-import { moveChange, type TextChange } from "./findTextChanges.js";
+import { addRun, type TextChange, type TextRun, type WrittenText } from "./textRuns.js";
 
 /** The text that two sides started from, and what each made of it. */
 export interface TextVersions {
@@ -20,126 +19,136 @@ export interface TextPiece extends Record<keyof TextVersions, number> {
   length: number;
 }
 
-/** What the current side changed, up to the place where the incoming one writes and, if that is known, behind it. */
-export interface CurrentChanges {
-  before: readonly TextChange[];
-  after: readonly TextChange[];
-}
+type Side = "current" | "incoming";
 
 interface SideChange extends TextChange {
-  from: "current" | "incoming";
-  /** Order of insertions at one place. */
+  from: Side;
+  /** Order of the changes at one place. */
   rank: number;
 }
 
+export interface JoinTextOptions {
+  /** What the incoming side has written of the base. What it writes on there stays with that. */
+  written?: WrittenText;
+  /** What one side inserted may be there because it got it from the other one. */
+  mayRepeat?: boolean;
+  /** The incoming side's insertions stand first, and where both replaced the same words, its stay. */
+  prefersIncoming?: boolean;
+}
+
 /**
- * The text that holds the changes of both sides; null where they changed the same stretch differently. With
- * `mayRepeat`, the same insertion on both sides is one.
+ * The text with all that either side inserted, and without what either deleted. Null where both wrote the same words
+ * anew, which no order makes one text of.
  */
 export function joinTextChanges(
   versions: TextVersions,
-  current: CurrentChanges,
+  current: readonly TextChange[],
   incoming: readonly TextChange[],
-  mayRepeat = false,
+  options: JoinTextOptions = {},
 ): TextPiece[] | null {
-  const mark = (changes: readonly TextChange[], from: SideChange["from"], rank: number): SideChange[] =>
-    changes.map((change) => ({ ...change, from, rank }));
-  const changes = [
-    ...mark(current.before, "current", 0),
-    ...mark(incoming, "incoming", 1),
-    ...mark(current.after, "current", 2),
+  const { written = [], prefersIncoming } = options;
+  const goesOn = ({ start }: TextChange) => written.some((own) => own.start < start && start <= own.end);
+  // What was inserted in front of a word stays in front of what has replaced it.
+  const rank = ({ start, end }: TextChange, order: number) => (start < end ? 4 : 1) + order;
+  const changes: SideChange[] = [
+    ...current.map((change) => ({ ...change, from: "current" as const, rank: rank(change, 1) })),
+    ...incoming.map((change) => ({
+      ...change,
+      from: "incoming" as const,
+      rank: goesOn(change) ? 0 : rank(change, prefersIncoming ? 0 : 2),
+    })),
   ];
-  changes.sort((left, right) => left.start - right.start || left.end - right.end || left.rank - right.rank);
+  changes.sort((left, right) => left.start - right.start || left.rank - right.rank);
 
-  const read = ({ from, nextStart, nextEnd }: SideChange) => versions[from].slice(nextStart, nextEnd);
   const joined = new JoinedText();
-  let previous: SideChange | undefined;
+  const last: Partial<Record<Side, SideChange>> = {};
   for (const change of changes) {
-    const other = previous?.from === change.from ? undefined : previous;
-    const isSamePlace = other?.start === change.start && other.end === change.end;
-    const isReplacement = change.start < change.end;
-    const repeated =
-      isSamePlace && (mayRepeat || isReplacement) && findRepeated(read(other), read(change), mayRepeat);
-    if (repeated) {
-      if (repeated === "second" && !isDeletion(other)) joined.dropLast();
-      joined.skip(change, repeated === "second");
-      previous = change;
-      continue;
-    }
-    if (change.start < joined.reached) {
-      if (!isDeletion(change) || !isDeletion(previous!)) return null;
-      const deletion = moveInto(versions.base, previous!, change);
-      joined.skip(deletion, true);
-      if (deletion.end > previous!.end) previous = deletion;
-      continue;
-    }
+    const other = last[change.from === "current" ? "incoming" : "current"];
+    last[change.from] = change;
     joined.keepUntil(change.start);
-    joined.skip(change, true);
-    previous = change;
+    const kept = other ? choose(versions, other, change, options) : "both";
+    if (!kept) return null;
+    if (kept === "second") joined.dropLast(other!);
+    joined.replace(change, kept !== "first");
   }
   joined.keepUntil(versions.base.length);
   return joined.pieces;
 }
 
-const isDeletion = ({ nextStart, nextEnd }: TextChange): boolean => nextStart === nextEnd;
-
-/**
- * "two " before "three" may also be "wo t" after its first letter. Of two deletions that overlap, the second is read
- * so that it goes as little as possible beyond the first, or a letter would go that nobody deleted.
- */
-function moveInto(base: string, first: SideChange, second: SideChange): SideChange {
-  let steps = 0;
-  while (
-    second.end - steps > first.end &&
-    second.start - steps > first.start &&
-    base[second.start - steps - 1] === base[second.end - steps - 1]
-  )
-    steps++;
-  if (splitsCharacter(base, second.end - steps)) steps--;
-  return moveChange(second, -steps);
+/** Which of two changes keep their new text; undefined where the two can't stand side by side. */
+function choose(
+  versions: TextVersions,
+  first: SideChange,
+  second: SideChange,
+  { mayRepeat, prefersIncoming }: JoinTextOptions,
+): "first" | "second" | "both" | undefined {
+  const isSamePlace = first.start === second.start && first.end === second.end;
+  const areReplacements = isReplacement(first) && isReplacement(second) && second.start < first.end;
+  if (!isSamePlace && !areReplacements) return "both";
+  const [one, two] = [first, second].map(({ from, nextStart, nextEnd }) =>
+    versions[from].slice(nextStart, nextEnd),
+  ) as [string, string];
+  if (isSamePlace) {
+    if (areReplacements && prefersIncoming) return second.from === "incoming" ? "second" : "first";
+    if (mayRepeat && holdsText(one, two)) return "first";
+    if (mayRepeat && holdsText(two, one)) return "second";
+    // Two have mended the same word.
+    if (one === two && isLongerThanCharacter(one) && areReplacements) return "first";
+  }
+  // One letter is the beginning of what somebody is typing there.
+  return areReplacements && isLongerThanCharacter(one) && isLongerThanCharacter(two) ? undefined : "both";
 }
 
-/** Which of two new texts for the same stretch holds the other one; undefined when neither does. */
-function findRepeated(first: string, second: string, mayRepeat: boolean): "first" | "second" | undefined {
-  if (first === second) return "first";
-  if (!mayRepeat) return undefined;
-  if (holdsText(first, second)) return "first";
-  return holdsText(second, first) ? "second" : undefined;
+const isLongerThanCharacter = (text: string): boolean =>
+  text.length > String.fromCodePoint(text.codePointAt(0) ?? 0).length;
+
+export const isReplacement = ({ start, end, nextStart, nextEnd }: TextChange): boolean =>
+  start < end && nextStart < nextEnd;
+
+/** What the joined text has of one side's. */
+export function findRunsOf(side: Side, pieces: readonly TextPiece[]): TextRun[] {
+  const runs: TextRun[] = [];
+  for (const piece of pieces)
+    if (piece.from === "base" || piece.from === side)
+      addRun(runs, { from: piece[side], to: piece.at, length: piece.length });
+  return runs;
 }
 
 class JoinedText {
   readonly pieces: TextPiece[] = [];
   /** Offset in the base up to which everything is decided. */
-  reached = 0;
-  readonly #shift = { base: 0, current: 0, incoming: 0 };
+  #reached = 0;
+  /** Where each side's last change ends in the base, and how far its text is ahead from there. */
+  readonly #sides = { current: { end: 0, ahead: 0 }, incoming: { end: 0, ahead: 0 } };
   #length = 0;
 
   keepUntil(end: number): void {
-    if (end <= this.reached) return;
-    this.#push("base", this.reached, end - this.reached);
-    this.reached = end;
+    if (end <= this.#reached) return;
+    this.#push("base", this.#reached, end - this.#reached);
+    this.#reached = end;
   }
 
   /** Goes on behind the stretch that the change replaced, with its new text if that counts. */
-  skip({ from, start, end, nextStart, nextEnd }: SideChange, isAdded: boolean): void {
+  replace({ from, start, end, nextStart, nextEnd }: SideChange, isAdded: boolean): void {
     if (isAdded && nextStart < nextEnd) this.#push(from, start, nextEnd - nextStart, nextStart);
-    this.#shift[from] = nextEnd - end;
-    this.reached = Math.max(this.reached, end);
+    this.#sides[from] = { end, ahead: nextEnd - end };
+    this.#reached = Math.max(this.#reached, end);
   }
 
-  dropLast(): void {
-    this.#length -= this.pieces.pop()?.length ?? 0;
+  /** Takes the new text of the change back that was the last to add one. */
+  dropLast({ nextStart, nextEnd }: SideChange): void {
+    if (nextStart < nextEnd) this.#length -= this.pieces.pop()?.length ?? 0;
   }
 
   #push(from: keyof TextVersions, base: number, length: number, own?: number): void {
-    const { current, incoming } = this.#shift;
+    const find = (side: Side) => Math.max(base, this.#sides[side].end) + this.#sides[side].ahead;
     const piece = {
       from,
       at: this.#length,
       length,
       base,
-      current: base + current,
-      incoming: base + incoming,
+      current: find("current"),
+      incoming: find("incoming"),
     };
     if (own !== undefined) piece[from] = own;
     this.pieces.push(piece);

@@ -1,6 +1,7 @@
 import fc from "fast-check";
 import { describe, expect, test } from "vitest";
 import {
+  holdsRuns,
   isValidNuvrelNoteForSync,
   type JoinNoteOptions,
   joinDrawings,
@@ -28,19 +29,14 @@ test.each<[string, string, string, string | null]>([
   ["Milk\nBread", "Milk\nEggs\nBread", "Milk\nTea\nBread", "Milk\nEggs\nTea\nBread"],
   ["one two three", "three", "one three", "three"],
   ["😀", "😁", "x😀", "x😁"],
-  ["one two three", "one 2 three", "one zwei three", null],
-  ["one two three", "one three", "one twofold three", null],
+  ["one two three", "one three", "one twofold three", "one foldthree"],
+  // One letter is the beginning of a word that is being typed.
+  ["one two three", "one 2 three", "one zwei three", "one 2zwei three"],
+  ["one two three", "one deux three", "one zwei three", null],
   ["gone", "", "gone again", null],
   ["a", `a${"b".repeat(500_000)}`, `${"c".repeat(500_000)}a`, null],
 ])("%.20j, as %.20j here and as %.20j there, becomes %.30j", (...texts) => {
   expect(joinText(texts.slice(0, 3) as string[])).toBe(texts[3]);
-});
-
-test("what one types stays together beside what another has typed in the same place", () => {
-  // "so" was typed first, then "si" in front of it, and now comes the next letter of either.
-  const typed = (own: string, anchor: [number, number]) =>
-    joinText([own, "siso", `${own}!`], { anchor: { previous: anchor[0], next: anchor[1] } });
-  expect([typed("si", [2, 2]), typed("so", [2, 4])]).toEqual(["si!so", "siso!"]);
 });
 
 test.each([
@@ -122,17 +118,16 @@ test("both strokes stay, also one that goes on meanwhile", () => {
 });
 
 describe("any three versions of a note", () => {
-  test("join into a valid one or none, and the change leads there from the current text", () => {
+  test("join into a valid one or none, which has what they say of both texts", () => {
     fc.assert(
       fc.property(threeVersions, fc.boolean(), ([base, current, incoming], mayRepeat) => {
         const joined = joinNoteTexts({ base, current, incoming }, { mayRepeat });
         if (!joined) return;
         const { richText: _, ...rest } = current;
-        const { text } = joined.bundle;
-        expect(isValidNuvrelNoteForSync({ ...rest, ...joined.bundle })).toBe(true);
-        const { prefix, previousEnd, nextEnd } = joined.change ?? { prefix: 0, previousEnd: 0, nextEnd: 0 };
-        const inserted = text.slice(prefix, nextEnd);
-        expect(text).toBe(current.text.slice(0, prefix) + inserted + current.text.slice(previousEnd));
+        const { bundle, kept } = joined;
+        expect(isValidNuvrelNoteForSync({ ...rest, ...bundle })).toBe(true);
+        expect(holdsRuns(kept.current, current.text, bundle.text)).toBe(true);
+        expect(holdsRuns(kept.incoming, incoming.text, bundle.text)).toBe(true);
       }),
       { numRuns: 3000 },
     );

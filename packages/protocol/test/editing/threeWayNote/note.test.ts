@@ -1,11 +1,6 @@
 import fc from "fast-check";
 import { describe, expect, test } from "vitest";
-import {
-  findPlaceholderOffset,
-  isValidNuvrelNoteForSync,
-  mergeNoteThreeWay,
-  type NuvrelNote,
-} from "../../../src/index.js";
+import { isValidNuvrelNoteForSync, mergeNoteThreeWay, type NuvrelNote } from "../../../src/index.js";
 import { asset, note, path } from "../../note/samples.js";
 import { threeVersions, withImages } from "./samples.js";
 
@@ -32,17 +27,6 @@ describe("images", () => {
     const uploading = withImages("1", { attachments: [asset({ id: "1", uploadingDeviceId: "phone" })] });
     expect(mergeNoteThreeWay(note(), uploading, withImages("1a")).attachments).toEqual([]);
   });
-
-  test.each<[number | undefined, number[], number | null]>([
-    [3, [], 3],
-    [3, [3], 1],
-    [2, [], 1],
-    [9, [], 5],
-    [undefined, [1], 3],
-    [3, [1, 3, 5], null],
-  ])("the placeholder for offset %s, with %j taken, is at %s", (preferred, used, offset) => {
-    expect(findPlaceholderOffset("a\uFFFCb\uFFFCc\uFFFC", preferred, new Set(used))).toBe(offset);
-  });
 });
 
 const bold = (start: number, end: number) => ({
@@ -51,13 +35,16 @@ const bold = (start: number, end: number) => ({
   paragraphs: [],
 });
 
-test("undo takes back formatting, unless the current note was formatted since", () => {
+test("undo takes back formatting letter by letter, with what was typed on in it", () => {
   const [plain, formatted] = [note({ text: "word" }), note({ text: "word", richText: bold(0, 4) })];
   const typed = note({ text: "words", richText: bold(0, 5) });
   expect(mergeNoteThreeWay(plain, formatted, typed)).not.toHaveProperty("richText");
-  const reformatted = note({ text: "words", richText: bold(0, 2) });
-  expect(mergeNoteThreeWay(plain, formatted, reformatted).richText).toEqual(bold(0, 2));
-  expect(mergeNoteThreeWay(formatted, plain, note({ text: "words" })).richText).toEqual(bold(0, 5));
+  const [before, after] = [
+    note({ text: "bold word", richText: bold(0, 4) }),
+    note({ text: "bold", richText: bold(0, 4) }),
+  ];
+  const now = note({ text: "so bold", richText: bold(3, 7) });
+  expect(mergeNoteThreeWay(before, after, now)).toMatchObject({ text: "so bold word", richText: bold(3, 7) });
 });
 
 test("other fields follow the target where the current note left them alone", () => {

@@ -1,6 +1,12 @@
 import fc from "fast-check";
 import { expect, test } from "vitest";
-import { mergeListByIdThreeWay, mergeTextThreeWay, mergeValueThreeWay } from "../../../src/index.js";
+import { mergeListByIdThreeWay, mergeNoteThreeWay, mergeValueThreeWay } from "../../../src/index.js";
+import { note } from "../../note/samples.js";
+
+const mergeText = (...texts: [target: string, base: string, current: string]) => {
+  const [target, base, current] = texts.map((text) => note({ text }));
+  return mergeNoteThreeWay(target!, base!, current!).text;
+};
 
 test.each([
   // base, target, current, merged
@@ -16,7 +22,7 @@ test.each([
   ["own a", "a", "other own a", "other a"],
   ["a", "", "aba", "ba"],
 ])("from %j to %j on %j gives %j", (base, target, current, merged) => {
-  expect(mergeTextThreeWay(target!, base!, current!)).toBe(merged);
+  expect(mergeText(target!, base!, current!)).toBe(merged);
 });
 
 test("merged text never holds half a character", () => {
@@ -25,7 +31,7 @@ test("merged text never holds half a character", () => {
     .map((characters) => characters.join(""));
   fc.assert(
     fc.property(text, text, text, (target, base, current) => {
-      expect(mergeTextThreeWay(target, base, current)).not.toMatch(/\p{Surrogate}/u);
+      expect(mergeText(target, base, current)).not.toMatch(/\p{Surrogate}/u);
     }),
     { numRuns: 2000 },
   );

@@ -1,0 +1,122 @@
+/**
+ * A stretch that two texts have, an earlier and a later one. A list of them, in order, tells exactly what became of the
+ * earlier text; comparing the two can only guess where equal letters stand side by side.
+ */
+export interface TextRun {
+  /** Offset in the earlier text. */
+  from: number;
+  /** Offset in the later text. */
+  to: number;
+  length: number;
+}
+
+/** One change between two texts: previous[start, end) became next[nextStart, nextEnd). */
+export interface TextChange {
+  start: number;
+  end: number;
+  nextStart: number;
+  nextEnd: number;
+}
+
+/** Adds a run behind the others, as part of the last one where it goes on with it. */
+export function addRun(runs: TextRun[], { from, to, length }: TextRun): void {
+  const last = runs.at(-1);
+  if (last && last.from + last.length === from && last.to + last.length === to) last.length += length;
+  else if (length > 0) runs.push({ from, to, length });
+}
+
+/** What the first text and the third one have in common, by way of the second. */
+export function composeRuns(first: readonly TextRun[], second: readonly TextRun[]): TextRun[] {
+  const composed: TextRun[] = [];
+  for (let [i, j] = [0, 0]; i < first.length && j < second.length; ) {
+    const [before, after] = [first[i]!, second[j]!];
+    const start = Math.max(before.to, after.from);
+    const [end, afterEnd] = [before.to + before.length, after.from + after.length];
+    const length = Math.min(end, afterEnd) - start;
+    if (length > 0)
+      addRun(composed, { from: start - before.to + before.from, to: start - after.from + after.to, length });
+    if (end <= afterEnd) i++;
+    if (afterEnd <= end) j++;
+  }
+  return composed;
+}
+
+/** What changed between two texts of these lengths that have the runs in common. */
+export function findChangesBetween(
+  runs: readonly TextRun[],
+  previousLength: number,
+  nextLength: number,
+): TextChange[] {
+  const changes: TextChange[] = [];
+  let [start, nextStart] = [0, 0];
+  for (const { from, to, length } of [...runs, { from: previousLength, to: nextLength, length: 0 }]) {
+    if (from > start || to > nextStart) changes.push({ start, end: from, nextStart, nextEnd: to });
+    start = from + length;
+    nextStart = to + length;
+  }
+  return changes;
+}
+
+/** What the changes left of a text of that length. */
+export function findRunsBetween(changes: readonly TextChange[], previousLength: number): TextRun[] {
+  const runs: TextRun[] = [];
+  let [from, to] = [0, 0];
+  for (const { start, end, nextEnd } of changes) {
+    addRun(runs, { from, to, length: start - from });
+    [from, to] = [end, nextEnd];
+  }
+  addRun(runs, { from, to, length: previousLength - from });
+  return runs;
+}
+
+/**
+ * Text that one person has written, the newest first. One that was deleted again stays as an empty stretch: it's where
+ * that person writes.
+ */
+export type WrittenText = readonly { start: number; end: number }[];
+
+/** More than anybody goes back to. */
+const MAX_WRITTEN_STRETCHES = 20;
+
+/** The same letters in the later text, wherever others have written between them. */
+export function followWritten(runs: readonly TextRun[], written: WrittenText): WrittenText {
+  return written
+    .flatMap(({ start, end }) => {
+      const left = runs.flatMap(({ from, to, length }) => {
+        const [first, last] = [Math.max(start, from), Math.min(end, from + length)];
+        return first < last ? { start: first - from + to, end: last - from + to } : [];
+      });
+      if (left.length > 0) return left.reverse();
+      const before = runs.findLast(({ from }) => from < end);
+      const place = before ? before.to + Math.min(before.length, end - before.from) : 0;
+      return { start: place, end: place };
+    })
+    .slice(0, MAX_WRITTEN_STRETCHES);
+}
+
+/** What the person has written after these changes of the text. */
+export function addWritten(
+  written: WrittenText,
+  changes: readonly TextChange[],
+  previousLength: number,
+): WrittenText {
+  let all = followWritten(findRunsBetween(changes, previousLength), written);
+  for (const { nextStart: start, nextEnd: end } of changes) {
+    const touched = all.filter((other) => other.start <= end && start <= other.end);
+    const whole = {
+      start: Math.min(start, ...touched.map((other) => other.start)),
+      end: Math.max(end, ...touched.map((other) => other.end)),
+    };
+    all = [whole, ...all.filter((other) => !touched.includes(other))];
+  }
+  return all.slice(0, MAX_WRITTEN_STRETCHES);
+}
+
+/** Whether two texts have what the runs say. */
+export const holdsRuns = (runs: readonly TextRun[], previous: string, next: string): boolean =>
+  runs.every(
+    ({ from, to, length }) =>
+      from + length <= previous.length &&
+      to + length <= next.length &&
+      previous.slice(from, from + length) === next.slice(to, to + length),
+  );

@@ -1,0 +1,78 @@
+import { isReplacement } from "./joinTextChanges.js";
+import type { TextChange } from "./textRuns.js";
+
+interface Stretch {
+  start: number;
+  end: number;
+}
+
+const overlaps = (left: Stretch, right: Stretch): boolean => left.start < right.end && right.start < left.end;
+
+/**
+ * What was undone in a text and what has been changed in it since, so that whole words meet whole words: of one in which
+ * somebody else has replaced a letter, undoing mustn't leave that letter alone. Where both replaced something, or one
+ * deleted across the end of what the other has replaced, both get the very same stretch.
+ */
+export function uniteReplacements(
+  base: string,
+  undone: readonly TextChange[],
+  later: readonly TextChange[],
+): [undone: readonly TextChange[], later: readonly TextChange[]] {
+  const words = later.filter(isReplacement).map((change) => findWords(base, change));
+  return unite(
+    undone.flatMap((change) => splitAtAttachments(base, change)),
+    words.reduce(replaceWhole, later),
+  );
+}
+
+function unite(
+  undone: readonly TextChange[],
+  later: readonly TextChange[],
+): [readonly TextChange[], readonly TextChange[]] {
+  for (const change of undone) {
+    const crosses = (other: TextChange) => change.start < other.start !== change.end > other.end;
+    const met = later.find(
+      (other) => isReplacement(other) && overlaps(change, other) && (isReplacement(change) || crosses(other)),
+    );
+    if (!met || (met.start === change.start && met.end === change.end)) continue;
+    const stretch = { start: Math.min(change.start, met.start), end: Math.max(change.end, met.end) };
+    return unite(replaceWhole(undone, stretch), replaceWhole(later, stretch));
+  }
+  return [undone, later];
+}
+
+const isWritten = (character: string): boolean => /[^\s\uFFFC]/.test(character);
+
+function findWords(text: string, { start, end }: Stretch): Stretch {
+  while (start > 0 && isWritten(text[start - 1]!)) start--;
+  while (end < text.length && isWritten(text[end]!)) end++;
+  return { start, end };
+}
+
+/** An attachment was deleted for itself, whatever became of the text around it. */
+function splitAtAttachments(base: string, change: TextChange): TextChange[] {
+  if (change.nextStart < change.nextEnd) return [change];
+  const pieces = base.slice(change.start, change.end).split(/(\uFFFC)/);
+  let { start } = change;
+  return pieces.flatMap((piece) => {
+    const part = { ...change, start, end: start + piece.length };
+    start = part.end;
+    return piece === "" ? [] : part;
+  });
+}
+
+/** The same changes, with one for all that lie in the stretch. */
+function replaceWhole(changes: readonly TextChange[], stretch: Stretch): readonly TextChange[] {
+  const inside = changes.filter((change) => overlaps(change, stretch));
+  const [first, last] = [inside[0], inside.at(-1)];
+  if (!first || !last) return changes;
+  const start = Math.min(first.start, stretch.start);
+  const end = Math.max(last.end, stretch.end);
+  const whole = {
+    start,
+    end,
+    nextStart: first.nextStart - (first.start - start),
+    nextEnd: last.nextEnd + (end - last.end),
+  };
+  return changes.flatMap((change) => (change === first ? whole : inside.includes(change) ? [] : change));
+}

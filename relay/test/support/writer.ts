@@ -1,0 +1,160 @@
+import type { ScriptedClient } from "@vantorel/phone/scriptedClient";
+import { EMPTY_DOCUMENT, type LiveDocument, mergeNoteThreeWay, type NuvrelNote } from "@vantorel/protocol";
+
+/** Full of letters that come twice: those are easily taken for one another. Each word has a digit of its own. */
+const WORDS = ["ab0ba", "milk1", "ba2ab", "b3b", "aa4aa", "milk5"];
+const SENTENCE = "aab  milk\n\nmilk and 😀😀 abba";
+
+/** Where somebody begins to write: in an empty note, or beside, in or instead of a word. */
+export const WRITING_PLACES = ["at the end", "in an empty note", "in words", "instead of words"] as const;
+export type WritingPlace = (typeof WRITING_PLACES)[number];
+
+export const startTextOf = (place: WritingPlace): string =>
+  place === "in an empty note" ? "" : `${WORDS.join(" ")}\n`;
+
+export function createWrittenDocument(text: string): LiveDocument {
+  const document = EMPTY_DOCUMENT(1);
+  const live = { ...document.live, text };
+  return { ...document, live, active: live };
+}
+
+interface Progress {
+  typed: string;
+  left: string;
+  /** Words that this person still wants to delete, and those that are gone. */
+  unwanted: readonly string[];
+  deleted: readonly string[];
+}
+
+/**
+ * Writes a sentence letter by letter, behind its last letter wherever that is by now; corrects itself, deletes whole
+ * words and takes things back.
+ */
+export class Writer {
+  #progress: Progress;
+  #undone: { before: NuvrelNote; after: NuvrelNote; progress: Progress }[] = [];
+  #undos = 0;
+  readonly sentence: string;
+
+  constructor(
+    readonly window: ScriptedClient,
+    readonly index: number,
+    readonly place: WritingPlace,
+  ) {
+    this.sentence = `${"XYZ"[index]}${SENTENCE}`;
+    const unwanted = place === "in an empty note" ? [] : WORDS.filter((_, at) => at % 3 === index);
+    this.#progress = { typed: "", left: this.sentence, unwanted, deleted: [] };
+  }
+
+  get isDone(): boolean {
+    return this.#progress.left === "" && this.#progress.unwanted.length === 0;
+  }
+
+  get deleted(): readonly string[] {
+    return this.#progress.deleted;
+  }
+
+  act(random: () => number, now: number): void {
+    const { typed, left, unwanted } = this.#progress;
+    const chance = random();
+    if (chance < 0.05 && this.#undone.length > 0 && this.#undos++ < 12) this.#undo(now);
+    else if (chance < 0.15 && typed !== "") this.#type(-1, now);
+    else if (unwanted.length > 0 && (left === "" || chance < 0.2)) this.#deleteWord(unwanted[0]!, now);
+    else if (left !== "") this.#type(1, now);
+  }
+
+  /** The next letter, or a backspace. */
+  #type(by: 1 | -1, now: number): void {
+    const { typed, left } = this.#progress;
+    const all = typed + left;
+    const step = by > 0 ? String.fromCodePoint(left.codePointAt(0)!) : [...typed].at(-1)!;
+    const next = all.slice(0, typed.length + by * step.length);
+    const { unwanted } = this.#progress;
+    const replaced = typed === "" && this.place === "instead of words" ? unwanted[0] : undefined;
+    this.#edit(now, (text) => {
+      const word = replaced && text.includes(replaced) ? replaced : "";
+      const start = typed !== "" ? text.indexOf(typed) : word ? text.indexOf(word) : this.#findPlace(text);
+      if (start === -1) throw new Error(`${JSON.stringify(typed)} was torn apart: ${JSON.stringify(text)}`);
+      const progress = { ...this.#progress, typed: next, left: all.slice(next.length) };
+      if (word) Object.assign(progress, this.#without(word));
+      return [text.slice(0, start) + next + text.slice(start + (typed || word).length), progress];
+    });
+  }
+
+  #findPlace(text: string): number {
+    if (this.place !== "in words") return text.length;
+    // In the middle of somebody else's word.
+    const digit = text.indexOf(`${this.index + 1}`);
+    return digit === -1 ? text.length : digit + 1;
+  }
+
+  #without(word: string): Pick<Progress, "unwanted" | "deleted"> {
+    const { unwanted, deleted } = this.#progress;
+    return { unwanted: unwanted.filter((other) => other !== word), deleted: [...deleted, word] };
+  }
+
+  #deleteWord(word: string, now: number): void {
+    this.#edit(now, (text) => {
+      const start = text.indexOf(word);
+      // Somebody writes in it: then it stays.
+      if (start === -1)
+        return [
+          text,
+          { ...this.#progress, unwanted: this.#progress.unwanted.filter((other) => other !== word) },
+        ];
+      return [
+        text.slice(0, start) + text.slice(start + word.length),
+        { ...this.#progress, ...this.#without(word) },
+      ];
+    });
+  }
+
+  #edit(now: number, change: (text: string) => [string, Progress]): void {
+    this.window.edit((document) => {
+      const before = document.live;
+      const [text, progress] = change(before.text);
+      const earlier = this.#progress;
+      this.#progress = progress;
+      if (text === before.text) return document;
+      const after = { ...before, text, updatedAt: now };
+      this.#undone.push({ before, after, progress: earlier });
+      return { ...document, live: after, active: after };
+    });
+  }
+
+  #undo(now: number): void {
+    const { before, after, progress } = this.#undone.at(-1)!;
+    this.window.edit((document) => {
+      const live = { ...mergeNoteThreeWay(before, after, document.live), updatedAt: now };
+      // The note alone tells neither who stands first in one place nor which of the same words is whose.
+      const isClear =
+        removeOnce(live.text, progress.typed) === removeOnce(document.live.text, this.#progress.typed);
+      if (!isClear && progress.typed !== this.#progress.typed) return document;
+      this.#undone.pop();
+      this.#progress = progress;
+      return { ...document, live, active: live };
+    });
+  }
+}
+
+/** What is missing in the note, what is too much in it, and what went beside it. */
+export function findWritingFaults(
+  { live, pins }: LiveDocument,
+  writers: readonly Writer[],
+  startText: string,
+): string[] {
+  const sentences = writers.map(({ sentence }) => sentence);
+  const rest = sentences.reduce((text, sentence) => text.replace(sentence, ""), live.text);
+  const expected = writers
+    .flatMap(({ deleted }) => deleted)
+    .reduce((text, word) => text.replace(word, ""), startText);
+  return [
+    ...sentences.filter((sentence) => !live.text.includes(sentence)),
+    ...(rest === expected ? [] : [`${JSON.stringify(rest)} instead of ${JSON.stringify(expected)}`]),
+    ...pins.map(({ text }) => `beside it: ${JSON.stringify(text)}`),
+  ];
+}
+
+/** The text with a mark in place of that part. */
+const removeOnce = (text: string, part: string): string | undefined =>
+  text.includes(part) ? text.replace(part, "|") : undefined;

@@ -44,7 +44,11 @@ export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): D
   const { document, outbox } = state;
   if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
   if (state.awaitsPrimary) return next;
-  if (outbox) return state.isSent ? next : beginSubmission(next, outbox, server.version);
+  if (outbox && !state.isSent) {
+    const isNewHere = isUnused(outbox.baseDocument) && !hasNuvrelNoteContent(server.live);
+    return isNewHere ? moveIntoRoom(next, server) : beginSubmission(next, outbox, server.version);
+  }
+  if (outbox) return next;
   if (!isAhead(state, server)) return adoptDocument(next, server);
   return {
     ...next,
@@ -60,6 +64,25 @@ export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): D
 function beginSubmission(state: DocumentState, outbox: PendingOutbox, version: number): DocumentState {
   const document = { ...outbox.document, version };
   return { ...state, document, outbox: { ...outbox, document } };
+}
+
+/** The document that a window begins with where it has none. */
+const isUnused = (document: LiveDocument | null): boolean =>
+  document !== null &&
+  document.version === 0 &&
+  document.pins.length === 0 &&
+  !hasNuvrelNoteContent(document.live);
+
+/** What was written before the very first connection goes on in the room's live note, not in a second one beside it. */
+function moveIntoRoom(state: DocumentState, server: LiveDocument): DocumentState {
+  const { document: own } = state;
+  const live = { ...own.live, id: server.live.id };
+  const active = own.active.id === own.live.id ? live : own.active;
+  const pins = [...server.pins, ...own.pins.filter(({ id }) => !server.pins.some((pin) => pin.id === id))];
+  // Only what was chosen here stands over the room's.
+  const hasTimer = own.autoClearSeconds !== 0;
+  const document = { ...(hasTimer ? own : server), live, active, pins, version: server.version };
+  return { ...state, document, outbox: { baseDocument: server, document } };
 }
 
 /** Which note is open is each window's own choice. */

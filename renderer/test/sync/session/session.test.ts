@@ -40,6 +40,18 @@ test("a letter is shown at once, and sent until the relay has answered for it, a
   expect(window.take("document:update")).toEqual([]);
 });
 
+test("what is written before the very first connection goes on in the room's live note", async () => {
+  window.write("early");
+  const room = documentOf(note("room"), [note("pin", "pin")], { version: 1, autoClearSeconds: 30 });
+  await window.connect({ document: room });
+  const [update] = window.take("document:update");
+  expect(update).toMatchObject({
+    document: { live: { id: "room", text: "early" }, autoClearSeconds: 30 },
+    baseDocument: room,
+  });
+  expect(texts(update!.document)).toEqual(["early", "pin"]);
+});
+
 test("a change that changes nothing, and one beyond the limits, is neither stored nor sent", async () => {
   await window.connect({ document: room("text") });
   const { document } = window.state;

@@ -81,7 +81,7 @@ test("a typed letter takes few bytes, and little time from a state that was sent
 });
 
 test("after 5000 auto-clears the document is shown as fast as on the first day", async () => {
-  const computer = new Computer(0, standaloneState(0, documentOf(emptyNote("live"), board(50))));
+  const computer = new Computer(0, standaloneState(0, documentOf(emptyNote("live"), board(100))));
   const [young] = await measure(100, () => computer.view);
   for (let count = 0; count < 5000; count++) {
     const { id } = computer.view.document.live;

@@ -65,6 +65,7 @@ const isMember = (value: unknown, clock: number): value is GroupControlMember =>
   "deviceKind" in value &&
   isDeviceKind(value.deviceKind) &&
   "deviceName" in value &&
+  value.deviceName !== null &&
   value.deviceName === normalizeDeviceName(value.deviceName) &&
   "pairedAt" in value &&
   isWholeNumber(value.pairedAt) &&

@@ -131,6 +131,7 @@ test("a record with one thing wrong is none", () => {
     { members: [...valid.members, first] },
     { members: [{ ...first, nameStamp: { ...first!.nameStamp, counter: 1 } }, ...others] },
     { members: [{ ...first, deviceName: " x" }, ...others] },
+    { members: [{ ...first, deviceName: null }, ...others] },
     { members: [{ ...first, fingerprintBase64: fingerprint(1) }, ...others] },
     { removals: [{ ...member(4), stamp: first!.nameStamp }] },
     { operations: [{ id: "o", payloadHash: "no hash" }] },

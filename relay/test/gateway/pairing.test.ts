@@ -56,6 +56,17 @@ test("of two links asked for at once, the second works", async () => {
   await phone.pairByLink(await window.invite("222222"));
 });
 
+test("of two phones with one link, one is paired", async () => {
+  place = await startPhoneTest();
+  const { window, switchOn, pairedDeviceIds } = place;
+  const link = await window.invite("111111");
+  const phones = [await switchOn(), await switchOn()];
+  const outcomes = await Promise.allSettled(phones.map((phone) => phone.pairByLink(link)));
+  const winner = phones[outcomes.findIndex(({ status }) => status === "fulfilled")]!;
+  expect(outcomes.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+  expect(pairedDeviceIds()).toEqual([winner.memory.deviceId]);
+});
+
 test("a removed phone is told so and stays out, also as a copy that hasn't heard of it", async () => {
   place = await startPhoneTest();
   const { window, switchOn, pairedDeviceIds, failures } = place;

@@ -1,0 +1,122 @@
+import type { LiveDocument } from "../../../../src/document/types.js";
+import { GroupSyncNode, type GroupSyncView } from "../../../../src/group/channel/index.js";
+import type { GroupSyncState } from "../../../../src/group/index.js";
+import type { NuvrelNote } from "../../../../src/note/types.js";
+import { Computer, documentOf, emptyNote, fingerprint, standaloneState } from "../../support/computers.js";
+import { createLink, type Identity, type Wire } from "./links.js";
+
+/** The states of computers that have paired. */
+export function createGroupStates(count: number, document?: LiveDocument): GroupSyncState[] {
+  const computers = Array.from(
+    { length: count },
+    (_, index) => new Computer(index, standaloneState(index, index === 0 ? document : undefined)),
+  );
+  const [first, ...others] = computers as [Computer, ...Computer[]];
+  for (const other of others) first.pair(other, 10_000);
+  return computers.map(() => structuredClone(first.state));
+}
+
+/** A desktop without a network: its node, and a room that mirrors what the node shows. */
+export class Desktop implements Identity {
+  readonly deviceId: string;
+  readonly fingerprintBase64: string;
+  readonly errors: string[] = [];
+  /** What is on the disk. */
+  stored: GroupSyncState;
+  node!: GroupSyncNode;
+  room!: GroupSyncView;
+  private count = 0;
+  private busy = 0;
+  private observed!: ReturnType<GroupSyncNode["observe"]>;
+
+  constructor(
+    readonly index: number,
+    state: GroupSyncState,
+    readonly now: () => number = Date.now,
+  ) {
+    this.deviceId = `pc${index}`;
+    this.fingerprintBase64 = fingerprint(index);
+    this.stored = state;
+    this.start();
+  }
+
+  /** From the disk, as after a kill. */
+  start(): void {
+    this.node?.close();
+    this.busy = 0;
+    const node: GroupSyncNode = new GroupSyncNode({
+      initialState: this.stored,
+      localDeviceId: this.deviceId,
+      createId: () => `${this.deviceId}-${++this.count}`,
+      persist: (state) => {
+        if (node === this.node) this.stored = structuredClone(state);
+      },
+      onState: () => this.mirror(),
+      onError: (error) => this.errors.push(error.message),
+      now: () => this.now(),
+    });
+    this.node = node;
+    this.mirror();
+  }
+
+  mirror(): void {
+    if (this.busy > 0) return;
+    this.observed = this.node.observe();
+    this.room = this.node.view;
+  }
+
+  connect(other: Desktop, wire?: Wire) {
+    const ends = createLink(this, other, wire);
+    this.node.attach(ends[0]);
+    other.node.attach(ends[1]);
+    return ends;
+  }
+
+  /** What the relay does with an edit: the room has it at once, the group as soon as it is stored. */
+  async edit(change: (document: LiveDocument) => LiveDocument, deleted: readonly string[] = []): Promise<void> {
+    const { room, observed, node } = this;
+    const after = { ...change(room.document), version: room.document.version + 1 };
+    const deletedPinIds = [...new Set([...room.deletedPinIds, ...deleted])];
+    this.busy++;
+    this.room = { ...room, document: after, deletedPinIds };
+    try {
+      await node.updateDocument(room.document, after, room.history, deletedPinIds, observed);
+    } finally {
+      this.busy--;
+      if (node === this.node) this.mirror();
+    }
+  }
+
+  type(noteId: string, write: (text: string) => string): Promise<void> {
+    return this.edit((document) => {
+      const typed = (note: NuvrelNote) =>
+        note.id === noteId ? { ...note, text: write(note.text), updatedAt: this.now() } : note;
+      const live = typed(document.live);
+      return { ...document, live, active: live, pins: document.pins.map(typed) };
+    });
+  }
+
+  typeLive(write: (text: string) => string): Promise<void> {
+    return this.type(this.room.document.live.id, write);
+  }
+
+  /** The timer empties the live note, or somebody deletes a pin. */
+  delete(noteId: string): Promise<void> {
+    return this.edit(
+      (document) => {
+        const live = document.live.id === noteId ? emptyNote(noteId) : document.live;
+        return { ...document, live, active: live, pins: document.pins.filter(({ id }) => id !== noteId) };
+      },
+      [noteId],
+    );
+  }
+
+  get text(): string {
+    return this.node.view.document.live.text;
+  }
+}
+
+export const createDesktops = (count: number, text = "", now?: () => number): Desktop[] => {
+  const live = emptyNote("live", { text, createdAt: 1, updatedAt: 1 });
+  return createGroupStates(count, documentOf(live)).map((state, index) => new Desktop(index, state, now));
+};

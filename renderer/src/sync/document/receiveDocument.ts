@@ -45,8 +45,9 @@ export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): D
   if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
   if (state.awaitsPrimary) return next;
   if (outbox && !state.isSent) {
-    const isNewHere = isUnused(outbox.baseDocument) && !hasNuvrelNoteContent(server.live);
-    return isNewHere ? moveIntoRoom(next, server) : beginSubmission(next, outbox, server.version);
+    return isOwnBeginning(outbox.baseDocument, next)
+      ? moveIntoRoom(next, server)
+      : beginSubmission(next, outbox, server.version);
   }
   if (outbox) return next;
   if (!isAhead(state, server)) return adoptDocument(next, server);
@@ -66,12 +67,12 @@ function beginSubmission(state: DocumentState, outbox: PendingOutbox, version: n
   return { ...state, document, outbox: { ...outbox, document } };
 }
 
-/** The document that a window begins with where it has none. */
-const isUnused = (document: LiveDocument | null): boolean =>
-  document !== null &&
-  document.version === 0 &&
-  document.pins.length === 0 &&
-  !hasNuvrelNoteContent(document.live);
+/** Whether it is the empty document that a window begins with where it has none: the room never knew its note. */
+function isOwnBeginning(document: LiveDocument | null, { server, deletedPinIds }: DocumentState): boolean {
+  if (!document || !server || document.version > 0 || document.pins.length > 0) return false;
+  const known = [server.live.id, ...server.pins.map(({ id }) => id), ...deletedPinIds];
+  return ![document.live, server.live].some(hasNuvrelNoteContent) && !known.includes(document.live.id);
+}
 
 /** What was written before the very first connection goes on in the room's live note, not in a second one beside it. */
 function moveIntoRoom(state: DocumentState, server: LiveDocument): DocumentState {

@@ -100,6 +100,20 @@ export interface CausalVersion<Value> {
   readonly actor: string;
   readonly counter: number;
   readonly value: Value;
+  /** Of a note's text; missing where a writer doesn't tell. */
+  readonly letters?: TextLetters;
+}
+
+/** Whose letters a text consists of. Two texts that began as the same one can be joined letter by letter. */
+export interface TextLetters {
+  /** Which text it began as; empty for an empty one. */
+  readonly ground: string;
+  /** Who has typed in it besides the author of this version. */
+  readonly authors: readonly string[];
+  /** Of the author, the ground and `authors`, the last letter that has been in the text. */
+  readonly seen: readonly number[];
+  /** Three numbers for each stretch: whose it is, counted as in `seen`, its first letter, and how many they are. */
+  readonly runs: readonly number[];
 }
 
 /** More than one version: they were written at the same time. The last one is shown. */

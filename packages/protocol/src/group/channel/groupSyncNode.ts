@@ -1,0 +1,303 @@
+
+import type { AutoDeletedNote, LiveDocument, PairingGroupState } from "../../document/types.js";
+import { deepCopy } from "../../values/deepCopy.js";
+import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
+import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
+import { groupDocumentActor } from "../document/identities.js";
+import { readView } from "../document/materialize.js";
+import { updateGroupDocumentReplica } from "../document/update.js";
+import { isGroupDocumentReplicaState } from "../document/validate.js";
+import type {
+  GroupControlMember,
+  GroupDocumentReplicaState,
+  GroupDocumentView,
+  GroupSyncCarrier,
+  GroupSyncState,
+} from "../records.js";
+import {
+  groupSyncDocumentActor,
+  groupSyncMember,
+  isGroupSyncState,
+  mergeGroupSyncStates,
+  normalizeGroupSyncStateMappings,
+} from "../syncState.js";
+import { GroupReplicaChannel } from "./groupReplicaChannel.js";
+import { documentActorsOf, findActiveMember, findCarrier, PeerClocks } from "./peerClocks.js";
+import type { ReplicaConnection } from "./replica/channelPeer.js";
+import type { ChangeSource } from "./replica/channelState.js";
+import { DocumentWriter } from "./texts/documentWriter.js";
+import { joinHiddenTexts, keepUnreadTexts, keepUnseenNotes } from "./texts/keepTexts.js";
+
+type PersistState = (state: GroupSyncState) => void | Promise<void>;
+
+export interface GroupSyncNodeOptions {
+  /** Stored already. */
+  readonly initialState: GroupSyncState;
+  readonly localDeviceId: string;
+  readonly createId: () => string;
+  /** Resolves when the state outlives a crash. */
+  readonly persist: PersistState;
+  readonly onState: (state: GroupSyncState, source: ChangeSource) => void;
+  /** The live note will be cleared at another moment of this computer's clock. */
+  readonly onPresentationChange?: () => void;
+  /** Failures that concern members only. */
+  readonly onError: (error: Error) => void;
+  readonly onPeer?: (carrier: GroupSyncCarrier, isAttached: boolean) => void;
+  readonly now?: () => number;
+}
+
+/** The group as the relay and its clients know it. */
+export interface GroupSyncView extends GroupDocumentView {
+  readonly group: PairingGroupState;
+}
+
+/** What the author of an edit had before him. */
+export interface ObservedGroupState {
+  readonly document: GroupDocumentReplicaState;
+  readonly history: readonly AutoDeletedNote[];
+}
+
+/** This computer's part in the group: its copy of the shared state, and the links over which that is kept equal. */
+export class GroupSyncNode {
+  readonly #options: GroupSyncNodeOptions;
+  readonly #channel: GroupReplicaChannel<GroupSyncState>;
+  readonly #clocks = new PeerClocks();
+  #controlCommitHandler: PersistState | undefined;
+
+  constructor(options: GroupSyncNodeOptions) {
+    this.#options = options;
+    const { createId, now, onPeer } = options;
+    this.#channel = new GroupReplicaChannel<GroupSyncState>({
+      initialState: normalizeGroupSyncStateMappings(options.initialState),
+      sharesState: true,
+      createId,
+      now,
+      onPeer,
+      validate: isGroupSyncState,
+      merge: (current, offered, carrier) => this.#merge(current, offered, carrier),
+      persist: (state) => this.#persist(state, options.persist),
+      onState: (state, source) => {
+        this.#clocks.prune(state);
+        options.onState(state, source);
+      },
+      onPeerClock: (carrier, sample) => {
+        const before = this.autoClearPresentationDeadline;
+        this.#clocks.accept(this.#channel.shared, carrier, sample);
+        if (this.autoClearPresentationDeadline !== before) options.onPresentationChange?.();
+      },
+      onError: (error, carrier) => {
+        const state = this.#channel.shared;
+        const isMember = findActiveMember(state, ({ deviceId }) => deviceId === options.localDeviceId);
+        if (isMember && (!carrier || findCarrier(state, carrier))) options.onError(error);
+      },
+      // Somebody who was removed still learns of it.
+      maySend: ({ control }, { deviceId, fingerprintBase64 }) =>
+        control.members.some(
+          (member) => member.deviceId === deviceId && member.fingerprintBase64 === fingerprintBase64,
+        ),
+    });
+  }
+
+  get state(): GroupSyncState {
+    return this.#channel.current;
+  }
+
+  get view(): GroupSyncView {
+    return this.viewFrom(this.#channel.shared);
+  }
+
+  viewFrom(state: GroupSyncState): GroupSyncView {
+    return deepCopy({ ...materializeGroupControlReplica(state.control), ...readView(state.document) });
+  }
+
+  /** When the live note is cleared, in this computer's clock. Null while the timer is off. */
+  get autoClearPresentationDeadline(): number | null {
+    return this.#clocks.projectDeadline(this.#channel.shared, this.#options.localDeviceId);
+  }
+
+  /** The handler has each state before it is stored, and `state` is still the one before. */
+  setControlCommitHandler(handler: PersistState): void {
+    this.#controlCommitHandler = handler;
+  }
+
+  attach(connection: ReplicaConnection): () => void {
+    return this.#channel.attach(connection);
+  }
+
+  /** To be called every few seconds. */
+  refresh(): void {
+    this.#channel.refresh();
+    const isHidden = Object.values(this.#channel.shared.document.notes).some(
+      ({ content }) => content.length > 1,
+    );
+    // Its author has had the time to join it in, and may have left the group.
+    if (isHidden) this.#joinLeftTexts().catch(this.#options.onError);
+  }
+
+  drain(): Promise<void> {
+    return this.#channel.drain();
+  }
+
+  waitForOutbound(signal: AbortSignal): Promise<void> {
+    return this.#channel.waitForOutbound(signal);
+  }
+
+  close(): void {
+    this.#channel.close();
+  }
+
+  /** What an edit that begins now starts from, for `updateDocument`. */
+  observe(): ObservedGroupState {
+    const { document } = this.#channel.shared;
+    return { document, history: readView(document).history };
+  }
+
+  /**
+   * Writes what is different between two documents of the room. Resolves when that is stored and offered. `observed`
+   * is the state from which `before` was taken.
+   */
+  updateDocument(
+    before: LiveDocument,
+    after: LiveDocument,
+    history: readonly AutoDeletedNote[],
+    deletedPinIds: readonly string[],
+    observed = this.observe(),
+  ): Promise<void> {
+    return this.#channel.mutate((state) => {
+      const member = this.#localMember(state);
+      const document = updateGroupDocumentReplica(
+        state.document,
+        groupSyncDocumentActor(member),
+        before,
+        after,
+        history,
+        deletedPinIds,
+        { beforeHistory: observed.history, beforeClock: observed.document.clock },
+      );
+      const edit = { actor: actorOf(state, member), before, after, observed: observed.document };
+      return { ...state, document: keepUnreadTexts(state.document, document, edit) };
+    });
+  }
+
+  /** Takes over what `rebase` makes of the document, in turn with all other changes. */
+  updateDocumentFrom(
+    rebase: (
+      state: GroupSyncState,
+      actorId: string,
+    ) => GroupDocumentReplicaState | Promise<GroupDocumentReplicaState>,
+    persist?: PersistState,
+  ): Promise<void> {
+    return this.#channel.mutate(
+      async (state) => {
+        const member = this.#localMember(state);
+        const document = await rebase(state, groupSyncDocumentActor(member));
+        const edit = { actor: actorOf(state, member), observed: state.document };
+        return { ...state, document: keepUnreadTexts(state.document, document, edit) };
+      },
+      persist && ((state) => this.#persist(state, persist)),
+    );
+  }
+
+  rename(deviceId: string, name: string): Promise<void> {
+    const operationId = this.#options.createId();
+    return this.#channel.mutate((state) => ({
+      ...state,
+      control: renameGroupControlMember(
+        state.control,
+        this.#localMember(state),
+        groupSyncMember(state, deviceId),
+        name,
+        operationId,
+      ),
+    }));
+  }
+
+  async remove(deviceId: string): Promise<void> {
+    const { shared } = this.#channel;
+    const [wanted, author] = [groupSyncMember(shared, deviceId), this.#localMember(shared)];
+    const operationId = this.#options.createId();
+    await this.#channel.mutate((state) => {
+      const [target, local] = [groupSyncMember(state, deviceId), this.#localMember(state)];
+      if (
+        state.control.groupId !== shared.control.groupId ||
+        !sameRef(target, wanted) ||
+        !sameRef(local, author)
+      )
+        throw new Error("Device membership changed. Try removing it again.");
+      return { ...state, control: removeGroupControlMember(state.control, local, target, operationId) };
+    });
+  }
+
+  /** Takes over who belongs to the group, and nothing else, from another member. */
+  acceptControlNotice(
+    notice: Pick<GroupSyncState, "version" | "control" | "merges">,
+    sender: GroupSyncCarrier,
+  ): Promise<void> {
+    return this.#channel.mutate((state) => {
+      const { version, control, merges } = notice;
+      const { document, documentMappings } = state;
+      if (control.groupId !== state.control.groupId)
+        throw new Error("This control record belongs to another group incarnation.");
+      return mergeGroupSyncStates(state, { version, control, document, merges, documentMappings }, sender);
+    });
+  }
+
+  /** Takes over the one group that this device and the other one have agreed on. */
+  commitPairing(proposal: GroupSyncState, remote: GroupControlMember): Promise<void> {
+    return this.#channel.mutate((state) => {
+      const local = this.#localMember(state);
+      const proposed = findCarrier(proposal, local);
+      const joining = findCarrier(proposal, remote);
+      if (!proposed || !joining) throw new Error("This device is no longer a member of the group.");
+      if (
+        proposed.enrollmentId !== local.enrollmentId ||
+        joining.enrollmentId !== remote.enrollmentId ||
+        state.control.removals.some((removal) => sameRef(removal, remote))
+      )
+        throw new Error("This pending group enrollment was removed or changed. Scan a fresh pairing code.");
+      return this.#merge(state, proposal, local);
+    });
+  }
+
+  #localMember(state: GroupSyncState): GroupControlMember {
+    return groupSyncMember(state, this.#options.localDeviceId);
+  }
+
+  async #persist(state: GroupSyncState, persist: PersistState): Promise<void> {
+    await this.#controlCommitHandler?.(state);
+    await persist(state);
+  }
+
+  #merge(current: GroupSyncState, offered: GroupSyncState, carrier: GroupSyncCarrier): GroupSyncState {
+    const merged = mergeGroupSyncStates(current, offered, carrier);
+    return this.#write(merged, (writer, ourActors) => {
+      joinHiddenTexts(writer, (actor) => ourActors.has(actor));
+      if (current.document.groupId === offered.document.groupId)
+        keepUnseenNotes(writer, [current.document, offered.document]);
+    });
+  }
+
+  #joinLeftTexts(): Promise<void> {
+    return this.#channel.mutate((state) =>
+      this.#write(state, (writer) => joinHiddenTexts(writer, () => true)),
+    );
+  }
+
+  /** The state with what this computer adds by itself, unless that would pass a bound. */
+  #write(
+    state: GroupSyncState,
+    add: (writer: DocumentWriter, ourActors: ReadonlySet<string>) => void,
+  ): GroupSyncState {
+    const member = findActiveMember(state, ({ deviceId }) => deviceId === this.#options.localDeviceId);
+    if (!member) return state;
+    const writer = new DocumentWriter(state.document, actorOf(state, member));
+    add(writer, documentActorsOf(state, member));
+    const document = writer.finish();
+    return document === state.document || !isGroupDocumentReplicaState(document)
+      ? state
+      : { ...state, document };
+  }
+}
+
+const actorOf = ({ document }: GroupSyncState, member: GroupControlMember): string =>
+  groupDocumentActor(document.groupId, groupSyncDocumentActor(member));

@@ -1,0 +1,203 @@
+import { timeStage } from "../../../syncTiming.js";
+import { applyGroupStateDelta, GROUP_STATE_DELTA_CAPABILITY } from "../../delta/groupStateDelta.js";
+import { groupStateDeltaBytes, isGroupStateDeltaSnapshot } from "../../delta/json.js";
+import { groupPeerClockSample } from "../clockSample.js";
+import {
+  announcesDeltas,
+  createFailure,
+  GROUP_PROTOCOL,
+  type GroupAck,
+  type GroupDelta,
+  type GroupFailure,
+  type GroupOffer,
+  type GroupResync,
+  isGroupReplicaMessage,
+  validClockTime,
+} from "../messages.js";
+import { type ChannelPeer, rememberSnapshot, trimSnapshots } from "./channelPeer.js";
+import {
+  type ChannelState,
+  exceedsLimit,
+  readClock,
+  readState,
+  runInTurn,
+  tellOutboundObservers,
+} from "./channelState.js";
+import { commit } from "./commit.js";
+import { OFFER_TRIGGERS, offerState, send } from "./offer.js";
+
+/** Two offers may be under way, and after a while two more. Whoever sends more than that gets no answer. */
+const MAX_WAITING_OFFERS = 8;
+const RESYNC_WINDOW_MS = 15_000;
+const MAX_RESYNCS = 2;
+
+/** Takes one message of a peer; what isn't of this protocol is for somebody else. */
+export function receiveMessage<State>(
+  channel: ChannelState<State>,
+  peer: ChannelPeer,
+  message: unknown,
+): void {
+  if (channel.isClosed || !channel.peers.has(peer) || !isGroupReplicaMessage(message)) return;
+  const arrivedAt = readClock(channel);
+  switch (message.kind) {
+    case "ack":
+      receiveAck(channel, peer, message, arrivedAt);
+      break;
+    case "resync":
+      receiveResync(channel, peer, message);
+      break;
+    case "error":
+      receiveFailure(channel, peer, message);
+      break;
+    default:
+      if (peer.waitingOffers >= MAX_WAITING_OFFERS) return;
+      peer.waitingOffers++;
+      runInTurn(channel, () => takeOffer(channel, peer, message, arrivedAt))
+        // Only a channel that has closed meanwhile fails here.
+        .catch(() => {})
+        .finally(() => peer.waitingOffers--);
+  }
+}
+
+function receiveAck<State>(
+  channel: ChannelState<State>,
+  peer: ChannelPeer,
+  { id, receivedAt, sentAt, capabilities, deltaBase }: GroupAck,
+  arrivedAt: number,
+): void {
+  const sample = groupPeerClockSample(peer.clockRequests.get(id), receivedAt, sentAt, arrivedAt);
+  peer.clockRequests.delete(id);
+  if (sample) {
+    try {
+      channel.options.onPeerClock?.(peer.carrier, sample);
+    } catch {
+      // The answer counts all the same.
+    }
+  }
+  peer.isDeltaCapable ||= announcesDeltas(capabilities);
+  const snapshot = peer.sent.get(id);
+  if (
+    snapshot &&
+    deltaBase === true &&
+    peer.isDeltaCapable &&
+    snapshot.revision >= (peer.acknowledged?.revision ?? 0)
+  )
+    peer.acknowledged = { ...snapshot, order: ++channel.snapshotCount };
+  peer.sent.delete(id);
+  trimSnapshots(peer);
+  const offer = peer.pending.get(id);
+  if (offer) peer.acknowledgedRevision = Math.max(peer.acknowledgedRevision, offer.revision);
+  peer.pending.delete(id);
+  offerState(channel, peer, "state", { trigger: OFFER_TRIGGERS.ack });
+  tellOutboundObservers(channel);
+}
+
+function receiveResync<State>(channel: ChannelState<State>, peer: ChannelPeer, { id }: GroupResync): void {
+  if (!peer.isDeltaCapable || !peer.pending.get(id)?.isDelta) return;
+  for (const [pendingId, offer] of peer.pending) if (offer.isDelta) peer.pending.delete(pendingId);
+  peer.acknowledged = null;
+  peer.sent.clear();
+  offerState(channel, peer, "state", { trigger: OFFER_TRIGGERS.resync, isWhole: true });
+}
+
+function receiveFailure<State>(
+  channel: ChannelState<State>,
+  peer: ChannelPeer,
+  { id, message }: GroupFailure,
+): void {
+  const offer = peer.pending.get(id);
+  peer.pending.delete(id);
+  peer.sent.delete(id);
+  channel.options.onError(new Error(message), peer.carrier);
+  // The current revision would be refused again; it waits for the next refresh.
+  if (offer && offer.revision < channel.revision)
+    offerState(channel, peer, "state", { trigger: OFFER_TRIGGERS.error });
+}
+
+/** Merges what a peer offers, and answers once that is stored. */
+async function takeOffer<State>(
+  channel: ChannelState<State>,
+  peer: ChannelPeer,
+  message: GroupOffer,
+  arrivedAt: number,
+): Promise<void> {
+  const isAttached = () => channel.peers.has(peer);
+  if (!isAttached()) return;
+  const { options } = channel;
+  try {
+    const offered = message.kind === "delta" ? readDelta(channel, peer, message) : message.state;
+    if (offered === undefined && message.kind === "delta") return;
+    if (!options.validate(offered))
+      throw new Error("This device sent an unsupported group. Both groups were kept.");
+    const text = JSON.stringify(offered);
+    if (exceedsLimit(channel, text)) throw new Error("Sync storage is full. Your data was kept.");
+    const known = peer.received.get(message.id);
+    if (known && known.text !== text)
+      throw new Error("This device reused a group message ID for different state.");
+    const merged = await timeStage("group.merge", () =>
+      options.merge(readState(channel), offered as State, peer.carrier),
+    );
+    await commit(channel, merged, { source: "remote", offer: { peer, text } });
+    if (!isAttached()) return;
+
+    peer.isDeltaCapable ||= message.kind === "hello" && announcesDeltas(message.capabilities);
+    const { isDeltaCapable } = peer;
+    // What a delta led to has been tested on the way.
+    const deltaBase = isDeltaCapable && (message.kind === "delta" || isGroupStateDeltaSnapshot(text));
+    if (deltaBase) {
+      const { revision } = channel;
+      const bytes = groupStateDeltaBytes(text);
+      rememberSnapshot(peer, "received", {
+        id: message.id,
+        revision,
+        text,
+        bytes,
+        order: ++channel.snapshotCount,
+      });
+    }
+    peer.resyncRequests.clear();
+    await send(channel, peer, {
+      protocol: GROUP_PROTOCOL,
+      kind: "ack",
+      id: message.id,
+      ...(validClockTime(message.sentAt) && { receivedAt: arrivedAt, sentAt: readClock(channel) }),
+      ...(isDeltaCapable && { capabilities: [GROUP_STATE_DELTA_CAPABILITY], deltaBase }),
+    });
+    if (message.kind === "hello") offerState(channel, peer, "state", { trigger: OFFER_TRIGGERS.hello });
+  } catch (error) {
+    const failure = error instanceof Error ? error : new Error("Group synchronization failed.");
+    options.onError(failure, peer.carrier);
+    if (isAttached()) send(channel, peer, createFailure(message.id, failure.message)).catch(() => {});
+  }
+}
+
+/** The state that a delta leads to; undefined when there is nothing to do but to wait for another message. */
+function readDelta<State>(
+  channel: ChannelState<State>,
+  peer: ChannelPeer,
+  { id, baseId, patch }: GroupDelta,
+): unknown {
+  if (!peer.isDeltaCapable) return undefined;
+  const base = peer.received.get(baseId);
+  if (!base) {
+    requestWholeState(channel, peer, id);
+    return undefined;
+  }
+  const state = applyGroupStateDelta(base.text, patch);
+  if (state === null) throw new Error("This device sent an unsupported group delta. Both groups were kept.");
+  return state;
+}
+
+function requestWholeState<State>(channel: ChannelState<State>, peer: ChannelPeer, id: string): void {
+  const { resyncRequests } = peer;
+  const now = readClock(channel);
+  if (now - peer.resyncWindowStart >= RESYNC_WINDOW_MS) {
+    resyncRequests.clear();
+    peer.resyncWindowStart = now;
+  }
+  if (resyncRequests.has(id) || resyncRequests.size >= MAX_RESYNCS) return;
+  resyncRequests.add(id);
+  send(channel, peer, { protocol: GROUP_PROTOCOL, kind: "resync", id }).catch(() =>
+    resyncRequests.delete(id),
+  );
+}

@@ -1,0 +1,136 @@
+import { MAX_SYNC_PINS } from "../../../document/liveDocument.js";
+import type { AutoDeletedNote } from "../../../document/types.js";
+import { addsContent } from "../../../merge/droppedContent.js";
+import { hasNuvrelNoteContent } from "../../../note/note.js";
+import type { NuvrelNote } from "../../../note/types.js";
+import { digest } from "../../../values/canonicalJson.js";
+import { createDerivedId } from "../../../values/identifiers.js";
+import { readView } from "../../document/materialize.js";
+import { newNote } from "../../document/notes.js";
+import { type Dot, entryOf, sortedMap, winner, write } from "../../document/registers.js";
+import { keepHistoryTombstones } from "../../document/tombstones.js";
+import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
+import type { LetteredText } from "./joinVersions.js";
+import { storeLetters, type TextVersion } from "./letters.js";
+
+type State = GroupDocumentReplicaState;
+
+const CONFLICT_PREFIX = "group-conflict:";
+const HISTORY_PREFIX = "manual-delete:";
+
+/** What this computer adds to a document by itself, all of it as one write. */
+export class DocumentWriter {
+  readonly #notes = new Map<string, ReplicatedNote>();
+  readonly #history: Map<string, State["history"][string]>;
+  readonly #buried: Set<string>;
+  readonly #dot: Dot;
+  #isChanged = false;
+
+  /** Goes on with a write of the same author when `before` is the document as it was before that. */
+  constructor(
+    readonly document: State,
+    actor: string,
+    before = document,
+  ) {
+    const counter = entryOf(document.clock, actor) ?? 0;
+    const isWritten = counter > (entryOf(before.clock, actor) ?? 0);
+    this.#dot = { actor, counter: isWritten ? counter : counter + 1 };
+    this.#history = new Map(Object.entries(document.history));
+    this.#buried = new Set(document.deletedHistoryIds);
+  }
+
+  /** The text in place of all versions but those that are to be kept. */
+  writeText(id: string, { value, letters }: LetteredText, kept: readonly TextVersion[] = []): void {
+    const { actor } = this.#dot;
+    const stored = storeLetters(actor, letters);
+    const version: TextVersion = { ...this.#dot, value, ...(stored && { letters: stored }) };
+    const others = kept.filter((other) => other.actor !== actor);
+    const content = [...others, version].sort(
+      (left, right) => left.counter - right.counter || (left.actor < right.actor ? -1 : 1),
+    );
+    this.#change(id, { ...this.document.notes[id]!, content });
+  }
+
+  dropVersions(id: string, dropped: readonly TextVersion[]): void {
+    const note = this.document.notes[id]!;
+    this.#change(id, { ...note, content: note.content.filter((version) => !dropped.includes(version)) });
+  }
+
+  /**
+   * A text that can't stand in its note goes on as a pin, under an id that every computer derives alike. False when the
+   * board has no place for it.
+   */
+  addConflictPin(id: string, { value }: TextVersion): boolean {
+    const note = this.document.notes[id]!;
+    const pinId = CONFLICT_PREFIX + digest([note.origin, value.text, value.attachments]);
+    const isKnown = Object.hasOwn(this.document.notes, pinId) || this.#notes.has(pinId);
+    // Somebody has read it and deleted it.
+    if (isKnown || this.document.deletedPinIds.includes(pinId)) return true;
+    const added = [...this.#notes.keys()].filter((key) => !Object.hasOwn(this.document.notes, key));
+    if (readView(this.document).document.pins.length + added.length >= MAX_SYNC_PINS) return false;
+    const pin: NuvrelNote = {
+      id: pinId,
+      text: value.text,
+      attachments: [...value.attachments],
+      ...(value.richText && { richText: value.richText }),
+      drawings: [],
+      color: winner(note.color) ?? winner(this.document.defaultColor),
+      ...winner(note.metadata),
+      updatedAt: note.updatedAt,
+    };
+    this.#change(pinId, newNote(this.document.groupId, pin, true, this.#dot));
+    return true;
+  }
+
+  /** Keeps a note that was deleted by somebody who hadn't read all of it. */
+  addHistory(note: NuvrelNote): void {
+    if (!hasNuvrelNoteContent(note)) return;
+    const entries = [...this.#history.values()]
+      .map((register) => winner(register))
+      .filter((entry) => entry.note.id === note.id);
+    if (
+      !addsContent(
+        note,
+        entries.map((entry) => entry.note),
+      )
+    )
+      return;
+    const hash = digest([note.text, note.attachments, note.drawings]);
+    const id = createDerivedId(HISTORY_PREFIX, note.id, Number.parseInt(hash.slice(0, 13), 16));
+    if (this.#buried.has(id)) return;
+    const entry: AutoDeletedNote = {
+      id,
+      note: { ...note, color: note.color ?? winner(this.document.defaultColor) },
+      deletedAt: Math.max(note.updatedAt, ...entries.map(({ deletedAt }) => deletedAt)),
+      autoClearSeconds: 0,
+      deletionReason: "manual",
+    };
+    // Whoever writes on until the deletion arrives leaves one entry, not one for each letter.
+    for (const other of entries) {
+      if (other.deletionReason !== "manual" || addsContent(other.note, [note])) continue;
+      this.#history.delete(other.id);
+      this.#buried.add(other.id);
+    }
+    this.#history.set(id, write(this.#dot, entry));
+    this.#isChanged = true;
+  }
+
+  /** The document with all that; itself when there was nothing to write. */
+  finish(): State {
+    if (!this.#isChanged) return this.document;
+    const { notes, clock } = this.document;
+    const { actor, counter } = this.#dot;
+    return {
+      ...this.document,
+      clock: sortedMap(Object.entries({ ...clock, [actor]: counter })),
+      notes: sortedMap([...Object.entries(notes).filter(([id]) => !this.#notes.has(id)), ...this.#notes]),
+      history: sortedMap(this.#history),
+      deletedHistoryIds: keepHistoryTombstones(this.#buried),
+    };
+  }
+
+  #change(id: string, note: ReplicatedNote): void {
+    this.#notes.set(id, note);
+    this.#isChanged = true;
+  }
+}

@@ -1,0 +1,117 @@
+import type { TextPiece } from "../../../editing/threeWayNote/joinTextChanges.js";
+import type { LetterRun, Letters } from "./letters.js";
+
+/** A stretch that a text has as a whole or not at all. */
+interface Stretch extends LetterRun {
+  readonly key: string;
+  /** Offset in its own text. */
+  readonly at: number;
+}
+
+/**
+ * Two texts as one: every letter that either has and the other one hasn't given up, each once. The first one's order
+ * holds. What both typed at one place stands there author by author, and whoever goes on with a word stays with it.
+ */
+export function joinLetters(current: Letters, incoming: Letters): TextPiece[] {
+  const cuts = findCuts([current, incoming]);
+  const [ours, theirs] = [splitRuns(current, cuts), splitRuns(incoming, cuts)];
+  const ourPlaces = new Map(ours.map((stretch) => [stretch.key, stretch]));
+  const theirPlaces = new Map(theirs.map((stretch) => [stretch.key, stretch]));
+  const hasSeen = ({ seen }: Letters, { author, first }: Stretch) => (seen.get(author) ?? -1) >= first;
+
+  const additions = new Map<string, Stretch[]>();
+  let anchor = "";
+  for (const stretch of theirs) {
+    if (ourPlaces.has(stretch.key)) anchor = stretch.key;
+    else if (!hasSeen(current, stretch)) additions.set(anchor, [...(additions.get(anchor) ?? []), stretch]);
+  }
+
+  const pieces = new PieceList();
+  const addTheirs = (waiting: readonly Stretch[]) => {
+    for (const { at, length } of waiting) pieces.add("incoming", length, undefined, at);
+  };
+  let previous: Stretch | undefined;
+  let waiting = additions.get("") ?? [];
+  for (const stretch of ours) {
+    const place = theirPlaces.get(stretch.key);
+    if (!place && hasSeen(incoming, stretch)) continue;
+    const [first] = waiting;
+    if (first && (place || goesFirst(first, stretch, previous))) {
+      addTheirs(waiting);
+      waiting = [];
+    }
+    pieces.add(place ? "base" : "current", stretch.length, stretch.at, place?.at);
+    previous = stretch;
+    if (place) waiting = additions.get(stretch.key) ?? [];
+  }
+  addTheirs(waiting);
+  return pieces.all;
+}
+
+function goesFirst(theirs: Stretch, ours: Stretch, previous: Stretch | undefined): boolean {
+  const goesOn = ({ author, first }: Stretch) =>
+    previous?.author === author && previous.first + previous.length === first;
+  if (goesOn(theirs) !== goesOn(ours)) return goesOn(theirs);
+  return theirs.author === ours.author ? theirs.first < ours.first : theirs.author < ours.author;
+}
+
+/** Of each author, the letters at which a stretch of one of the texts begins or has ended. */
+function findCuts(texts: readonly Letters[]): Map<string, number[]> {
+  const cuts = new Map<string, Set<number>>();
+  const add = (author: string, number: number) =>
+    cuts.set(author, (cuts.get(author) ?? new Set()).add(number));
+  for (const { runs, seen } of texts) {
+    for (const { author, first, length } of runs) {
+      add(author, first);
+      add(author, first + length);
+    }
+    for (const [author, last] of seen) add(author, last + 1);
+  }
+  return new Map([...cuts].map(([author, numbers]) => [author, [...numbers].sort((a, b) => a - b)]));
+}
+
+function splitRuns({ runs }: Letters, cuts: ReadonlyMap<string, readonly number[]>): Stretch[] {
+  const stretches: Stretch[] = [];
+  let at = 0;
+  for (const { author, first, length } of runs) {
+    const numbers = cuts.get(author)!;
+    for (let index = findNumber(numbers, first), start = first; start < first + length; ) {
+      const end = numbers[++index]!;
+      stretches.push({ author, first: start, length: end - start, key: `${start} ${author}`, at });
+      at += end - start;
+      start = end;
+    }
+  }
+  return stretches;
+}
+
+/** The place of a number in a sorted list that has it. */
+function findNumber(numbers: readonly number[], wanted: number): number {
+  let [low, high] = [0, numbers.length - 1];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (numbers[middle]! < wanted) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+class PieceList {
+  readonly all: TextPiece[] = [];
+  readonly #reached = { at: 0, base: 0, current: 0, incoming: 0 };
+
+  /** Where a text lacks the piece, it would stand behind what was there last. */
+  add(
+    from: TextPiece["from"],
+    length: number,
+    current = this.#reached.current,
+    incoming = this.#reached.incoming,
+  ): void {
+    const reached = this.#reached;
+    this.all.push({ from, length, at: reached.at, base: reached.base, current, incoming });
+    reached.at += length;
+    if (from === "base") reached.base += length;
+    if (from !== "incoming") reached.current = current + length;
+    if (from !== "current") reached.incoming = incoming + length;
+  }
+}

@@ -1,0 +1,97 @@
+import { composeNoteTexts } from "../../../editing/threeWayNote/joinNotes.js";
+import { addsContent } from "../../../merge/droppedContent.js";
+import { isValidNuvrelNoteForSync } from "../../../note/note.js";
+import type { Attachment, NuvrelNote } from "../../../note/types.js";
+import { type NoteContent, noteContent } from "../../document/notes.js";
+import { joinLetters } from "./joinLetters.js";
+import { addRuns, cutRuns, hasSeenLetters, type LetterRun, type Letters } from "./letters.js";
+
+/** A text with its letters. */
+export interface LetteredText {
+  readonly value: NoteContent;
+  readonly letters: Letters;
+}
+
+export const isEmptyText = ({ text, attachments }: NoteContent): boolean =>
+  text === "" && attachments.length === 0;
+
+const noteOf = ({ text, attachments, richText }: NoteContent): NuvrelNote => ({
+  id: "note",
+  text,
+  attachments: [...attachments],
+  ...(richText && { richText }),
+  drawings: [],
+  color: null,
+  createdAt: 0,
+  updatedAt: 0,
+});
+
+/**
+ * The first text with all that was written in the other one. Null when they didn't begin as the same text, or make one
+ * that is too long.
+ */
+export function joinVersions(current: LetteredText, incoming: LetteredText): LetteredText | null {
+  // Who emptied a note and hadn't read what another was writing in it leaves it whole.
+  if (isEmptiedUnread(incoming, current)) return withSeen(current, incoming);
+  if (isEmptiedUnread(current, incoming)) return withSeen(incoming, current);
+  if (current.letters.ground !== incoming.letters.ground) {
+    if (hasSeenLetters(current.letters, incoming.letters)) return current;
+    if (hasSeenLetters(incoming.letters, current.letters)) return incoming;
+    const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
+    return addsContent(theirs, [ours]) ? null : current;
+  }
+  const pieces = joinLetters(current.letters, incoming.letters);
+  const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
+  const baseText = pieces
+    .filter(({ from }) => from === "base")
+    .map((piece) => ours.text.substr(piece.current, piece.length))
+    .join("");
+  // Nobody knows any more how it was formatted. So whatever either side has formatted counts as its change.
+  const base = {
+    ...noteOf({ text: baseText, attachments: [] }),
+    attachments: findBaseAttachments(ours, theirs),
+  };
+  const { bundle, kept } = composeNoteTexts({ base, current: ours, incoming: theirs }, pieces);
+  if (!isValidNuvrelNoteForSync({ ...noteOf(bundle) })) return null;
+
+  const runs: LetterRun[] = [];
+  const stretches = [
+    ...kept.current.map((run) => ({ ...run, letters: current.letters })),
+    ...kept.incoming.map((run) => ({ ...run, letters: incoming.letters })),
+  ].sort((left, right) => left.to - right.to);
+  let reached = 0;
+  for (const { from, to, length, letters } of stretches) {
+    // Both texts tell of what they have in common.
+    const known = Math.max(0, reached - to);
+    if (known >= length) continue;
+    addRuns(runs, cutRuns(letters.runs, from + known, from + length));
+    reached = to + length;
+  }
+  return {
+    value: noteContent({ ...noteOf(bundle) }),
+    letters: { ...addSeen(current.letters, incoming.letters), runs },
+  };
+}
+
+const isEmptiedUnread = (emptied: LetteredText, other: LetteredText): boolean =>
+  isEmptyText(emptied.value) && !hasSeenLetters(emptied.letters, other.letters);
+
+const withSeen = (text: LetteredText, other: LetteredText): LetteredText => ({
+  ...text,
+  letters: addSeen(text.letters, other.letters),
+});
+
+function addSeen(letters: Letters, other: Letters): Letters {
+  if (letters.ground !== other.ground) return letters;
+  const seen = new Map(letters.seen);
+  for (const [author, last] of other.seen) seen.set(author, Math.max(seen.get(author) ?? -1, last));
+  return { ...letters, seen };
+}
+
+/** Of each attachment that both have, the version that is sure to be the older one: still on its way to the others. */
+const findBaseAttachments = (ours: NuvrelNote, theirs: NuvrelNote): Attachment[] =>
+  theirs.attachments.flatMap((attachment) => {
+    const known = ours.attachments.find(({ id }) => id === attachment.id);
+    if (!known) return [];
+    return attachment.uploadingDeviceId !== undefined ? attachment : known;
+  });

@@ -1,0 +1,4 @@
+/** Watches one mailbox at the cloud relay. */
+export interface GroupMailboxWatch {
+  close(): void;
+}

@@ -1,24 +1,17 @@
-import {
-  type AutoDeletedNote,
-  createManualDeleteHistoryEntry,
-  EMPTY_DOCUMENT,
-  type LiveDocument,
-  mergeAutoDeletedNotes,
-  type NuvrelNote,
-  restoreAutoDeletedHistory,
-} from "@vantorel/protocol";
-import { useLayoutEffect, useState } from "react";
+import type { AutoDeletedNote, LiveDocument, NuvrelNote } from "@vantorel/protocol";
+import { useLayoutEffect, useReducer, useState } from "react";
 import { flushSync } from "react-dom";
 import { PinBoard } from "../../src/screens/board/PinBoard.js";
 import { DesktopWindowFrame } from "../../src/screens/frame/DesktopWindowFrame.js";
+import { TestRoom } from "../screens/board/TestRoom.js";
 
-/** What the tests do beside what a user can: everything that comes from elsewhere. */
+/** What the tests see, and do beside what a user can. */
 export interface BoardPageControl {
-  document: LiveDocument;
-  history: readonly AutoDeletedNote[];
+  room: TestRoom;
   /** Another device changes the document. */
   receive(change: (document: LiveDocument) => LiveDocument): void;
-  show(pins: NuvrelNote[], history?: AutoDeletedNote[]): void;
+  /** Opens the board anew, with other pins where they are given. */
+  open(pins?: NuvrelNote[], history?: AutoDeletedNote[]): void;
 }
 
 declare global {
@@ -31,67 +24,23 @@ const MEDIA_AUTH = { clientId: "desk", assetToken: null };
 
 /** The whole board over a document that nobody else has. */
 export function BoardPage() {
-  const [shared, setShared] = useState(() => ({
-    document: EMPTY_DOCUMENT(),
-    history: [] as readonly AutoDeletedNote[],
-    key: 0,
-  }));
-  const [latest] = useState(() => ({ current: shared }));
-  const change = (changed: Partial<typeof shared>) => {
-    latest.current = { ...latest.current, ...changed };
-    setShared(latest.current);
-  };
-  const setDocument = (next: (document: LiveDocument) => LiveDocument) => {
-    change({ document: next(latest.current.document) });
-    return latest.current.document;
-  };
+  const [{ room, key }, setOpened] = useState(() => ({ room: new TestRoom(), key: 0 }));
+  const [, show] = useReducer((count: number) => count + 1, 0);
   useLayoutEffect(() => {
+    room.changed = show;
     window.board = {
-      get document() {
-        return latest.current.document;
-      },
-      get history() {
-        return latest.current.history;
-      },
-      receive: (next) => flushSync(() => void setDocument(next)),
-      show(pins, history = []) {
-        const document = { ...EMPTY_DOCUMENT(), pins };
-        flushSync(() => change({ document, history, key: latest.current.key + 1 }));
+      room,
+      receive: (change) => flushSync(() => void room.host.setDocument(change)),
+      open(pins = room.document.pins, history = []) {
+        const opened = new TestRoom(pins);
+        opened.history = history;
+        flushSync(() => setOpened({ room: opened, key: key + 1 }));
       },
     };
   });
   return (
     <DesktopWindowFrame title="Pin Board" pinBoard>
-      <PinBoard
-        key={shared.key}
-        code="123456"
-        mediaAuth={MEDIA_AUTH}
-        spellCheck={false}
-        document={shared.document}
-        autoDeletedNotes={shared.history}
-        isSynchronized
-        primaryJournalArrivalRevision={0}
-        setDocument={setDocument}
-        archiveDeletedNote={(note) => {
-          const entry = createManualDeleteHistoryEntry(note, "default");
-          change({ history: mergeAutoDeletedNotes(latest.current.history, [entry]) });
-          return entry;
-        }}
-        restoreAutoDeletedNote={(id) => {
-          const restored = restoreAutoDeletedHistory(
-            latest.current.document,
-            latest.current.history,
-            id,
-            `restored-${id}`,
-          );
-          if (!restored) return null;
-          change({ document: restored.document, history: restored.autoDeletedNotes });
-          return restored.restoredNote;
-        }}
-        deleteAutoDeletedNote={(id) =>
-          change({ history: latest.current.history.filter((entry) => entry.id !== id) })
-        }
-      />
+      <PinBoard key={key} {...room.host} mediaAuth={MEDIA_AUTH} spellCheck={false} />
     </DesktopWindowFrame>
   );
 }

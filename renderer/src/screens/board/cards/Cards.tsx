@@ -17,6 +17,7 @@ import { openPinInPlace, selectOnlyPin } from "../state/boardState.js";
 import type { PlacedCard } from "../viewport/CardContents.js";
 import { CardFrame } from "./CardFrame.js";
 import { PinCard } from "./PinCard.js";
+import styles from "./PinCard.module.css";
 
 /** The card that an event is about; null on the tools around a card. */
 export const cardAround = (target: EventTarget): string | null =>
@@ -28,6 +29,9 @@ export const pinAround = (target: EventTarget): string | null =>
 
 /** Cards lie in classes above each other, and within one as the user has stacked them. */
 const LEVELS = { others: 0, selected: 10_000, editing: 20_000, withActions: 30_000 };
+
+/** Cards whose colour is seen around them; the light of more would cost more than it shows. */
+const MOST_LIT = 150;
 
 /** All pins that the filter lets through. */
 export function Cards({ state }: { state: BoardState }) {
@@ -52,6 +56,7 @@ export function Cards({ state }: { state: BoardState }) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the events are those of the cards' buttons
     <div
+      className={pins.length <= MOST_LIT ? styles.lit : undefined}
       onClick={(event) => {
         const id = event.detail === 0 ? cardAround(event.target) : null;
         if (id !== null && id !== editing) board.change(selectOnlyPin(id));

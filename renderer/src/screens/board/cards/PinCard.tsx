@@ -1,5 +1,5 @@
 import { MEDIA_PLACEHOLDER, NOTE_COLORS, type NuvrelNote } from "@vantorel/protocol";
-import { memo, type ReactNode, useCallback, useSyncExternalStore } from "react";
+import { type CSSProperties, memo, type ReactNode, useCallback, useSyncExternalStore } from "react";
 import { useBoardScreen } from "../BoardContext.js";
 import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import { trimPinForDisplay } from "../geometry/contentKey.js";
@@ -39,7 +39,7 @@ export const PinCard = memo(function PinCard({ pin, left, top, width, height, ..
   return (
     <article
       className={styles.card}
-      style={{ left, top, width, height, zIndex: card.level, background: NOTE_COLORS[color] }}
+      style={{ left, top, width, height, zIndex: card.level, "--fill": NOTE_COLORS[color] } as CSSProperties}
       data-pin-id={id}
       data-color={color}
     >

@@ -65,6 +65,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
   const { code, mediaAuth } = props;
   const editor = useRef<RichTextEditorHandle>(null);
   const paper = useRef<HTMLElement>(null);
+  const whole = useRef<HTMLDivElement>(null);
   const host = useRef<PinNoteHost>(null!);
   host.current = { onChange: props.onChange, showTextLimit: () => editor.current?.showTextLimit() };
   const [editing] = useState(() => new PinNoteEditing(note, () => host.current));
@@ -129,6 +130,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     if (next === "draw") {
       setTool("pen");
       dropDrawings();
+      whole.current!.focus({ preventScroll: true }); // the keys are still the pin's
     }
     setMode(next);
   };
@@ -162,6 +164,8 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: keys and presses of what is in it
     <div
+      ref={whole}
+      tabIndex={-1}
       className={styles.editor}
       style={{ width, height, "--unit": 1 / zoom } as CSSProperties}
       data-card-tool

@@ -113,6 +113,15 @@ function restoreOrder(current: readonly string[], wanted: readonly string[]): re
   return [...(above.get(undefined) ?? []), ...wanted.flatMap((id) => [id, ...(above.get(id) ?? [])])];
 }
 
+/** A deleted pin was brought back by hand: taking back its deletion must not bring it a second time. */
+export function forgetDeletion({ done, undone }: BoardHistory, historyId: string): BoardHistory {
+  const forget = (step: BoardStep): BoardStep =>
+    step.pins.some((change) => change.historyId === historyId)
+      ? { ...step, pins: step.pins.filter((change) => change.historyId !== historyId) }
+      : step;
+  return { done: done.map(forget), undone: undone.map(forget) };
+}
+
 /** The history of pins that came back under new ids. */
 export function renamePins({ done, undone }: BoardHistory, names: ReadonlyMap<string, string>): BoardHistory {
   const rename = (step: BoardStep): BoardStep => renameInStep(step, names);

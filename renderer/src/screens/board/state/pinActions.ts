@@ -16,7 +16,13 @@ import { estimatePinCardSize } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
-import { describeStep, EMPTY_BOARD_HISTORY, type NoteChanges, recordStep } from "./boardHistory.js";
+import {
+  describeStep,
+  EMPTY_BOARD_HISTORY,
+  forgetDeletion,
+  type NoteChanges,
+  recordStep,
+} from "./boardHistory.js";
 import type { BoardLayout } from "./boardRecords.js";
 import { NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
 
@@ -200,6 +206,7 @@ export function restoreHistoryPinToBoard(board: Board, historyId: string): void 
     if (board.document.pins.length >= MAX_SYNC_PINS) board.change({ error: FULL_BOARD });
     return;
   }
+  board.history = forgetDeletion(board.history, historyId);
   const place = findPlace(board, note);
   const sizes = new Map(board.getState().sizes);
   sizes.delete(note.id);

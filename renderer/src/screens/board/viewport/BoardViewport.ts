@@ -237,7 +237,7 @@ export class BoardViewport {
     const isMoved = Math.hypot(view.worldX - before.worldX, view.worldY - before.worldY) > 1e-6;
     if (isMoved || view.zoom !== before.zoom || view.fit !== before.fit) this.#view = view;
     this.#save();
-    if (this.#frame === 0) this.#frame = requestAnimationFrame(() => this.#draw());
+    if (this.#sheets && this.#frame === 0) this.#frame = requestAnimationFrame(() => this.#draw());
     return isMoved;
   }
 

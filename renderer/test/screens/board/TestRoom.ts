@@ -1,0 +1,61 @@
+import {
+  type AutoDeletedNote,
+  createManualDeleteHistoryEntry,
+  EMPTY_DOCUMENT,
+  type LiveDocument,
+  MAX_SYNC_PINS,
+  mergeAutoDeletedNotes,
+  type NuvrelNote,
+  restoreAutoDeletedHistory,
+} from "@vantorel/protocol";
+import type { BoardHost } from "../../../src/screens/board/state/boardState.js";
+
+/** What a session gives to the board, over a document that only the test shares. */
+export class TestRoom {
+  document: LiveDocument;
+  history: readonly AutoDeletedNote[] = [];
+  /** Called after each change, also those that the board makes. */
+  changed = () => {};
+
+  constructor(pins: NuvrelNote[] = []) {
+    this.document = { ...EMPTY_DOCUMENT(), pins };
+  }
+
+  /** A new object for each state, as a screen gets it. */
+  get host(): BoardHost {
+    const { document, history } = this;
+    return {
+      code: "123456",
+      document,
+      autoDeletedNotes: history,
+      isSynchronized: true,
+      primaryJournalArrivalRevision: 0,
+      setDocument: (change) => {
+        const next = change(this.document);
+        if (next.pins.length <= MAX_SYNC_PINS) this.#show(next);
+        return this.document;
+      },
+      archiveDeletedNote: (note) => {
+        const entry = createManualDeleteHistoryEntry(note, this.document.defaultColor);
+        this.#show(this.document, mergeAutoDeletedNotes(this.history, [entry]));
+        return entry;
+      },
+      restoreAutoDeletedNote: (id) => {
+        const restored = restoreAutoDeletedHistory(this.document, this.history, id, `restored-${id}`);
+        if (restored) this.#show(restored.document, restored.autoDeletedNotes);
+        return restored?.restoredNote ?? null;
+      },
+      deleteAutoDeletedNote: (id) =>
+        this.#show(
+          this.document,
+          this.history.filter((entry) => entry.id !== id),
+        ),
+    };
+  }
+
+  #show(document: LiveDocument, history = this.history): void {
+    this.document = document;
+    this.history = history;
+    this.changed();
+  }
+}

@@ -1,0 +1,177 @@
+import { MAX_SYNC_PINS, type NuvrelNote } from "@vantorel/protocol";
+import { expect, test } from "vitest";
+import { movePins } from "../../../src/screens/board/cards/dragging.js";
+import { keepFirstLayout } from "../../../src/screens/board/state/arrivals.js";
+import type { Board } from "../../../src/screens/board/state/Board.js";
+import { openPinInPlace } from "../../../src/screens/board/state/boardState.js";
+import {
+  clearPinBoard,
+  createNewPin,
+  deletePins,
+  duplicatePins,
+  movePinInZOrder,
+  pushUndoSnapshot,
+  restoreHistoryPinToBoard,
+  writeInPin,
+} from "../../../src/screens/board/state/pinActions.js";
+import { redoBoardChange, undoBoardChange } from "../../../src/screens/board/state/undoBoard.js";
+import { arrangeNewestFirst } from "../../../src/screens/board/state/viewActions.js";
+import { createPin } from "./createPin.js";
+import { openTestBoard } from "./openTestBoard.js";
+
+const open = (...texts: string[]) => {
+  const opened = openTestBoard(texts.map((text) => createPin(`id of ${text}`, text)));
+  keepFirstLayout(opened.board);
+  return opened;
+};
+
+function move(board: Board, id: string, x: number): void {
+  const before = board.layout;
+  board.change({ positions: movePins(board, [id], before.positions, x, 0) });
+  pushUndoSnapshot(board, before, [id]);
+}
+
+function write(board: Board, id: string, change: (text: string) => string): NuvrelNote | null {
+  const pin = board.findPin(id)!;
+  return writeInPin(board, { ...pin, text: change(pin.text), updatedAt: pin.updatedAt + 1 }, pin);
+}
+
+test("whatever was done comes back step by step, and is done again", () => {
+  const { board, room, follow, textsOf, placeOf } = open("a", "b", "c");
+  const look = () => [textsOf(), textsOf().map(placeOf), board.order.map((id) => board.findPin(id)?.text)];
+  const actions: (() => void)[] = [
+    () => move(board, "id of a", 100),
+    () => duplicatePins(board, ["id of a"], 5000),
+    () => write(board, "id of b", (text) => `${text}!`),
+    () => movePinInZOrder(board, "id of c", "back"),
+    () => deletePins(board, ["id of b", "id of c"]),
+    () => arrangeNewestFirst(board),
+    () => createNewPin(board, 9000),
+  ];
+  const states = [look()];
+  for (const action of actions) {
+    action();
+    follow();
+    states.push(look());
+  }
+  for (let round = 0; round < 2; round++) {
+    for (const state of states.toReversed().slice(1)) {
+      undoBoardChange(board);
+      follow();
+      expect(look()).toEqual(state);
+    }
+    for (const state of states.slice(1)) {
+      redoBoardChange(board);
+      follow();
+      expect(look()).toEqual(state);
+    }
+  }
+  expect(new Set(room.document.pins.map(({ id }) => id)).size).toBe(room.document.pins.length);
+});
+
+test("undoing leaves alone what others did meanwhile, and pins that arrived or were restored", () => {
+  const { board, room, receive, follow, textsOf, placeOf } = open("a", "b");
+  deletePins(board, ["id of b"]);
+  follow();
+  move(board, "id of a", 100);
+  receive((pins) => [...pins.map((pin) => ({ ...pin, text: `${pin.text} phone` })), createPin("new", "new")]);
+  restoreHistoryPinToBoard(board, room.history[0]!.id);
+  follow();
+  const places = ["new", "b"].map(placeOf);
+  undoBoardChange(board);
+  undoBoardChange(board);
+  follow();
+  expect(textsOf()).toEqual(["a phone", "b", "new"]);
+  expect(["new", "b"].map(placeOf)).toEqual(places);
+  redoBoardChange(board);
+  expect(textsOf()).toEqual(["a phone", "b", "new"]);
+});
+
+test("a new pin that somebody has written in goes to the history when it is undone, an empty one doesn't", () => {
+  const { board, room, receive, textsOf } = open();
+  createNewPin(board);
+  undoBoardChange(board);
+  expect([room.document.pins, room.history]).toEqual([[], []]);
+  redoBoardChange(board);
+  receive((pins) => pins.map((pin) => ({ ...pin, text: "from the phone" })));
+  undoBoardChange(board);
+  expect(textsOf()).toEqual([]);
+  expect(room.history.map(({ note }) => note.text)).toEqual(["from the phone"]);
+  redoBoardChange(board);
+  expect(textsOf()).toEqual(["from the phone"]);
+});
+
+test("of many deleted pins the history keeps the last ones, and an undo brings all back to their places", () => {
+  const texts = Array.from({ length: 12 }, (_, index) => `pin ${index + 10}`);
+  const { board, room, follow, textsOf, placeOf } = open(...texts);
+  const places = texts.map(placeOf);
+  deletePins(board, [...room.document.pins.map(({ id }) => id)]);
+  follow();
+  expect(room.history).toHaveLength(10);
+  undoBoardChange(board);
+  follow();
+  expect(textsOf()).toEqual(texts);
+  expect(texts.map(placeOf)).toEqual(places);
+  expect(room.history).toHaveLength(0);
+});
+
+test("after all pins were deleted nothing can be taken back", () => {
+  const { board, room } = open("a", "b");
+  move(board, "id of a", 50);
+  clearPinBoard(board);
+  undoBoardChange(board);
+  expect(room.document.pins).toEqual([]);
+  expect(room.history.map(({ note }) => note.text).sort()).toEqual(["a", "b"]);
+  expect(board.getState().positions.size).toBe(0);
+});
+
+test("what others write in the open pin is joined with what is written here", () => {
+  const { board, room } = open("first line\nlast line");
+  const [pin] = room.document.pins as [NuvrelNote];
+  // The change that is made here began before the other one arrived.
+  room.document = { ...room.document, pins: [{ ...pin, text: `phone ${pin.text}` }] };
+  writeInPin(board, { ...pin, text: `${pin.text} desk`, updatedAt: 2000 }, pin);
+  expect(room.document.pins[0]!.text).toBe("phone first line\nlast line desk");
+});
+
+test("what was written in a pin that somebody deletes meanwhile is in the history, once", () => {
+  const { board, room, receive } = open("a", "b");
+  board.change(openPinInPlace("id of a"));
+  write(board, "id of a", (text) => `${text} written here`);
+  receive((pins) => pins.slice(1));
+  expect(room.history.map(({ note }) => note.text)).toEqual(["a written here"]);
+  expect(board.getState()).toMatchObject({ editing: null, selection: [] });
+
+  board.change(openPinInPlace("id of b"));
+  const written = write(board, "id of b", (text) => `${text}!`)!;
+  room.host.archiveDeletedNote(written); // the other device had it all
+  receive(() => []);
+  expect(room.history.map(({ note }) => note.text).sort()).toEqual(["a written here", "b!"]);
+});
+
+test("pins that arrive get a free place near the newest one and are shown, unless somebody is writing", () => {
+  const { board, receive } = open("a");
+  const { left, top } = board.positions.get("id of a")!;
+  receive((pins) => [...pins, createPin("first", "first", { updatedAt: 2000 })]);
+  expect(board.getState()).toMatchObject({ selection: ["first"], anchor: "first" });
+  expect(board.positions.get("first")).toEqual({ left: left - 488, top: top - 479 });
+  expect(board.order.at(-1)).toBe("first");
+  expect(board.viewport.view).toMatchObject({ worldX: left - 488 + 212, worldY: top - 479 + 212.5 });
+
+  board.change(openPinInPlace("id of a"));
+  receive((pins) => [...pins, createPin("second", "second", { updatedAt: 3000 })]);
+  expect(board.getState().selection).toEqual(["id of a"]);
+  expect(board.getState().positions.has("second")).toBe(true);
+});
+
+test("a full board says so, and nothing opens that isn't there", () => {
+  const { board, room } = openTestBoard(
+    Array.from({ length: MAX_SYNC_PINS }, (_, index) => createPin(`p${index}`, "")),
+  );
+  createNewPin(board);
+  expect(board.getState()).toMatchObject({
+    editing: null,
+    error: "The pin board is full. Delete a pin, then try again.",
+  });
+  expect(room.document.pins).toHaveLength(MAX_SYNC_PINS);
+});

@@ -1,5 +1,5 @@
 import type { ManualPairingApproval } from "../../v2/invitation/manualApproval.js";
-import type { SecurePairingListener } from "../../v2/listener/types.js";
+import type { ListenerPeerConnection, SecurePairingListener } from "../../v2/listener/types.js";
 import type { SecureClientSocket } from "../../v2/transport/clientSocket.js";
 import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
 import { SerialQueue } from "../../values/serialQueue.js";
@@ -12,8 +12,12 @@ export interface PairingState {
   /** Six digits that a stranger may know by now. */
   readonly retiredManualCodes: Set<string>;
   readonly hosting: SerialQueue;
-  /** Those who have just come in by the current listener and aren't done yet. */
-  readonly listenerNegotiations: Set<GroupPeerConnection>;
+  /** Who has let a computer in. */
+  readonly listenerOwners: WeakMap<GroupPeerConnection, SecurePairingListener>;
+  /** They let nobody in any more, and carry links that are in use. */
+  readonly retiredListeners: Set<SecurePairingListener>;
+  /** Computers that have come in and aren't done yet. */
+  readonly listenerNegotiations: Set<ListenerPeerConnection>;
   /** This computer is joining another one. */
   joining: boolean;
   joiningSocket: SecureClientSocket | null;
@@ -22,6 +26,7 @@ export interface PairingState {
   readonly pendingRetryAt: Map<string, number>;
   /** Merges that may be in the group's state already, whatever the journal says. */
   readonly commitStartedMerges: Set<string>;
+  readonly runningCommits: Map<string, Promise<void>>;
 }
 
 export const createPairingState = (manualApproval: ManualPairingApproval): PairingState => ({
@@ -29,10 +34,13 @@ export const createPairingState = (manualApproval: ManualPairingApproval): Pairi
   manualApproval,
   retiredManualCodes: new Set(),
   hosting: new SerialQueue(),
+  listenerOwners: new WeakMap(),
+  retiredListeners: new Set(),
   listenerNegotiations: new Set(),
   joining: false,
   joiningSocket: null,
   pendingConnections: new Map(),
   pendingRetryAt: new Map(),
   commitStartedMerges: new Set(),
+  runningCommits: new Map(),
 });

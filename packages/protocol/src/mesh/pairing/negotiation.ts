@@ -1,0 +1,24 @@
+import type { ListenerPeerConnection } from "../../v2/listener/types.js";
+import type { Mesh } from "../mesh.js";
+
+/** What the two sides of a merge need of the other folders. */
+export type PairingMesh = Mesh<
+  | "reconcile"
+  | "redialMember"
+  | "admitPairing"
+  | "requestPendingMergeState"
+  | "createMergeDeliveries"
+  | "publishIntroductions"
+  | "acceptOwnDeliveriesIn"
+>;
+
+/** What a host remembers of one computer that has come in. */
+export interface HostNegotiation {
+  readonly connection: ListenerPeerConnection;
+  /** The one thing that it may ask for with a fresh pairing. */
+  offeredId?: string;
+  hasAskedForBootstrap: boolean;
+  hasStartedCommit: boolean;
+  /** Hears no more of this connection. */
+  readonly end: () => void;
+}

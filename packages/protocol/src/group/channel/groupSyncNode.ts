@@ -102,6 +102,11 @@ export class GroupSyncNode {
     return this.#channel.current;
   }
 
+  /** The same for reading only, without a copy. */
+  get shared(): GroupSyncState {
+    return this.#channel.shared;
+  }
+
   get view(): GroupSyncView {
     return this.viewFrom(this.#channel.shared);
   }

@@ -6,7 +6,7 @@ import type { GroupMeshRoute } from "../records.js";
 
 /** Everybody who belongs to the group now. */
 export const membersOf = ({ options }: MeshState): readonly GroupControlMember[] =>
-  activeMembers(options.node.state.control);
+  activeMembers(options.node.shared.control);
 
 /** This computer as a member, or nothing when it is one no longer. */
 export const localMemberOf = (

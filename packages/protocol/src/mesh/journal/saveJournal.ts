@@ -68,7 +68,7 @@ function isSame(next: GroupMeshJournal, journal: GroupMeshJournal): boolean {
 function dropUnusedKeys({ options }: MeshState, journal: GroupMeshJournal): GroupMeshJournal {
   const { endpointMailboxes } = journal;
   if (!endpointMailboxes) return journal;
-  const members = activeMembers(options.node.state.control);
+  const members = activeMembers(options.node.shared.control);
   const kept = endpointMailboxes.filter((mailbox) => endpointIsReferenced(journal, mailbox, members));
   return kept.length === endpointMailboxes.length ? journal : { ...journal, endpointMailboxes: kept };
 }

@@ -24,7 +24,7 @@ export const NOT_A_MEMBER = "This device is no longer a member of the group.";
 export const isUndecided = ({ pairing, options }: MeshState, merge: PendingMerge): boolean =>
   merge.phase === "prepared" &&
   !pairing.commitStartedMerges.has(merge.id) &&
-  !isCommittedIn(options.node.state.control, merge);
+  !isCommittedIn(options.node.shared.control, merge);
 
 export const storePending = (mesh: MeshState, merge: PendingMerge): Promise<void> => {
   const preparedAt = readClock(mesh);
@@ -115,14 +115,14 @@ function requireCommittable(mesh: MeshState, { pendingMerges }: GroupMeshJournal
   if (!isHeld) throw new Error(MERGE_UNKNOWN);
   if (!localMemberOf(mesh, membersOf(mesh))) throw new Error(NOT_A_MEMBER);
   const { remote, proposal } = merge;
-  const { removals } = mesh.options.node.state.control;
+  const { removals } = mesh.options.node.shared.control;
   const isProposed = proposal.control.members.some((member) => sameRef(member, remote));
   if (!isProposed || removals.some((removal) => sameRef(removal, remote))) throw new Error(MERGE_REMOVED);
 }
 
 /** Whether a commit that has failed may succeed later. The group may have grown too large for the other one. */
 function canStillMerge({ options }: MeshState, { proposal }: PendingMerge): boolean {
-  const { state } = options.node;
+  const { shared: state } = options.node;
   const local = state.control.members.find(({ deviceId }) => deviceId === options.localDeviceId);
   try {
     mergeGroupSyncStates(state, proposal, local!);

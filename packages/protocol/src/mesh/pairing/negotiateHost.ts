@@ -110,7 +110,7 @@ async function prepare(
   const { node, localDeviceId } = mesh.options;
   recordLan(mesh, "pairingProposalStarted");
   const remote = groupSyncMember(source, remoteDeviceId, remoteFingerprintBase64);
-  const { state } = node;
+  const { shared: state } = node;
   const localMember = groupSyncMember(state, localDeviceId);
   const proposal = prepareGroupSyncMerge(state, source, { localMember, remoteMember: remote });
   const deliveries = mesh.calls.createMergeDeliveries(state, source, proposal);

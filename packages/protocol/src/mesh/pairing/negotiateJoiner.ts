@@ -32,7 +32,7 @@ export function negotiateJoiner(
   isResumed: boolean,
 ): JoinerNegotiation {
   recordLan(mesh, "pairingNativeReady");
-  const source = mesh.options.node.state;
+  const source = mesh.options.node.shared;
   const messages = new SerialQueue();
   let resolve = () => {};
   let reject: (error: Error) => void = () => {};

@@ -23,7 +23,7 @@ export function resumePending(mesh: PairingMesh): void {
   const { journal, pairing, options } = mesh;
   if (mesh.isClosed || journal.pendingMerges.length === 0 || !localMemberOf(mesh, membersOf(mesh))) return;
   const now = readClock(mesh);
-  const { state } = options.node;
+  const { shared: state } = options.node;
   const isOver = (merge: PendingMerge) =>
     !isRunning(mesh, merge) && isHopeless(state, merge, isUndecided(mesh, merge), now);
   if (journal.pendingMerges.some(isOver))

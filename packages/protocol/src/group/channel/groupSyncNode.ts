@@ -2,6 +2,7 @@
 import type { AutoDeletedNote, LiveDocument, PairingGroupState } from "../../document/types.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
+import { learnOwnRemoval } from "../control/ownRemoval.js";
 import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { readView } from "../document/materialize.js";
@@ -241,8 +242,11 @@ export class GroupSyncNode {
     return this.#channel.mutate((state) => {
       const { version, control, merges } = notice;
       const { document, documentMappings } = state;
-      if (control.groupId !== state.control.groupId)
-        throw new Error("This control record belongs to another group incarnation.");
+      if (control.groupId !== state.control.groupId) {
+        const carrier = groupSyncMember(state, sender.deviceId, sender.fingerprintBase64);
+        const local = this.#localMember(state);
+        return { ...state, control: learnOwnRemoval(state.control, control, carrier, merges, local) };
+      }
       return mergeGroupSyncStates(state, { version, control, document, merges, documentMappings }, sender);
     });
   }

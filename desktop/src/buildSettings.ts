@@ -3,5 +3,4 @@
 export const APPLICATION_ID = "example.vantorel.desktop";
 export const WEBSITE_HOSTS: readonly string[] = ["vantorel.example", "www.vantorel.example"];
 export const SUPPORT_ADDRESS = "support@vantorel.example"; // lower case
-/** "sandbox" keeps a build away from the cloud relay of the released product. */
-export const DEPLOYMENT_ENVIRONMENT: "production" | "sandbox" = "production";
+export { DEPLOYMENT_ENVIRONMENT } from "@vantorel/renderer/buildSettings";

@@ -5,7 +5,11 @@ import type { RelayState } from "../relayState.js";
 import { getPairingAttemptKey } from "../rooms/attemptLimiter.js";
 import { send, sendError } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
-import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
+import {
+  type ApplicationSocket,
+  MESSAGE_OVERHEAD_BYTES,
+  SOCKET_OPEN,
+} from "../services/applicationSocket.js";
 import type { ApplicationRequest } from "../services/secureGateway.js";
 import { cleanUpClosedConnection } from "./closeCleanUp.js";
 import type { ApplicationConnection } from "./connectionState.js";
@@ -17,8 +21,6 @@ const TCP_KEEP_ALIVE_DELAY_MS = 30_000;
 
 /** What one client may have sent ahead of the relay: two of the largest messages. Above that it has to wait. */
 const MAX_UNHANDLED_BYTES = 32 * 1024 * 1024;
-/** What a message takes beside its text; of short ones that is nearly everything. */
-const MESSAGE_OVERHEAD_BYTES = 1024;
 
 /** Serves one client from its first message to its end, whichever way its socket came. */
 export function handleApplicationConnection(

@@ -1,5 +1,9 @@
 import type { RelayMessage } from "@vantorel/protocol";
-import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
+import {
+  type ApplicationSocket,
+  MESSAGE_OVERHEAD_BYTES,
+  SOCKET_OPEN,
+} from "../services/applicationSocket.js";
 
 /** What a client may leave unread until the next message waits here, where something newer can take its place. */
 const FAR_BEHIND_BYTES = 1024 * 1024;
@@ -9,9 +13,6 @@ const FAR_BEHIND_BYTES = 1024 * 1024;
  * back to a fresh snapshot instead of filling the memory.
  */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
-
-/** What a message takes beside its text; of short ones that is nearly everything. */
-const MESSAGE_OVERHEAD_BYTES = 1024;
 
 const TEXT = { binary: false } as const;
 

@@ -30,3 +30,6 @@ export interface ApplicationSocket {
 
 /** `readyState` of an open socket. */
 export const SOCKET_OPEN = 1;
+
+/** What a message takes in the memory beside its text; of short ones that is nearly everything. */
+export const MESSAGE_OVERHEAD_BYTES = 1024;

@@ -152,12 +152,6 @@ test("a copied profile is worth nothing without the phone's key, nor is what the
   const { window, switchOn, failures, desktop } = place;
   const phone = await switchOn();
   await phone.pairByLink(await window.invite("111111"));
-  const thief = await switchOn();
-  const { privateKeyBase64 } = thief.memory;
-  failures.length = 0;
-  await switchOn({ memory: { ...phone.memory, privateKeyBase64 } });
-  await expect.poll(() => failures[0]).toBe("reconnect_noise_finalization_failed");
-
   const sent: Uint8Array[] = [];
   const createRawSocket = (url: string, protocols: string[] = []) => {
     const socket = new WebSocket(url, protocols, { perMessageDeflate: false });
@@ -179,6 +173,13 @@ test("a copied profile is worth nothing without the phone's key, nor is what the
   });
   const [code] = await new Promise<[number]>((resolve) => replay.once("close", (code) => resolve([code])));
   expect([code, failures]).toEqual([4403, ["reconnect_noise_finalization_failed"]]);
+
+  recorded.close();
+  const thief = await switchOn();
+  const { privateKeyBase64 } = thief.memory;
+  failures.length = 0;
+  await switchOn({ memory: { ...phone.memory, privateKeyBase64 } });
+  await expect.poll(() => failures[0]).toBe("reconnect_noise_finalization_failed");
 });
 
 test("a record that arrives twice ends the connection, and what it says is there once", async () => {

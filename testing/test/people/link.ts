@@ -35,6 +35,8 @@ export class Link {
       bufferedAmount: 0,
       send: (text) => void this.#toClient.push({ type: "message", data: text.toString() }),
       ping: () => {},
+      pause: () => {},
+      resume: () => {},
       terminate: () => this.#end(1006, ""),
       // What was sent before still arrives.
       close: (code = 1000, reason = "") => {

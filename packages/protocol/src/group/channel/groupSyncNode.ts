@@ -1,4 +1,3 @@
-
 import type { AutoDeletedNote, LiveDocument, PairingGroupState } from "../../document/types.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
@@ -27,7 +26,7 @@ import { documentActorsOf, findActiveMember, findCarrier, PeerClocks } from "./p
 import type { ReplicaConnection } from "./replica/channelPeer.js";
 import type { ChangeSource } from "./replica/channelState.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
-import { joinHiddenTexts, keepUnreadTexts, keepUnseenNotes } from "./texts/keepTexts.js";
+import { joinHiddenTexts, keepUnreadTexts, keepUnseenNotes, RecentTexts } from "./texts/keepTexts.js";
 
 type PersistState = (state: GroupSyncState) => void | Promise<void>;
 
@@ -63,6 +62,7 @@ export class GroupSyncNode {
   readonly #options: GroupSyncNodeOptions;
   readonly #channel: GroupReplicaChannel<GroupSyncState>;
   readonly #clocks = new PeerClocks();
+  readonly #recent = new RecentTexts();
   #controlCommitHandler: PersistState | undefined;
 
   constructor(options: GroupSyncNodeOptions) {
@@ -180,7 +180,13 @@ export class GroupSyncNode {
         deletedPinIds,
         { beforeHistory: observed.history, beforeClock: observed.document.clock },
       );
-      const edit = { actor: actorOf(state, member), before, after, observed: observed.document };
+      const edit = {
+        actor: actorOf(state, member),
+        before,
+        after,
+        observed: observed.document,
+        recent: this.#recent,
+      };
       return { ...state, document: keepUnreadTexts(state.document, document, edit) };
     });
   }
@@ -280,16 +286,14 @@ export class GroupSyncNode {
   #merge(current: GroupSyncState, offered: GroupSyncState, carrier: GroupSyncCarrier): GroupSyncState {
     const merged = mergeGroupSyncStates(current, offered, carrier);
     return this.#write(merged, (writer, ourActors) => {
-      joinHiddenTexts(writer, (actor) => ourActors.has(actor));
+      joinHiddenTexts(writer, ourActors);
       if (current.document.groupId === offered.document.groupId)
         keepUnseenNotes(writer, [current.document, offered.document]);
     });
   }
 
   #joinLeftTexts(): Promise<void> {
-    return this.#channel.mutate((state) =>
-      this.#write(state, (writer) => joinHiddenTexts(writer, () => true)),
-    );
+    return this.#channel.mutate((state) => this.#write(state, (writer) => joinHiddenTexts(writer)));
   }
 
   /** The state with what this computer adds by itself, unless that would pass a bound. */

@@ -5,7 +5,7 @@ import { GroupDocumentReplicaError } from "./errors.js";
 import { isReplicaIdentifier } from "./identities.js";
 import { assertJoined, join, joinValid } from "./join.js";
 import { assertMapping, importMapping, mapImportedId } from "./mappings.js";
-import { keepTombstones } from "./tombstones.js";
+import { keepImportedPins } from "./notes.js";
 import { assertState } from "./validate.js";
 
 type State = GroupDocumentReplicaState;
@@ -20,13 +20,8 @@ function remapDocumentReplica(source: State, mapping: Mapping, keepsLive: boolea
   );
   const formerLive =
     keepsLive || !mapping.steps.some((step) => step.remap) ? [] : mapped.liveId.map(({ value }) => value);
-  const deleted = new Set(mapped.deletedPinIds);
-  return {
-    ...mapped,
-    importedPinIds: keepTombstones([...(mapped.importedPinIds ?? []), ...formerLive]).filter(
-      (id) => !deleted.has(id),
-    ),
-  };
+  const ids = [...(mapped.importedPinIds ?? []), ...formerLive];
+  return { ...mapped, importedPinIds: keepImportedPins(ids, mapped.notes, new Set(mapped.deletedPinIds)) };
 }
 
 /** The document for a group of its own, and how its ids changed. */

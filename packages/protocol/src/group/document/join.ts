@@ -4,7 +4,7 @@ import type { GroupDocumentReplicaState, GroupDocumentView } from "../records.js
 import { alignReplicaAliases, repairLegacyOrigins } from "./aliases.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import { readView } from "./materialize.js";
-import { mergeNote } from "./notes.js";
+import { keepImportedPins, mergeNote } from "./notes.js";
 import {
   type CausalClock,
   compareVersion,
@@ -56,7 +56,10 @@ export function join(first: State, second: State): State {
   };
   const deletedPinIds = joinTombstones(left.deletedPinIds, right.deletedPinIds);
   const deletedHistoryIds = joinTombstones(left.deletedHistoryIds, right.deletedHistoryIds);
-  const isDeleted = new Set(deletedPinIds);
+  const notes = joinMaps(left.notes, right.notes, deletedPinIds, (ours, theirs) =>
+    mergeNote(ours, theirs, left.clock, right.clock),
+  );
+  const formerLiveIds = joinTombstones(left.importedPinIds ?? [], right.importedPinIds ?? []);
   return {
     schemaVersion: 1,
     groupId: left.groupId,
@@ -64,18 +67,14 @@ export function join(first: State, second: State): State {
     liveId: choose(left.liveId, right.liveId),
     defaultColor: choose(left.defaultColor, right.defaultColor),
     timer: choose(left.timer, right.timer),
-    notes: joinMaps(left.notes, right.notes, deletedPinIds, (ours, theirs) =>
-      mergeNote(ours, theirs, left.clock, right.clock),
-    ),
+    notes,
     history: joinMaps(left.history, right.history, deletedHistoryIds, (ours, theirs) => {
       const register = merge(ours ?? [], theirs ?? []);
       return register.length > 0 ? register : undefined;
     }),
     deletedPinIds: keepTombstones(deletedPinIds),
     deletedHistoryIds: keepHistoryTombstones(deletedHistoryIds),
-    importedPinIds: keepTombstones(
-      joinTombstones(left.importedPinIds ?? [], right.importedPinIds ?? []),
-    ).filter((id) => !isDeleted.has(id)),
+    importedPinIds: keepImportedPins(formerLiveIds, notes, new Set(deletedPinIds)),
     documentVersion: Math.max(left.documentVersion, right.documentVersion),
   };
 }

@@ -4,7 +4,7 @@ import type { CausalRegister, ReplicatedNote } from "../records.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import { noteOrigin } from "./identities.js";
 import { type CausalClock, type Dot, entryOf, mergeRegister, sortedMap, write } from "./registers.js";
-import { sortedIds } from "./tombstones.js";
+import { keepTombstones, sortedIds } from "./tombstones.js";
 
 export type NoteContent = ReplicatedNote["content"][number]["value"];
 export type NoteMetadata = ReplicatedNote["metadata"][number]["value"];
@@ -115,3 +115,17 @@ export const isIdle = (note: ReplicatedNote): boolean =>
   !isPinned(note) &&
   note.content.every(({ value }) => value.text === "" && value.attachments.length === 0) &&
   Object.values(note.drawings).every(isDeletedDrawing);
+
+/**
+ * Of former live notes, those that stay pins while there is something in them. Deleted notes don't, and saved ones are
+ * pins anyway.
+ */
+export const keepImportedPins = (
+  ids: Iterable<string>,
+  notes: Readonly<Record<string, ReplicatedNote>>,
+  deletedIds: ReadonlySet<string>,
+): string[] =>
+  keepTombstones(ids).filter((id) => {
+    const note = entryOf(notes, id);
+    return !deletedIds.has(id) && !(note && isPinned(note));
+  });

@@ -18,7 +18,15 @@ import {
   scopedHash,
   stableImportedOrigin,
 } from "./identities.js";
-import { isIdle, isPinned, keepDrawings, newNote, noteContent, noteMetadata } from "./notes.js";
+import {
+  isIdle,
+  isPinned,
+  keepDrawings,
+  keepImportedPins,
+  newNote,
+  noteContent,
+  noteMetadata,
+} from "./notes.js";
 import { type CausalClock, entryOf, hasSeen, replace, sortedMap, winner, write } from "./registers.js";
 import { keepHistoryTombstones, keepTombstones, sortedIds } from "./tombstones.js";
 import { assertState, MAX_GROUP_DOCUMENT_REPLICA_ACTORS } from "./validate.js";
@@ -291,16 +299,17 @@ export function updateGroupDocumentReplica(
   }
   for (const id of historyTombstones.buried) if (registers.delete(id)) isChanged = true;
 
+  const updatedNotes = sortedMap(notes);
   const updated: State = {
     ...current,
     liveId: needsLive ? put(current.liveId, afterLiveId) : current.liveId,
     defaultColor: putChange(current.defaultColor, before.defaultColor, after.defaultColor),
     timer: putChange(current.timer, timerOf(before), timerOf(after)),
-    notes: sortedMap(notes),
+    notes: updatedNotes,
     history: sortedMap(registers),
     deletedPinIds: pinTombstones.kept,
     deletedHistoryIds: historyTombstones.kept,
-    importedPinIds: keepTombstones(importedPinIds).filter((id) => !pinTombstones.buried.has(id)),
+    importedPinIds: keepImportedPins(importedPinIds, updatedNotes, pinTombstones.buried),
     documentVersion: Math.max(current.documentVersion, after.version),
   };
   const clock = isChanged

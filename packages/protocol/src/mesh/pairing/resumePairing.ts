@@ -1,4 +1,4 @@
-import { SecureClientSocket } from "../../v2/transport/clientSocket.js";
+import { SECURE_SOCKET_OPEN, SecureClientSocket } from "../../v2/transport/clientSocket.js";
 import { localMemberOf, membersOf } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
 import { type MeshState, readClock } from "../mesh.js";
@@ -76,6 +76,13 @@ async function connectPending(mesh: PairingMesh, { id, profile }: PendingMerge):
   }
   if (pairing.pendingConnections.get(id) === socket) pairing.pendingConnections.delete(id);
   resumePending(mesh);
+}
+
+/** There may be a way to the hosts now that wasn't there before. */
+export function retryPendingNow({ pairing }: MeshState): void {
+  pairing.pendingRetryAt.clear();
+  for (const socket of pairing.pendingConnections.values())
+    if (socket.readyState !== SECURE_SOCKET_OPEN) socket.close();
 }
 
 /** Waits for joiners that may come back for their merge. Without a network that fails, and the next call tries again. */

@@ -58,17 +58,35 @@ export function standaloneState(index: number, document = documentOf(emptyNote("
 /** What is sent arrives as text. */
 export const overTheWire = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
 
+/** Whoever alters a state instead of replacing it throws. */
+function freeze<Value>(value: Value): Value {
+  if (typeof value !== "object" || value === null || Object.isFrozen(value)) return value;
+  for (const part of Object.values(value)) freeze(part);
+  return Object.freeze(value);
+}
+
 /** A desktop with its copy of the shared state, without any network. */
 export class Computer {
   readonly deviceId: string;
   readonly fingerprintBase64: string;
 
+  #state!: GroupSyncState;
+
   constructor(
     readonly index: number,
-    public state: GroupSyncState = standaloneState(index),
+    state: GroupSyncState = standaloneState(index),
   ) {
+    this.state = state;
     this.deviceId = `pc${index}`;
     this.fingerprintBase64 = fingerprint(index);
+  }
+
+  get state(): GroupSyncState {
+    return this.#state;
+  }
+
+  set state(state: GroupSyncState) {
+    this.#state = freeze(state);
   }
 
   get member(): GroupControlMemberRef {

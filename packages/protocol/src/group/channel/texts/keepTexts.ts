@@ -9,7 +9,7 @@ import { type CausalClock, entryOf, hasSeen } from "../../document/registers.js"
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
 import { DocumentWriter } from "./documentWriter.js";
 import { isEmptyText, joinVersions, type LetteredText } from "./joinVersions.js";
-import { type Letters, readLetters, type TextVersion, writeLetters } from "./letters.js";
+import { type Letters, readLetters, storeLetters, type TextVersion, writeLetters } from "./letters.js";
 
 type State = GroupDocumentReplicaState;
 
@@ -48,6 +48,24 @@ export interface LocalEdit {
   readonly after?: LiveDocument;
   /** The shared document at that time. */
   readonly observed: State;
+  /** What this computer has written since, and may have been written on already. */
+  readonly recent?: RecentTexts;
+}
+
+/** More than there ever are edits that wait to be stored. */
+const MAX_RECENT_TEXTS = 64;
+
+/** The texts that this computer wrote last, the newest first: the next edit begins with one of them. */
+export class RecentTexts {
+  #texts: { id: string; version: TextVersion }[] = [];
+
+  add(id: string, version: TextVersion): void {
+    this.#texts = [{ id, version }, ...this.#texts].slice(0, MAX_RECENT_TEXTS);
+  }
+
+  find(id: string): TextVersion[] {
+    return this.#texts.filter((text) => text.id === id).map(({ version }) => version);
+  }
 }
 
 /**
@@ -63,9 +81,13 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     if (note.content === earlier) continue;
     const own = note.content.find((version) => version.actor === actor && version.counter === counter);
     if (!own || own.letters) continue;
-    const observed = entryOf(edit.observed.notes, id)?.content ?? [];
-    const parent = findParent([...earlier, ...observed], findNote(edit.before, id));
-    const letters = parent ? continueLetters(parent, own, [...earlier, ...observed]) : beginLetters(own);
+    const observed = entryOf(edit.observed.notes, id)?.content ?? earlier;
+    const versions = [...(edit.recent?.find(id) ?? []), ...earlier, ...observed];
+    const shown = observed.length > 0 ? findShown(observed) : undefined;
+    const parent = findText(versions, findNote(edit.before, id)) ?? shown;
+    const letters = writeEdit(parent, own, versions);
+    const stored = storeLetters(actor, letters);
+    if (stored) edit.recent?.add(id, { ...own, letters: stored });
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
       (version) => version !== own && version !== parent,
     );
@@ -89,51 +111,60 @@ const findNote = (document: LiveDocument | undefined, id: string): NuvrelNote | 
   document && [document.live, ...document.pins].find((note) => note.id === id);
 
 /** The version that an edit began with. */
-function findParent(
-  versions: readonly TextVersion[],
-  before: NuvrelNote | undefined,
-): TextVersion | undefined {
-  const same = before && versions.find(({ value }) => deepEqualSameKeys(value, noteContent(before)));
+function findText(versions: readonly TextVersion[], before: NuvrelNote | undefined): TextVersion | undefined {
+  if (!before) return undefined;
+  const content = noteContent(before);
   return (
-    same ??
-    (before && versions.find(({ value }) => value.text === before.text)) ??
-    (versions.length > 0 ? findShown(versions) : undefined)
+    versions.find(({ value }) => deepEqualSameKeys(value, content)) ??
+    versions.find(({ value }) => value.text === before.text)
   );
 }
 
-function continueLetters(
-  parent: TextVersion,
-  { actor, value }: TextVersion,
-  all: readonly TextVersion[],
-): Letters {
-  const letters = readLetters(parent);
-  const last = all
-    .map(readLetters)
-    .filter(({ ground }) => ground === letters.ground)
-    .reduce((highest, { seen }) => Math.max(highest, seen.get(actor) ?? -1), -1);
-  const place = ({ text, attachments }: TextVersion["value"]) => ({ text, attachments: [...attachments] });
-  return writeLetters(letters, findTextChanges(place(parent.value), place(value)), actor, last);
-}
-
-/** A note that wasn't there before began empty. So whoever else begins it at the same time has the same ground. */
-const beginLetters = ({ actor, value }: TextVersion): Letters =>
-  writeLetters(
-    { ground: "", runs: [], seen: new Map([["", -1]]) },
-    [{ start: 0, end: 0, nextStart: 0, nextEnd: value.text.length }],
-    actor,
-    -1,
-  );
+const EMPTY_TEXT: Letters = { ground: "", runs: [], seen: new Map([["", -1]]) };
 
 /**
- * The document with each text that is hidden behind another one joined into that. While its author is there, that is up
- * to him: else all computers would write the same.
+ * The letters of an edit. A note that wasn't there before began empty, so whoever else begins it at the same time has
+ * the same ground.
  */
-export function joinHiddenTexts(writer: DocumentWriter, isUpToUs: (actor: string) => boolean): void {
+function writeEdit(parent: TextVersion | undefined, own: TextVersion, all: readonly TextVersion[]): Letters {
+  const letters = parent ? readLetters(parent) : EMPTY_TEXT;
+  const place = ({ text, attachments }: TextVersion["value"]) => ({ text, attachments: [...attachments] });
+  const empty = { text: "", attachments: [] };
+  const changes = findTextChanges(parent ? place(parent.value) : empty, place(own.value));
+  const isTyped = changes.some(({ nextStart, nextEnd }) => nextStart < nextEnd);
+  return writeLetters(letters, changes, isTyped ? chooseName(letters, own, all) : undefined);
+}
+
+/**
+ * The name under which an author's letters are numbered. Whoever has seen the last one has seen them all: so where this
+ * text lacks some that he typed in another version of it, he goes on under a new name.
+ */
+function chooseName(
+  { seen, ground }: Letters,
+  { actor, counter }: TextVersion,
+  all: readonly TextVersion[],
+): string {
+  const known = all.map((version) => readLetters(version).seen);
+  const names = [actor, ...[...seen.keys()].filter((name) => name !== ground && isNameOf(actor, name))];
+  const isComplete = (name: string) =>
+    known.every((other) => (other.get(name) ?? -1) <= (seen.get(name) ?? -1));
+  return names.find(isComplete) ?? `${counter} ${actor}`;
+}
+
+const isNameOf = (actor: string, name: string): boolean => name === actor || name.endsWith(` ${actor}`);
+
+/**
+ * Joins texts that are hidden behind others into them: those with words of `authors`, or all. While an author is there,
+ * his words are up to him, or all computers would write the same.
+ */
+export function joinHiddenTexts(writer: DocumentWriter, authors?: ReadonlySet<string>): void {
   for (const [id, { content }] of Object.entries(writer.document.notes)) {
     if (content.length === 1) continue;
     const shown = findShown(content);
     const hidden = content.filter((version) => version !== shown);
-    if (!hidden.some(({ actor, value }) => isUpToUs(actor) && !isEmptyText(value))) continue;
+    const isMissing = (version: TextVersion) =>
+      !isEmptyText(version.value) && (!authors || hasOwnWords(version, shown, authors));
+    if (!hidden.some(isMissing)) continue;
     const { joined, apart } = joinAll(readVersion(shown), hidden);
     const placed = apart.filter((version) => writer.addConflictPin(id, version));
     if (!deepEqualSameKeys(joined.value, shown.value))
@@ -144,6 +175,15 @@ export function joinHiddenTexts(writer: DocumentWriter, isUpToUs: (actor: string
       );
     else if (placed.length > 0) writer.dropVersions(id, placed);
   }
+}
+
+/** Whether a version was written by one of the authors, or has letters of theirs that the shown one has never had. */
+function hasOwnWords(version: TextVersion, shown: TextVersion, authors: ReadonlySet<string>): boolean {
+  if (authors.has(version.actor)) return true;
+  const { seen } = readLetters(shown);
+  return [...readLetters(version).seen].some(
+    ([name, last]) => last > (seen.get(name) ?? -1) && authors.has(name.slice(name.indexOf(" ") + 1)),
+  );
 }
 
 /** Keeps what was written in notes that one side has deleted without having seen it. */

@@ -101,24 +101,23 @@ export function cutRuns(runs: readonly LetterRun[], start: number, end: number):
   return cut;
 }
 
-/** The letters after somebody's changes of the text. `last` is the last letter that this author has ever typed in it. */
+/** The letters after somebody's changes of the text. Without a name, nothing was typed. */
 export function writeLetters(
   { ground, runs, seen }: Letters,
   changes: readonly TextChange[],
-  author: string,
-  last: number,
+  name = ground,
 ): Letters {
   const written: LetterRun[] = [];
-  let [reached, next] = [0, last + 1];
+  let [reached, next] = [0, (seen.get(name) ?? -1) + 1];
   for (const { start, end, nextStart, nextEnd } of changes) {
     addRuns(written, cutRuns(runs, reached, start));
     const length = nextEnd - nextStart;
-    addRuns(written, [{ author, first: next, length }]);
+    addRuns(written, [{ author: name, first: next, length }]);
     next += length;
     reached = end;
   }
   addRuns(written, cutRuns(runs, reached, Number.POSITIVE_INFINITY));
-  return { ground, runs: written, seen: new Map(seen).set(author, next - 1) };
+  return { ground, runs: written, seen: new Map(seen).set(name, next - 1) };
 }
 
 /** Whether a text has taken in, or given up, every letter of another one. */

@@ -49,10 +49,13 @@ export class Desktop implements Identity {
       localDeviceId: this.deviceId,
       createId: () => `${this.deviceId}-${++this.count}`,
       persist: (state) => {
-        if (node === this.node) this.stored = structuredClone(state);
+        if (node !== this.node) throw new Error("killed");
+        this.stored = structuredClone(state);
       },
       onState: () => this.mirror(),
-      onError: (error) => this.errors.push(error.message),
+      onError: (error) => {
+        if (node === this.node) this.errors.push(error.message);
+      },
       now: () => this.now(),
     });
     this.node = node;
@@ -73,7 +76,10 @@ export class Desktop implements Identity {
   }
 
   /** What the relay does with an edit: the room has it at once, the group as soon as it is stored. */
-  async edit(change: (document: LiveDocument) => LiveDocument, deleted: readonly string[] = []): Promise<void> {
+  async edit(
+    change: (document: LiveDocument) => LiveDocument,
+    deleted: readonly string[] = [],
+  ): Promise<void> {
     const { room, observed, node } = this;
     const after = { ...change(room.document), version: room.document.version + 1 };
     const deletedPinIds = [...new Set([...room.deletedPinIds, ...deleted])];

@@ -1,39 +1,13 @@
-import { join } from "node:path";
-import { chromiumPath, median, ratio, temporaryFolder } from "@vantorel/testing";
-import { type Browser, chromium, type Page } from "playwright-core";
-import { build, type PreviewServer, preview } from "vite";
+import { median, ratio } from "@vantorel/testing";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { type ReleasedPages, serveReleasedPages } from "../serveReleasedPages.js";
 
-// The pages as they are released: a server for development makes the whole window many times slower.
-const root = join(import.meta.dirname, "../..");
-let folder: Awaited<ReturnType<typeof temporaryFolder>>;
-let server: PreviewServer;
-let browser: Browser;
-
+let pages: ReleasedPages;
 beforeAll(async () => {
-  process.env.NODE_ENV = "production"; // for tests React is built with all its warnings
-  folder = await temporaryFolder();
-  const input = ["index.html", "bench/editors/textEditor.html"].map((page) => join(root, page));
-  const outDir = folder.path;
-  const configFile = join(root, "vite.config.ts");
-  await build({
-    configFile,
-    logLevel: "error",
-    build: { outDir, emptyOutDir: true, rollupOptions: { input } },
-  });
-  server = await preview({
-    configFile,
-    logLevel: "error",
-    build: { outDir },
-    preview: { host: "127.0.0.1", port: 0, strictPort: false },
-  });
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: ["--disable-gpu"] });
+  pages = await serveReleasedPages(["index.html", "bench/editors/textEditor.html"]);
 });
-afterAll(async () => {
-  await browser.close();
-  await server.close();
-  await folder.remove();
-});
+afterAll(() => pages.close());
 
 const ROUNDS = 5;
 const KEYS = 20;
@@ -45,11 +19,7 @@ declare global {
   }
 }
 
-async function open(path: string): Promise<Page> {
-  const page = await browser.newPage({ viewport: { width: 484, height: 638 } });
-  await page.goto(new URL(path, server.resolvedUrls!.local[0]).href);
-  return page;
-}
+const open = (path: string): Promise<Page> => pages.open(path, { width: 484, height: 638 });
 
 /** Milliseconds from each key to the frame that shows it. */
 async function typeInto(page: Page): Promise<number[]> {

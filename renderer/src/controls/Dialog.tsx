@@ -1,4 +1,4 @@
-import { X } from "lucide-react";
+import { ArrowLeft, X } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef } from "react";
 import styles from "./Dialog.module.css";
 import { IconButton } from "./IconButton.js";
@@ -8,6 +8,8 @@ export interface DialogProps {
   /** The name of the button with the cross. */
   closeLabel: string;
   className?: string | undefined;
+  /** Where the dialog has come a step further, an arrow before the title leads back instead of the cross. */
+  back?: { label: string; onBack: () => void } | undefined;
   /** Above the title. */
   heading?: ReactNode;
   children: ReactNode;
@@ -21,7 +23,7 @@ const REACHABLE = "button:not(:disabled), input:not(:disabled), [href], [tabinde
  * A message or question over everything but the title bar, whose buttons go on working. It has the focus as long as it
  * is there, and gives it back afterwards.
  */
-export function Dialog({ title, closeLabel, className = "", heading, children, onClose }: DialogProps) {
+export function Dialog({ title, closeLabel, className = "", back, heading, children, onClose }: DialogProps) {
   const titleId = useId();
   const card = useRef<HTMLElement>(null);
   useEffect(() => {
@@ -31,6 +33,12 @@ export function Dialog({ title, closeLabel, className = "", heading, children, o
       if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
     };
   }, []);
+
+  // Another step has taken away what had the focus.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each step has its title.
+  useEffect(() => {
+    if (!card.current!.contains(document.activeElement)) card.current!.focus({ preventScroll: true });
+  }, [title]);
 
   const keepFocus = (event: KeyboardEvent) => {
     if (event.key !== "Tab") return;
@@ -60,11 +68,18 @@ export function Dialog({ title, closeLabel, className = "", heading, children, o
         onKeyDown={keepFocus}
       >
         {heading}
+        {back && (
+          <IconButton label={back.label} className={styles.back} onClick={back.onBack}>
+            <ArrowLeft size={20} />
+          </IconButton>
+        )}
         <h2 id={titleId}>{title}</h2>
         {children}
-        <IconButton label={closeLabel} className={styles.close} onClick={onClose}>
-          <X size={20} />
-        </IconButton>
+        {!back && (
+          <IconButton label={closeLabel} className={styles.close} onClick={onClose}>
+            <X size={20} />
+          </IconButton>
+        )}
       </section>
     </div>
   );

@@ -29,7 +29,15 @@ export function LivePinWindow() {
   });
   const { group, peers, deviceId, status } = session;
   const devices = useMemo(
-    () => listConnectedDevices({ group, peers, ownDeviceId: deviceId, isConnected: status === "connected" }),
+    () =>
+      listConnectedDevices({
+        group,
+        peers,
+        ownDeviceId: deviceId,
+        isConnected: status === "connected",
+        names: new Map(),
+        known: [],
+      }),
     [group, peers, deviceId, status],
   );
   return (

@@ -6,6 +6,7 @@ import { submitDocument } from "../document/submitDocument.js";
 import { writeHistoryCommands } from "../history/historyCommands.js";
 import { type HistoryState, listHistory } from "../history/historyState.js";
 import { type SessionContext, send } from "./context.js";
+import { prepareInvitation } from "./invitation.js";
 import { recordDocuments } from "./journal.js";
 import { playDocument, stopPlayback } from "./playback.js";
 import { resolveAutoClearPresentation } from "./presentation.js";
@@ -24,6 +25,7 @@ export function changeDocuments(
   recordDocuments(context, previous);
   showDocument(context, next.document, remainingMs);
   submitDocuments(context);
+  prepareInvitation(context);
 }
 
 /** Takes a document in which another device is still drawing. It is neither stored nor shown as a whole. */
@@ -68,6 +70,7 @@ export function changeHistory(context: SessionContext, next: HistoryState): bool
   if (!isStored && next.own.archives !== history.own.archives) return false;
   context.history = next;
   showHistory(context);
+  prepareInvitation(context);
   return true;
 }
 

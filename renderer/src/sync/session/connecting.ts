@@ -1,5 +1,4 @@
 import { isBoundedIdentifier } from "@vantorel/protocol";
-import { SECURE_RECONNECT_REJECTED } from "@vantorel/protocol/v2";
 import { REVOKED_DEVICE_IDS_KEY } from "../../storage/storageKeys.js";
 import { parseJson, readStorageKey } from "../../storage/windowStorage.js";
 import { runSyncConnection } from "../connection/syncConnection.js";
@@ -8,8 +7,12 @@ import { awaitPrimary } from "../document/otherWindow.js";
 import { loseConnection } from "../document/receiveDocument.js";
 import { changeDocuments } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
-import { getDeviceName, leaveRoom } from "./devices.js";
+import { withdrawInvitation } from "./invitation.js";
+import { interruptJoin } from "./joining.js";
+import { leaveGroup } from "./moving.js";
 import { receiveMessage } from "./receiveMessage.js";
+import { forgetRemoval } from "./removals.js";
+import { interruptPreparation } from "./sandboxPairing.js";
 
 const CANT_CONNECT = "Can’t sync securely. Restart Vantorel and try again.";
 const UNAVAILABLE = "Sync is unavailable. Restart Vantorel and try again.";
@@ -71,6 +74,7 @@ const logReadiness = ({ options, identity, profile }: SessionContext, hasFailed 
 function goOffline(context: SessionContext): void {
   const { isReady } = context.documents;
   context.releaseAttachments();
+  stopPairing(context);
   context.show({ status: "disconnected", peers: [], assetToken: null });
   const documents = loseConnection(context.documents);
   // A board that was connected a moment ago will be again.
@@ -78,6 +82,14 @@ function goOffline(context: SessionContext): void {
     context,
     isReady && context.options.enabled !== false ? documents : awaitPrimary(documents),
   );
+}
+
+/** Whatever was going on with other devices needs the connection. */
+export function stopPairing(context: SessionContext): void {
+  withdrawInvitation(context);
+  forgetRemoval(context);
+  interruptJoin(context);
+  interruptPreparation(context);
 }
 
 function run(context: SessionContext): void {
@@ -98,20 +110,17 @@ function run(context: SessionContext): void {
       sayHello(context);
     },
     received: (message) => receiveMessage(context, message),
-    failed(error) {
-      const isRejected = error instanceof Error && error.message === SECURE_RECONNECT_REJECTED;
-      if (isRejected) leaveRoom(context);
-      else context.show({ status: "error", error: UNAVAILABLE });
-    },
+    // Also when the relay rejects the window's key: that a device was removed is told in other ways.
+    failed: () => context.show({ status: "error", error: UNAVAILABLE }),
     closed(end) {
       goOffline(context);
-      if (end === "removed") leaveRoom(context);
+      if (end === "removed" && !context.pairing.isRemoved) leaveGroup(context);
     },
   });
 }
 
 function sayHello(context: SessionContext): void {
-  const { window, identity, options, environment } = context;
+  const { window, identity, pairing, environment } = context;
   const revoked = parseJson(readStorageKey(environment.storage, REVOKED_DEVICE_IDS_KEY));
   send(context, {
     type: "hello",
@@ -120,7 +129,7 @@ function sayHello(context: SessionContext): void {
     clientRole: window.isBoard ? "auxiliary" : "primary",
     auxiliaryToken: identity!.auxiliaryToken,
     deviceKind: "desktop",
-    deviceName: window.isBoard ? PIN_BOARD_DEVICE_NAME : getDeviceName(options),
+    deviceName: window.isBoard ? PIN_BOARD_DEVICE_NAME : pairing.deviceName,
     ...(!window.isBoard && {
       revokedDeviceIds: [...new Set(Array.isArray(revoked) ? revoked.filter(isBoundedIdentifier) : [])].slice(
         -MAX_REVOKED_DEVICES,

@@ -2,6 +2,8 @@ import type { ClientMessage } from "@vantorel/protocol";
 import type { DesktopIdentity } from "../../bridge/desktopIdentity.js";
 import type { LocalSecureProfile } from "../../bridge/localSecureProfile.js";
 import type { SyncConnection } from "../connection/syncConnection.js";
+import type { DeviceRecords } from "../devices/deviceRecords.js";
+import type { PairingState } from "../devices/pairingState.js";
 import type { DocumentState } from "../document/documentState.js";
 import type { HistoryState } from "../history/historyState.js";
 import type { Playback } from "../playback/remotePlayback.js";
@@ -24,6 +26,8 @@ export interface SessionContext {
   options: SyncSessionOptions;
   documents: DocumentState;
   history: HistoryState;
+  devices: DeviceRecords;
+  readonly pairing: PairingState;
   presentation: AutoClearPresentation;
   playback: Playback;
   /** With what the window connects, once the main process has given it. */
@@ -39,6 +43,10 @@ export interface SessionContext {
   channel: WindowChannel | null;
   /** Until the relay has sent its first snapshot. */
   isNew: boolean;
+  /** The page is about to be loaded anew, in another room: what the relay says means nothing here any more. */
+  isMoving: boolean;
+  /** Begins with a new connection. */
+  reconnect(): void;
   /** What the screens see. */
   view: SyncSessionState;
   /** Changes what the screens see, at once. */

@@ -7,6 +7,8 @@ import {
   upsertPairingGroupMember,
 } from "../../storage/pairingGroupStore.js";
 import { documentJournalKey, pairingGroupKey } from "../../storage/storageKeys.js";
+import { NO_DEVICE_RECORDS, readDeviceRecords } from "../devices/deviceRecords.js";
+import { createPairingState } from "../devices/pairingState.js";
 import { openDocument } from "../document/documentState.js";
 import { readHistoryCommands } from "../history/historyCommands.js";
 import { listHistory, openHistory } from "../history/historyState.js";
@@ -14,7 +16,7 @@ import { NO_PLAYBACK } from "../playback/remotePlayback.js";
 import { ownerOf } from "./changes.js";
 import type { SessionContext } from "./context.js";
 import type { SyncSessionOptions } from "./desktopSyncSession.js";
-import { getDeviceName } from "./devices.js";
+import { getDeviceName, withConnectedDevices } from "./devices.js";
 import type { SessionEnvironment } from "./environment.js";
 import { RETRY_DELAY_MS } from "./refusals.js";
 import { resolveWindowIdentity } from "./windowIdentity.js";
@@ -47,12 +49,15 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     pairingGroupKey(code),
     createLocalPairingGroup(deviceId, deviceName, "desktop", now),
   );
+  const devices = isBoard ? NO_DEVICE_RECORDS : readDeviceRecords(storage, code);
   const context: SessionContext = {
     environment,
     window,
     options,
     documents,
     history,
+    devices,
+    pairing: createPairingState(deviceName),
     presentation: { deadline: autoClearDeadline, localDeadline: autoClearDeadline },
     playback: NO_PLAYBACK,
     identity: null,
@@ -62,6 +67,8 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     retryDelayMs: RETRY_DELAY_MS,
     channel: null,
     isNew: true,
+    isMoving: false,
+    reconnect() {},
     view: {
       clientId,
       deviceId,
@@ -82,7 +89,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
       publicRelayUrl: "ws://127.0.0.1:8787/sync",
       relayInfoReady: false,
       connectedDevices: [],
-      pendingDeviceRemovalIds: [],
+      pendingDeviceRemovalIds: devices.removals,
       group: upsertPairingGroupMember(group, deviceId, deviceName, "desktop", now),
       primaryJournalArrivalRevision: 0,
       deviceRemovalRevision: 0,
@@ -95,5 +102,6 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
       context.view = { ...context.view, ...change };
     },
   };
+  context.view = { ...context.view, ...withConnectedDevices(context, { peers: [] }) };
   return context;
 }

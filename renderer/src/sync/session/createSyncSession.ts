@@ -1,13 +1,17 @@
 import { replicateAttachments } from "./attachments.js";
-import { connect } from "./connecting.js";
+import { connect, stopPairing } from "./connecting.js";
 import type { SessionContext } from "./context.js";
 import { createContext } from "./createContext.js";
 import type { SyncSessionOperations, SyncSessionOptions, SyncSessionState } from "./desktopSyncSession.js";
+import { followDeviceName, renameDevice, withConnectedDevices } from "./devices.js";
 import type { SessionEnvironment } from "./environment.js";
+import { cancelManualPairing, decideManualPairing, joinGroup } from "./joining.js";
 import * as operations from "./operations.js";
 import { followOtherWindow } from "./otherWindow.js";
 import { stopPlayback } from "./playback.js";
 import { loadRelayInfo } from "./relayInfo.js";
+import { clearPairedDevices, removeDevice } from "./removals.js";
+import { prepareSandboxPairing } from "./sandboxPairing.js";
 
 /** A window's session. What it shows is there at once; it connects and follows the other window while it is open. */
 export interface SyncSession {
@@ -25,8 +29,9 @@ export interface SyncSession {
 export function createSyncSession(options: SyncSessionOptions, environment: SessionEnvironment): SyncSession {
   const context = createContext(options, environment);
   const listeners = new Set<() => void>();
-  context.show = (change) => {
+  context.show = (changed) => {
     const { view } = context;
+    const change = withConnectedDevices(context, changed);
     const isNew = Object.entries(change).some(
       ([name, value]) => view[name as keyof SyncSessionState] !== value,
     );
@@ -37,6 +42,11 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
     for (const listener of [...listeners]) listener();
   };
   let disconnect: (() => void) | undefined;
+  context.reconnect = () => {
+    if (!disconnect) return;
+    disconnect();
+    disconnect = connect(context);
+  };
   const bind =
     <Values extends unknown[], Result>(operation: (context: SessionContext, ...values: Values) => Result) =>
     (...values: Values) =>
@@ -51,7 +61,14 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
       restoreAutoDeletedNote: bind(operations.restoreAutoDeletedNote),
       deleteAutoDeletedNote: bind(operations.deleteAutoDeletedNote),
       clearError: bind(operations.clearError),
-    } as SyncSessionOperations,
+      renameDevice: bind(renameDevice),
+      removeDevice: bind(removeDevice),
+      clearPairedDevices: bind(clearPairedDevices),
+      joinGroup: bind(joinGroup),
+      decideManualPairing: bind(decideManualPairing),
+      cancelManualPairing: bind(cancelManualPairing),
+      prepareSandboxPairing: bind(prepareSandboxPairing),
+    } satisfies SyncSessionOperations,
     getState: () => context.view,
     subscribe(listener) {
       listeners.add(listener);
@@ -60,9 +77,8 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
     setOptions(next) {
       const isSwitched = (context.options.enabled === false) !== (next.enabled === false);
       context.options = next;
-      if (!isSwitched || !disconnect) return;
-      disconnect();
-      disconnect = connect(context);
+      followDeviceName(context);
+      if (isSwitched) context.reconnect();
     },
     open() {
       const stopFollowing = followOtherWindow(context);
@@ -71,6 +87,7 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
       return () => {
         disconnect?.();
         disconnect = undefined;
+        stopPairing(context);
         stopFollowing();
         stopLoading();
         stopPlayback(context);

@@ -1,8 +1,10 @@
 import type { Attachment, RelayMessage } from "@vantorel/protocol";
 import { type DesktopIdentity, loadDesktopIdentity } from "../../bridge/desktopIdentity.js";
 import { type LocalSecureProfile, loadLocalSecureProfile } from "../../bridge/localSecureProfile.js";
+import { DEPLOYMENT_ENVIRONMENT } from "../../buildSettings.js";
 import type { MediaAccess } from "../../media/mediaAccess.js";
 import { windowMedia } from "../../media/windowMedia.js";
+import type { RoomRelocation } from "../../relocation/relocation.js";
 import { followWindowStorage, openWindowStorage } from "../../storage/keptStorage.js";
 import { DOCUMENT_JOURNAL_CHANNEL, PIN_BOARD_LOCK } from "../../storage/storageKeys.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
@@ -52,6 +54,10 @@ export interface SessionEnvironment {
   };
   /** What the relay says about itself, where it does. */
   loadRelayInfo(signal: AbortSignal): Promise<unknown>;
+  /** The way to another room; without it the window stays where it is. */
+  readonly relocation?: RoomRelocation | undefined;
+  /** Only where this is a sandbox. */
+  readonly sandbox?: { isPairingRequired(): Promise<boolean>; preparePairing(): Promise<void> } | undefined;
   /** Loads the window's page anew, for the room that is stored now. */
   reopen(): void;
 }
@@ -94,9 +100,19 @@ export const createWindowEnvironment = (
     },
   },
   loadRelayInfo: async (signal) => (await fetch(RELAY_INFO_URL, { signal })).json(),
+  sandbox: createSandboxAccess(),
   reopen() {
     const address = new URL(location.href);
     address.searchParams.delete("code");
     location.replace(address);
   },
 });
+
+function createSandboxAccess(): SessionEnvironment["sandbox"] {
+  const bridge = globalThis.nuvrelDesktopSession;
+  if (DEPLOYMENT_ENVIRONMENT !== "sandbox" || !bridge) return undefined;
+  return {
+    isPairingRequired: () => bridge.sandboxPairingRequired(),
+    preparePairing: () => bridge.prepareSandboxPairing(),
+  };
+}

@@ -6,9 +6,14 @@ import { isRemoteTransientUpdate } from "../playback/remotePlayback.js";
 import { replicateAttachments } from "./attachments.js";
 import { changeDocuments, changeHistory, followStroke } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
-import { failDeviceRemoval, receiveGroup, receivePeers, receiveRemoval } from "./devices.js";
+import { receiveGroup, receivePeers, sendDeviceNames } from "./devices.js";
+import { prepareInvitation, receiveCode, receiveInvitation, watchPhones } from "./invitation.js";
+import { receiveJoinResult, receiveManualWaiting } from "./joining.js";
 import { announceConnection } from "./journal.js";
+import { finishEarlierMove, followRoom } from "./moving.js";
 import { findRefusedDocument, RETRY_DELAY_MS, treatRefusedHello } from "./refusals.js";
+import { goOnClearing, receiveRemoval, receiveRemovalRefusal, removeNext } from "./removals.js";
+import { endReconnection, receivePreparation } from "./sandboxPairing.js";
 
 type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
 
@@ -35,7 +40,10 @@ const HANDLERS: {
     receiveHistoryNews(context, message);
   },
   "asset:available": (context) => replicateAttachments(context),
-  "peers:updated": (context, { peers }) => receivePeers(context, peers),
+  "peers:updated": (context, { peers }) => {
+    receivePeers(context, peers);
+    watchPhones(context, peers);
+  },
   "presence:updated": (context, { type: _, ...presence }) =>
     context.show({
       peers: context.view.peers.map((peer): RoomPeer => {
@@ -44,12 +52,24 @@ const HANDLERS: {
         return { ...rest, ...presence };
       }),
     }),
-  "group:updated": (context, { group }) => receiveGroup(context, group),
+  "group:updated": (context, { group }) => {
+    receiveGroup(context, group);
+    removeNext(context);
+  },
   "device:removed": receiveRemoval,
+  "pairing:invite:ready": receiveInvitation,
+  "group:manual:code": (context, { pairingCode }) => receiveCode(context, pairingCode),
+  "group:manual:request": (context, { pending }) => context.show({ manualPairingRequest: pending }),
+  "group:manual:waiting": receiveManualWaiting,
+  "group:join:started": ({ options }, { attemptId }) => options.onPairingStarted?.(attemptId),
+  "group:join:ended": ({ options }, { attemptId }) => options.onPairingEnded?.(attemptId),
+  "group:join:result": receiveJoinResult,
+  "sandbox:pairing:prepared": receivePreparation,
   error: receiveError,
 };
 
 export function receiveMessage(context: SessionContext, message: RelayMessage): void {
+  if (context.isMoving) return;
   if (context.environment.attachments.routeSecureAssetMessage(message)) return;
   (HANDLERS[message.type] as ((context: SessionContext, message: RelayMessage) => void) | undefined)?.(
     context,
@@ -59,13 +79,14 @@ export function receiveMessage(context: SessionContext, message: RelayMessage): 
 
 /** The connection begins with all that the room has. */
 function receiveRoom(context: SessionContext, snapshot: RoomSnapshot): void {
+  if (followRoom(context, snapshot)) return;
   const isFirst = context.isNew && !context.window.isBoard;
   const plan = planSnapshot(context, snapshot, { isFirst, now: context.environment.clock.now() });
   context.isNew = false;
   context.show({
     status: "connected",
     assetToken: snapshot.assetToken,
-    sandboxPairingRequired: snapshot.sandboxPairingRequired,
+    sandboxPairingRequired: snapshot.sandboxPairingRequired === true,
   });
   receivePeers(context, snapshot.peers);
   receiveGroup(context, snapshot.group);
@@ -78,6 +99,18 @@ function receiveRoom(context: SessionContext, snapshot: RoomSnapshot): void {
   for (const message of plan.messages) send(context, message);
   changeDocuments(context, plan.documents, snapshot.autoClearRemainingMs);
   announceConnection(context);
+  resumeDeviceOperations(context);
+}
+
+/** What waited for the connection, now that the relay has said who belongs to the group. */
+function resumeDeviceOperations(context: SessionContext): void {
+  watchPhones(context, context.view.peers);
+  if (!context.view.sandboxPairingRequired) endReconnection(context);
+  goOnClearing(context);
+  removeNext(context);
+  sendDeviceNames(context);
+  prepareInvitation(context);
+  void finishEarlierMove(context);
 }
 
 function receiveHistoryNews(
@@ -94,7 +127,7 @@ function receiveError(context: SessionContext, error: RelayError): void {
     treatRefusedHello(context, error);
     return;
   }
-  if (code === "removal_verification_required") failDeviceRemoval(context, message);
-  else context.show({ error: message });
+  if (receiveRemovalRefusal(context, error)) return;
+  context.show({ error: message });
   if (code === "invalid_message") findRefusedDocument(context);
 }

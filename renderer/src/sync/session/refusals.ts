@@ -6,7 +6,7 @@ import { submitDocument } from "../document/submitDocument.js";
 import { archiveEntries } from "../history/historyState.js";
 import { changeDocuments, changeHistory, submitDocuments } from "./changes.js";
 import type { SessionContext } from "./context.js";
-import { leaveRoom } from "./devices.js";
+import { leaveGroup } from "./moving.js";
 
 /** Most refusals pass, as when the group had no time for a change. Each one in a row doubles the time. */
 export const RETRY_DELAY_MS = 5000;
@@ -47,7 +47,7 @@ function giveUp(context: SessionContext): void {
 export function treatRefusedHello(context: SessionContext, { code, message }: RelayError): void {
   const { connection, window, documents } = context;
   if (code === "device_removed") {
-    leaveRoom(context);
+    leaveGroup(context);
     return;
   }
   // The pin board goes by the main window meanwhile, and comes back when that tells that it is connected.

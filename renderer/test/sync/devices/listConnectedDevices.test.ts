@@ -20,7 +20,7 @@ const peer = (deviceId: string, change: Partial<RoomPeer> = {}): RoomPeer => ({
 });
 
 it("shows the other members of the group, and which of them are there", () => {
-  const members = [member("own", "desktop"), member("phone", "mobile"), member("asleep", "mobile")];
+  const members = [member("own", "desktop"), member("phone", "mobile"), member("idle", "mobile")];
   const sources = {
     group: {
       schemaVersion: 1 as const,
@@ -31,16 +31,17 @@ it("shows the other members of the group, and which of them are there", () => {
     peers: [
       peer("phone", { clientRole: "auxiliary", clientId: "second window" }),
       peer("phone", { isEditing: true, activeNoteId: "note", selection: { start: 1, end: 2 } }),
-      peer("asleep", { appActive: false }),
+      peer("idle", { appActive: false }),
     ],
     ownDeviceId: "own",
     isConnected: true,
     names: new Map([["away", "Study"]]),
+    known: [],
   };
   const devices = listConnectedDevices(sources);
   expect(devices.map(({ deviceName, isLive }) => [deviceName, isLive])).toEqual([
     ["phone", true],
-    ["asleep", false],
+    ["idle", true],
     ["Study", false],
   ]);
   expect(devices[0]).toMatchObject({

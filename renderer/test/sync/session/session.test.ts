@@ -56,6 +56,7 @@ test("a change that changes nothing, and one beyond the limits, is neither store
   await window.connect({ document: room("text") });
   const { document } = window.state;
   const stored = new Map(window.storage);
+  window.sent.length = 0;
   const { setDocument } = window.session.operations;
   expect(setDocument((current) => current)).toBe(document);
   const endless = { ...document.live, text: "x".repeat(1_000_001) };

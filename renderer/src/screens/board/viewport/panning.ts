@@ -34,6 +34,8 @@ export function zoomWithWheel(board: Board, event: WheelEvent, origin: { left: n
   const pixels =
     event.deltaMode === WheelEvent.DOM_DELTA_LINE ? event.deltaY * PIXELS_PER_LINE : event.deltaY;
   const delta = Math.max(-MOST_PER_EVENT, Math.min(MOST_PER_EVENT, pixels));
+  // The actions of a card come back when the pointer moves: meanwhile other cards pass below it.
+  board.change({ hovered: null });
   const { viewport } = board;
   viewport.zoomAroundPoint(viewport.view.zoom * Math.exp(-WHEEL_SPEED * delta), {
     x: event.clientX - origin.left,

@@ -1,0 +1,101 @@
+import type { PairingGroupState } from "@vantorel/protocol";
+import { lazy, Suspense, useEffect } from "react";
+import { knownDeviceKey } from "../../sync/devices/knownDevices.js";
+import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
+import { LivePinEditor } from "../live/LivePinEditor.js";
+import { SuccessSign } from "./SuccessSign.js";
+import { usePairing } from "./usePairing.js";
+import { usePreferences } from "./usePreferences.js";
+
+// Nobody needs them to write.
+const loadPairingScreen = () => import("../pairing/PairingScreen.js");
+const loadDevicesDialog = () => import("../devices/ConnectedDevicesDialog.js");
+const PairingScreen = lazy(() => loadPairingScreen().then((module) => ({ default: module.PairingScreen })));
+const ConnectedDevicesDialog = lazy(() =>
+  loadDevicesDialog().then((module) => ({ default: module.ConnectedDevicesDialog })),
+);
+
+/** The first window: the live note, or the way to other devices. */
+export function MainWindow() {
+  const [preferences, changePreferences] = usePreferences();
+  const pairing = usePairing(preferences.deviceName, (deviceName) => changePreferences({ deviceName }));
+  const { session, screen } = pairing;
+  const { deviceId, document, setDocument } = session;
+
+  const isAway = document.active.id !== document.live.id;
+  useEffect(() => {
+    if (isAway) setDocument((current) => ({ ...current, active: current.live }));
+  }, [isAway, setDocument]);
+
+  useEffect(() => {
+    const idle = requestIdleCallback(() => void Promise.all([loadPairingScreen(), loadDevicesDialog()]));
+    return () => cancelIdleCallback(idle);
+  }, []);
+
+  if (screen === "approved")
+    return (
+      <DesktopWindowFrame>
+        <SuccessSign label="Connection approved" />
+      </DesktopWindowFrame>
+    );
+  if (screen !== "editor")
+    return (
+      <DesktopWindowFrame>
+        <Suspense>
+          <PairingScreen {...pairing.screenProps} variant={screen} />
+        </Suspense>
+      </DesktopWindowFrame>
+    );
+
+  const group = pairing.isLocalOnly
+    ? keepThisDevice(session.group, deviceId, preferences.deviceName)
+    : session.group;
+  const devices = pairing.isLocalOnly ? [] : session.connectedDevices;
+  return (
+    <DesktopWindowFrame>
+      <LivePinEditor
+        code={session.code}
+        clientId={session.clientId}
+        deviceId={deviceId}
+        assetToken={session.assetToken}
+        document={document}
+        autoClearPresentationDeadline={session.autoClearPresentationDeadline}
+        devices={devices}
+        peerConnecting={pairing.isConnecting}
+        group={group}
+        preferences={preferences}
+        sandboxPairingRequired={session.sandboxPairingRequired}
+        onDocumentChange={setDocument}
+        onEditingChange={session.setEditing}
+        onAutoDelete={session.requestAutoDelete}
+        onArchiveDeletedNote={session.archiveDeletedNote}
+        onPreferencesChange={changePreferences}
+        onOpenPairingScreen={pairing.openAddDevice}
+        renderDevices={(actions) => (
+          <Suspense>
+            <ConnectedDevicesDialog
+              {...actions}
+              devices={devices}
+              group={group}
+              deviceId={deviceId}
+              deviceName={preferences.deviceName}
+              operationError={session.deviceRemovalError}
+              pendingRemovalIds={session.pendingDeviceRemovalIds}
+              onRename={session.renameDevice}
+              onRenameThisDevice={(deviceName) => changePreferences({ deviceName })}
+              onDelete={(device) => session.removeDevice(knownDeviceKey(device))}
+            />
+          </Suspense>
+        )}
+      />
+      {pairing.isComplete && <SuccessSign label="Pairing complete" />}
+    </DesktopWindowFrame>
+  );
+}
+
+/** Who goes on without other devices sees none. */
+function keepThisDevice(group: PairingGroupState, deviceId: string, deviceName: string): PairingGroupState {
+  const known = group.members.find((member) => member.deviceId === deviceId);
+  const member = known ?? { deviceId, deviceKind: "desktop", pairedAt: 0 };
+  return { ...group, members: [{ ...member, deviceName }] };
+}

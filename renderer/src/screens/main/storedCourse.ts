@@ -1,0 +1,62 @@
+import { openWindowStorage } from "../../storage/keptStorage.js";
+import {
+  EDITOR_ENTERED_KEY,
+  HAS_PAIRED_DEVICE_KEY,
+  LOCAL_ONLY_VIEW_KEY,
+  PAIRED_DEVICES_KEY,
+  PAIRING_CODE_KEY,
+} from "../../storage/storageKeys.js";
+import { readStorageKey, removeStorageKey, writeStorageKey } from "../../storage/windowStorage.js";
+import { openPairingCourse, type PairingCourse } from "./pairingCourse.js";
+
+const isSet = (key: string): boolean => readStorageKey(openWindowStorage(), key) === "true";
+
+function keepFlag(key: string, value: boolean): void {
+  if (value === isSet(key)) return;
+  if (value) writeStorageKey(openWindowStorage(), key, "true");
+  else removeStorageKey(openWindowStorage(), key);
+}
+
+/** How far this desktop was when the window was open last. */
+export const readStoredCourse = (): PairingCourse =>
+  openPairingCourse({
+    isEditorEntered: wasEditorEntered(),
+    isLocalOnly: isSet(LOCAL_ONLY_VIEW_KEY),
+    isRemembered: isSet(HAS_PAIRED_DEVICE_KEY),
+  });
+
+export function storeCourse({
+  isLocalOnly,
+  isRemembered,
+  view,
+}: Pick<PairingCourse, "isLocalOnly" | "isRemembered" | "view">): void {
+  keepFlag(LOCAL_ONLY_VIEW_KEY, isLocalOnly);
+  keepFlag(HAS_PAIRED_DEVICE_KEY, isRemembered);
+  markEditorEnteredThisWindow(view === "editor");
+}
+
+/** This storage outlives a reload of the page, but not the window. It may be missing; then each reload begins anew. */
+function markEditorEnteredThisWindow(isEntered: boolean): void {
+  try {
+    if (isEntered) sessionStorage.setItem(EDITOR_ENTERED_KEY, "true");
+    else sessionStorage.removeItem(EDITOR_ENTERED_KEY);
+  } catch {
+    // As above.
+  }
+}
+
+function wasEditorEntered(): boolean {
+  try {
+    return sessionStorage.getItem(EDITOR_ENTERED_KEY) === "true";
+  } catch {
+    return false;
+  }
+}
+
+/** This desktop has left its group: nothing of that counts any more. `code`: that of the group's room. */
+export function forgetPairing(code: string): void {
+  const storage = openWindowStorage();
+  for (const key of [LOCAL_ONLY_VIEW_KEY, HAS_PAIRED_DEVICE_KEY, PAIRED_DEVICES_KEY])
+    removeStorageKey(storage, key);
+  if (readStorageKey(storage, PAIRING_CODE_KEY) === code) removeStorageKey(storage, PAIRING_CODE_KEY);
+}

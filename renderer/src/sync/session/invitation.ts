@@ -1,0 +1,114 @@
+import { createRoomCode, type RelayMessage, type RoomPeer } from "@vantorel/protocol";
+import { parseSecurePairingInvitationUrl } from "@vantorel/protocol/v2";
+import { repeat } from "../connection/clock.js";
+import { consolidateDesktopDrafts } from "../history/consolidateDesktopDrafts.js";
+import { type SessionContext, send } from "./context.js";
+
+/** The relay's invitations live ten minutes at most. */
+const OFFER_INTERVAL_MS = 60_000;
+const FIRST_REDRAW_DELAY_MS = 250;
+const MAX_REDRAW_DELAY_MS = 4000;
+
+const UNPREPARED = "Couldn’t prepare your Pins. Restart Vantorel before pairing.";
+
+/**
+ * Makes the digits that the window shows usable, as soon as the relay has everything that was written here: whoever
+ * joins then finds it. Called whenever that may have changed.
+ */
+export function prepareInvitation(context: SessionContext): void {
+  const { window, documents, history, pairing, view, environment } = context;
+  const { invitation } = pairing;
+  const { pairingInviteCode: code, sandboxPairingRequired } = view;
+  if (window.isBoard || invitation.preparedCode === code || !documents.isReady || sandboxPairingRequired)
+    return;
+  const { archives, restores, deletes } = history.own;
+  if (documents.outbox || archives.length + restores.length + deletes.length > 0) return;
+
+  invitation.preparedCode = code;
+  const drafts = consolidateDesktopDrafts(environment.storage, {
+    code: window.code,
+    primaryClientId: window.clientId,
+    auxiliaryClientId: window.boardId,
+    currentDocument: documents.document,
+    currentDeletedPinIds: documents.deletedPinIds,
+    currentHistory: view.autoDeletedNotes,
+  });
+  if (drafts) offer(context);
+  else context.show({ pairingError: UNPREPARED });
+}
+
+function offer(context: SessionContext): void {
+  const { pairing, environment, view } = context;
+  const invite = () => send(context, { type: "pairing:invite", inviteCode: view.pairingInviteCode });
+  pairing.invitation.stopOffering();
+  pairing.invitation.stopOffering = repeat(environment.clock, OFFER_INTERVAL_MS, invite);
+  context.show({ pairingInviteReady: false, pairingUrl: "" });
+  invite();
+}
+
+/** Without a connection nobody can come. */
+export function withdrawInvitation(context: SessionContext): void {
+  const { invitation } = context.pairing;
+  invitation.stopOffering();
+  invitation.stopRedraw?.();
+  Object.assign(invitation, { preparedCode: null, stopRedraw: null, refusals: 0, phones: new Set() });
+  context.show({ pairingInviteReady: false, pairingUrl: "" });
+}
+
+export function receiveInvitation(
+  context: SessionContext,
+  { inviteCode, accepted, pairingUrl = "" }: Extract<RelayMessage, { type: "pairing:invite:ready" }>,
+): void {
+  const { pairing, view, environment } = context;
+  const { invitation } = pairing;
+  if (inviteCode !== view.pairingInviteCode) return;
+  if (!accepted || !parseSecurePairingInvitationUrl(pairingUrl, environment.clock.now())) {
+    context.show({ pairingInviteReady: false, pairingUrl: "" });
+    scheduleInviteRedraw(context);
+    return;
+  }
+  invitation.stopRedraw?.();
+  invitation.stopRedraw = null;
+  invitation.refusals = 0;
+  // The relay answers every minute. What the user is just reading stays.
+  if (!view.pairingInviteReady) context.show({ error: null });
+  context.show({ pairingInviteReady: true, pairingUrl });
+}
+
+/** The digits are taken: others follow, each time a little later. */
+function scheduleInviteRedraw(context: SessionContext): void {
+  const { pairing, environment } = context;
+  const { invitation } = pairing;
+  if (invitation.stopRedraw) return;
+  const delay = Math.min(FIRST_REDRAW_DELAY_MS * 2 ** invitation.refusals, MAX_REDRAW_DELAY_MS);
+  invitation.refusals++;
+  invitation.stopRedraw = environment.clock.after(delay, () => drawCode(context));
+}
+
+function drawCode(context: SessionContext): void {
+  const { invitation } = context.pairing;
+  invitation.stopRedraw?.();
+  invitation.stopRedraw = null;
+  invitation.stopOffering();
+  context.show({ pairingInviteCode: createRoomCode(), pairingInviteReady: false, pairingUrl: "" });
+  prepareInvitation(context);
+}
+
+/** The relay has drawn the digits itself. */
+export function receiveCode(context: SessionContext, pairingCode: string): void {
+  context.show({ pairingInviteCode: pairingCode });
+  context.pairing.invitation.preparedCode = pairingCode;
+  offer(context);
+}
+
+/** A phone that has gone may know the digits. */
+export function watchPhones(context: SessionContext, peers: readonly RoomPeer[]): void {
+  const { invitation } = context.pairing;
+  const { phones } = invitation;
+  invitation.phones = new Set(
+    peers.filter(({ deviceKind }) => deviceKind === "mobile").map(({ clientId }) => clientId),
+  );
+  if (context.window.isBoard || [...phones].every((phone) => invitation.phones.has(phone))) return;
+  invitation.refusals = 0;
+  drawCode(context);
+}

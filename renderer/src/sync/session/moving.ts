@@ -1,0 +1,158 @@
+import { createRoomCode, type RoomSnapshot } from "@vantorel/protocol";
+import {
+  createLocalPairingGroup,
+  keepOnlyLocalMember,
+  removePairingGroupMember,
+} from "../../storage/pairingGroupStore.js";
+import { PAIRING_CODE_KEY } from "../../storage/storageKeys.js";
+import { readStorageKey } from "../../storage/windowStorage.js";
+import { revokeDevices } from "../devices/deviceRecords.js";
+import type { SessionContext } from "./context.js";
+import { changeDevices, storeGroup } from "./devices.js";
+import { recordDocuments } from "./journal.js";
+
+const REMOVED = "Device disconnected. Your Pins are still saved here. Restart Vantorel to finish.";
+const PAIR_AGAIN = "Pair this device again to use the restored sandbox.";
+const UNCHECKED =
+  "The saved local connection could not be checked. Existing data was kept. Try Connect again.";
+const NOT_SAVED = "Reconnected, but couldn’t save the pairing. Restart Vantorel and try again.";
+
+/** Each try fails when something is written meanwhile. */
+const TRIES = 3;
+/** As long the main window may take to move; then the pin board looks where it belongs. */
+const PRIMARY_MOVES_WITHIN_MS = 20_000;
+
+/** This desktop is no member of its group any more. It takes its pins to a room of its own. */
+export function leaveGroup(context: SessionContext): void {
+  const { window, view, pairing } = context;
+  pairing.isRemoved = true;
+  storeGroup(context, removePairingGroupMember(view.group, window.deviceId));
+  context.connection?.drop(true);
+  if (window.isBoard) context.show({ status: "error", error: REMOVED });
+  else void relocateAfterRemoval(context);
+}
+
+/** Whether the pins are in the new room; otherwise the session says what to do. */
+export function relocateAfterRemoval(context: SessionContext): Promise<boolean> {
+  const { pairing } = context;
+  pairing.relocation ??= relocate(context).catch(() => fail(context, REMOVED));
+  return pairing.relocation;
+}
+
+function fail(context: SessionContext, sentence: string): false {
+  context.show({ status: "error", error: sentence, pairingError: sentence, deviceRemovalError: sentence });
+  return false;
+}
+
+async function relocate(context: SessionContext): Promise<boolean> {
+  const { environment, window, view, pairing } = context;
+  const { relocation, storage, sandbox, clock } = environment;
+  const { deviceId, clientId, boardId, code } = window;
+  if (sandbox) {
+    const isRequired = await sandbox.isPairingRequired().catch(() => null);
+    if (isRequired === null) return fail(context, UNCHECKED);
+    if (isRequired) {
+      context.show({ sandboxPairingRequired: true });
+      return fail(context, PAIR_AGAIN);
+    }
+  }
+  if (!relocation || !(await relocation.awaitRoomRelocationCleanup(storage, code)))
+    return fail(context, REMOVED);
+
+  changeDevices(
+    context,
+    revokeDevices(context.devices, keepOnlyLocalMember(view.group, deviceId).removedDeviceIds),
+  );
+  for (let attempt = 0; attempt < TRIES; attempt++) {
+    const standaloneCode = createRoomCode();
+    if (standaloneCode === code) continue;
+    const { document, deletedPinIds } = context.documents;
+    const hasMoved = await relocation.relocateToStandaloneRoom(storage, {
+      previousCode: code,
+      standaloneCode,
+      clientId,
+      deviceId,
+      relatedClientIds: [boardId],
+      sourceGroupId: view.group.groupId,
+      group: createLocalPairingGroup(deviceId, pairing.deviceName, "desktop", clock.now()),
+      document,
+      deletedPinIds,
+      history: context.view.autoDeletedNotes,
+    });
+    if (!hasMoved) continue;
+    context.show({ selfRemoved: true });
+    return true;
+  }
+  return fail(context, REMOVED);
+}
+
+/** Whether the relay has this desktop in another room, to which the window is on its way now. */
+export function followRoom(context: SessionContext, { code, group }: RoomSnapshot): boolean {
+  const { window, environment } = context;
+  if (!environment.relocation || code === window.code) return false;
+  context.isMoving = true;
+  context.show({ status: "connecting", error: null, pairingError: null });
+  if (window.isBoard) awaitPrimaryMove(context);
+  else {
+    storeGroup(context, group);
+    void moveToRoom(context, code);
+  }
+  return true;
+}
+
+/** The page of the pin board is loaded anew as soon as the main window has moved. */
+function awaitPrimaryMove(context: SessionContext): void {
+  const { environment, window } = context;
+  environment.clock.after(PRIMARY_MOVES_WITHIN_MS, () => {
+    if (readStorageKey(environment.storage, PAIRING_CODE_KEY) !== window.code) return;
+    context.isMoving = false;
+    context.connection?.drop(false, 1000, "Primary room relocation did not commit");
+  });
+}
+
+async function moveToRoom(context: SessionContext, canonicalCode: string): Promise<void> {
+  const { environment, window, documents, view } = context;
+  const { storage, relocation } = environment;
+  const { code: previousCode, clientId, deviceId, boardId } = window;
+  // What this was made from means nothing in the other room.
+  if (documents.outbox) {
+    const { document } = documents;
+    context.documents = { ...documents, outbox: { baseDocument: null, document, unknownBase: true } };
+    recordDocuments(context, documents);
+  }
+  let hasMoved = false;
+  if (await relocation!.awaitRoomRelocationCleanup(storage, previousCode))
+    for (let attempt = 0; attempt < TRIES && !hasMoved; attempt++)
+      hasMoved = await relocation!.relocateDesktopRoom(storage, {
+        previousCode,
+        canonicalCode,
+        clientId,
+        deviceId,
+        relatedClientIds: [boardId],
+        group: view.group,
+        history: view.autoDeletedNotes,
+      });
+  if (hasMoved) {
+    context.connection?.drop(true, 1000, "Canonical group restored");
+    environment.reopen();
+    return;
+  }
+  context.isMoving = false;
+  context.connection?.drop(true, 4000, "Restored pairing could not be saved");
+  context.show({ status: "error", error: NOT_SAVED, pairingError: NOT_SAVED });
+}
+
+/** In the room where it belongs, a window tidies up after an earlier move. */
+export async function finishEarlierMove(context: SessionContext): Promise<void> {
+  const { environment, window, view, pairing } = context;
+  const { relocation, storage } = environment;
+  if (!relocation || window.isBoard || pairing.isTidying) return;
+  if (view.group.members.some(({ deviceKind }) => deviceKind === "mobile"))
+    relocation.clearStandaloneRoomMarker(storage, window.code, window.deviceId, view.group);
+  pairing.isTidying = true;
+  const outcome = await relocation.runRoomRelocationCleanupStep(storage, window.code);
+  pairing.isTidying = false;
+  if (outcome !== "reconciled") return;
+  context.isMoving = true;
+  environment.reopen();
+}

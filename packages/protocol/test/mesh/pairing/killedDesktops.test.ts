@@ -1,0 +1,90 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { type CloudRelay, createCloudRelay } from "@vantorel/cloud-relay";
+import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { activeMembers } from "../../../src/group/control/replica.js";
+import { materializeGroupDocumentReplica } from "../../../src/group/index.js";
+import { Desktop } from "../support/desktop.js";
+
+const TEXTS = ["written at home", "written at work"] as const;
+
+let cloud: CloudRelay;
+let devices: TestDevice[];
+
+beforeAll(async () => {
+  cloud = await createCloudRelay({ port: 0 });
+  devices = await Promise.all(TEXTS.map(() => startTestDevice()));
+});
+
+afterAll(async () => {
+  for (const device of devices) device.close();
+  await cloud.close();
+});
+
+const groupSize = ({ disk }: Desktop) => activeMembers(disk.state.control).length;
+
+const textsOf = ({ disk }: Desktop) => {
+  const shown = JSON.stringify(materializeGroupDocumentReplica(disk.state.document));
+  return TEXTS.filter((text) => shown.includes(text));
+};
+
+/** What the journal holds for pairings that aren't done. */
+const placesTaken = ({ disk: { journal } }: Desktop) =>
+  journal ? [journal.pendingMerges, journal.enrollments, journal.outboundAdmissions ?? []].flat().length : 0;
+
+/** Lets time go by until nothing is pending any more, or nothing will change. */
+async function settle(host: Desktop, joiner: Desktop): Promise<void> {
+  for (let ticks = 0; ticks < 60 && placesTaken(host) + placesTaken(joiner) > 0; ticks++) {
+    // Only the host has prepared: that lasts until the next pairing.
+    if (ticks > 5 && groupSize(host) === 1 && placesTaken(joiner) === 0) return;
+    await Promise.all([host.tick(joiner), joiner.tick(host)]);
+    await wait(25);
+  }
+}
+
+/** Pairs two desktops, one of which is killed after so many writes and started again. False when it survives. */
+async function pairAndKill(victimIndex: 0 | 1, writes: number): Promise<boolean> {
+  const [host, joiner] = TEXTS.map(
+    (text, index) => new Desktop(index + 1, devices[index]!, cloud.url, text),
+  ) as [Desktop, Desktop];
+  await Promise.all([host.start(), joiner.start()]);
+  const invitation = await host.invite();
+  const victim = victimIndex === 0 ? host : joiner;
+  const killed = victim.killAfter(writes).then(() => true);
+  const joined = joiner.join(invitation).then(
+    () => wait(100, false),
+    // The other one has been killed; its end is under way.
+    () => killed,
+  );
+  const isKilled = await Promise.race([killed, joined]);
+  if (isKilled) await victim.start();
+  await settle(host, joiner);
+
+  const where = `${victimIndex === 0 ? "host" : "joiner"} killed after write ${writes}`;
+  expect(groupSize(host), where).toBe(groupSize(joiner));
+  if (groupSize(host) === 1) {
+    expect([textsOf(host), textsOf(joiner)], where).toEqual([[TEXTS[0]], [TEXTS[1]]]);
+    await joiner.join(await host.invite());
+    await settle(host, joiner);
+  }
+  expect([groupSize(host), groupSize(joiner)], where).toEqual([2, 2]);
+  expect([textsOf(host), textsOf(joiner)], where).toEqual([TEXTS, TEXTS]);
+  expect([placesTaken(host), placesTaken(joiner)], where).toEqual([0, 0]);
+  await Promise.all([host.stop(), joiner.stop()]);
+  return isKilled;
+}
+
+test.each([
+  ["host", 0, 4],
+  ["joiner", 1, 4],
+] as const)(
+  "whatever write the %s is killed after, both are in one group or both in their own",
+  {
+    timeout: 20_000,
+  },
+  async (_name, victim, leastWrites) => {
+    let writes = 1;
+    while (await pairAndKill(victim, writes)) writes++;
+    expect(writes).toBeGreaterThan(leastWrites);
+  },
+);

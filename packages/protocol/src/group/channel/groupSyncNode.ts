@@ -64,6 +64,7 @@ export class GroupSyncNode {
   readonly #clocks = new PeerClocks();
   readonly #recent = new RecentTexts();
   #controlCommitHandler: PersistState | undefined;
+  #isClosed = false;
 
   constructor(options: GroupSyncNodeOptions) {
     this.#options = options;
@@ -137,7 +138,10 @@ export class GroupSyncNode {
       ({ content }) => content.length > 1,
     );
     // Its author has had the time to join it in, and may have left the group.
-    if (isHidden) this.#joinLeftTexts().catch(this.#options.onError);
+    if (isHidden)
+      this.#joinLeftTexts().catch((error) => {
+        if (!this.#isClosed) this.#options.onError(error);
+      });
   }
 
   drain(): Promise<void> {
@@ -149,6 +153,7 @@ export class GroupSyncNode {
   }
 
   close(): void {
+    this.#isClosed = true;
     this.#channel.close();
   }
 

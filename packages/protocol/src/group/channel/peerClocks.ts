@@ -1,3 +1,4 @@
+import { activeMembers } from "../control/replica.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { selectedGroupDocumentTimer } from "../document/materialize.js";
 import type { GroupControlMember, GroupSyncCarrier, GroupSyncState } from "../records.js";
@@ -16,14 +17,7 @@ interface PeerClock extends GroupPeerClockSample {
 export const findActiveMember = (
   { control }: GroupSyncState,
   isWanted: (member: GroupControlMember) => boolean,
-): GroupControlMember | undefined => {
-  const removed = new Set(
-    control.removals.map(({ deviceId, enrollmentId }) => `${deviceId} ${enrollmentId}`),
-  );
-  return control.members.find(
-    (member) => isWanted(member) && !removed.has(`${member.deviceId} ${member.enrollmentId}`),
-  );
-};
+): GroupControlMember | undefined => activeMembers(control).find(isWanted);
 
 export const findCarrier = (
   state: GroupSyncState,

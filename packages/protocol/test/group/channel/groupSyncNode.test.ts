@@ -1,0 +1,92 @@
+import { ManualClock } from "@vantorel/testing";
+import { expect, test } from "vitest";
+import { Computer, documentOf, emptyNote, fingerprint, standaloneState } from "../support/computers.js";
+import { createDesktops, createGroupStates, Desktop } from "./support/desktop.js";
+import { createLink, settle } from "./support/links.js";
+
+const pair = (text: string) => createDesktops(2, text) as [Desktop, Desktop];
+
+test("the live note is cleared at one moment, whatever the clocks say", async () => {
+  const clocks = [new ManualClock(1_000_000), new ManualClock(1_020_000)];
+  const [one, ahead] = createGroupStates(2).map(
+    (state, index) => new Desktop(index, state, clocks[index]!.now),
+  ) as [Desktop, Desktop];
+  one.connect(ahead);
+  await settle();
+  await ahead.edit((document) => ({ ...document, autoClearSeconds: 60, autoClearDeadline: 1_080_000 }));
+  await settle();
+  expect(ahead.node.autoClearPresentationDeadline).toBe(1_080_000);
+  expect(one.node.autoClearPresentationDeadline).toBe(1_060_000);
+  expect(one.node.view.document.autoClearDeadline).toBe(1_080_000);
+});
+
+test("what two write apart is one text when they meet again, after a restart too", async () => {
+  const [one, two] = pair("Milk");
+  for (const letter of " and bread") await one.typeLive((text) => text + letter);
+  for (const letter of "yaD") await two.typeLive((text) => letter + text);
+  one.start();
+  two.start();
+  one.connect(two);
+  await settle(10);
+  expect([one.text, two.text]).toEqual(["DayMilk and bread", "DayMilk and bread"]);
+});
+
+test("texts of which nobody knows the common beginning are a note and a pin, the same everywhere", async () => {
+  const [first, second] = createGroupStates(2, documentOf(emptyNote("live", { text: "old" }))).map(
+    (state, index) => new Computer(index, state),
+  ) as [Computer, Computer];
+  for (const [index, computer] of [first, second].entries())
+    computer.edit((document) => {
+      const live = { ...document.live, text: `words of ${index}`, updatedAt: 5 };
+      return { ...document, live, active: live };
+    });
+  const [one, two] = [first, second].map(
+    ({ state }, index) => new Desktop(index, structuredClone(state)),
+  ) as [Desktop, Desktop];
+  one.connect(two);
+  await settle(10);
+  const { live, pins } = one.node.view.document;
+  expect([live, ...pins].map(({ text }) => text).sort()).toEqual(["words of 0", "words of 1"]);
+  expect(pins[0]!.id).toMatch(/^group-conflict:/);
+  expect(two.node.state).toEqual(one.node.state);
+});
+
+test("words that a deletion hadn't seen go to the history", async () => {
+  const [one, two] = pair("Milk");
+  await one.delete("live");
+  await two.typeLive((text) => `${text} and bread`);
+  one.connect(two);
+  await settle(10);
+  for (const { node } of [one, two]) {
+    expect(node.view.document.live.text).toBe("");
+    expect(node.view.history.map(({ note }) => note.text)).toEqual(["Milk and bread"]);
+  }
+});
+
+test("who was removed learns of it; a computer that never was a member learns nothing", async () => {
+  const [one, two] = pair("secret");
+  await one.node.remove("pc1");
+  one.connect(two);
+  const stranger = { deviceId: "pc5", fingerprintBase64: fingerprint(5) };
+  const [end, far] = createLink(one, stranger);
+  one.node.attach(end);
+  await settle();
+  await far.send({ protocol: "vantorel.group.v1", kind: "hello", id: "1", state: standaloneState(5) });
+  await settle();
+  expect(two.node.view.group.members.map(({ deviceId }) => deviceId)).toEqual(["pc0"]);
+  expect(end.sent.map(({ kind }) => kind)).toEqual(["error"]);
+  expect(one.errors).toEqual([]);
+  const refusal = "This device is no longer a member of the group.";
+  await expect(two.typeLive(() => "more")).rejects.toThrow(refusal);
+  await expect(one.node.remove("pc1")).rejects.toThrow(refusal);
+});
+
+test("a pairing isn't completed with somebody who has been removed meanwhile", async () => {
+  const [one] = pair("");
+  const proposal = one.node.state;
+  const removed = proposal.control.members.find(({ deviceId }) => deviceId === "pc1")!;
+  await one.node.remove("pc1");
+  await expect(one.node.commitPairing(proposal, removed)).rejects.toThrow(
+    "This pending group enrollment was removed or changed. Scan a fresh pairing code.",
+  );
+});

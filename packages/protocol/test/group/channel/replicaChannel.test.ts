@@ -1,0 +1,150 @@
+import { ManualClock } from "@vantorel/testing";
+import { expect, test } from "vitest";
+import { GROUP_PROTOCOL, GroupReplicaChannel } from "../../../src/group/channel/index.js";
+import { createLink, type Identity, settle } from "./support/links.js";
+
+interface Words {
+  readonly words: readonly string[];
+  /** So much that a difference is worth it. */
+  readonly title?: string;
+}
+
+const START: Words = { title: "long".repeat(500), words: [] };
+const add =
+  (...words: string[]) =>
+  (state: Words): Words => ({ ...state, words: [...new Set([...state.words, ...words])].sort() });
+
+/** A computer that shares a list of words. */
+class Member implements Identity {
+  readonly fingerprintBase64 = "AAAA";
+  readonly clock = new ManualClock();
+  readonly errors: string[] = [];
+  persist: (state: Words) => void | Promise<void> = () => {};
+  private count = 0;
+  readonly channel = new GroupReplicaChannel<Words>({
+    initialState: START,
+    createId: () => `${this.deviceId}-${++this.count}`,
+    validate: (state) => Array.isArray((state as Words | undefined)?.words),
+    merge: (current, offered) => add(...offered.words)(current),
+    persist: (state) => this.persist(state),
+    onState: () => {},
+    onError: (error) => this.errors.push(error.message),
+    now: this.clock.now,
+    maxMessageBytes: 5000,
+  });
+
+  constructor(readonly deviceId: string) {}
+}
+
+const kindsOf = (messages: readonly Record<string, unknown>[]) => messages.map(({ kind }) => kind);
+
+/** A link whose other end is the test. */
+function callByHand(member: Member) {
+  const [end, hand] = createLink(member, { deviceId: "hand", fingerprintBase64: "BBBB" });
+  member.channel.attach(end);
+  const send = (kind: string, id: string, fields: object = {}) =>
+    hand.send({ protocol: GROUP_PROTOCOL, kind, id, ...fields });
+  return { sent: end.sent, send };
+}
+
+test("a change goes out as a difference, counts as received once it is stored, and isn't sent back", async () => {
+  const [one, two] = [new Member("one"), new Member("two")];
+  const ends = createLink(one, two);
+  one.channel.attach(ends[0]);
+  two.channel.attach(ends[1]);
+  await settle();
+  for (const { sent } of ends) sent.length = 0;
+
+  let store = () => {};
+  two.persist = () => new Promise<void>((resolve) => (store = resolve));
+  await one.channel.mutate(add("new"));
+  let hasArrived = false;
+  const arrival = one.channel.waitForOutbound(new AbortController().signal).then(() => (hasArrived = true));
+  await settle();
+  expect(kindsOf(ends[0].sent)).toEqual(["delta"]);
+  expect([ends[1].sent, two.channel.current, hasArrived]).toEqual([[], START, false]);
+
+  store();
+  await arrival;
+  await settle();
+  expect(two.channel.current).toEqual(one.channel.current);
+  expect(kindsOf(ends[1].sent)).toEqual(["ack"]);
+});
+
+test("a difference from a state that is gone is answered with a request for all, twice in 15 seconds", async () => {
+  const member = new Member("one");
+  const { sent, send } = callByHand(member);
+  const sendDelta = (id: string) => send("delta", id, { baseId: "gone", patch: [] });
+  await sendDelta("too early");
+  await send("hello", "hello", { state: START, capabilities: ["state-delta.v1"] });
+  for (const id of ["a", "a", "b", "c"]) await sendDelta(id);
+  await settle();
+  member.clock.advance(15_000);
+  await sendDelta("d");
+  await settle();
+  expect(sent.filter(({ kind }) => kind === "resync").map(({ id }) => id)).toEqual(["a", "b", "d"]);
+});
+
+test("whoever has lost the state that a difference starts from gets all of it", async () => {
+  const member = new Member("one");
+  const { sent, send } = callByHand(member);
+  const answer = { capabilities: ["state-delta.v1"], deltaBase: true };
+  await send("ack", sent[0]!.id as string, answer);
+  await settle();
+  await member.channel.mutate(add("new"));
+  await send("resync", sent.at(-1)!.id as string);
+  await settle();
+  expect(kindsOf(sent)).toEqual(["hello", "delta", "state"]);
+  expect(sent.at(-1)!.state).toEqual(member.channel.current);
+});
+
+test("a silent computer gets two offers, and the next one after 15 seconds", async () => {
+  const member = new Member("one");
+  const { sent } = callByHand(member);
+  for (const word of ["a", "b", "c"]) await member.channel.mutate(add(word));
+  member.clock.advance(14_999);
+  member.channel.refresh();
+  expect(kindsOf(sent)).toEqual(["hello", "state"]);
+  member.clock.advance(1);
+  member.channel.refresh();
+  expect(sent.at(-1)!.state).toEqual(member.channel.current);
+});
+
+test.each<[string, unknown, (state: Words) => void]>([
+  ["Invalid replicated group state.", {}, () => {}],
+  ["Sync storage is full. Your data was kept.", { words: ["x".repeat(5000)] }, () => {}],
+  [
+    "The persisted group state could not be verified. Synchronization was not advanced.",
+    { words: [] },
+    (state) => Object.assign(state, { words: ["other"] }),
+  ],
+  [
+    "The disk is full.",
+    { words: [] },
+    () => {
+      throw new Error("The disk is full.");
+    },
+  ],
+])("%s All stays as it was, and the next change goes through", async (message, next, persist) => {
+  const member = new Member("one");
+  member.persist = persist;
+  await expect(member.channel.mutate(() => next as Words)).rejects.toThrow(message);
+  expect([member.channel.current, member.channel.revision]).toEqual([START, 0]);
+  member.persist = () => {};
+  await member.channel.mutate(add("new"));
+  expect(member.channel.revision).toBe(1);
+});
+
+test("what a peer offers in vain is answered with the reason, and one without a fingerprint isn't taken", async () => {
+  const member = new Member("one");
+  const { sent, send } = callByHand(member);
+  await send("state", "bad", { state: {} });
+  await settle();
+  const message = "This device sent an unsupported group. Both groups were kept.";
+  expect(sent.at(-1)).toMatchObject({ kind: "error", id: "bad", message });
+  expect(member.errors).toEqual([message]);
+
+  const [end] = createLink(member, { deviceId: "nobody", fingerprintBase64: "" });
+  member.channel.attach(end);
+  expect([end.isOpen, end.sent]).toEqual([false, []]);
+});

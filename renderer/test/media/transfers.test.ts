@@ -1,4 +1,4 @@
-import { readdir } from "node:fs/promises";
+import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { SECURE_ASSET_CHUNK_BYTES as CHUNK } from "@vantorel/protocol";
 import { ManualClock } from "@vantorel/testing";
@@ -215,4 +215,25 @@ test("a save that the user gives up ends at the relay too", async () => {
     sha256: sha256(content),
   });
   expect(window.sent.at(-1)).toBe("asset:transfer:cancel");
+});
+
+test("a file that the relay has lost is saved from this window", async () => {
+  const saved: Uint8Array[] = [];
+  const bridge = {
+    begin: async () => ({ canceled: false, id: "save" }),
+    append: async (_id: string, _index: number, bytes: Uint8Array) => void saved.push(bytes),
+    finish: vi.fn(),
+  };
+  const window = new TestWindow(relay.url, "one", undefined, {
+    downloadsBridge: () => bridge as unknown as DownloadsBridge,
+  });
+  windows.push(window);
+  await window.connect();
+  const file = fileAttachment("file");
+  const content = createContent(3 * CHUNK);
+  await window.share(file, content);
+  await writeFile(join(relay.folder, CODE, "file.asset"), "damaged");
+  expect(await window.media.saveAttachmentToDisk(CODE, window.access, file)).toBe(true);
+  expect(sha256(Buffer.concat(saved))).toBe(sha256(content));
+  expect(bridge.finish).toHaveBeenCalledOnce();
 });

@@ -5,6 +5,7 @@ import type { MediaAccess } from "../mediaAccess.js";
 import { mediaKey } from "../mediaKeys.js";
 import type { MediaAttachment } from "../mediaState.js";
 import { receiveSecureAssetDownload } from "../transfers/downloadSecureAsset.js";
+import { AssetTransferRefusal } from "../transfers/transferErrors.js";
 import { getAttachmentBlob, mediaAssetExistsOnRelay } from "./fetchMedia.js";
 import type { MediaContext } from "./mediaContext.js";
 
@@ -38,7 +39,10 @@ export async function saveAttachmentToDisk(
   }
 }
 
-/** Nothing of it ever lies in the window as a whole. False: the relay can't be asked or doesn't have it itself. */
+/**
+ * Nothing of it ever lies in the window as a whole. False: the relay can't be asked, doesn't have it itself or has lost
+ * it; this window may hold it all the same.
+ */
 async function streamFromRelay(
   context: MediaContext,
   file: SavedFile,
@@ -48,16 +52,24 @@ async function streamFromRelay(
 ): Promise<boolean> {
   if (assetId === undefined || !context.channel.isSecureAttachmentConnectionOpen) return false;
   if (!(await mediaAssetExistsOnRelay(context, code, access, assetId))) return false;
-  await context.downloads.run(mediaKey(code, assetId), true, () =>
-    receiveSecureAssetDownload(context, assetId, {
-      begin: (descriptor) => file.begin(name || descriptor.name, descriptor.byteLength, descriptor.sha256),
-      take: file.append,
-    }),
-  );
-  return true;
+  const key = mediaKey(code, assetId);
+  try {
+    await context.downloads.run(key, true, () =>
+      receiveSecureAssetDownload(context, assetId, {
+        begin: (descriptor) => file.begin(name || descriptor.name, descriptor.byteLength, descriptor.sha256),
+        take: file.append,
+      }),
+    );
+    return true;
+  } catch (error) {
+    if (file.isBegun || !(error instanceof AssetTransferRefusal)) throw error;
+    context.relay.note(key, false);
+    return false;
+  }
 }
 
 interface SavedFile {
+  readonly isBegun: boolean;
   begin(name: string, byteLength: number, sha256: string): Promise<void>;
   append(bytes: Uint8Array, index: number): Promise<void>;
   finish(): Promise<void>;
@@ -72,6 +84,9 @@ function createSavedFile(bridge: DownloadsBridge): SavedFile {
     return id;
   };
   return {
+    get isBegun() {
+      return id !== null;
+    },
     async begin(name, byteLength, sha256) {
       const answer = await bridge.begin({ name, byteLength, sha256 });
       if (answer.canceled) throw new Error(CANCELLED);

@@ -77,7 +77,7 @@ test("memory holds the newest 24 blobs and 150 MiB", () => {
   expect(memory.get("larger")).toBeNull();
 });
 
-test("a picture that is shown keeps its address, however many there are", () => {
+test("a picture that is shown keeps its address, however many there are, also while its view changes its list", async () => {
   const addresses = new Set<string>();
   const states = new MediaStates({
     createObjectURL() {
@@ -93,6 +93,11 @@ test("a picture that is shown keeps its address, however many there are", () => 
   keys.forEach(show);
   expect([addresses.size, states.get("key-0").status]).toEqual([60, "ready"]);
   release();
+  const releaseLater = states.hold(keys);
+  await Promise.resolve();
+  expect(addresses.size).toBe(60);
+  releaseLater();
+  await Promise.resolve();
   expect([addresses.size, states.get("key-19"), states.get("key-20").status]).toEqual([
     MAX_MEDIA_OBJECT_URLS,
     PENDING,

@@ -62,7 +62,8 @@ export class MediaStates {
     for (const key of keys) count(key, 1);
     return () => {
       for (const key of keys) count(key, -1);
-      this.#trim();
+      // A view that changes its list ends before it begins anew, and shows most of them again.
+      queueMicrotask(() => this.#trim());
     };
   }
 

@@ -63,6 +63,15 @@ export function archiveUnseenContent(
 const findCopies = ({ id }: NuvrelNote, documents: readonly LiveDocument[]): NuvrelNote[] =>
   documents.flatMap(({ live, pins }) => [live, ...pins].filter((note) => note.id === id));
 
+/**
+ * Two devices may clear the same note at the same time, one of them with words that nobody else has. Their entries have
+ * the same id: what the history lacks gets one of its own.
+ */
+export function withOwnEntryId(history: readonly AutoDeletedNote[], entry: AutoDeletedNote): AutoDeletedNote {
+  const known = history.find(({ id }) => id === entry.id);
+  return known && addsContent(entry.note, [known.note]) ? { ...entry, id: createEntryId(entry.note) } : entry;
+}
+
 /** Follows from the content: what has left the history doesn't come back when a client repeats itself. */
 function createEntryId({ id, text, attachments, drawings }: NuvrelNote): string {
   const hash = sha256HexOfText(JSON.stringify([text, attachments, drawings]));

@@ -12,6 +12,7 @@ import {
   type TextRun,
 } from "@vantorel/protocol";
 import { describeFailure } from "../group/describeFailure.js";
+import { withOwnEntryId } from "../merging/deletedPins.js";
 import { followTexts } from "../merging/textHistory.js";
 import type { RelayState } from "../relayState.js";
 import { schedulePersistence } from "../state/persistence.js";
@@ -97,7 +98,7 @@ async function expireNote(relay: RelayState, room: RelayRoom, expectedDeadline: 
   const expiry = expireAutoClear(document, expectedDeadline, Math.max(now, expectedDeadline));
   if (!expiry) return;
 
-  const { historyEntry: entry } = expiry;
+  const entry = expiry.historyEntry && withOwnEntryId(room.autoDeletedNotes, expiry.historyEntry);
   // The open note may be a saved pin. That is gone for everybody, not only empty.
   const cleared = applyPinTombstones(expiry.document, new Set(entry && [entry.note.id]));
   if (bridge) {

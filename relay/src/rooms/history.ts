@@ -6,6 +6,8 @@ import {
   isValidLiveDocument,
   restoreAutoDeletedHistory,
 } from "@vantorel/protocol";
+import { withOwnEntryId } from "../merging/deletedPins.js";
+import { findNote } from "../merging/findNote.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast } from "./broadcast.js";
 import { archiveEntry, changeRoom, replaceHistory } from "./changeRoom.js";
@@ -57,15 +59,21 @@ export function restoreAutoDeletedNote(
   return "applied";
 }
 
-/** Takes a pin that a client has deleted into the history. The pin leaves the document with the client's next one. */
+/**
+ * Takes a pin that a client has deleted into the history. The pin leaves the document with the client's next one, which
+ * names it as deleted. Until then it isn't: others may be writing in it, and the client may never send that document.
+ */
 export function archiveAutoDeletedNote(
   relay: RelayState,
   room: RelayRoom,
   entry: AutoDeletedNote,
   requester: string,
 ): void {
-  if (!room.consumedHistoryIds.has(entry.id))
-    changeRoom(relay, room, archiveEntry(room, applyArchivedNoteCreatorOwnership(room, entry, requester)));
+  if (!room.consumedHistoryIds.has(entry.id)) {
+    const owned = applyArchivedNoteCreatorOwnership(room, entry, requester);
+    const { deletedPinIds, ...history } = archiveEntry(room, withOwnEntryId(room.autoDeletedNotes, owned));
+    changeRoom(relay, room, findNote(room.document, entry.note.id) ? history : { ...history, deletedPinIds });
+  }
   // A client that repeats itself is answered again, or it would go on.
   announceHistory(room, "history:archived", entry.id, requester);
 }

@@ -168,3 +168,18 @@ test("an archived entry enters the history once, however often it is sent", () =
     ["history:archived", 0],
   ]);
 });
+
+test("a pin that is archived while it is still there isn't deleted before its client says so", () => {
+  const pin = note({ id: "pin", text: "x" });
+  open({ pins: [pin] });
+  archiveAutoDeletedNote(relay, room, historyEntry("h", 5, pin), "one");
+  expect([room.autoDeletedNotes.length, room.deletedPinIds.size, room.document.pins]).toEqual([1, 0, [pin]]);
+});
+
+test("two devices that clear one note under the same id both keep their words", () => {
+  open({});
+  const texts = ["Milk", "Milk and bread", "Milk and bread"];
+  for (const text of texts)
+    archiveAutoDeletedNote(relay, room, historyEntry("h", 5, note({ id: "pin", text })), "one");
+  expect(room.autoDeletedNotes.map((entry) => entry.note.text).sort()).toEqual(["Milk", "Milk and bread"]);
+});

@@ -177,7 +177,13 @@ export const appendSecureAssetChunk = (
       throw new AssetHttpError(400, "Attachment chunk is not canonical base64.");
     if (bytes.length !== getAssetChunkLength(byteLength, index))
       throw new AssetHttpError(400, "Attachment chunk size is invalid.");
-    await appendAssetBytes(upload.writing!, bytes);
+    try {
+      await appendAssetBytes(upload.writing!, bytes);
+    } catch (error) {
+      // A part of the chunk may lie in the file: nobody can go on with that.
+      upload.closed = true;
+      throw error;
+    }
     upload.lastTouchedAt = store.now();
     return ++upload.nextIndex;
   });

@@ -4,6 +4,7 @@ import { setTimeout } from "node:timers/promises";
 import { realFileSystem } from "@vantorel/files";
 import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
+import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/assets/uploads.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
@@ -247,6 +248,37 @@ test("who goes on with an upload has it alone, from the first chunk that isn't o
   await expect(client.next("asset:upload:ack")).rejects.toThrow("Attachment transfer was not started.");
   next.sendChunk("t", content, 1);
   expect(await next.next("asset:upload:ack")).toMatchObject({ nextIndex: 2 });
+});
+
+test("an upload whose file has half a chunk is begun anew, also by who has just taken it over", async () => {
+  const content = createContent(3 * CHUNK);
+  const { fileSystem, failing } = watchFileSystem();
+  let fail = () => {};
+  const failed = new Promise<void>((resolve) => {
+    fail = resolve;
+  });
+  relay.assetStore.fileSystem = {
+    ...fileSystem,
+    async open(...path) {
+      const file = await fileSystem.open(...path);
+      const { writeFile } = file;
+      file.writeFile = (...data) => failed.then(() => writeFile.apply(file, data));
+      return file;
+    },
+  };
+  await client.start("t", content, { resumable: true });
+  failing.step = "write";
+  client.sendChunk("t", content, 0);
+  await setTimeout(20);
+  const next = new AssetClient(relay, room, "next", "device-client");
+  const resumed = next.start("t", content, { resumable: true });
+  await setTimeout(20);
+  fail();
+  await expect(client.next("asset:upload:ack")).rejects.toThrow("storage_unavailable");
+  failing.step = undefined;
+  expect(await resumed).toBe(0);
+  expect(await next.upload("t", content, { resumable: true })).toMatchObject({ sha256: sha256(content) });
+  expect(isAtRest()).toBe(true);
 });
 
 test("an upload that nobody goes on with is given up after ten minutes", async () => {

@@ -12,7 +12,7 @@ let cloud: CloudRelay;
 let devices: TestDevice[];
 
 beforeAll(async () => {
-  cloud = await createCloudRelay({ port: 0 });
+  cloud = await createCloudRelay({ port: 0, limits: { upgradesPerMinute: 10_000 } });
   devices = await Promise.all(TEXTS.map(() => startTestDevice()));
 });
 
@@ -20,6 +20,9 @@ afterAll(async () => {
   for (const device of devices) device.close();
   await cloud.close();
 });
+
+const createDesktops = () =>
+  TEXTS.map((text, index) => new Desktop(index + 1, devices[index]!, cloud.url, text)) as [Desktop, Desktop];
 
 const groupSize = ({ disk }: Desktop) => activeMembers(disk.state.control).length;
 
@@ -42,11 +45,12 @@ async function settle(host: Desktop, joiner: Desktop): Promise<void> {
   }
 }
 
-/** Pairs two desktops, one of which is killed after so many writes and started again. False when it survives. */
-async function pairAndKill(victimIndex: 0 | 1, writes: number): Promise<boolean> {
-  const [host, joiner] = TEXTS.map(
-    (text, index) => new Desktop(index + 1, devices[index]!, cloud.url, text),
-  ) as [Desktop, Desktop];
+/**
+ * Pairs two desktops, one of which is killed after so many writes and started again. Its user then waits, or scans a new
+ * code at once. False when it survives.
+ */
+async function pairAndKill(victimIndex: 0 | 1, writes: number, scansAgain: boolean): Promise<boolean> {
+  const [host, joiner] = createDesktops();
   await Promise.all([host.start(), joiner.start()]);
   const invitation = await host.invite();
   const victim = victimIndex === 0 ? host : joiner;
@@ -58,6 +62,7 @@ async function pairAndKill(victimIndex: 0 | 1, writes: number): Promise<boolean>
   );
   const isKilled = await Promise.race([killed, joined]);
   if (isKilled) await victim.start();
+  if (isKilled && scansAgain) await joiner.join(await host.invite());
   await settle(host, joiner);
 
   const where = `${victimIndex === 0 ? "host" : "joiner"} killed after write ${writes}`;
@@ -75,16 +80,35 @@ async function pairAndKill(victimIndex: 0 | 1, writes: number): Promise<boolean>
 }
 
 test.each([
-  ["host", 0, 4],
-  ["joiner", 1, 4],
+  ["host", "waits", 0],
+  ["host", "scans again", 0],
+  ["joiner", "waits", 1],
+  ["joiner", "scans again", 1],
 ] as const)(
-  "whatever write the %s is killed after, both are in one group or both in their own",
+  "whatever write the %s is killed after, both end in one group or in their own when the user %s",
   {
     timeout: 20_000,
   },
-  async (_name, victim, leastWrites) => {
+  async (_victim, user, victimIndex) => {
     let writes = 1;
-    while (await pairAndKill(victim, writes)) writes++;
-    expect(writes).toBeGreaterThan(leastWrites);
+    while (await pairAndKill(victimIndex, writes, user === "scans again")) writes++;
+    expect(writes).toBeGreaterThan(4);
   },
 );
+
+test("after more broken pairings than there are places a right one works at once", {
+  timeout: 20_000,
+}, async () => {
+  const [host, joiner] = createDesktops();
+  await host.start();
+  for (let broken = 0; broken < 20; broken++) {
+    await joiner.start();
+    const killed = joiner.killAfter(1);
+    joiner.join(await host.invite()).catch(() => {});
+    await killed;
+  }
+  await joiner.start();
+  await joiner.join(await host.invite());
+  expect([groupSize(host), groupSize(joiner)]).toEqual([2, 2]);
+  await Promise.all([host.stop(), joiner.stop()]);
+});

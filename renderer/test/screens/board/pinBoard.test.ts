@@ -1,0 +1,118 @@
+import type { PageServer } from "@vantorel/testing";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { serveRenderer } from "../../pages/browser.js";
+import { createPin } from "./createPin.js";
+
+let pages: PageServer;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await serveRenderer();
+  page = await pages.open("test/pages/board.html");
+  await page.setViewportSize({ width: 1200, height: 800 });
+  page.setDefaultTimeout(5000);
+  await page.waitForFunction(() => window.board);
+});
+afterAll(() => pages.close());
+
+const NAMES = ["Lake", "Market", "Soup", "Ride", "Water", "Desk", "Choir", "Ferry"];
+beforeEach(async () => {
+  const pins = NAMES.map((name, index) =>
+    createPin(name, `${name} first line`, { updatedAt: 9000 - index, color: index % 2 ? "blue" : "yellow" }),
+  );
+  await page.evaluate((opened) => {
+    localStorage.clear();
+    window.board.open(opened);
+  }, pins);
+  await button("More options").click();
+  await button("Arrange newest first").click();
+  await expect.poll(async () => (await boxOf("Lake")).y).toBeGreaterThan(90);
+});
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const card = (name: string) => page.locator("[data-pin-id]", { hasText: name });
+const texts = () => page.evaluate(() => window.board.room.document.pins.map(({ text }) => text).sort());
+const selected = () => page.locator("[data-pin-id] > [aria-pressed=true]").allInnerTexts();
+const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+async function boxOf(name: string) {
+  const { x, y, width, height } = (await card(name).boundingBox())!;
+  const round = (value: number) => Math.round(value);
+  return { x: round(x), y: round(y), width: round(width), height: round(height) };
+}
+async function middleOf(name: string): Promise<[x: number, y: number]> {
+  const { x, y, width, height } = await boxOf(name);
+  return [x + width / 2, y + height / 2];
+}
+async function drag([x, y]: [number, number], right: number, down: number) {
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + right, y + down, { steps: 4 });
+  await page.mouse.up();
+}
+
+it("a pointer moves, selects, resizes and deletes pins; undo leads back to where each lay", async () => {
+  const before = await Promise.all(NAMES.map(boxOf));
+  await drag(await middleOf("Water"), 30, 20);
+  const { x, y } = before[NAMES.indexOf("Water")]!;
+  await expect.poll(() => boxOf("Water")).toMatchObject({ x: x + 30, y: y + 20 });
+  await page.keyboard.down("Shift");
+  await page.mouse.click(...(await middleOf("Desk")));
+  await page.keyboard.up("Shift");
+  expect(await selected()).toEqual(["Water first line", "Desk first line"]);
+  // The actions of the selection lie close to this corner.
+  const { width } = await boxOf("Water");
+  const corner = (await card("Desk").getByLabel("Resize pin from bottom right").boundingBox())!;
+  await drag([corner.x + corner.width / 2, corner.y + corner.height / 2], 60, 60);
+  await expect.poll(async () => (await boxOf("Water")).width).toBeGreaterThan(width + 10);
+  await button("Delete selected pins").click();
+  await expect.poll(texts).toHaveLength(6);
+  for (let step = 0; step < 3; step++) await page.keyboard.press("Control+z");
+  await expect.poll(() => Promise.all(NAMES.map(boxOf))).toEqual(before);
+});
+
+it("the wheel zooms around the pointer, and the ground moves the board", async () => {
+  const [x, y] = await middleOf("Market");
+  const { width } = await boxOf("Market");
+  await page.mouse.move(x, y);
+  for (let step = 0; step < 3; step++) await page.mouse.wheel(0, -100);
+  await expect.poll(async () => (await boxOf("Market")).width).toBeGreaterThan(width * 1.5);
+  const [zoomedX, zoomedY] = await middleOf("Market");
+  expect(Math.hypot(zoomedX - x, zoomedY - y)).toBeLessThan(3);
+  await page.mouse.wheel(0, 1000);
+  await button("Fit all pins").click();
+  const fitted = await boxOf("Market");
+  await drag([20, 780], 40, -30);
+  await expect.poll(() => boxOf("Market")).toEqual({ ...fitted, x: fitted.x + 40, y: fitted.y - 30 });
+});
+
+it("without a pointer: a pin is found, written in while others write, deleted and restored", async () => {
+  await button("Search saved pins").focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("soup");
+  await page.getByRole("status").getByText("1 result").waitFor();
+  await page.keyboard.press("Escape");
+  await card("Soup").getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Edit saved pin");
+  await page.keyboard.type(" and bread");
+  await page.evaluate(() =>
+    window.board.receive((document) => ({
+      ...document,
+      pins: document.pins.map((pin) => (pin.id === "Soup" ? { ...pin, text: `Hot ${pin.text}` } : pin)),
+    })),
+  );
+  await page.keyboard.type("!");
+  await expect.poll(texts).toContain("Hot Soup first line and bread!");
+  await page.keyboard.press("Escape");
+  await card("Soup").getByLabel("Select pin").focus();
+  await page.keyboard.press("Space");
+  await page.keyboard.press("Delete");
+  await expect.poll(texts).toHaveLength(7);
+  await button("History").focus();
+  await page.keyboard.press("Enter");
+  await button("Restore history pin").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(texts).toContain("Hot Soup first line and bread!");
+  await expect.poll(focused).toBe("Edit saved pin");
+});

@@ -174,6 +174,20 @@ test("an upload whose connection stays away goes on with the next one, however l
   expect(window.sent.filter((sent) => sent === "asset:upload:chunk").length).toBeLessThanOrEqual(40 + 8);
 });
 
+test("an upload that was cut too often holds up nobody: the next one goes on with it", async () => {
+  const window = await open("one");
+  const file = fileAttachment("file");
+  let acknowledged = 0;
+  // Each new connection is there before the window hears of the end of the last.
+  window.onMessage = ({ type }) => {
+    if (type === "asset:upload:ack" && ++acknowledged % 10 === 0 && acknowledged <= 40) void window.connect();
+  };
+  await window.share(file, createContent(100 * CHUNK));
+  expect(acknowledged).toBeLessThan(100);
+  await window.replicate(file);
+  expect(await stored()).toEqual(["file.asset", "file.json"]);
+});
+
 test("a preview takes the place of its picture when it comes, and gives it back when it can't be shown", async () => {
   const [one, other] = [await open("one"), await open("other")];
   const picture = pictureAttachment("picture");

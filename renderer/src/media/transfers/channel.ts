@@ -196,14 +196,13 @@ export class AttachmentChannel {
     return answer;
   }
 
-  /** Ends a transfer at the relay, by its own id or that of its request. False when the relay can't be told. */
-  cancelSecureAssetTransfer(transferId: string): boolean {
+  /** Ends a transfer at the relay, by its own id or that of its request. Without a connection it does nothing. */
+  cancelSecureAssetTransfer(transferId: string): void {
     try {
       const connection = this.requireSecureAttachmentConnection();
       this.sendSecureAssetMessage(connection, { type: "asset:transfer:cancel", transferId });
-      return true;
     } catch {
-      return false;
+      // The relay ends it by itself.
     }
   }
 }

@@ -11,8 +11,8 @@ export interface SecureTransfers {
   readonly channel: AttachmentChannel;
   readonly progress: TransferProgressRegistry;
   /**
-   * Ids of uploads that ended without a connection, by asset. The relay keeps what it has of them for ten minutes, and
-   * takes the asset from nobody else meanwhile: the next upload goes on with it.
+   * Ids of uploads that have failed, by asset. The relay may keep what it has of them for ten minutes, and takes the
+   * asset under no other id meanwhile: the next upload goes on with it.
    */
   readonly interruptedUploads: Map<string, string>;
 }

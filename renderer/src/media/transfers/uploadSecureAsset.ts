@@ -39,7 +39,9 @@ export async function uploadSecureAsset(transfers: SecureTransfers, upload: Asse
     });
     report(blob.size, true);
   } catch (error) {
-    if (!channel.cancelSecureAssetTransfer(transferId)) interruptedUploads.set(assetId, transferId);
+    // The relay may never hear of it, and heeds it only from the connection that ran the upload.
+    channel.cancelSecureAssetTransfer(transferId);
+    interruptedUploads.set(assetId, transferId);
     progress.clearTransferProgress(assetId, transferId);
     throw error;
   }

@@ -111,6 +111,7 @@ export function keepPeerReachable(
   peer: SecurePeerRecord,
   pauseMs = FIRST_REGISTRATION_PAUSE_MS,
 ): void {
+  clearTimeout(state.registrationTimers.get(peer.session));
   connectDurableCloudPeer(state, peer).catch((error: Error) => {
     if (error.message !== UNREACHABLE || !shouldKeepCloudRoute(state, peer.session)) return;
     const next = Math.min(pauseMs * 2, LONGEST_REGISTRATION_PAUSE_MS);

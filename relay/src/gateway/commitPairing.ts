@@ -10,7 +10,7 @@ import {
   startDetachedTimer,
 } from "@vantorel/protocol/v2";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
-import { connectDurableCloudPeer } from "./cloudListeners.js";
+import { connectDurableCloudPeer, keepPeerReachable } from "./cloudListeners.js";
 import {
   forgetPeerListener,
   promoteApplicationSocket,
@@ -188,4 +188,6 @@ async function rollBack(
     beginGatewayShutdown(state, 1011, "Secure peer store unavailable");
     throw new AggregateError([failure, error], "pairing_peer_rollback_failed");
   }
+  // A listener that broke off meanwhile was nobody's, and has not come back by itself.
+  for (const peer of superseded) keepPeerReachable(state, peer);
 }

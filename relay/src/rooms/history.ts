@@ -62,6 +62,7 @@ export function restoreAutoDeletedNote(
 /**
  * Takes a pin that a client has deleted into the history. The pin leaves the document with the client's next one, which
  * names it as deleted. Until then it isn't: others may be writing in it, and the client may never send that document.
+ * Only a pin that was restored is, since documents from before that can't delete it.
  */
 export function archiveAutoDeletedNote(
   relay: RelayState,
@@ -72,7 +73,9 @@ export function archiveAutoDeletedNote(
   if (!room.consumedHistoryIds.has(entry.id)) {
     const owned = applyArchivedNoteCreatorOwnership(room, entry, requester);
     const { deletedPinIds, ...history } = archiveEntry(room, withOwnEntryId(room.autoDeletedNotes, owned));
-    changeRoom(relay, room, findNote(room.document, entry.note.id) ? history : { ...history, deletedPinIds });
+    const { id } = entry.note;
+    const isKept = findNote(room.document, id) !== undefined && !room.protectedRestoredPins.has(id);
+    changeRoom(relay, room, isKept ? history : { ...history, deletedPinIds });
   }
   // A client that repeats itself is answered again, or it would go on.
   announceHistory(room, "history:archived", entry.id, requester);

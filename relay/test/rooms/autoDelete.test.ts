@@ -169,11 +169,12 @@ test("an archived entry enters the history once, however often it is sent", () =
   ]);
 });
 
-test("a pin that is archived while it is still there isn't deleted before its client says so", () => {
-  const pin = note({ id: "pin", text: "x" });
-  open({ pins: [pin] });
-  archiveAutoDeletedNote(relay, room, historyEntry("h", 5, pin), "one");
-  expect([room.autoDeletedNotes.length, room.deletedPinIds.size, room.document.pins]).toEqual([1, 0, [pin]]);
+test("a pin that is archived while it is still there isn't deleted before its client says so, but for a restored one", () => {
+  const pins = ["pin", "restored"].map((id) => note({ id, text: "x" }));
+  open({ pins }, { protectedRestoredPins: new Map([["restored", 7]]) });
+  for (const pin of pins) archiveAutoDeletedNote(relay, room, historyEntry(`h-${pin.id}`, 5, pin), "one");
+  expect([room.autoDeletedNotes.length, [...room.deletedPinIds]]).toEqual([2, ["restored"]]);
+  expect(room.document.pins).toEqual(pins);
 });
 
 test("two devices that clear one note under the same id both keep their words", () => {

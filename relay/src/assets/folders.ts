@@ -1,5 +1,6 @@
-import { lstat, readdir, rm } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { isSixDigits, isValidMediaAssetId } from "@vantorel/protocol";
 import {
   getAssetPaths,
@@ -52,22 +53,26 @@ async function readCompleteAsset(directory: string, assetId: string): Promise<St
   return content && Number(content.size) === metadata.size ? metadata : null;
 }
 
-/** Deletes what interrupted writes left: temporary files, and assets of which a part is missing or too short. */
-export async function cleanupInterruptedAssetWrites(assetDirectory: string): Promise<void> {
+/**
+ * Deletes what interrupted writes left: temporary files, and assets of which a part is missing or too short. What
+ * somebody else holds open just now is in nobody's way and stays until the next start.
+ */
+export async function cleanupInterruptedAssetWrites(
+  assetDirectory: string,
+  fileSystem: FileSystem = realFileSystem,
+): Promise<void> {
+  const unlink = (file: string) => fileSystem.rm(file, { force: true }).catch(() => {});
   for (const { path } of await listRoomFolders(assetDirectory)) {
     const entries = await readdir(path, { withFileTypes: true });
     const temporary = entries.filter((entry) => !entry.isDirectory() && entry.name.endsWith(".tmp"));
-    await Promise.all(temporary.map(({ name }) => rm(join(path, name), { force: true })));
+    await Promise.all(temporary.map(({ name }) => unlink(join(path, name))));
     for (const { assetId, metadata } of await listStoredAssets(path)) {
       if (metadata) continue;
-      const paths = getAssetPaths(path, assetId);
-      await Promise.all([unlinkIfNotDirectory(paths.asset), unlinkIfNotDirectory(paths.metadata)]);
+      for (const file of Object.values(getAssetPaths(path, assetId)))
+        if (!(await isFolder(file))) await unlink(file);
     }
   }
 }
 
-/** Deletes a file or link. A missing one is fine, a folder stays. */
-async function unlinkIfNotDirectory(path: string): Promise<void> {
-  const status = await lstat(path).catch(() => null);
-  if (status && !status.isDirectory()) await rm(path, { force: true });
-}
+const isFolder = async (path: string): Promise<boolean> =>
+  (await lstat(path).catch(() => null))?.isDirectory() ?? false;

@@ -1,5 +1,6 @@
 import { mkdir, readdir, rm, symlink, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { realFileSystem } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { cleanupInterruptedAssetWrites } from "../../src/assets/folders.js";
@@ -57,6 +58,17 @@ test("an asset that the disk doesn't let be read is neither deleted nor in the w
   await cleanupInterruptedAssetWrites(folder.path);
   expect((await readdir(join(folder.path, ROOM))).length).toBe(4);
   expect((await loadAssetUsage(folder.path)).totalAssets).toBe(1);
+});
+
+test("a file that can't be deleted at the moment doesn't keep the relay from starting", async () => {
+  await storeAsset(folder.path, ROOM, "short", "content");
+  await writeFile(pathOf("short.asset"), "cont");
+  await writeFile(pathOf("a.asset.12-0123456789abcdef.tmp"), "x");
+  const rm = () => Promise.reject(Object.assign(new Error("busy"), { code: "EBUSY" }));
+  await cleanupInterruptedAssetWrites(folder.path, { ...realFileSystem, rm });
+  expect((await loadAssetUsage(folder.path)).totalAssets).toBe(0);
+  await cleanupInterruptedAssetWrites(folder.path);
+  expect(await readdir(join(folder.path, ROOM))).toEqual([]);
 });
 
 test("an asset is read again only when its file has changed", async () => {

@@ -1,14 +1,17 @@
 import { type AutoDeletedNote, deepEqual } from "@vantorel/protocol";
+import type { GroupDocumentImportMapping } from "@vantorel/protocol/group";
 import type { WindowStorage } from "../storage/windowStorage.js";
 import {
   mergeHistoryEntries,
   pendingHistoryCommandIds,
   readHistoryArchiveOutbox,
 } from "../sync/history/historyQueues.js";
+import { remapHistoryEntry } from "./importedRoomView.js";
 
 /**
  * What neither room's relay has archived yet, without entries that commands of the shadow room have used up. With
- * `dropCovered`, those that came from there earlier go as well. Throws when a queue can't be read.
+ * `dropCovered`, those that came from there earlier go as well. `noteIds` are of the shadow room, `mapping` tells how its ids
+ * change on the way. Throws when a queue can't be read.
  */
 export function mergeArchiveOutboxes(
   storage: WindowStorage,
@@ -16,13 +19,16 @@ export function mergeArchiveOutboxes(
   shadowCode: string,
   noteIds: Iterable<string>,
   dropCovered: boolean,
+  mapping?: GroupDocumentImportMapping,
 ): { entries: AutoDeletedNote[] } {
-  const shadow = readHistoryArchiveOutbox(storage, shadowCode);
   const covered = pendingHistoryCommandIds(storage, shadowCode, noteIds);
+  const shadow = readHistoryArchiveOutbox(storage, shadowCode);
+  const remap = (entry: AutoDeletedNote) => remapHistoryEntry(entry, mapping);
+  const usedUp = shadow.filter(({ id }) => covered.has(id)).map(remap);
   const isDropped = (entry: AutoDeletedNote) =>
-    dropCovered && covered.has(entry.id) && shadow.some((other) => deepEqual(other, entry));
+    dropCovered && usedUp.some((other) => deepEqual(other, entry));
   return mergeHistoryEntries(
     readHistoryArchiveOutbox(storage, canonicalCode).filter((entry) => !isDropped(entry)),
-    shadow.filter(({ id }) => !covered.has(id)),
+    shadow.filter(({ id }) => !covered.has(id)).map(remap),
   );
 }

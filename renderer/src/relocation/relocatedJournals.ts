@@ -1,5 +1,7 @@
 import {
   type AutoDeletedNote,
+  addsContent,
+  applyPinTombstones,
   deepEqual,
   isValidMediaAssetId,
   type LiveDocument,
@@ -7,10 +9,10 @@ import {
 } from "@vantorel/protocol";
 import { type DocumentJournal, journalDocument, type PendingJournal } from "../storage/documentJournal.js";
 import { unionTombstones } from "../storage/tombstones.js";
+import { joinDocuments } from "../sync/document/joinDocuments.js";
 import { mergeRelocatedDocuments } from "./mergeRelocatedDocuments.js";
 
-/** What each window's client takes along, the main window's first. */
-export type CarriedJournals = ReadonlyMap<string, DocumentJournal | null>;
+const listNotes = ({ live, pins }: LiveDocument): NuvrelNote[] => [live, ...pins];
 
 /** A document that the relay is to merge without a base: what it was made from means nothing in another room. */
 export const createBaselessJournal = (
@@ -19,11 +21,15 @@ export const createBaselessJournal = (
 ): PendingJournal => ({
   schemaVersion: 1,
   state: "pending",
-  outbox: { baseDocument: null, document, unknownBase: true },
+  outbox: {
+    baseDocument: null,
+    document: applyPinTombstones(document, new Set(deletedPinIds)),
+    unknownBase: true,
+  },
   deletedPinIds,
 });
 
-/** One journal with what both rooms have of a client. Throws when that is more than a document holds. */
+/** One journal with what both rooms have. Throws when that is more than a document holds. */
 export function mergeDocumentJournals(
   canonical: DocumentJournal | null,
   shadow: DocumentJournal | null,
@@ -46,70 +52,78 @@ export function mergeDocumentJournals(
     : { ...canonical, document, deletedPinIds };
 }
 
-/** Every journal as an upload without a base, and without the pins that any of them knows to be deleted. */
-export function normalizeRelocatedJournals(
-  journals: CarriedJournals,
+/**
+ * The main window's journal with everything from the other windows'. They need none in the new room: a window without one
+ * begins with the main window's.
+ */
+export const foldJournals = (
+  primary: DocumentJournal | null,
+  others: Iterable<DocumentJournal | null>,
+): DocumentJournal | null => [...others].reduce(foldJournal, primary);
+
+function foldJournal(primary: DocumentJournal | null, other: DocumentJournal | null): DocumentJournal | null {
+  const base = other?.state === "pending" ? other.outbox.baseDocument : null;
+  if (!primary || !other || !base) return mergeDocumentJournals(primary, other);
+  const deletedPinIds = unionTombstones(primary.deletedPinIds, other.deletedPinIds);
+  const document = journalDocument(primary, deletedPinIds);
+  // What the main window never had would count as deleted by it.
+  const known = new Map(listNotes(document).map((note) => [note.id, note]));
+  const isKnown = listNotes(applyPinTombstones(base, new Set(deletedPinIds))).every((note) => {
+    const held = known.get(note.id);
+    return held && !addsContent(note, [held]);
+  });
+  if (!isKnown) return mergeDocumentJournals(primary, other);
+  return createBaselessJournal(
+    joinDocuments(base, document, journalDocument(other, deletedPinIds)),
+    deletedPinIds,
+  );
+}
+
+/** The journal as an upload without a base, and without the pins that are deleted. */
+export function normalizeRelocatedJournal(
+  journal: DocumentJournal | null,
   extraDeletedPinIds: readonly string[] = [],
-): CarriedJournals {
-  const known = [...journals.values()].map((journal) => journal?.deletedPinIds ?? []);
-  const deletedPinIds = unionTombstones(...known, extraDeletedPinIds);
-  return new Map(
-    [...journals].map(([clientId, journal]) => [
-      clientId,
-      journal && createBaselessJournal(journalDocument(journal, deletedPinIds), deletedPinIds),
-    ]),
+): PendingJournal | null {
+  if (!journal) return null;
+  return createBaselessJournal(
+    journalDocument(journal),
+    unionTombstones(journal.deletedPinIds, extraDeletedPinIds),
   );
 }
-
-/** The same journals, that of one client with everything from the others. */
-export function foldJournalsIntoClient(journals: CarriedJournals, clientId: string): CarriedJournals {
-  const folded = [...journals].reduce(
-    (joined, [other, journal]) => (other === clientId ? joined : mergeDocumentJournals(joined, journal)),
-    journals.get(clientId) ?? null,
-  );
-  return normalizeRelocatedJournals(new Map([...journals, [clientId, folded]]));
-}
-
-const listDocuments = (journals: CarriedJournals): LiveDocument[] =>
-  [...journals.values()].flatMap((journal) => (journal ? [journalDocument(journal)] : []));
 
 /** Ids of all live notes and pins. */
-export const journalNoteIds = (journals: CarriedJournals): Set<string> =>
-  new Set(listDocuments(journals).flatMap(({ live, pins }) => [live, ...pins].map(({ id }) => id)));
+export const journalNoteIds = (journals: Iterable<DocumentJournal | null>): Set<string> =>
+  new Set(
+    [...journals].flatMap((journal) =>
+      journal ? listNotes(journalDocument(journal)).map(({ id }) => id) : [],
+    ),
+  );
 
 /**
  * Ids of the pins that the history has taken. A cleared live note lends its id to the entry, and a pin may have it too:
  * one that was written in after the deletion is no deleted pin.
  */
 export function findPinsInHistory(
-  journals: CarriedJournals,
+  journal: DocumentJournal | null,
   history: readonly AutoDeletedNote[],
 ): readonly string[] {
-  const writtenAt = new Map<string, number>();
-  for (const { id, updatedAt } of listDocuments(journals).flatMap(({ pins }) => pins))
-    writtenAt.set(id, Math.max(updatedAt, writtenAt.get(id) ?? 0));
-  const deletedAt = new Map<string, number>();
-  for (const entry of history)
-    deletedAt.set(entry.note.id, Math.max(entry.deletedAt, deletedAt.get(entry.note.id) ?? 0));
-  return [...deletedAt].filter(([id, time]) => (writtenAt.get(id) ?? Infinity) <= time).map(([id]) => id);
+  const isDeleted = (pin: NuvrelNote) =>
+    history.some(({ note, deletedAt }) => note.id === pin.id && pin.updatedAt <= deletedAt);
+  return journal ? journalDocument(journal).pins.flatMap((pin) => (isDeleted(pin) ? [pin.id] : [])) : [];
 }
 
 /** The pictures and files that the notes show, pictures with their previews. */
 export function collectRelocationAssetIds(
-  journals: CarriedJournals,
+  journal: DocumentJournal | null,
   history: readonly AutoDeletedNote[],
 ): string[] {
-  const notes: NuvrelNote[] = listDocuments(journals).flatMap(({ active, live, pins }) => [
-    active,
-    live,
-    ...pins,
-  ]);
-  notes.push(...history.map((entry) => entry.note));
-  const ids = notes
+  const document = journal && journalDocument(journal);
+  const notes = document ? [document.active, ...listNotes(document)] : [];
+  const ids = [...notes, ...history.map((entry) => entry.note)]
     .flatMap(({ attachments }) => attachments)
     .flatMap(({ assetId, kind, mimeType }) => {
       if (!assetId) return [];
-      const isImage = kind === "image" || mimeType?.startsWith("image/");
+      const isImage = kind === "image" || mimeType.startsWith("image/");
       return isImage ? [assetId, `${assetId}-preview`] : [assetId];
     });
   return [...new Set(ids)].filter(isValidMediaAssetId);

@@ -1,13 +1,12 @@
 import type { AutoDeletedNote } from "@vantorel/protocol";
 import { describe, expect, it } from "vitest";
 import {
-  type CarriedJournals,
   collectRelocationAssetIds,
   createBaselessJournal,
   findPinsInHistory,
-  foldJournalsIntoClient,
+  foldJournals,
   mergeDocumentJournals,
-  normalizeRelocatedJournals,
+  normalizeRelocatedJournal,
 } from "../../src/relocation/relocatedJournals.js";
 import { type DocumentJournal, journalDocument } from "../../src/storage/documentJournal.js";
 import { documentOf, note } from "../support/notes.js";
@@ -27,19 +26,27 @@ const pinIds = (value: DocumentJournal | null | undefined) =>
 
 describe("journals on the way to another room", () => {
   it("brings both windows' pins into the main one's journal, without what either has deleted", () => {
-    const journals: CarriedJournals = new Map([
-      ["main", journal(["a", "b"], ["gone"])],
-      ["board", journal(["b", "c", "gone"], ["a"])],
-      ["none", null],
-    ]);
-    const folded = foldJournalsIntoClient(journals, "main");
-    expect(pinIds(folded.get("main"))).toEqual(["b", "c"]);
-    expect(folded.get("main")).toMatchObject({
+    const main = journal(["a", "b"], ["gone"]);
+    const folded = foldJournals(main, [journal(["b", "c", "gone"], ["a"]), null]);
+    expect(pinIds(folded)).toEqual(["b", "c"]);
+    expect(folded).toMatchObject({
       outbox: { baseDocument: null, unknownBase: true },
       deletedPinIds: ["gone", "a"],
     });
-    expect(pinIds(folded.get("board"))).toEqual(["b", "c"]);
-    expect(folded.get("none")).toBeNull();
+  });
+
+  it("joins another window's change into the same note, unless it began with words that are missing here", () => {
+    const change = (base: string, text: string): DocumentJournal => ({
+      schemaVersion: 1,
+      state: "pending",
+      outbox: { baseDocument: documentOf(note("live", base)), document: documentOf(note("live", text)) },
+      deletedPinIds: [],
+    });
+    const main: DocumentJournal = { ...journal([]), ...{ document: documentOf(note("live", "one two!")) } };
+    const joined = journalDocument(foldJournals(main, [change("one two", "zero one two")])!);
+    expect([joined.live.text, joined.pins]).toEqual(["zero one two!", []]);
+    const apart = journalDocument(foldJournals(main, [change("one two three", "one two three four")])!);
+    expect([apart.live, ...apart.pins].map(({ text }) => text)).toEqual(["one two!", "one two three four"]);
   });
 
   it("keeps what waits to be sent waiting when both rooms have the same", () => {
@@ -61,10 +68,10 @@ describe("journals on the way to another room", () => {
       note("old", "cleared", { updatedAt: 10 }),
       note("new", "written again", { updatedAt: 11 }),
     ]);
-    const journals: CarriedJournals = new Map([["main", createBaselessJournal(document, [])]]);
-    const deleted = findPinsInHistory(journals, [entry("old"), entry("new"), entry("elsewhere")]);
+    const waiting = createBaselessJournal(document, []);
+    const deleted = findPinsInHistory(waiting, [entry("old"), entry("new"), entry("elsewhere")]);
     expect(deleted).toEqual(["old"]);
-    expect(pinIds(normalizeRelocatedJournals(journals, deleted).get("main"))).toEqual(["new"]);
+    expect(pinIds(normalizeRelocatedJournal(waiting, deleted))).toEqual(["new"]);
   });
 
   it("lists pictures with their previews, each once", () => {
@@ -75,7 +82,7 @@ describe("journals on the way to another room", () => {
     const document = documentOf(note("a", "", { attachments: [picture] }), [
       note("b", "", { attachments: [file, picture] }),
     ]);
-    const ids = collectRelocationAssetIds(new Map([["main", createBaselessJournal(document, [])]]), []);
+    const ids = collectRelocationAssetIds(createBaselessJournal(document, []), []);
     expect(ids).toEqual(["asset-picture", "asset-picture-preview", "asset-file"]);
   });
 });

@@ -1,0 +1,167 @@
+import { isSixDigits } from "@vantorel/protocol";
+import {
+  documentJournalKey,
+  PAIRING_CODE_KEY,
+  pinsKeyPrefix,
+  ROOM_RELOCATION_CLEANUP_KEY,
+} from "../storage/storageKeys.js";
+import { removeStorageKey, type WindowStorage } from "../storage/windowStorage.js";
+import {
+  carriedKeys,
+  clientJournalKeys,
+  parseRoomRelocationCleanup,
+  type RoomRelocationCleanup,
+  recordSource,
+} from "./cleanupMarker.js";
+import { createImportedLayoutView, readClientJournals } from "./importedRoomView.js";
+import { mergeArchiveOutboxes } from "./mergeArchiveOutboxes.js";
+import { mergeLatePinBoardLayout } from "./mergePinBoardLayout.js";
+import {
+  collectRelocationAssetIds,
+  findPinsInHistory,
+  foldJournals,
+  journalNoteIds,
+  normalizeRelocatedJournal,
+} from "./relocatedJournals.js";
+import type { CarryMedia } from "./relocateRoom.js";
+import { StagedStorage } from "./StagedStorage.js";
+import { listClients, listPinIds, writeRelocatedRoom } from "./writeRelocatedRoom.js";
+
+type Generation = Readonly<Record<string, string | null>>;
+
+const isSameGeneration = (recorded: Generation | undefined, current: Generation): boolean =>
+  recorded !== undefined &&
+  Object.keys(recorded).length === Object.keys(current).length &&
+  Object.entries(current).every(([key, digest]) => recorded[key] === digest);
+
+/**
+ * Tidies up after a move in two steps: the first empties the old room, the second makes sure that it has stayed empty. What
+ * was written there since the move comes along instead: "reconciled". Each step can be cut off and begun again.
+ */
+export async function runCleanupStep(
+  storage: WindowStorage,
+  code: string,
+  media: { copy: CarryMedia; move: CarryMedia },
+): Promise<boolean | "reconciled"> {
+  try {
+    const marker = parseRoomRelocationCleanup(storage.getItem(ROOM_RELOCATION_CLEANUP_KEY));
+    if (marker?.canonicalCode !== code || storage.getItem(PAIRING_CODE_KEY) !== code) return false;
+    const { previousCode, canonicalCode, assetIds } = marker;
+    const clientIds = listClients(storage, marker.clientIds);
+    const hasLateChanges = () =>
+      !isSameGeneration(
+        marker.sourceGeneration,
+        recordSource(storage, previousCode, clientIds).sourceGeneration,
+      );
+    const reconcile = async () =>
+      (await reconcileLateChanges(storage, marker, clientIds, media.copy)) && "reconciled";
+
+    if (hasLateChanges()) return await reconcile();
+    await media.move({ previousCode, canonicalCode, assetIds });
+    if (hasLateChanges()) return await reconcile();
+
+    const staged = new StagedStorage(storage);
+    if (marker.cleanupPrepared) {
+      staged.getItem(ROOM_RELOCATION_CLEANUP_KEY);
+      staged.removeItem(ROOM_RELOCATION_CLEANUP_KEY);
+      if (!staged.commit()) return false;
+      for (const clientId of clientIds) removePinLists(storage, previousCode, clientId);
+      return true;
+    }
+    // Noted before anything is removed: a step that is cut off in between finds less than was noted, which brings nothing new.
+    for (const key of carriedKeys(previousCode, clientIds))
+      if (staged.getItem(key) !== null) staged.removeItem(key);
+    const prepared = { ...marker, ...recordSource(staged, previousCode, clientIds), cleanupPrepared: true };
+    staged.setItem(ROOM_RELOCATION_CLEANUP_KEY, JSON.stringify(prepared));
+    return staged.commit();
+  } catch {
+    return false;
+  }
+}
+
+/** The saved pins lie beside the journal. A window that is still open there may name them again until the very end. */
+function removePinLists(storage: WindowStorage, code: string, clientId: string): void {
+  const journalKey = documentJournalKey(code, clientId);
+  if (storage.getItem(journalKey) !== null) return;
+  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index));
+  for (const key of keys) if (key?.startsWith(pinsKeyPrefix(journalKey))) removeStorageKey(storage, key);
+}
+
+/** Brings what the old room has got since the move. */
+async function reconcileLateChanges(
+  storage: WindowStorage,
+  marker: RoomRelocationCleanup,
+  clientIds: readonly string[],
+  copy: CarryMedia,
+): Promise<boolean> {
+  const { previousCode, canonicalCode, sourceImport, sourceGeneration = {} } = marker;
+  const staged = new StagedStorage(storage);
+  if (staged.getItem(PAIRING_CODE_KEY) !== canonicalCode) return false;
+  staged.getItem(ROOM_RELOCATION_CLEANUP_KEY);
+  const source = recordSource(staged, previousCode, clientIds);
+
+  // What was carried already has been written in and deleted from since. It must not come again.
+  const isCarried = (clientId: string) =>
+    clientJournalKeys(previousCode, clientId).every(
+      (key) => source.sourceGeneration[key] === sourceGeneration[key],
+    );
+  const [primaryId = ""] = clientIds;
+  const canonical = readClientJournals(staged, canonicalCode, [primaryId]).get(primaryId)!;
+  const previous = readClientJournals(staged, previousCode, clientIds, sourceImport);
+  const late = [...previous].flatMap(([id, journal]) => (isCarried(id) ? [] : [journal]));
+  const merged = foldJournals(canonical, late);
+  const noteIds = journalNoteIds([merged, ...readClientJournals(staged, previousCode, clientIds).values()]);
+  const history = mergeArchiveOutboxes(
+    staged,
+    canonicalCode,
+    previousCode,
+    noteIds,
+    true,
+    sourceImport,
+  ).entries;
+  const journal = normalizeRelocatedJournal(merged, findPinsInHistory(merged, history));
+  const view = createImportedLayoutView(staged, previousCode, sourceImport);
+  const earlier = createImportedLayoutView(
+    { getItem: (key) => marker.sourceLayoutValues?.[key] ?? null },
+    previousCode,
+    sourceImport,
+  );
+  const earlierLayout = Object.fromEntries(
+    Object.keys(source.sourceLayoutValues).map((key) => [key, earlier.getItem(key)]),
+  );
+  const pinIds = listPinIds(journal);
+  const layout = mergeLatePinBoardLayout(view, previousCode, canonicalCode, pinIds, earlierLayout);
+  const assetIds = [...new Set([...marker.assetIds, ...collectRelocationAssetIds(journal, history)])];
+  await copy({ previousCode, canonicalCode, assetIds });
+
+  writeRelocatedRoom(staged, canonicalCode, primaryId, { journal, history, layout });
+  const { cleanupPrepared: _isPrepared, ...unprepared } = marker;
+  const next: RoomRelocationCleanup = { ...unprepared, clientIds, assetIds, ...source };
+  staged.setItem(ROOM_RELOCATION_CLEANUP_KEY, JSON.stringify(next));
+  return staged.commit();
+}
+
+/** Two for a quiet old room, and two more for each time that something came late. */
+const MAX_STEPS = 6;
+
+export async function awaitCleanup(
+  storage: WindowStorage,
+  code: string,
+  media: { copy: CarryMedia; move: CarryMedia },
+): Promise<boolean> {
+  if (!isSixDigits(code)) return false;
+  try {
+    for (let step = 0; step <= MAX_STEPS; step++) {
+      const text = storage.getItem(ROOM_RELOCATION_CLEANUP_KEY);
+      if (text === null) return true;
+      const marker = parseRoomRelocationCleanup(text);
+      if (!marker || storage.getItem(PAIRING_CODE_KEY) !== code) return false;
+      // A move out of this room that was cut off before its last write: everything is still here.
+      if (marker.previousCode === code) storage.removeItem(ROOM_RELOCATION_CLEANUP_KEY);
+      else if (step === MAX_STEPS || !(await runCleanupStep(storage, code, media))) return false;
+    }
+  } catch {
+    // A store that can't be read says nothing about what is left.
+  }
+  return false;
+}

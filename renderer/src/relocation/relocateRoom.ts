@@ -1,0 +1,242 @@
+import {
+  isSixDigits,
+  isValidAutoDeletedNoteForSync,
+  isValidLiveDocument,
+  type PairingGroupState,
+} from "@vantorel/protocol";
+import { type GroupDocumentImportMapping, isGroupDocumentImportMapping } from "@vantorel/protocol/group";
+import type { MediaRelocation } from "../media/store/relocateMedia.js";
+import type { DocumentJournal } from "../storage/documentJournal.js";
+import {
+  documentJournalKey,
+  HAS_PAIRED_DEVICE_KEY,
+  historyDeleteOutboxKey,
+  historyRestoreOutboxKey,
+  PAIRED_DEVICES_KEY,
+  PAIRING_CODE_KEY,
+  pairingGroupKey,
+  ROOM_RELOCATION_CLEANUP_KEY,
+  STANDALONE_ROOM_KEY,
+} from "../storage/storageKeys.js";
+import { unionTombstones } from "../storage/tombstones.js";
+import type { WindowStorage } from "../storage/windowStorage.js";
+import { mergeHistoryEntries, pendingHistoryCommandIds } from "../sync/history/historyQueues.js";
+import {
+  carriedKeys,
+  clientJournalKeys,
+  parseRoomRelocationCleanup,
+  type RoomRelocationCleanup,
+  recordSource,
+} from "./cleanupMarker.js";
+import {
+  createImportedLayoutView,
+  mapNoteId,
+  readClientJournals,
+  remapDocumentIds,
+  remapHistoryEntry,
+} from "./importedRoomView.js";
+import { mergeArchiveOutboxes } from "./mergeArchiveOutboxes.js";
+import { mergePinBoardLayout } from "./mergePinBoardLayout.js";
+import {
+  collectRelocationAssetIds,
+  createBaselessJournal,
+  findPinsInHistory,
+  foldJournals,
+  journalNoteIds,
+  mergeDocumentJournals,
+  normalizeRelocatedJournal,
+} from "./relocatedJournals.js";
+import type { DesktopRoomRelocationRequest, StandaloneRelocationRequest } from "./relocation.js";
+import { StagedStorage } from "./StagedStorage.js";
+import {
+  listClients,
+  listPinIds,
+  type RelocatedRoom,
+  writeKey,
+  writeRelocatedRoom,
+} from "./writeRelocatedRoom.js";
+
+/** Takes pictures and files along. Fails by throwing. */
+export type CarryMedia = (relocation: MediaRelocation) => Promise<void>;
+
+function check(isRight: boolean, message: string): asserts isRight {
+  if (!isRight) throw new Error(message);
+}
+
+interface Move {
+  previousCode: string;
+  canonicalCode: string;
+  clientIds: readonly string[];
+  deviceId: string;
+  group: PairingGroupState;
+  assetIds: readonly string[];
+  room: RelocatedRoom;
+  sourceImport?: GroupDocumentImportMapping;
+}
+
+/** The room code is written last: until then everything goes on in the old room, whose records stay as they are. */
+async function move(staged: StagedStorage, copy: CarryMedia, request: Move): Promise<boolean> {
+  const { previousCode, canonicalCode, clientIds, deviceId, group, assetIds, room, sourceImport } = request;
+  const marker: RoomRelocationCleanup = {
+    schemaVersion: 1,
+    previousCode,
+    canonicalCode,
+    clientIds,
+    assetIds,
+    ...recordSource(staged, previousCode, clientIds),
+    ...(sourceImport && { sourceImport }),
+  };
+  await copy({ previousCode, canonicalCode, assetIds });
+
+  const isAlone = group.members.length === 1;
+  staged.setItem(pairingGroupKey(canonicalCode), JSON.stringify(group));
+  writeRelocatedRoom(staged, canonicalCode, deviceId, room);
+  // What these had is in the main window's journal now.
+  const journalKey = documentJournalKey(canonicalCode, deviceId);
+  for (const key of clientIds.flatMap((id) => clientJournalKeys(canonicalCode, id)))
+    if (key !== journalKey) writeKey(staged, key, null);
+  staged.setItem(ROOM_RELOCATION_CLEANUP_KEY, JSON.stringify(marker));
+  const alone = JSON.stringify({ schemaVersion: 1, code: canonicalCode, deviceId });
+  writeKey(staged, STANDALONE_ROOM_KEY, isAlone ? alone : null);
+  writeKey(staged, HAS_PAIRED_DEVICE_KEY, isAlone ? null : "true");
+  if (isAlone) writeKey(staged, PAIRED_DEVICES_KEY, null);
+  staged.setItem(PAIRING_CODE_KEY, canonicalCode);
+  return staged.commit();
+}
+
+function foldClients(
+  journals: ReadonlyMap<string, DocumentJournal | null>,
+  primaryId: string,
+): DocumentJournal | null {
+  const others = [...journals].flatMap(([id, journal]) => (id === primaryId ? [] : [journal]));
+  return foldJournals(journals.get(primaryId) ?? null, others);
+}
+
+function checkRequest(
+  request: DesktopRoomRelocationRequest | StandaloneRelocationRequest,
+  destination: string,
+): void {
+  const { previousCode, clientId, deviceId, group, history } = request;
+  const areRooms = isSixDigits(previousCode) && isSixDigits(destination) && previousCode !== destination;
+  check(areRooms, "These are no two rooms.");
+  check(clientId === deviceId, "Only the main window moves.");
+  check(
+    group.members.some((member) => member.deviceId === deviceId),
+    "This desktop isn't in the group.",
+  );
+  check(history.every(isValidAutoDeletedNoteForSync), "The history is invalid.");
+}
+
+/** Joins this desktop's data with what it has in the room of its group. False: nothing has changed. */
+export async function relocateDesktopRoom(
+  storage: WindowStorage,
+  request: DesktopRoomRelocationRequest,
+  copy: CarryMedia,
+): Promise<boolean> {
+  try {
+    const { previousCode, canonicalCode, clientId, deviceId, relatedClientIds = [], group } = request;
+    checkRequest(request, canonicalCode);
+    const staged = new StagedStorage(storage);
+    check(staged.getItem(PAIRING_CODE_KEY) === previousCode, "The window is in another room.");
+    const markerText = staged.getItem(ROOM_RELOCATION_CLEANUP_KEY);
+    const marker = parseRoomRelocationCleanup(markerText);
+    const isSameMove = marker?.previousCode === previousCode && marker.canonicalCode === canonicalCode;
+    check(markerText === null || isSameMove, "Another move isn't finished.");
+    const clientIds = listClients(staged, [clientId, ...relatedClientIds, ...(marker?.clientIds ?? [])]);
+
+    const canonical = readClientJournals(staged, canonicalCode, clientIds);
+    const previous = readClientJournals(staged, previousCode, clientIds);
+    const merged = mergeDocumentJournals(foldClients(canonical, clientId), foldClients(previous, clientId));
+    const noteIds = journalNoteIds([merged, ...previous.values()]);
+    const archives = mergeArchiveOutboxes(staged, canonicalCode, previousCode, noteIds, false).entries;
+    const history = mergeHistoryEntries(request.history, archives).entries;
+    const journal = normalizeRelocatedJournal(merged, findPinsInHistory(merged, history));
+    const layout = mergePinBoardLayout(staged, previousCode, canonicalCode, listPinIds(journal));
+    const assetIds = [
+      ...new Set([...(marker?.assetIds ?? []), ...collectRelocationAssetIds(journal, history)]),
+    ];
+    const room = { journal, history, layout };
+    return await move(staged, copy, {
+      previousCode,
+      canonicalCode,
+      clientIds,
+      deviceId,
+      group,
+      assetIds,
+      room,
+    });
+  } catch {
+    return false;
+  }
+}
+
+/** Takes this desktop's data to a new room of its own, out of reach of the group's deletions. False: nothing has changed. */
+export async function relocateToStandaloneRoom(
+  storage: WindowStorage,
+  request: StandaloneRelocationRequest,
+  copy: CarryMedia,
+): Promise<boolean> {
+  try {
+    const { previousCode, standaloneCode, clientId, deviceId, relatedClientIds = [], group } = request;
+    checkRequest(request, standaloneCode);
+    const isAlone = group.members.length === 1 && group.members[0]!.deviceKind === "desktop";
+    check(isAlone && isValidLiveDocument(request.document), "The new group or the document is invalid.");
+    const staged = new StagedStorage(storage);
+    check(staged.getItem(PAIRING_CODE_KEY) === previousCode, "The window is in another room.");
+    check(staged.getItem(ROOM_RELOCATION_CLEANUP_KEY) === null, "Another move isn't finished.");
+    const clientIds = listClients(staged, [clientId, ...relatedClientIds]);
+    const taken = [
+      ...carriedKeys(standaloneCode, clientIds),
+      pairingGroupKey(standaloneCode),
+      historyRestoreOutboxKey(standaloneCode),
+      historyDeleteOutboxKey(standaloneCode),
+    ];
+    check(
+      taken.every((key) => staged.getItem(key) === null),
+      "The new room is in use.",
+    );
+
+    const mapping = createImportMapping(request.sourceGroupId, group.groupId);
+    const own = readClientJournals(staged, previousCode, clientIds);
+    const previous = readClientJournals(staged, previousCode, clientIds, mapping);
+    const deletedPinIds = unionTombstones(request.deletedPinIds.map((id) => mapNoteId(mapping, id)));
+    const current = createBaselessJournal(remapDocumentIds(request.document, mapping), deletedPinIds);
+    const merged = mergeDocumentJournals(current, foldClients(previous, clientId));
+    const journal = normalizeRelocatedJournal(merged, deletedPinIds);
+
+    // The commands of the old room name its own ids.
+    const noteIds = journalNoteIds([createBaselessJournal(request.document, []), ...own.values()]);
+    const archives = mergeArchiveOutboxes(staged, standaloneCode, previousCode, noteIds, false, mapping);
+    const covered = pendingHistoryCommandIds(staged, previousCode, noteIds);
+    const shown = request.history.filter(({ id }) => !covered.has(id));
+    const history = mergeHistoryEntries(
+      shown.map((entry) => remapHistoryEntry(entry, mapping)),
+      archives.entries,
+    ).entries;
+    const view = createImportedLayoutView(staged, previousCode, mapping);
+    const layout = mergePinBoardLayout(view, previousCode, standaloneCode, listPinIds(journal));
+    return await move(staged, copy, {
+      previousCode,
+      canonicalCode: standaloneCode,
+      clientIds,
+      deviceId,
+      group,
+      assetIds: collectRelocationAssetIds(journal, history),
+      room: { journal, history, layout },
+      ...(mapping && { sourceImport: mapping }),
+    });
+  } catch {
+    return false;
+  }
+}
+
+function createImportMapping(
+  sourceGroupId: string | undefined,
+  targetGroupId: string,
+): GroupDocumentImportMapping | undefined {
+  if (sourceGroupId === undefined) return undefined;
+  const step = { sourceGroupId, targetGroupId, remap: sourceGroupId !== targetGroupId };
+  const mapping = { sourceGroupId, targetGroupId, steps: [step] };
+  check(isGroupDocumentImportMapping(mapping), "The groups' ids are invalid.");
+  return mapping;
+}

@@ -68,6 +68,17 @@ test("an upload and a download that are cut go on from there", async () => {
   expect(countSent(other, "asset:download:ack")).toBe(40);
 });
 
+test("an upload that is cut before the relay's last answer isn't sent again", async () => {
+  const window = await open("one");
+  window.onMessage = ({ type }) => {
+    if (type !== "asset:upload:complete") return;
+    window.disconnect();
+    void window.connect();
+  };
+  await window.share(fileAttachment("file"), createContent(20 * CHUNK));
+  expect(window.sent.filter((sent) => sent === "asset:upload:chunk")).toHaveLength(20);
+});
+
 test("of ten files dropped at once all arrive, and a picture that somebody waits for comes before the rest", async () => {
   const [one, other] = [await open("one"), await open("other")];
   const files = Array.from({ length: 10 }, (_, index) => fileAttachment(`file-${index}`));

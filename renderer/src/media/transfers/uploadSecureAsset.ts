@@ -6,7 +6,7 @@ import {
 } from "@vantorel/protocol";
 import { encodeNativeBase64 } from "@vantorel/protocol/v2";
 import type { SecureAttachmentConnection } from "./channel.js";
-import { attemptTransfer, type SecureTransfers } from "./secureTransfers.js";
+import { attemptTransfer, type SecureTransfers, secureAssetExists } from "./secureTransfers.js";
 
 /** Chunks on their way to the relay; more would only fill the socket before what the user types. */
 const MAX_UNACKNOWLEDGED_CHUNKS = 8;
@@ -19,7 +19,7 @@ export interface AssetUpload {
   readonly blob: Blob;
 }
 
-/** Resolves when the relay has stored the asset. Fails with what ended the upload, of which nothing is left then. */
+/** Resolves when the relay has stored the asset. Fails with what ended the upload. */
 export async function uploadSecureAsset(transfers: SecureTransfers, upload: AssetUpload): Promise<void> {
   const { channel, progress, interruptedUploads } = transfers;
   const { assetId, blob } = upload;
@@ -28,11 +28,20 @@ export async function uploadSecureAsset(transfers: SecureTransfers, upload: Asse
   const report = (done: number, isFinished?: boolean) =>
     progress.reportTransferProgress(assetId, transferId, done, blob.size, isFinished);
   report(0);
+  let isSent = false;
   try {
     await attemptTransfer(channel, async (connection) => {
+      // Only the answer may have been lost, or be late: a slow disk takes its time for a large file.
+      if (isSent && (await secureAssetExists(transfers, assetId))) return;
       const closeTransfer = channel.openTransfer(transferId);
       try {
-        await attemptUpload(transfers, connection, transferId, upload, report);
+        await sendChunks(transfers, connection, transferId, upload, report);
+        isSent = true;
+        await channel.ask(
+          connection,
+          { type: "asset:upload:finish", transferId },
+          { type: "asset:upload:complete", transferId },
+        );
       } finally {
         closeTransfer();
       }
@@ -47,7 +56,8 @@ export async function uploadSecureAsset(transfers: SecureTransfers, upload: Asse
   }
 }
 
-async function attemptUpload(
+/** All that the relay doesn't have yet. */
+async function sendChunks(
   { channel }: SecureTransfers,
   connection: SecureAttachmentConnection,
   transferId: string,
@@ -86,11 +96,6 @@ async function attemptUpload(
   };
   await pumpSecureUploadChunks(nextIndex, chunkCount, sendChunk, (chunks) =>
     report(Math.min(blob.size, chunks * SECURE_ASSET_CHUNK_BYTES)),
-  );
-  await channel.ask(
-    connection,
-    { type: "asset:upload:finish", transferId },
-    { type: "asset:upload:complete", transferId },
   );
 }
 

@@ -52,6 +52,8 @@ async function drag([x, y]: [number, number], right: number, down: number) {
 }
 
 it("a pointer moves, selects, resizes and deletes pins; undo leads back to where each lay", async () => {
+  for (let step = 0; step < 3; step++) await button("Zoom out").click();
+  await expect.poll(async () => (await boxOf("Water")).width).toBeLessThan(200);
   const before = await Promise.all(NAMES.map(boxOf));
   await drag(await middleOf("Water"), 30, 20);
   const { x, y } = before[NAMES.indexOf("Water")]!;
@@ -60,10 +62,10 @@ it("a pointer moves, selects, resizes and deletes pins; undo leads back to where
   await page.mouse.click(...(await middleOf("Desk")));
   await page.keyboard.up("Shift");
   expect(await selected()).toEqual(["Water first line", "Desk first line"]);
-  // The actions of the selection lie close to this corner.
+  // Around a small card the actions of the selection lie close to its corners.
   const { width } = await boxOf("Water");
-  const corner = (await card("Desk").getByLabel("Resize pin from bottom right").boundingBox())!;
-  await drag([corner.x + corner.width / 2, corner.y + corner.height / 2], 60, 60);
+  const corner = (await card("Desk").getByLabel("Resize pin from top left").boundingBox())!;
+  await drag([corner.x + corner.width / 2, corner.y + corner.height / 2], -60, -60);
   await expect.poll(async () => (await boxOf("Water")).width).toBeGreaterThan(width + 10);
   await button("Delete selected pins").click();
   await expect.poll(texts).toHaveLength(6);

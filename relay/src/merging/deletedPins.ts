@@ -65,11 +65,14 @@ const findCopies = ({ id }: NuvrelNote, documents: readonly LiveDocument[]): Nuv
 
 /**
  * Two devices may clear the same note at the same time, one of them with words that nobody else has. Their entries have
- * the same id: what the history lacks gets one of its own.
+ * the same id: what the history lacks gets one of its own. The note's id doesn't count for that: windows may send the
+ * same entry again with another.
  */
 export function withOwnEntryId(history: readonly AutoDeletedNote[], entry: AutoDeletedNote): AutoDeletedNote {
   const known = history.find(({ id }) => id === entry.id);
-  return known && addsContent(entry.note, [known.note]) ? { ...entry, id: createEntryId(entry.note) } : entry;
+  return known && addsContent(entry.note, [known.note])
+    ? { ...entry, id: createEntryId({ ...entry.note, id: entry.id }) }
+    : entry;
 }
 
 /** Follows from the content: what has left the history doesn't come back when a client repeats itself. */

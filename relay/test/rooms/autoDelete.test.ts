@@ -180,7 +180,7 @@ test("a pin that is archived while it is still there isn't deleted before its cl
 test("two devices that clear one note under the same id both keep their words", () => {
   open({});
   const texts = ["Milk", "Milk and bread", "Milk and bread"];
-  for (const text of texts)
-    archiveAutoDeletedNote(relay, room, historyEntry("h", 5, note({ id: "pin", text })), "one");
+  for (const [index, text] of texts.entries())
+    archiveAutoDeletedNote(relay, room, historyEntry("h", 5, note({ id: `pin-${index}`, text })), "one");
   expect(room.autoDeletedNotes.map((entry) => entry.note.text).sort()).toEqual(["Milk", "Milk and bread"]);
 });

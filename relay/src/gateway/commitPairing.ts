@@ -168,10 +168,10 @@ function forgetUnlessConfirmed(
   application.once("message", () => unconfirmedSessions.delete(session));
   application.once("close", () => {
     if (!unconfirmedSessions.has(session)) return;
-    startDetachedTimer(() => {
-      if (unconfirmedSessions.delete(session))
-        removePeers(state, (peer) => peer.session === session).catch(() => {});
-    }, invitationTtlOf(state));
+    // Asked in turn: the phone may be coming back at this moment.
+    const isForgotten = (peer: SecurePeerRecord) =>
+      peer.session === session && unconfirmedSessions.has(session);
+    startDetachedTimer(() => removePeers(state, isForgotten).catch(() => {}), invitationTtlOf(state));
   });
 }
 

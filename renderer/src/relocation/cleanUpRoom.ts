@@ -1,4 +1,5 @@
 import { isSixDigits } from "@vantorel/protocol";
+import { type DocumentJournal, journalDocument } from "../storage/documentJournal.js";
 import {
   documentJournalKey,
   PAIRING_CODE_KEY,
@@ -20,6 +21,7 @@ import {
   collectRelocationAssetIds,
   findPinsInHistory,
   foldJournals,
+  joinJournals,
   journalNoteIds,
   normalizeRelocatedJournal,
 } from "./relocatedJournals.js";
@@ -71,7 +73,8 @@ export async function runCleanupStep(
     // Noted before anything is removed: a step that is cut off in between finds less than was noted, which brings nothing new.
     for (const key of carriedKeys(previousCode, clientIds))
       if (staged.getItem(key) !== null) staged.removeItem(key);
-    const prepared = { ...marker, ...recordSource(staged, previousCode, clientIds), cleanupPrepared: true };
+    const { sourceJournals: _none, ...source } = recordSource(staged, previousCode, clientIds);
+    const prepared = { ...marker, ...source, cleanupPrepared: true };
     staged.setItem(ROOM_RELOCATION_CLEANUP_KEY, JSON.stringify(prepared));
     return staged.commit();
   } catch {
@@ -108,8 +111,16 @@ async function reconcileLateChanges(
   const [primaryId = ""] = clientIds;
   const canonical = readClientJournals(staged, canonicalCode, [primaryId]).get(primaryId)!;
   const previous = readClientJournals(staged, previousCode, clientIds, sourceImport);
-  const late = [...previous].flatMap(([id, journal]) => (isCarried(id) ? [] : [journal]));
-  const merged = foldJournals(canonical, late);
+  const carriedView = new StagedStorage(staged);
+  for (const [key, text] of Object.entries(marker.sourceJournals ?? {})) carriedView.setItem(key, text);
+  const carried = readClientJournals(carriedView, previousCode, clientIds, sourceImport);
+  const merged = [...previous].reduce<DocumentJournal | null>((joined, [id, late]) => {
+    if (!late || isCarried(id)) return joined;
+    const known = marker.sourceJournals?.[documentJournalKey(previousCode, id)] && carried.get(id);
+    return joined && known
+      ? joinJournals(joined, late, journalDocument(known))
+      : foldJournals(joined, [late]);
+  }, canonical);
   const noteIds = journalNoteIds([merged, ...readClientJournals(staged, previousCode, clientIds).values()]);
   const history = mergeArchiveOutboxes(
     staged,
@@ -136,7 +147,8 @@ async function reconcileLateChanges(
 
   writeRelocatedRoom(staged, canonicalCode, primaryId, { journal, history, layout });
   const { cleanupPrepared: _isPrepared, ...unprepared } = marker;
-  const next: RoomRelocationCleanup = { ...unprepared, clientIds, assetIds, ...source };
+  const sourceJournals = { ...marker.sourceJournals, ...source.sourceJournals };
+  const next: RoomRelocationCleanup = { ...unprepared, clientIds, assetIds, ...source, sourceJournals };
   staged.setItem(ROOM_RELOCATION_CLEANUP_KEY, JSON.stringify(next));
   return staged.commit();
 }

@@ -31,6 +31,8 @@ export interface RoomRelocationCleanup {
   /** Digests of the old room's records as they were carried; null for those that weren't there. */
   sourceGeneration?: Readonly<Record<string, string | null>>;
   sourceLayoutValues?: Readonly<Record<string, string | null>>;
+  /** The old room's journals as they were carried, by key: what is written there later was made from these. */
+  sourceJournals?: Readonly<Record<string, string>>;
   /** The old room's records are gone; one more look whether something has come since. */
   cleanupPrepared?: true;
   /** How ids of the old room change on the way. */
@@ -47,7 +49,7 @@ export function parseRoomRelocationCleanup(text: string | null): RoomRelocationC
   const value = parseJson(text);
   if (!isRecord(value) || value.schemaVersion !== 1) return null;
   const { previousCode, canonicalCode, clientIds, assetIds, cleanupPrepared, sourceImport } = value;
-  const { sourceGeneration, sourceLayoutValues } = value;
+  const { sourceGeneration, sourceLayoutValues, sourceJournals } = value;
   const isValid =
     isSixDigits(previousCode) &&
     isSixDigits(canonicalCode) &&
@@ -57,6 +59,7 @@ export function parseRoomRelocationCleanup(text: string | null): RoomRelocationC
     isList(assetIds, MAX_ASSETS, isValidMediaAssetId) &&
     (cleanupPrepared === undefined || cleanupPrepared === true) &&
     (sourceImport === undefined || isGroupDocumentImportMapping(sourceImport)) &&
+    (sourceJournals === undefined || isJournals(sourceJournals)) &&
     (sourceGeneration === undefined || isGeneration(sourceGeneration)) &&
     (sourceLayoutValues === undefined || isLayout(sourceLayoutValues, previousCode));
   if (!isValid) return null;
@@ -74,6 +77,9 @@ function isGeneration(value: unknown): boolean {
     key !== "" && key.length <= MAX_KEY_UNITS && (digest === null || isSha256Hex(digest));
   return entries.length <= MAX_GENERATION_KEYS && entries.every(isEntry);
 }
+
+const isJournals = (value: unknown): boolean =>
+  isRecord(value) && isList(Object.values(value), MAX_CLIENTS, (text) => typeof text === "string");
 
 function isLayout(value: unknown, code: string): boolean {
   if (!isRecord(value)) return false;
@@ -108,9 +114,15 @@ export const recordSource = (storage: LayoutReader, code: string, clientIds: rea
     ]),
     PIN_BOARD_CLIENT_ID_KEY,
   ];
+  const journals = clientIds.flatMap((clientId) => {
+    const key = documentJournalKey(code, clientId);
+    const text = storage.getItem(key);
+    return text === null ? [] : [[key, text] as const];
+  });
   const digest = (text: string | null) => (text === null ? null : sha256HexOfText(text));
   return {
     sourceGeneration: Object.fromEntries(keys.map((key) => [key, digest(storage.getItem(key))])),
+    sourceJournals: Object.fromEntries(journals),
     sourceLayoutValues: Object.fromEntries(
       pinBoardLayoutKeys(code).map((key) => [key, storage.getItem(key)]),
     ),

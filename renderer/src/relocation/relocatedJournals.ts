@@ -73,10 +73,18 @@ function foldJournal(primary: DocumentJournal | null, other: DocumentJournal | n
     return held && !addsContent(note, [held]);
   });
   if (!isKnown) return mergeDocumentJournals(primary, other);
-  return createBaselessJournal(
-    joinDocuments(base, document, journalDocument(other, deletedPinIds)),
-    deletedPinIds,
-  );
+  return joinJournals(primary, other, base);
+}
+
+/** Both journals' changes to a document that the main window has had as well. */
+export function joinJournals(
+  primary: DocumentJournal,
+  other: DocumentJournal,
+  base: LiveDocument,
+): DocumentJournal {
+  const deletedPinIds = unionTombstones(primary.deletedPinIds, other.deletedPinIds);
+  const [current, incoming] = [primary, other].map((journal) => journalDocument(journal, deletedPinIds));
+  return createBaselessJournal(joinDocuments(base, current!, incoming!), deletedPinIds);
 }
 
 /** The journal as an upload without a base, and without the pins that are deleted. */

@@ -28,7 +28,7 @@ export interface GroupReplicaChannelOptions<State> {
   /** Of the state's text. */
   readonly maxMessageBytes?: number;
   /**
-   * Updates, merges and `maySend` get the state itself, frozen, in place of a copy: for functions that alter nothing.
+   * All functions get the state itself, frozen, in place of a copy: for those that alter nothing.
    * Most of a large state then stays the same object from change to change, and needn't be read or tested again.
    */
   readonly sharesState?: boolean;

@@ -36,21 +36,28 @@ export async function commit<State>(
   const isSame = text === channel.text;
   recordCommit(channel, next, { source, text, isSame, offered: offer?.text });
   if (isSame) {
-    if (persist) await persistVerified(text, persist);
+    if (persist) await persistVerified(channel, next, text, persist);
     if (offer) rememberOfferedState(channel, offer);
     return;
   }
   if (exceedsLimit(channel, text)) throw new Error("Sync storage is full. Your data was kept.");
-  await timeStage("group.persist", () => persistVerified(text, persist ?? options.persist));
+  await timeStage("group.persist", () => persistVerified(channel, next, text, persist ?? options.persist));
   channel.text = text;
-  if (options.sharesState) channel.shared = freezeDeep(next);
+  if (options.sharesState) channel.shared = next;
   channel.revision++;
   if (offer) rememberOfferedState(channel, offer);
-  timeStage("group.onState", () => options.onState(JSON.parse(text) as State, source, offer?.peer.carrier));
+  timeStage("group.onState", () => options.onState(readState(channel), source, offer?.peer.carrier));
   timeStage("group.broadcast", () => offerToAll(channel));
 }
 
-async function persistVerified<State>(text: string, persist: Persist<State>): Promise<void> {
+async function persistVerified<State>(
+  { options }: ChannelState<State>,
+  next: State,
+  text: string,
+  persist: Persist<State>,
+): Promise<void> {
+  // What is frozen is stored as it is.
+  if (options.sharesState) return persist(freezeDeep(next));
   const state = JSON.parse(text) as State;
   await persist(state);
   if (JSON.stringify(state) !== text)

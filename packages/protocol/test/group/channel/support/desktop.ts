@@ -50,7 +50,7 @@ export class Desktop implements Identity {
       createId: () => `${this.deviceId}-${++this.count}`,
       persist: (state) => {
         if (node !== this.node) throw new Error("killed");
-        this.stored = structuredClone(state);
+        this.stored = state;
       },
       onState: () => this.mirror(),
       onError: (error) => {

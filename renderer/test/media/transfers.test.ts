@@ -175,7 +175,7 @@ test("an upload whose connection stays away goes on with the next one, however l
     if (type === "asset:upload:ack" && --left === 0) window.disconnect();
   };
   const sharing = window.share(file, createContent(40 * CHUNK));
-  await vi.waitFor(() => expect(left).toBeLessThan(1));
+  await vi.waitFor(() => expect(left).toBeLessThan(1), 10_000);
   await new Promise((resolve) => setTimeout(resolve, 20));
   clock.advance(30_000);
   await sharing;

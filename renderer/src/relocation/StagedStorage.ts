@@ -30,6 +30,13 @@ export class StagedStorage implements WindowStorage {
   setItem = (key: string, text: string): void => this.#stage(key, text);
   removeItem = (key: string): void => this.#stage(key, null);
 
+  /** A change that comes before all others. */
+  setFirst(key: string, text: string): void {
+    const others = [...this.#written].filter(([other]) => other !== key);
+    this.#written.clear();
+    for (const [other, value] of [[key, text] as const, ...others]) this.#written.set(other, value);
+  }
+
   /** The last change of a key counts, and at its own place: it may need what was written before it. */
   #stage(key: string, text: string | null): void {
     this.#written.delete(key);

@@ -17,6 +17,7 @@ import {
 import { createImportedLayoutView, readClientJournals } from "./importedRoomView.js";
 import { mergeArchiveOutboxes } from "./mergeArchiveOutboxes.js";
 import { mergeLatePinBoardLayout } from "./mergePinBoardLayout.js";
+import { readCarriedJournals } from "./readCarriedJournals.js";
 import {
   collectRelocationAssetIds,
   findPinsInHistory,
@@ -111,12 +112,10 @@ async function reconcileLateChanges(
   const [primaryId = ""] = clientIds;
   const canonical = readClientJournals(staged, canonicalCode, [primaryId]).get(primaryId)!;
   const previous = readClientJournals(staged, previousCode, clientIds, sourceImport);
-  const carriedView = new StagedStorage(staged);
-  for (const [key, text] of Object.entries(marker.sourceJournals ?? {})) carriedView.setItem(key, text);
-  const carried = readClientJournals(carriedView, previousCode, clientIds, sourceImport);
+  const carried = readCarriedJournals(staged, marker);
   const merged = [...previous].reduce<DocumentJournal | null>((joined, [id, late]) => {
     if (!late || isCarried(id)) return joined;
-    const known = marker.sourceJournals?.[documentJournalKey(previousCode, id)] && carried.get(id);
+    const known = carried.get(id);
     return joined && known
       ? joinJournals(joined, late, journalDocument(known))
       : foldJournals(joined, [late]);
@@ -168,9 +167,9 @@ export async function awaitCleanup(
       if (text === null) return true;
       const marker = parseRoomRelocationCleanup(text);
       if (!marker || storage.getItem(PAIRING_CODE_KEY) !== code) return false;
-      // A move out of this room that was cut off before its last write: everything is still here.
-      if (marker.previousCode === code) storage.removeItem(ROOM_RELOCATION_CLEANUP_KEY);
-      else if (step === MAX_STEPS || !(await runCleanupStep(storage, code, media))) return false;
+      // A move out of this room that was cut off before its last write: everything is still here, for the next one.
+      if (marker.previousCode === code) return true;
+      if (step === MAX_STEPS || !(await runCleanupStep(storage, code, media))) return false;
     }
   } catch {
     // A store that can't be read says nothing about what is left.

@@ -33,6 +33,8 @@ export interface RoomRelocationCleanup {
   sourceLayoutValues?: Readonly<Record<string, string | null>>;
   /** The old room's journals as they were carried, by key: what is written there later was made from these. */
   sourceJournals?: Readonly<Record<string, string>>;
+  /** Of the main window's journal as the move writes it into the new room: tells how far a move came that was cut off. */
+  journalDigest?: string;
   /** The old room's records are gone; one more look whether something has come since. */
   cleanupPrepared?: true;
   /** How ids of the old room change on the way. */
@@ -49,7 +51,7 @@ export function parseRoomRelocationCleanup(text: string | null): RoomRelocationC
   const value = parseJson(text);
   if (!isRecord(value) || value.schemaVersion !== 1) return null;
   const { previousCode, canonicalCode, clientIds, assetIds, cleanupPrepared, sourceImport } = value;
-  const { sourceGeneration, sourceLayoutValues, sourceJournals } = value;
+  const { sourceGeneration, sourceLayoutValues, sourceJournals, journalDigest } = value;
   const isValid =
     isSixDigits(previousCode) &&
     isSixDigits(canonicalCode) &&
@@ -59,6 +61,7 @@ export function parseRoomRelocationCleanup(text: string | null): RoomRelocationC
     isList(assetIds, MAX_ASSETS, isValidMediaAssetId) &&
     (cleanupPrepared === undefined || cleanupPrepared === true) &&
     (sourceImport === undefined || isGroupDocumentImportMapping(sourceImport)) &&
+    (journalDigest === undefined || isSha256Hex(journalDigest)) &&
     (sourceJournals === undefined || isJournals(sourceJournals)) &&
     (sourceGeneration === undefined || isGeneration(sourceGeneration)) &&
     (sourceLayoutValues === undefined || isLayout(sourceLayoutValues, previousCode));

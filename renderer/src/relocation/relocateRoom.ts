@@ -3,10 +3,11 @@ import {
   isValidAutoDeletedNoteForSync,
   isValidLiveDocument,
   type PairingGroupState,
+  sha256HexOfText,
 } from "@vantorel/protocol";
 import { type GroupDocumentImportMapping, isGroupDocumentImportMapping } from "@vantorel/protocol/group";
 import type { MediaRelocation } from "../media/store/relocateMedia.js";
-import type { DocumentJournal } from "../storage/documentJournal.js";
+import { type DocumentJournal, journalDocument } from "../storage/documentJournal.js";
 import {
   documentJournalKey,
   HAS_PAIRED_DEVICE_KEY,
@@ -37,11 +38,13 @@ import {
 } from "./importedRoomView.js";
 import { mergeArchiveOutboxes } from "./mergeArchiveOutboxes.js";
 import { mergePinBoardLayout } from "./mergePinBoardLayout.js";
+import { readCarriedJournals } from "./readCarriedJournals.js";
 import {
   collectRelocationAssetIds,
   createBaselessJournal,
   findPinsInHistory,
   foldJournals,
+  joinJournals,
   journalNoteIds,
   mergeDocumentJournals,
   normalizeRelocatedJournal,
@@ -95,11 +98,15 @@ async function move(staged: StagedStorage, copy: CarryMedia, request: Move): Pro
   const journalKey = documentJournalKey(canonicalCode, deviceId);
   for (const key of clientIds.flatMap((id) => clientJournalKeys(canonicalCode, id)))
     if (key !== journalKey) writeKey(staged, key, null);
-  staged.setItem(ROOM_RELOCATION_CLEANUP_KEY, JSON.stringify(marker));
-  const alone = JSON.stringify({ schemaVersion: 1, code: canonicalCode, deviceId });
-  writeKey(staged, STANDALONE_ROOM_KEY, isAlone ? alone : null);
+  // First, so that after a move that was cut off the next one knows what is there already.
+  const journalText = staged.getItem(journalKey);
+  const journalDigest = journalText === null ? {} : { journalDigest: sha256HexOfText(journalText) };
+  staged.setFirst(ROOM_RELOCATION_CLEANUP_KEY, JSON.stringify({ ...marker, ...journalDigest }));
   writeKey(staged, HAS_PAIRED_DEVICE_KEY, isAlone ? null : "true");
   if (isAlone) writeKey(staged, PAIRED_DEVICES_KEY, null);
+  // Once this is there, only the code is missing.
+  const alone = JSON.stringify({ schemaVersion: 1, code: canonicalCode, deviceId });
+  writeKey(staged, STANDALONE_ROOM_KEY, isAlone ? alone : null);
   staged.setItem(PAIRING_CODE_KEY, canonicalCode);
   return staged.commit();
 }
@@ -140,13 +147,22 @@ export async function relocateDesktopRoom(
     check(staged.getItem(PAIRING_CODE_KEY) === previousCode, "The window is in another room.");
     const markerText = staged.getItem(ROOM_RELOCATION_CLEANUP_KEY);
     const marker = parseRoomRelocationCleanup(markerText);
-    const isSameMove = marker?.previousCode === previousCode && marker.canonicalCode === canonicalCode;
-    check(markerText === null || isSameMove, "Another move isn't finished.");
+    check(markerText === null || marker?.previousCode === previousCode, "Another move isn't finished.");
     const clientIds = listClients(staged, [clientId, ...relatedClientIds, ...(marker?.clientIds ?? [])]);
 
     const canonical = readClientJournals(staged, canonicalCode, clientIds);
     const previous = readClientJournals(staged, previousCode, clientIds);
-    const merged = mergeDocumentJournals(foldClients(canonical, clientId), foldClients(previous, clientId));
+    const [there, here] = [canonical, previous].map((journals) => foldClients(journals, clientId));
+    const text = staged.getItem(documentJournalKey(canonicalCode, clientId));
+    const wasWritten =
+      marker?.canonicalCode === canonicalCode &&
+      text !== null &&
+      marker.journalDigest === sha256HexOfText(text);
+    const carried = wasWritten ? foldClients(readCarriedJournals(staged, marker), clientId) : null;
+    const merged =
+      there && here && carried
+        ? joinJournals(there, here, journalDocument(carried))
+        : mergeDocumentJournals(there!, here!);
     const noteIds = journalNoteIds([merged, ...previous.values()]);
     const archives = mergeArchiveOutboxes(staged, canonicalCode, previousCode, noteIds, false).entries;
     const history = mergeHistoryEntries(request.history, archives).entries;
@@ -183,7 +199,10 @@ export async function relocateToStandaloneRoom(
     check(isAlone && isValidLiveDocument(request.document), "The new group or the document is invalid.");
     const staged = new StagedStorage(storage);
     check(staged.getItem(PAIRING_CODE_KEY) === previousCode, "The window is in another room.");
-    check(staged.getItem(ROOM_RELOCATION_CLEANUP_KEY) === null, "Another move isn't finished.");
+    const markerText = staged.getItem(ROOM_RELOCATION_CLEANUP_KEY);
+    const isFree =
+      markerText === null || parseRoomRelocationCleanup(markerText)?.previousCode === previousCode;
+    check(isFree, "Another move isn't finished.");
     const clientIds = listClients(staged, [clientId, ...relatedClientIds]);
     const taken = [
       ...carriedKeys(standaloneCode, clientIds),

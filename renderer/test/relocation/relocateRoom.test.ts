@@ -12,7 +12,6 @@ import {
   historyArchiveOutboxKey,
   PAIRING_CODE_KEY,
   pinBoardPositionsKey,
-  ROOM_RELOCATION_CLEANUP_KEY,
   STANDALONE_ROOM_KEY,
 } from "../../src/storage/storageKeys.js";
 import { MemoryStorage } from "../support/memoryStorage.js";
@@ -91,7 +90,7 @@ it("gives the pins new ids in a room of its own, where the group's deletions don
   expect(storage.getItem(STANDALONE_ROOM_KEY)).toBeNull();
 });
 
-it("ends a move into a room of its own that lacks the last write, and forgets one that can't be ended", async () => {
+it("ends a move into a room of its own that lacks the last write, and begins anew where that isn't all", async () => {
   const storage = createStorage();
   await relocation.relocateToStandaloneRoom(storage, leaveGroup);
   storage.setItem(PAIRING_CODE_KEY, OLD);
@@ -102,5 +101,5 @@ it("ends a move into a room of its own that lacks the last write, and forgets on
   storage.removeItem(documentJournalKey(NEW, ID));
   expect(standaloneRoom.finishStandaloneRelocationCode(storage, ID, OLD)).toBe(false);
   expect(await relocation.awaitRoomRelocationCleanup(storage, OLD)).toBe(true);
-  expect(storage.getItem(ROOM_RELOCATION_CLEANUP_KEY)).toBeNull();
+  expect(await relocation.relocateDesktopRoom(storage, joinGroup)).toBe(true);
 });

@@ -119,7 +119,9 @@ function dragSelectedPins(
     },
     end() {
       cancelAnimationFrame(frame);
-      if (isMoved) pushUndoSnapshot(board, before, ids);
+      if (!isMoved) return;
+      pushUndoSnapshot(board, before, ids);
+      board.records.flush(); // the application may end at any moment
     },
   });
 }

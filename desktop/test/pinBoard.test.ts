@@ -1,0 +1,84 @@
+import { execFile } from "node:child_process";
+import { rm } from "node:fs/promises";
+import { promisify } from "node:util";
+import type { ShellWindow } from "@vantorel/shell";
+import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
+
+let display: Display;
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let application: RunningApplication;
+
+const SOON = { timeout: 15_000, interval: 20 };
+const run = promisify(execFile);
+/** What a hand does: keys and pointer of the display, for whichever window has them. */
+const hand = (...actions: string[]) =>
+  run("xdotool", actions, { env: { ...process.env, DISPLAY: display.name } });
+async function press(window: ShellWindow, selector: string, ...click: string[]) {
+  const middle = `(({ x, y, width, height }) => [x + width / 2, y + height / 2])(
+    document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect())`;
+  const find = () => window.evaluate(middle).catch(() => null) as Promise<[x: number, y: number] | null>;
+  const [left, top] = (await vi.waitUntil(find, SOON))!;
+  const { x, y } = window.contentBounds;
+  const place = [String(Math.round(x + left)), String(Math.round(y + top))];
+  await hand("mousemove", ...place, ...(click.length > 0 ? click : ["click", "1"]));
+}
+const hasCaret = (window: ShellWindow) =>
+  window.evaluate("document.activeElement?.role === 'textbox'").catch(() => false);
+/** Each card's text and its place on the board. */
+const cards = (window: ShellWindow) =>
+  window
+    .evaluate(`[...document.querySelectorAll("[data-pin-id]")].map((card) =>
+      [card.querySelector("button").innerText.trim(), card.style.left, card.style.top])`)
+    .catch(() => null) as Promise<[text: string, left: string, top: string][] | null>;
+
+async function start(): Promise<ShellWindow> {
+  const environment = { ...process.env, DISPLAY: display.name };
+  application = await startApplication(folder.path, folder.path, { environment });
+  const window = await vi.waitUntil(() => application.shell.windows()[0], SOON);
+  // The first start asks for other devices.
+  const isReady = `(() => {
+    const buttons = [...document.querySelectorAll("main button")];
+    buttons.find(({ innerText }) => /^(Use|Continue) without/.test(innerText))?.click();
+    return document.activeElement?.role === "textbox";
+  })()`;
+  await vi.waitUntil(() => window.evaluate(isReady).catch(() => false), SOON);
+  return window;
+}
+async function openBoard(live: ShellWindow): Promise<ShellWindow> {
+  await press(live, '[aria-label="Open pin board"]');
+  const board = await vi.waitUntil(() => application.shell.windows().find((window) => window !== live), SOON);
+  await vi.waitUntil(async () => ((await cards(board)) ?? []).length > 0, SOON);
+  return board;
+}
+
+beforeAll(async () => {
+  [display, folder] = await Promise.all([openDisplay(), temporaryFolder()]);
+  await buildApplication(folder.path);
+});
+afterAll(async () => {
+  await application?.quit();
+  await display?.close();
+  await rm(folder.path, { recursive: true, force: true, maxRetries: 5 }); // the browser ends a moment later
+});
+
+test("a saved note lies on the board, is written in there, and lies at the same place after a restart", async () => {
+  const live = await start();
+  await hand("type", "--delay", "10", "soup");
+  await press(live, '[aria-label="Save pin"]');
+  const board = await openBoard(live);
+  await expect.poll(async () => (await cards(board))?.map(([text]) => text), SOON).toEqual(["soup"]);
+  await press(board, "[data-pin-id]", "click", "--repeat", "2", "--delay", "60", "1");
+  await vi.waitUntil(() => hasCaret(board), SOON);
+  await hand("type", "--delay", "10", " and bread");
+  await hand("key", "Escape");
+  await expect.poll(async () => (await cards(board))?.[0]?.[0], SOON).toBe("soup and bread");
+  await press(board, "[data-pin-id]", "mousedown", "1");
+  await hand("mousemove_relative", "--sync", "90", "60", "mouseup", "1");
+  const before = (await cards(board))!;
+  const stored = () => board.evaluate("JSON.stringify(localStorage)");
+  await expect.poll(stored, SOON).toContain(String(Number.parseFloat(before[0]![1])));
+  await application.quit();
+  expect(await cards(await openBoard(await start()))).toEqual(before);
+}, 60_000);

@@ -21,18 +21,12 @@ const sha256 = (content: Uint8Array) => createHash("sha256").update(content).dig
 
 async function start(): Promise<ShellWindow> {
   application = await startApplication(folder.path, folder.path, { headless: true });
-  return vi.waitFor(
-    async () => {
-      const [window] = application.shell.windows();
-      if (!(await window?.evaluate("document.querySelector('[contenteditable=plaintext-only]') !== null")))
-        throw new Error(
-          `No editor: ${await window?.evaluate("document.body.outerHTML.slice(0, 1500)")} ${application.logged}`,
-        );
-      return window!;
-    },
-    { timeout: 20_000, interval: 50 },
-  );
+  const window = await vi.waitUntil(() => application.shell.windows()[0], { timeout: 20_000 });
+  await until(() => has(window, "header")).toBe(true);
+  return window;
 }
+const has = (window: ShellWindow, selector: string) =>
+  window.evaluate(`document.querySelector("${selector}") !== null`).catch(() => false);
 
 beforeAll(async () => {
   folder = await temporaryFolder();
@@ -86,15 +80,14 @@ const PROGRESS =
 test("a picture and a large file reach a phone whole, though the connection is cut, and are there after a restart", async () => {
   let window = await start();
   await window.evaluate("localStorage.setItem('nuvrel.desktopPairingCode', '654321'); location.reload()");
-  await until(() =>
-    window.evaluate("document.querySelector('[contenteditable=plaintext-only]') !== null").catch(() => false),
-  ).toBe(true);
+  await until(() => has(window, "main h1")).toBe(true);
   await window.evaluate(`${windowClient};0`);
   await window.evaluate("windowClient.open()");
   const cloudPort = application.relayPort + 10_000;
   trustCertificate(await readFile(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), cloudPort);
   phone = await Phone.start({ name: "Phone", cloudRelayUrl: `wss://127.0.0.1:${cloudPort}/v2/connect` });
   await phone.pairByLink((await window.evaluate("windowClient.invite('111111')")) as string);
+  await until(() => has(window, "[contenteditable=plaintext-only]")).toBe(true); // it has seen the phone come
   // So that the test can cut the line that carries the file.
   await window.evaluate(`(() => {
     const { send } = WebSocket.prototype;

@@ -31,6 +31,8 @@ const press = async (label: string) => {
 };
 const text = () => window.evaluate("document.querySelector('[role=textbox]')?.innerText.trimEnd()");
 const hasCaret = () => window.evaluate("document.activeElement?.role === 'textbox'").catch(() => false);
+const isPairingShown = () =>
+  window.evaluate("document.querySelector('main h1')?.innerText === 'Connect a device'").catch(() => false);
 /** Where the phone writes. */
 const PHONE_CARET = "document.querySelector('body > [aria-hidden=true]')?.style.visibility";
 
@@ -48,7 +50,7 @@ beforeAll(async () => {
   const environment = { ...process.env, DISPLAY: display.name };
   application = await startApplication(folder.path, folder.path, { environment });
   window = await vi.waitUntil(() => application.shell.windows()[0], SOON);
-  await vi.waitUntil(hasCaret, SOON);
+  await vi.waitUntil(isPairingShown, SOON);
   const { code } = (client as { output: { code: string }[] }[])[0]!.output[0]!;
   await window.evaluate(`${code};0`);
   await window.evaluate("windowClient.open(localStorage.getItem('nuvrel.desktopPairingCode'))");
@@ -56,6 +58,7 @@ beforeAll(async () => {
   trustCertificate(await readFile(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), cloudPort);
   phone = await Phone.start({ name: "Phone", cloudRelayUrl: `wss://127.0.0.1:${cloudPort}/v2/connect` });
   await phone.pairByLink((await window.evaluate("windowClient.invite('111111')")) as string);
+  await vi.waitUntil(hasCaret, SOON); // the window has seen the phone come
 });
 afterAll(async () => {
   phone?.close();

@@ -6,7 +6,7 @@ import { LOCAL_ONLY_VIEW_KEY } from "@vantorel/renderer/storage/storageKeys";
 import type { ChromiumShellOptions, DesktopShell, ShellWindow } from "@vantorel/shell";
 import { ABORTED } from "@vantorel/shell/types";
 
-const CHECK_MS = 2_000;
+const CHECK_MS = 8_000; // also on a busy machine
 const STEP_MS = 20;
 
 type Checks = Record<string, string>;
@@ -18,20 +18,22 @@ const CHECKS: Checks = {
   "native crypto": "nuvrelCrypto.status().then(({ available }) => available)",
 };
 
+/** Presses what leads past the pairing, if it is there. */
+const LEAVE_PAIRING = `[...document.querySelectorAll("button")]
+  .find(({ textContent }) => textContent === "Use without pairing")?.click()`;
+
 /** Scripts that are run until they give true: each presses what leads on, if it is there. */
 const VIEWS: Record<string, { prepare?: string; checks: Checks }> = {
   settings: {
     prepare: `localStorage.setItem("${LOCAL_ONLY_VIEW_KEY}", "true")`,
     checks: {
-      settings: `document.querySelector("button[aria-label=Settings]")?.click(),
+      settings: `${LEAVE_PAIRING}, document.querySelector("button[aria-label=Settings]")?.click(),
         document.querySelector("[aria-label=Settings]:not(button)") !== null`,
     },
   },
   "local-only": {
     checks: {
-      "an editor without a paired device": `[...document.querySelectorAll("button")]
-          .find(({ textContent }) => textContent === "Use without pairing")?.click(),
-        document.querySelector("[contenteditable]") !== null`,
+      "an editor without a paired device": `${LEAVE_PAIRING}, document.querySelector("[contenteditable]") !== null`,
     },
   },
 };

@@ -52,6 +52,7 @@ it("a keystroke in the whole window is on the screen about as soon as in the bar
   await bare.waitForFunction(() => window.measurements);
   await bare.evaluate((length) => window.measurements.open(length), NOTE.length);
   const whole = await open("index.html");
+  await whole.getByRole("button", { name: "Use without pairing" }).click();
   await whole.locator("[role=textbox]:focus").waitFor();
   await whole.keyboard.insertText(NOTE);
   await Promise.all([watchKeys(bare), watchKeys(whole)]);

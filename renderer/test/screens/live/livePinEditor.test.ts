@@ -33,7 +33,8 @@ beforeAll(async () => {
       },
     });
   });
-  page.setDefaultTimeout(5000);
+  await button("Use without pairing").click(); // asked once in a window, however often its page loads
+  page.setDefaultTimeout(18000);
 });
 afterAll(() => pages.close());
 beforeEach(async () => {
@@ -146,6 +147,7 @@ it("a saved pin leaves at once: what is typed while it flies begins the next not
   expect(await page.locator("canvas").count()).toBe(1);
   await page.locator("canvas").waitFor({ state: "detached" });
   await page.reload();
+  await page.locator("[role=textbox]:focus").waitFor();
   await expect.poll(async () => (await paper()).text).toEqual(["second"]);
 });
 

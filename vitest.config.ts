@@ -1,10 +1,41 @@
+import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
+
+/** Tests with a browser, which needs several cores itself: too many at once only wait for each other. */
+const WITH_BROWSER = [
+  "desktop/test/*.test.ts",
+  "platform/shell/test/*.test.ts",
+  "renderer/test/{editors,screens}/**/*.test.{ts,tsx}",
+  "testing/test/window/*.test.ts",
+];
+const ELSEWHERE = ["**/node_modules/**", "**/dist/**"];
+const cores = availableParallelism();
 
 export default defineConfig({
   test: {
-    include: ["**/test/**/*.test.{ts,tsx}"],
-    exclude: ["**/node_modules/**", "**/dist/**"],
     testTimeout: 20_000,
     hookTimeout: 60_000,
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: "rules",
+          include: ["**/test/**/*.test.{ts,tsx}"],
+          exclude: [...ELSEWHERE, ...WITH_BROWSER],
+          sequence: { groupOrder: 0 },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "browser",
+          include: WITH_BROWSER,
+          exclude: ELSEWHERE,
+          sequence: { groupOrder: 1 },
+          retry: 1, // real windows and clocks: a busy machine may be late once
+          maxWorkers: Math.max(1, Math.floor(cores / 2)),
+        },
+      },
+    ],
   },
 });

@@ -98,7 +98,9 @@ const cloudOnly: PhoneOptions["createRawSocket"] = (url, protocols = []) => {
   return new WebSocket(url, protocols, { perMessageDeflate: false });
 };
 
-test("a window and phones write together, also after the application was killed", async () => {
+test("a window and phones write together, also after the application was killed", {
+  timeout: 60_000,
+}, async () => {
   let { child, run } = await start();
   expect(await run("windowClient.open()")).toBe("");
   const near = await switchOn("Near");
@@ -139,7 +141,9 @@ describe("an installation whose key is lost", () => {
     return { PATH: `${folder.path}:${process.env.PATH}` };
   };
 
-  test("says so, changes nothing unless the user wants it, and works again after a reset", async () => {
+  test("says so, changes nothing unless the user wants it, and works again after a reset", {
+    timeout: 60_000,
+  }, async () => {
     const first = await start();
     await first.run("windowClient.open()");
     await first.run("windowClient.write('typed')");

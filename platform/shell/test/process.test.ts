@@ -55,11 +55,12 @@ function start(mode = "", environment: NodeJS.ProcessEnv = { DISPLAY: display.na
   };
 }
 
+/** Those of browsers: a sentence of ours on the screen outlives the start that it is about. */
 const shownWindows = async () => {
-  const { stdout } = await promisify(execFile)("wmctrl", ["-l"], {
+  const { stdout } = await promisify(execFile)("wmctrl", ["-lx"], {
     env: { ...process.env, DISPLAY: display.name },
   });
-  return stdout.split("\n").filter(Boolean).length;
+  return stdout.split("\n").filter((line) => line && !line.includes("zenity"));
 };
 
 test("a second start tells the first one and ends; a quit that is held back goes on when asked again", async () => {
@@ -77,11 +78,11 @@ test("a second start tells the first one and ends; a quit that is held back goes
 test("the windows go with a killed main process, and the next start finds everything free", async () => {
   const first = start();
   await first.said("loaded");
-  await expect.poll(shownWindows, { timeout: 10_000 }).toBe(1);
+  await expect.poll(shownWindows, { timeout: 10_000 }).toHaveLength(1);
   first.process.kill("SIGKILL");
   const next = start();
   await next.said("loaded");
-  await expect.poll(shownWindows, { timeout: 10_000 }).toBe(1);
+  await expect.poll(shownWindows, { timeout: 10_000 }).toHaveLength(1);
   next.process.kill("SIGTERM");
   expect(await next.ended).toBe(0);
 });
@@ -170,7 +171,7 @@ test("a browser whose profile is damaged doesn't bother the user with it", async
   for (const name of ["History", "Web Data"]) await mkdir(`${profile}/${name}/no file`, { recursive: true });
   const next = start();
   await next.said("loaded");
-  await expect.poll(shownWindows, { timeout: 10_000 }).toBe(1);
+  await expect.poll(shownWindows, { timeout: 10_000 }).toHaveLength(1);
   next.process.kill("SIGTERM");
   expect(await next.ended).toBe(0);
 });

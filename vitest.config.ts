@@ -32,7 +32,6 @@ export default defineConfig({
           include: WITH_BROWSER,
           exclude: ELSEWHERE,
           sequence: { groupOrder: 1 },
-          retry: 1, // real windows and clocks: a busy machine may be late once
           maxWorkers: Math.max(1, Math.floor(cores / 2)),
         },
       },

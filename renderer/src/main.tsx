@@ -1,4 +1,5 @@
 import { createElement } from "react";
+import { standaloneRoom } from "./relocation/standaloneRoom.js";
 import { restoreSavedConnection } from "./screens/main/restoreSavedConnection.js";
 import { openWindowStorage } from "./storage/keptStorage.js";
 import "./styles/base.css";
@@ -19,7 +20,7 @@ async function rendererBootstrap(root: HTMLElement): Promise<void> {
     if (globalThis.nuvrelDesktopSession && !isPinBoard) {
       const saved = globalThis.nuvrelDesktopSession.read();
       if (!saved?.ok) throw new Error("The saved connection could not be read.");
-      restoreSavedConnection(openWindowStorage(), saved.session ?? null);
+      restoreSavedConnection(openWindowStorage(), saved.session ?? null, standaloneRoom);
     }
     const [{ createRoot }, Screen] = await screens;
     createRoot(root).render(createElement(Screen));

@@ -4,6 +4,7 @@ import { type LocalSecureProfile, loadLocalSecureProfile } from "../../bridge/lo
 import { DEPLOYMENT_ENVIRONMENT } from "../../buildSettings.js";
 import type { MediaAccess } from "../../media/mediaAccess.js";
 import { windowMedia } from "../../media/windowMedia.js";
+import { createRoomRelocation } from "../../relocation/createRoomRelocation.js";
 import type { RoomRelocation } from "../../relocation/relocation.js";
 import { followWindowStorage, openWindowStorage } from "../../storage/keptStorage.js";
 import { DOCUMENT_JOURNAL_CHANNEL, PIN_BOARD_LOCK } from "../../storage/storageKeys.js";
@@ -100,6 +101,10 @@ export const createWindowEnvironment = (
     },
   },
   loadRelayInfo: async (signal) => (await fetch(RELAY_INFO_URL, { signal })).json(),
+  relocation: createRoomRelocation({
+    copy: (media) => windowMedia.copyMediaToCanonicalRoom(media),
+    move: (media) => windowMedia.moveMediaToCanonicalRoom(media),
+  }),
   sandbox: createSandboxAccess(),
   reopen() {
     const address = new URL(location.href);

@@ -16,6 +16,7 @@ import {
 import { followWindowStorage } from "../../storage/keptStorage.js";
 import { FORMATTING_CONTEXT_RESET_KEY } from "../../storage/storageKeys.js";
 import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
+import { clearDrawings, clearNote, setDrawings, setImageWidth, setText } from "../content/noteChanges.js";
 import { usePinContent } from "../content/usePinContent.js";
 import { FIRST_DRAWING_SETTINGS } from "../tools/drawingSettings.js";
 import { LiveHeader } from "./LiveHeader.js";
@@ -116,8 +117,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
     uploadingDeviceId: deviceId,
     onUploadEnd: (attachment) =>
       editing.setDocument((current) => endUploads(current, deviceId, [attachment])),
-    onResize: (id, width) =>
-      editing.applyNoteChange(note.id, changes.setImageWidth(id, width), { kind: "editing" }),
+    onResize: (id, width) => editing.applyNoteChange(note.id, setImageWidth(id, width), { kind: "editing" }),
     showError: setError,
   });
   useAutoDelete({
@@ -160,7 +160,8 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const openDevices = props.renderDevices && (() => openOverlay("devices"));
   const setAutoDeleteSeconds = (seconds: number) =>
     editing.setDocument(changes.setAutoDeleteSeconds(seconds));
-  const clearShownPin = () => editing.applyNoteChange(note.id, changes.clearShownPin, { kind: "editing" });
+  const clearShownPin = () => editing.applyNoteChange(note.id, clearNote, { kind: "editing" });
+  const clearAllDrawings = () => editing.applyNoteChange(note.id, clearDrawings, { kind: "drawing" });
 
   useEscape([
     { isOpen: error !== null, close: () => setError(null) },
@@ -256,7 +257,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
             onChange(text, richText, attachments, selectionAfter, selectionBefore) {
               reports.writing(selectionAfter, note.id);
               remoteCaret.followEdit(note.text, text);
-              editing.applyNoteChange(note.id, changes.setText(text, richText, attachments), {
+              editing.applyNoteChange(note.id, changes.settleColor(setText(text, richText, attachments)), {
                 kind: "editing",
                 selectionBefore,
                 selectionAfter,
@@ -287,7 +288,11 @@ export function LivePinEditor(props: LivePinEditorProps) {
             onBeginChange: () => editing.beginDrawingChange(),
             onChange(drawings, previous) {
               reports.writing();
-              editing.applyNoteChange(note.id, changes.setDrawings(drawings, previous), "continued");
+              editing.applyNoteChange(
+                note.id,
+                changes.settleColor(setDrawings(drawings, previous)),
+                "continued",
+              );
             },
             onTouch: () => popup.isOpen && closePopup(),
           }}
@@ -322,9 +327,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
           onPopupOpenChange={(isOpen) => setPopup((before) => ({ ...before, isOpen }))}
           canUndoDrawing={editing.canUndoDrawing(note)}
           onUndoDrawing={undo}
-          onClearDrawings={() =>
-            editing.applyNoteChange(note.id, changes.clearAllDrawings, { kind: "drawing" })
-          }
+          onClearDrawings={clearAllDrawings}
         >
           <PinActions
             content={content}

@@ -19,6 +19,9 @@ export interface OwnChange extends EditHistoryEntry {
   selectionAfter?: TextSelection;
 }
 
+/** How a change is remembered: as a step of its own, or as more of the drawing before it. */
+export type ChangeRecord = Omit<OwnChange, keyof EditHistoryEntry> | "continued";
+
 /** What was taken back, and can be repeated. */
 type UndoneChange = OwnChange | (EditHistoryEntry & { kind: "others" });
 
@@ -46,16 +49,21 @@ export interface HistoryStep {
  * A change made here. Nothing that was taken back before it can be repeated after it. `limit` bounds the steps of both
  * kinds together.
  */
-export const recordChange = (history: NoteHistory, change: OwnChange, limit?: number): NoteHistory => ({
-  ...history,
-  own: joinOldest([...history.own, change], change.kind, limit),
-  undone: [],
-});
+export function recordChange(
+  history: NoteHistory,
+  change: EditHistoryEntry,
+  record: ChangeRecord,
+  limit?: number,
+): NoteHistory {
+  if (record === "continued") return continueDrawing(history, change);
+  const own = [...history.own, { ...record, ...change }];
+  return { ...history, own: joinOldest(own, record.kind, limit), undone: [] };
+}
 
 /** The newest drawing goes on: a gesture reports what it has drawn so far. */
-export function continueDrawing(history: NoteHistory, next: EditHistoryEntry): NoteHistory {
+function continueDrawing(history: NoteHistory, next: EditHistoryEntry): NoteHistory {
   const newest = history.own.findLast(({ kind }) => kind === "drawing");
-  if (!newest) return recordChange(history, { ...next, kind: "drawing" });
+  if (!newest) return recordChange(history, next, { kind: "drawing" });
   const own = history.own.map((change) => (change === newest ? joinChanges(newest, next) : change));
   return { ...history, own };
 }

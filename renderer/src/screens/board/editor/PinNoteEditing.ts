@@ -1,20 +1,16 @@
 import {
-  type Attachment,
-  type DrawingPath,
+  type EditHistoryEntry,
   hasSameContent,
-  mergeListByIdThreeWay,
-  type NoteColor,
   type NuvrelNote,
-  type RichText,
   type TextSelection,
 } from "@vantorel/protocol";
 import { isWithinTextLimit } from "../../../editors/index.js";
+import type { NoteChange } from "../../content/noteChanges.js";
 import {
-  continueDrawing,
+  type ChangeRecord,
   EMPTY_HISTORY,
   type HistoryStep,
   type NoteHistory,
-  type OwnChange,
   recordChange,
   recordOthersChange,
   redoChange,
@@ -32,9 +28,6 @@ export interface PinNoteHost {
   onChange(note: NuvrelNote, previous: NuvrelNote, isContinued: boolean): NuvrelNote | null;
   showTextLimit(): void;
 }
-
-/** How a change is remembered: as a step of its own, as more of the gesture before it, or not at all. */
-type Recorded = Pick<OwnChange, "selectionBefore" | "selectionAfter"> | "continued" | null;
 
 /** What is done to a pin while it is open in its card, and the way back. */
 export class PinNoteEditing {
@@ -66,7 +59,7 @@ export class PinNoteEditing {
       this.#history = recordOthersChange(this.#history, { before, localAfter: note });
   }
 
-  applyPinNoteChange(change: (note: NuvrelNote) => NuvrelNote, recorded: Recorded = {}): boolean {
+  applyPinNoteChange(change: NoteChange, record: ChangeRecord | null = { kind: "editing" }): boolean {
     const before = this.#note;
     const changed = change(before);
     if (changed === before) return false;
@@ -74,26 +67,18 @@ export class PinNoteEditing {
       this.host().showTextLimit();
       return false;
     }
-    const isContinued = recorded === "continued" && this.#hasDrawn;
+    const isContinued = record === "continued" && this.#hasDrawn;
     const note = this.host().onChange({ ...changed, updatedAt: Date.now() }, before, isContinued);
     if (!note) return false;
     this.#note = note;
-    if (recorded === "continued") {
-      this.#history = continueDrawing(this.#history, { before, localAfter: note });
-      this.#hasDrawn = true;
-    } else if (recorded)
-      this.#history = recordChange(
-        this.#history,
-        { ...recorded, kind: "editing", before, localAfter: note },
-        PIN_NOTE_UNDO_LIMIT,
-      );
+    if (record) this.#record({ before, localAfter: note }, record);
+    if (record === "continued") this.#hasDrawn = true;
     return true;
   }
 
   /** Announces a gesture with the drawing tools, which reports its changes as continued. */
   beginDrawing(): void {
-    const gesture: OwnChange = { kind: "drawing", before: this.#note, localAfter: this.#note };
-    this.#history = recordChange(this.#history, gesture, PIN_NOTE_UNDO_LIMIT);
+    this.#record({ before: this.#note, localAfter: this.#note }, { kind: "drawing" });
     this.#hasDrawn = false;
   }
 
@@ -106,6 +91,10 @@ export class PinNoteEditing {
     return this.#step(redoChange);
   }
 
+  #record(change: EditHistoryEntry, record: ChangeRecord): void {
+    this.#history = recordChange(this.#history, change, record, PIN_NOTE_UNDO_LIMIT);
+  }
+
   /** A step that the note has no room for stays where it is. */
   #step(find: (history: NoteHistory, note: NuvrelNote) => HistoryStep | null): TextSelection | null {
     const step = find(this.#history, this.#note);
@@ -114,39 +103,3 @@ export class PinNoteEditing {
     return step.selection;
   }
 }
-
-type NoteChange = (note: NuvrelNote) => NuvrelNote;
-
-export const setText =
-  (text: string, richText: RichText | undefined, attachments: Attachment[]): NoteChange =>
-  ({ richText: _, ...note }) => ({ ...note, text, ...(richText && { richText }), attachments });
-
-/** `previous` is the list that was drawn on: what others have drawn since then stays. */
-export const setDrawings =
-  (drawings: DrawingPath[], previous: DrawingPath[]): NoteChange =>
-  (note) => ({
-    ...note,
-    drawings:
-      note.drawings === previous ? drawings : mergeListByIdThreeWay(drawings, previous, note.drawings),
-  });
-
-export const setColor =
-  (color: NoteColor): NoteChange =>
-  (note) =>
-    (note.color ?? "default") === color ? note : { ...note, color };
-
-export const setImageWidth =
-  (attachmentId: string, displayWidth: number): NoteChange =>
-  (note) => ({
-    ...note,
-    attachments: note.attachments.map((attachment) =>
-      attachment.id === attachmentId ? ({ ...attachment, displayWidth } as Attachment) : attachment,
-    ),
-  });
-
-export const clearPinNote: NoteChange = ({ richText: _, ...note }) => ({
-  ...note,
-  text: "",
-  attachments: [],
-  drawings: [],
-});

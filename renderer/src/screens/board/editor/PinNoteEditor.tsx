@@ -1,4 +1,4 @@
-import type { NuvrelNote, TextSelection } from "@vantorel/protocol";
+import type { NoteColor, NuvrelNote, TextSelection } from "@vantorel/protocol";
 import {
   type CSSProperties,
   type KeyboardEvent,
@@ -21,20 +21,13 @@ import {
   type RichTextEditorHandle,
 } from "../../../editors/index.js";
 import { type MediaAccess, useAttachmentMedia } from "../../../media/index.js";
+import { clearDrawings, clearNote, setDrawings, setImageWidth, setText } from "../../content/noteChanges.js";
 import { placeAttachments } from "../../content/placeAttachments.js";
 import { usePinContent } from "../../content/usePinContent.js";
 import { FIRST_DRAWING_SETTINGS, inkOf } from "../../tools/drawingSettings.js";
 import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import { type PinEditorMode, type PinEditorPopup, PinEditorToolbar } from "./PinEditorToolbar.js";
-import {
-  clearPinNote,
-  PinNoteEditing,
-  type PinNoteHost,
-  setColor,
-  setDrawings,
-  setImageWidth,
-  setText,
-} from "./PinNoteEditing.js";
+import { PinNoteEditing, type PinNoteHost } from "./PinNoteEditing.js";
 import styles from "./PinNoteEditor.module.css";
 import { useSettled } from "./useSettled.js";
 
@@ -119,6 +112,17 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.setSelection(selection, true));
   };
   const undo = () => goOnAt(editing.undoPinNoteChange());
+  const clearPinNote = () => {
+    editing.applyPinNoteChange(clearNote);
+    setPopup(null);
+    focusSoon();
+  };
+  const setColor = (color: NoteColor) => {
+    editing.applyPinNoteChange((current) =>
+      (current.color ?? "default") === color ? current : { ...current, color },
+    );
+    setPopup(null);
+  };
   const leaveMode = () => {
     setTool("select");
     setMode("actions");
@@ -197,6 +201,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
           style={noteTypography(width)}
           onChange={(next, richText, attachments, selectionAfter, selectionBefore) =>
             editing.applyPinNoteChange(setText(next, richText, attachments), {
+              kind: "editing",
               selectionBefore,
               selectionAfter,
             })
@@ -254,18 +259,11 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         onToolChange={setTool}
         onDrawingSettingsChange={setDrawing}
         onUndo={undo}
-        onColorChange={(next) => {
-          editing.applyPinNoteChange(setColor(next));
-          setPopup(null);
-        }}
+        onColorChange={setColor}
         onPaste={() => void content.pasteIntoPin()}
         onAddMedia={content.openMediaPicker}
-        onClearDrawings={() => editing.applyPinNoteChange((current) => ({ ...current, drawings: [] }))}
-        onClear={() => {
-          editing.applyPinNoteChange(clearPinNote);
-          setPopup(null);
-          focusSoon();
-        }}
+        onClearDrawings={() => editing.applyPinNoteChange(clearDrawings)}
+        onClear={clearPinNote}
         onDuplicate={props.onDuplicate}
         onBringToFront={props.onBringToFront}
         onSendToBack={props.onSendToBack}

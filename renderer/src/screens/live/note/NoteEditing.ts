@@ -7,12 +7,11 @@ import {
 } from "@vantorel/protocol";
 import { isWithinTextLimit } from "../../../editors/index.js";
 import {
+  type ChangeRecord,
   canUndoDrawing,
-  continueDrawing,
   EMPTY_HISTORY,
   type HistoryStep,
   type NoteHistory,
-  type OwnChange,
   recordChange,
   recordOthersChange,
   redoChange,
@@ -34,9 +33,6 @@ export interface NoteEditingHost {
 }
 
 export type NoteChange = (note: NuvrelNote, document: LiveDocument) => NuvrelNote;
-
-/** How a change is remembered: as a step of its own, as more of the drawing before it, or not at all. */
-export type ChangeRecord = Omit<OwnChange, "before" | "localAfter"> | "continued" | null;
 
 /** Every change that this window makes in the open note, and the way back. */
 export class NoteEditing {
@@ -69,7 +65,7 @@ export class NoteEditing {
   }
 
   /** Changes the note if it is still the open one. False when nothing changed. */
-  applyNoteChange(noteId: string, change: NoteChange, record: ChangeRecord = null): boolean {
+  applyNoteChange(noteId: string, change: NoteChange, record: ChangeRecord | null = null): boolean {
     const { clientId, isDrawing, layout, showTextLimit, showRefusal } = this.host();
     let before: NuvrelNote | null = null;
     let isWanted = false;
@@ -123,13 +119,8 @@ export class NoteEditing {
     return this.#histories.get(id) ?? EMPTY_HISTORY;
   }
 
-  #record(change: { before: NuvrelNote; localAfter: NuvrelNote }, record: NonNullable<ChangeRecord>): void {
-    const history = this.#historyOf(change.before);
-    const next =
-      record === "continued"
-        ? continueDrawing(history, change)
-        : recordChange(history, { ...record, ...change });
-    this.#histories.set(change.before.id, next);
+  #record(change: { before: NuvrelNote; localAfter: NuvrelNote }, record: ChangeRecord): void {
+    this.#histories.set(change.before.id, recordChange(this.#historyOf(change.before), change, record));
   }
 
   /** A step that the note has no room for stays where it is. */

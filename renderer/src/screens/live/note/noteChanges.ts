@@ -1,60 +1,24 @@
 import {
-  type Attachment,
   computeAutoClearDeadline,
-  type DrawingPath,
   getAutoClearSeconds,
   type LiveDocument,
-  mergeListByIdThreeWay,
   type NoteColor,
   normalizeAutoClearSeconds,
-  type RichText,
 } from "@vantorel/protocol";
+import type { NoteChange as PlainNoteChange } from "../../content/noteChanges.js";
 import type { NoteChange } from "./NoteEditing.js";
 
-// What the tools of the live note's window do to it. The first change of a note settles its colour.
+// What only the tools of the live note's window do.
 
-export const setText =
-  (text: string, richText: RichText | undefined, attachments: Attachment[]): NoteChange =>
-  ({ richText: _, ...note }, { defaultColor }) => ({
-    ...note,
-    text,
-    ...(richText && { richText }),
-    attachments,
-    color: note.color ?? defaultColor,
-  });
-
-/** `previous` is the list that was drawn on: what others have drawn since then stays. */
-export const setDrawings =
-  (drawings: DrawingPath[], previous: DrawingPath[]): NoteChange =>
-  (note, { defaultColor }) => ({
-    ...note,
-    drawings:
-      note.drawings === previous ? drawings : mergeListByIdThreeWay(drawings, previous, note.drawings),
-    color: note.color ?? defaultColor,
-  });
+/** The first thing that is put into a note settles its colour. */
+export const settleColor =
+  (change: PlainNoteChange): NoteChange =>
+  (note, { defaultColor }) => ({ ...change(note), color: note.color ?? defaultColor });
 
 export const setShownPinColour =
   (color: NoteColor): NoteChange =>
   (note) =>
     note.color === color ? note : { ...note, color };
-
-export const setImageWidth =
-  (attachmentId: string, displayWidth: number): NoteChange =>
-  (note) => ({
-    ...note,
-    attachments: note.attachments.map((attachment) =>
-      attachment.id === attachmentId ? ({ ...attachment, displayWidth } as Attachment) : attachment,
-    ),
-  });
-
-export const clearShownPin: NoteChange = ({ richText: _, ...note }) => ({
-  ...note,
-  text: "",
-  attachments: [],
-  drawings: [],
-});
-
-export const clearAllDrawings: NoteChange = (note) => ({ ...note, drawings: [] });
 
 export const setAutoDeleteSeconds =
   (seconds: number) =>

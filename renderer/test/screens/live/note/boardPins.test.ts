@@ -1,8 +1,9 @@
 import { computeAutoClearDeadline, expireAutoClear, type LiveDocument } from "@vantorel/protocol";
 import { expect, it } from "vitest";
+import { clearNote } from "../../../../src/screens/content/noteChanges.js";
 import { placeAttachments } from "../../../../src/screens/content/placeAttachments.js";
 import { saveLivePin } from "../../../../src/screens/live/note/boardPins.js";
-import { clearShownPin, setAutoDeleteSeconds } from "../../../../src/screens/live/note/noteChanges.js";
+import { setAutoDeleteSeconds } from "../../../../src/screens/live/note/noteChanges.js";
 import { contentOf, insertPicture, openEditing, write } from "./openEditing.js";
 
 const LAYOUT = { version: 1, width: 424, height: 425 } as const;
@@ -32,7 +33,7 @@ it("a second press on the button, and a note of blanks, save nothing", () => {
   const { document } = opened.editing;
   const once = save(document);
   expect(saveLivePin(once, document.active.id, LAYOUT)).toBe(once);
-  opened.change(clearShownPin);
+  opened.change(clearNote);
   opened.change(write(0, " \n "));
   expect(save(opened.editing.document)).toBe(opened.editing.document);
 });

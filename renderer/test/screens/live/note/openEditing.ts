@@ -10,11 +10,8 @@ import {
   remapInlineAttachmentOffsets,
   remapRichTextAfterEdit,
 } from "@vantorel/protocol";
-import {
-  type ChangeRecord,
-  type NoteChange,
-  NoteEditing,
-} from "../../../../src/screens/live/note/NoteEditing.js";
+import { type NoteChange, NoteEditing } from "../../../../src/screens/live/note/NoteEditing.js";
+import type { ChangeRecord } from "../../../../src/screens/undo/noteHistory.js";
 
 /** A window's editing with a session that takes every change up to a length, and other devices that change the same note. */
 export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Infinity) {

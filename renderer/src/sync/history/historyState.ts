@@ -8,6 +8,7 @@ import {
   mergeAutoDeletedNotes,
   type NuvrelNote,
   restoreAutoDeletedHistory,
+  type WithoutEnvelope,
 } from "@vantorel/protocol";
 import type { DocumentState } from "../document/documentState.js";
 import { editDocument } from "../document/editDocument.js";
@@ -77,7 +78,6 @@ const withoutIds = (
 const keepWhere = <Item>(list: readonly Item[], isKept: (item: Item) => boolean): readonly Item[] =>
   list.every(isKept) ? list : list.filter(isKept);
 
-type WithoutEnvelope<Message> = Message extends { code: string } ? Omit<Message, "code" | "clientId"> : never;
 /** A command as the relay gets it, without the fields that say who sends it. */
 export type HistoryMessage = WithoutEnvelope<
   Extract<ClientMessage, { type: "history:archive" | "history:restore" | "history:delete" }>

@@ -1,4 +1,4 @@
-import type { ClientMessage } from "@vantorel/protocol";
+import type { ClientMessage, WithoutEnvelope } from "@vantorel/protocol";
 import type { DesktopIdentity } from "../../bridge/desktopIdentity.js";
 import type { LocalSecureProfile } from "../../bridge/localSecureProfile.js";
 import type { SyncConnection } from "../connection/syncConnection.js";
@@ -12,7 +12,6 @@ import type { SessionEnvironment, WindowChannel } from "./environment.js";
 import type { AutoClearPresentation } from "./presentation.js";
 import type { WindowIdentity } from "./windowIdentity.js";
 
-type WithoutEnvelope<Message> = Message extends { code: string } ? Omit<Message, "code" | "clientId"> : never;
 /** A message to the relay without the fields that say who sends it. */
 export type OutgoingMessage = WithoutEnvelope<ClientMessage>;
 

@@ -15,29 +15,13 @@ import {
   ROOM_RELOCATION_CLEANUP_KEY,
 } from "../../src/storage/storageKeys.js";
 import type { WindowStorage } from "../../src/storage/windowStorage.js";
-import { MemoryStorage } from "../support/memoryStorage.js";
+import type { MemoryStorage } from "../support/memoryStorage.js";
+import { MortalStorage } from "../support/mortalStorage.js";
 import { documentOf, note } from "../support/notes.js";
 
 const MAIN = "desktop-main";
 const BOARD = "desktop-board";
 const ROOMS = ["111111", "222222", "333333"];
-
-/** Dies after so many writes: from then on nothing is stored any more, until the next start. */
-class MortalStorage extends MemoryStorage {
-  writesLeft = Number.POSITIVE_INFINITY;
-
-  constructor() {
-    super();
-    const { setItem, removeItem } = this;
-    this.setItem = (key, text) => this.#write(() => setItem(key, text));
-    this.removeItem = (key) => this.#write(() => removeItem(key));
-  }
-
-  #write(write: () => void): void {
-    if (this.writesLeft-- <= 0) throw new Error("The window is gone.");
-    write();
-  }
-}
 
 /** The store as one page sees it: what a page knows about the store ends with the page. */
 const openPage = (storage: MemoryStorage): WindowStorage => ({

@@ -87,13 +87,18 @@ export class TestWindow {
     return this.session.getState();
   }
 
-  /** The relay lets it in. */
-  async connect(snapshot: Partial<RoomSnapshot> & { document: LiveDocument }): Promise<void> {
+  /** The relay has its first message, and hasn't answered yet. */
+  async greet(): Promise<void> {
     await new Promise((resolve) => setImmediate(resolve)); // the main process has answered
     this.clock.advance(1500);
     if (this.#listeners.size === 0) throw new Error("It doesn't connect.");
     this.#isOpen = true;
     this.#emit("open", {});
+  }
+
+  /** The relay lets it in. */
+  async connect(snapshot: Partial<RoomSnapshot> & { document: LiveDocument }): Promise<void> {
+    await this.greet();
     this.sent = [];
     this.receive({
       type: "snapshot",

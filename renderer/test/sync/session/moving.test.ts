@@ -1,0 +1,67 @@
+import { expect, test, vi } from "vitest";
+import { createRoomRelocation } from "../../../src/relocation/createRoomRelocation.js";
+import { standaloneRoom } from "../../../src/relocation/standaloneRoom.js";
+import { restoreSavedConnection } from "../../../src/screens/main/restoreSavedConnection.js";
+import { PAIRING_CODE_KEY } from "../../../src/storage/storageKeys.js";
+import { MortalStorage } from "../../support/mortalStorage.js";
+import { documentOf, note } from "../../support/notes.js";
+import { TestWindow } from "./testWindow.js";
+
+vi.spyOn(console, "debug").mockImplementation(() => {});
+
+const GROUP_ROOM = "123456";
+const media = async () => {};
+const relocation = createRoomRelocation({ copy: media, move: media });
+
+/** The page begins as the application's entry lets it. The main process still names the group's room. */
+function start(storage: MortalStorage): TestWindow {
+  const deviceId = storage.getItem("nuvrel.desktopDeviceId");
+  const saved = deviceId && { version: 1, deviceId, roomCode: GROUP_ROOM, paired: false };
+  restoreSavedConnection(storage, saved || null, standaloneRoom);
+  const roomCode = storage.getItem(PAIRING_CODE_KEY)!;
+  return new TestWindow({ roomCode }, storage, undefined, { relocation });
+}
+
+const textsOf = ({ state: { document } }: TestWindow) =>
+  [document.live, ...document.pins].map(({ text }) => text);
+
+test("a desktop that was removed goes on in a room of its own with every pin, wherever it is killed on the way", async () => {
+  const texts = ["typed last", "one", "two"];
+  let hasMoved = false;
+  for (let writes = 0; !hasMoved; writes++) {
+    const storage = new MortalStorage();
+    storage.setItem(PAIRING_CODE_KEY, GROUP_ROOM);
+    let window = start(storage);
+    const pins = [note("one", "one"), note("two", "two")];
+    await window.connect({ document: documentOf(note("live"), pins, { version: 5 }) });
+    window.write("typed last");
+
+    storage.writesLeft = writes;
+    const { deviceId } = window.state;
+    const removal = { targetDeviceId: deviceId, targetClientId: deviceId, removedBy: "phone" };
+    window.receive({ type: "device:removed", disposition: "revoked", ...removal });
+    await vi.waitFor(() => expect(window.state.selfRemoved || window.state.error).toBeTruthy());
+    hasMoved = window.state.selfRemoved;
+    window.close();
+
+    storage.writesLeft = Number.POSITIVE_INFINITY;
+    window = start(storage);
+    expect(textsOf(window), `killed after ${writes} writes`).toEqual(texts);
+    if (window.state.code === GROUP_ROOM) {
+      await window.greet();
+      window.receive({ type: "error", code: "device_removed", message: "This device was removed." });
+      await vi.waitFor(() => expect(window.state.selfRemoved).toBe(true));
+      window.close();
+      window = start(storage);
+    }
+    const { code } = window.state;
+    expect(code).not.toBe(GROUP_ROOM);
+    await window.connect({ code, document: documentOf(note("fresh"), [], { version: 1 }) });
+    expect(
+      window.take("document:update").at(-1)?.document.pins,
+      `killed after ${writes} writes`,
+    ).toHaveLength(2);
+    expect(textsOf(window), `killed after ${writes} writes`).toEqual(texts);
+    window.close();
+  }
+});

@@ -1,5 +1,4 @@
 import { randomBytes } from "node:crypto";
-import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
@@ -33,8 +32,9 @@ export async function openRequestServer<Window extends { readonly pageOrigin: st
   ): Promise<boolean> {
     const door = doors.get(headers["sec-websocket-protocol"] ?? "");
     if (!door || door.window.pageOrigin !== origin) return false;
-    if (door.visitor) {
-      const gone = once(door.visitor, "close");
+    const { visitor } = door;
+    if (visitor) {
+      const gone = new Promise((done) => visitor.once("close", done)); // also when it breaks off with an error
       await Promise.race([gone, wait(PREDECESSOR_MS, undefined, { ref: false })]);
     }
     if (door.visitor || socket.destroyed) return false;

@@ -1,6 +1,9 @@
+import { once } from "node:events";
+import type { IncomingMessage } from "node:http";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import type { ShellWindow } from "../src/index.js";
+import { openRequestServer } from "../src/requests.js";
 import { killBrowser, openShell, type TestShell } from "./openShell.js";
 import { htmlPage, PAGE, windowOptions } from "./pages.js";
 
@@ -76,6 +79,21 @@ test("a request needs the window's token and the origin of its page", async () =
     [`vantorel-shell.${token}`, origin], // whose one connection the page has
   ] as const)
     expect(await outcome(protocol, from)).toContain("401");
+});
+
+test("a page that is back before its last connection breaks off gets in", async () => {
+  const pageOrigin = "http://vantorel-app.localhost:1";
+  const server = await openRequestServer(async () => null);
+  const protocol = `vantorel-shell.${server.admit({ pageOrigin })}`;
+  const connect = () => new WebSocket(`ws://127.0.0.1:${server.port}`, [protocol], { origin: pageOrigin });
+  const [{ socket: last }] = (await once(
+    connect().on("error", () => {}),
+    "upgrade",
+  )) as [IncomingMessage];
+  const next = connect();
+  setTimeout(() => last.resetAndDestroy(), 100); // by then the next one waits for it
+  await once(next, "open");
+  server.close();
 });
 
 test("after its connection has broken a page connects again, and whatever it has replaced by then learns no token", async () => {

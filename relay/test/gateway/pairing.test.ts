@@ -1,4 +1,9 @@
-import { buildSecurePairingInvitationUrl, parseSecurePairingInvitationUrl } from "@vantorel/protocol/v2";
+import { inspect } from "node:util";
+import {
+  buildSecurePairingInvitationUrl,
+  parseSecurePairingInvitationUrl,
+  type SecurePeerRecord,
+} from "@vantorel/protocol/v2";
 import { afterEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { startPhoneTest } from "./support/phones.js";
@@ -8,6 +13,7 @@ type PhoneTest = Awaited<ReturnType<typeof startPhoneTest>>;
 let place: PhoneTest;
 afterEach(async () => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
   await place.close();
 });
 
@@ -89,6 +95,16 @@ test.each<[string, string, (place: PhoneTest, link: string) => Promise<void>, ob
     "with another secret",
     "secure_transport_closed",
     (place, link) => refuseLink(place, withWrongSecret(link)),
+  ],
+  [
+    "by six digits that aren't those on its screen",
+    "manual_invitation_unavailable",
+    async ({ desktop, switchOn }) => {
+      // Straight to the desktop: at the cloud relay wrong digits lead to nobody.
+      const createRawSocket = () => new WebSocket(`ws://127.0.0.1:${desktop.port}/sync/v2`);
+      const phone = await switchOn({ createRawSocket });
+      await expect(phone.pairByCode("222222")).rejects.toThrow();
+    },
   ],
   [
     "after the link has expired",
@@ -180,6 +196,47 @@ test("a copied profile is worth nothing without the phone's key, nor is what the
   failures.length = 0;
   await switchOn({ memory: { ...phone.memory, privateKeyBase64 } });
   await expect.poll(() => failures[0]).toBe("reconnect_noise_finalization_failed");
+});
+
+test("no secret is logged while phones pair, fail to, and come back", async () => {
+  const logged: unknown[] = [];
+  for (const level of ["debug", "info", "log", "warn", "error"] as const)
+    vi.spyOn(console, level).mockImplementation((...values) => void logged.push(values));
+  const enrolled: SecurePeerRecord[] = [];
+  place = await startPhoneTest({
+    onDiagnostic: (diagnostic) => logged.push(diagnostic),
+    async savePeers(peers) {
+      enrolled.push(...peers);
+      if (enrolled.length === 1) throw new Error(`Can't write ${JSON.stringify(peers)}`);
+    },
+  });
+  const { window, switchOn, desktop } = place;
+  const link = await window.invite("111111");
+  await expect((await place.switchOnNearby()).pairByLink(link)).rejects.toThrow();
+  const phone = await switchOn();
+  await phone.pairByLink(link);
+  phone.disconnect();
+  phone.reconnect();
+  await expect.poll(() => phone.status).toBe("online");
+
+  const { privateKeyBase64, deviceCredential } = phone.memory;
+  const { localBootstrap } = desktop.secureTransport;
+  const secrets = [
+    parseSecurePairingInvitationUrl(link)!.qrSecret,
+    "111111",
+    privateKeyBase64,
+    deviceCredential,
+    localBootstrap.sessionId,
+    localBootstrap.initiatorDeviceId,
+    ...enrolled.flatMap(({ session, access, listenerRemovalSecret }) => [
+      session,
+      access,
+      listenerRemovalSecret!,
+    ]),
+  ];
+  const log = inspect(logged, { depth: Number.POSITIVE_INFINITY });
+  expect(log).toContain("pairing_peer_persist_failed");
+  expect(secrets.filter((secret) => log.includes(secret))).toEqual([]);
 });
 
 test("a record that arrives twice ends the connection, and what it says is there once", async () => {

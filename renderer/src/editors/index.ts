@@ -7,7 +7,7 @@ export { findDrawingAt } from "./drawing/select/findDrawingAt.js";
 export { clampMenuIntoViewport, placeSelectionMenu } from "./drawing/select/placeSelectionMenu.js";
 export { DrawingToolbar } from "./drawing/toolbar/DrawingToolbar.js";
 export type { SizedTool } from "./drawing/toolbar/toolOptions.js";
-export type { DrawingCanvasProps, DrawingTool } from "./drawing/types.js";
+export type { DrawingCanvasProps, DrawingTool, DrawingToolSettings } from "./drawing/types.js";
 // Pictures for the clipboard.
 export { copyElementAsPng } from "./png/copyElementAsPng.js";
 export { copySvgRegionAsPng } from "./png/copySvgRegionAsPng.js";

@@ -10,7 +10,7 @@ import {
   type ScrollMetrics,
 } from "../../editors/index.js";
 import type { RichTextEditorProps } from "../../editors/text/RichTextEditor.js";
-import { type DrawingSettings, inkOf } from "../tools/drawingSettings.js";
+import { canvasSettingsOf, type DrawingSettings } from "../tools/drawingSettings.js";
 import styles from "./NotePaper.module.css";
 import { ScrollBar } from "./ScrollBar.js";
 
@@ -68,8 +68,6 @@ export function NotePaper({ paper, editor, note, layout, size, text, drawing, ..
     [],
   );
   const { isDrawing, hasSelection, settings } = drawing;
-  const tool = isDrawing ? drawing.tool : "select";
-  const { color, opacity } = inkOf(settings, tool);
   const paperStyle = notePaper(props.color);
   const glow =
     (props.color ?? "default") === "default"
@@ -97,14 +95,7 @@ export function NotePaper({ paper, editor, note, layout, size, text, drawing, ..
         key={note.id}
         active={isDrawing || hasSelection}
         passiveSelectable
-        tool={tool}
-        color={color}
-        opacity={opacity}
-        shape={settings.shape}
-        shapeFilled={settings.shapeFilled}
-        penWidth={settings.sizes.pen}
-        highlighterWidth={settings.sizes.highlighter}
-        eraserSize={settings.sizes.eraser}
+        {...canvasSettingsOf(settings, isDrawing ? drawing.tool : "select")}
         drawings={note.drawings}
         layout={layout}
         deselectSignal={drawing.deselectSignal}

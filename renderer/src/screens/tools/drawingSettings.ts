@@ -1,5 +1,5 @@
 import type { DrawingShape } from "@vantorel/protocol";
-import type { DrawingTool, SizedTool } from "../../editors/index.js";
+import type { DrawingTool, DrawingToolSettings, SizedTool } from "../../editors/index.js";
 
 /** The tools that remember colours of their own. The others show those of the pen. */
 type InkTool = "pen" | "highlighter" | "shape";
@@ -48,6 +48,22 @@ export const FIRST_DRAWING_SETTINGS: DrawingSettings = {
 const inkToolOf = (tool: DrawingTool): InkTool => (tool === "highlighter" || tool === "shape" ? tool : "pen");
 
 export const inkOf = ({ inks }: DrawingSettings, tool: DrawingTool): Ink => inks[inkToolOf(tool)];
+
+/** For the canvas, as long as this tool is out. */
+export function canvasSettingsOf(settings: DrawingSettings, tool: DrawingTool): DrawingToolSettings {
+  const { color, opacity } = inkOf(settings, tool);
+  const { shape, shapeFilled, sizes } = settings;
+  return {
+    tool,
+    color,
+    opacity,
+    shape,
+    shapeFilled,
+    penWidth: sizes.pen,
+    highlighterWidth: sizes.highlighter,
+    eraserSize: sizes.eraser,
+  };
+}
 
 export function changeInk(
   settings: DrawingSettings,

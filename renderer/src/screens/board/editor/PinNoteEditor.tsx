@@ -24,7 +24,7 @@ import { type MediaAccess, useAttachmentMedia } from "../../../media/index.js";
 import { clearDrawings, clearNote, setDrawings, setImageWidth, setText } from "../../content/noteChanges.js";
 import { placeAttachments } from "../../content/placeAttachments.js";
 import { usePinContent } from "../../content/usePinContent.js";
-import { FIRST_DRAWING_SETTINGS, inkOf } from "../../tools/drawingSettings.js";
+import { canvasSettingsOf, FIRST_DRAWING_SETTINGS } from "../../tools/drawingSettings.js";
 import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import { type PinEditorMode, type PinEditorPopup, PinEditorToolbar } from "./PinEditorToolbar.js";
 import { PinNoteEditing, type PinNoteHost } from "./PinNoteEditing.js";
@@ -164,7 +164,6 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     action();
   };
 
-  const { color, opacity } = inkOf(drawing, tool);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: keys and presses of what is in it
     <div
@@ -218,14 +217,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         <DrawingCanvas
           active={isDrawing || isDrawingSelected}
           passiveSelectable
-          tool={isDrawing ? tool : "select"}
-          color={color}
-          opacity={opacity}
-          shape={drawing.shape}
-          shapeFilled={drawing.shapeFilled}
-          penWidth={drawing.sizes.pen}
-          highlighterWidth={drawing.sizes.highlighter}
-          eraserSize={drawing.sizes.eraser}
+          {...canvasSettingsOf(drawing, isDrawing ? tool : "select")}
           drawings={note.drawings}
           layout={scalePinLayoutToWidth(note, width)}
           selectionEdgePadding={0}

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import {
+  createReconnectProfile,
   createRelaySecret,
   runHandshakeStage,
   type SecureJsonSession,
@@ -96,17 +97,13 @@ function createEnrollment(
       createdAt: Date.now(),
     }),
     profile: {
-      version: 2,
-      roomCode: invitation.roomCode,
-      localDeviceId: deviceId,
-      remoteDeviceId: serverDeviceId,
-      remoteFingerprintBase64: serverFingerprintBase64,
-      sessionId: session,
-      groupEpoch: 0,
-      relayUrl: cloudRelayUrl,
-      relayAdmission: { session, access, peer: secureRelayPeerFromFingerprint(fingerprintBase64) },
+      ...createReconnectProfile(
+        { deviceId, fingerprintBase64 },
+        { deviceId: serverDeviceId, fingerprintBase64: serverFingerprintBase64 },
+        { roomCode: invitation.roomCode, relayUrl: cloudRelayUrl, session, access },
+        lanUrls,
+      ),
       listenerRemovalSecret,
-      lanUrls,
     },
   };
 }

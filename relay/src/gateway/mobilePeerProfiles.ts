@@ -1,9 +1,9 @@
 import type { PairingGroupState } from "@vantorel/protocol";
 import {
+  createReconnectProfile,
   digestToken,
   type SecurePeerRecord,
   type SecureReconnectProfile,
-  secureRelayPeerFromFingerprint,
 } from "@vantorel/protocol/v2";
 
 /** Keep the two tokens of a pair apart. Every version must have the same texts. */
@@ -30,7 +30,6 @@ export function createMobilePeerProfiles(
   if (!local) return [];
   // Without a function of comparison the order is that of the code units, the same everywhere.
   const roster = members.map(({ deviceId }) => deviceId).sort();
-  const peerToken = secureRelayPeerFromFingerprint(local.fingerprintBase64);
 
   return [...phones.values()]
     .filter((phone) => phone !== local)
@@ -48,18 +47,7 @@ export function createMobilePeerProfiles(
         ]),
       ]);
       const derive = (purpose: string) => digestToken(`${DOMAIN}\0${purpose}\0${material}`);
-      const session = derive("session");
-      return Object.freeze({
-        version: 2,
-        roomCode,
-        localDeviceId,
-        remoteDeviceId: remote.deviceId,
-        remoteFingerprintBase64: remote.fingerprintBase64,
-        sessionId: session,
-        groupEpoch: 0,
-        relayUrl,
-        relayAdmission: Object.freeze({ session, access: derive("access"), peer: peerToken }),
-        lanUrls: Object.freeze([]),
-      });
+      const secrets = { session: derive("session"), access: derive("access") };
+      return createReconnectProfile(local, remote, { roomCode, relayUrl, ...secrets });
     });
 }

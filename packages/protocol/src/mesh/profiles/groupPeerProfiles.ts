@@ -1,8 +1,8 @@
 import {
   assertSecureReconnectProfile,
+  createReconnectProfile,
   type SecureReconnectProfile,
 } from "../../v2/transport/reconnectProfile.js";
-import { secureRelayPeerFromFingerprint } from "../../v2/transport/relayAdmission.js";
 import { type GroupPeerPairRecord, isGroupPeerPairRecord } from "./groupPeerPairs.js";
 
 /** How one device reaches each member that it has a record with. Throws for malformed records or relay addresses. */
@@ -16,19 +16,12 @@ export function groupPeerProfilesForDevice(
     .filter(({ left, right }) => left.deviceId === localDeviceId || right.deviceId === localDeviceId)
     .map(({ left, right, roomCode, sessionId, access }) => {
       const [local, remote] = left.deviceId === localDeviceId ? [left, right] : [right, left];
-      const peer = secureRelayPeerFromFingerprint(local.fingerprintBase64);
-      const profile: SecureReconnectProfile = {
-        version: 2,
+      const profile = createReconnectProfile(local, remote, {
         roomCode,
-        localDeviceId,
-        remoteDeviceId: remote.deviceId,
-        remoteFingerprintBase64: remote.fingerprintBase64,
-        sessionId,
-        groupEpoch: 0,
         relayUrl,
-        lanUrls: [],
-        relayAdmission: { session: sessionId, access, peer },
-      };
+        session: sessionId,
+        access,
+      });
       assertSecureReconnectProfile(profile);
       return profile;
     });

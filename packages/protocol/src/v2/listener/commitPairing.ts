@@ -1,7 +1,11 @@
 import { secureError } from "../errors.js";
 import type { SecureProfileControl } from "../records/controls.js";
-import { assertSecureReconnectProfile, type SecureReconnectProfile } from "../transport/reconnectProfile.js";
-import { createRelaySecret, secureRelayPeerFromFingerprint } from "../transport/relayAdmission.js";
+import {
+  assertSecureReconnectProfile,
+  createReconnectProfile,
+  type SecureReconnectProfile,
+} from "../transport/reconnectProfile.js";
+import { createRelaySecret } from "../transport/relayAdmission.js";
 import { RAW_SOCKET_OPEN } from "../wire/rawSocket.js";
 import { openCloudRoute } from "./cloudRoutes.js";
 import { isOver } from "./invitations.js";
@@ -48,22 +52,12 @@ function createPairing(state: ListenerState, deviceId: string, fingerprintBase64
   const session = createRelaySecret(randomBytes);
   const access = createRelaySecret(randomBytes);
   if (session === access || enrolled.has(session)) throw secureError("secure_listener_session_collision");
-  const halfOf = (local: string, remote: string, localKey: string, remoteKey: string) =>
-    Object.freeze<SecureReconnectProfile>({
-      version: 2,
-      roomCode,
-      localDeviceId: local,
-      remoteDeviceId: remote,
-      remoteFingerprintBase64: remoteKey,
-      sessionId: session,
-      groupEpoch: 0,
-      relayUrl,
-      relayAdmission: Object.freeze({ session, access, peer: secureRelayPeerFromFingerprint(localKey) }),
-      lanUrls: Object.freeze([]),
-    });
-  const profile = halfOf(localDeviceId, deviceId, ownFingerprint, fingerprintBase64);
+  const own = { deviceId: localDeviceId, fingerprintBase64: ownFingerprint };
+  const other = { deviceId, fingerprintBase64 };
+  const place = { roomCode, relayUrl, session, access };
+  const profile = createReconnectProfile(own, other, place);
   assertSecureReconnectProfile(profile);
-  const theirs = halfOf(deviceId, localDeviceId, fingerprintBase64, ownFingerprint);
+  const theirs = createReconnectProfile(other, own, place);
   return { profile, greeting: { type: "secure.profile", profile: theirs } };
 }
 

@@ -8,11 +8,12 @@ import {
 /** Strokes have thousands of points, and every message brings all of them anew: hence no general comparison for these. */
 export function isSameDrawing(left: DrawingPath, right: DrawingPath): boolean {
   if (left === right) return true;
-  const withoutPoints = (drawing: DrawingPath) => ({ ...drawing, points: 0, erasures: 0 });
+  const { points, erasures } = right;
   return (
-    areSamePoints(left.points, right.points) &&
-    areSame(left.erasures ?? [], right.erasures ?? [], isSameErasure) &&
-    deepEqualSameKeys(withoutPoints(left), withoutPoints(right))
+    areSamePoints(left.points, points) &&
+    areSame(left.erasures ?? [], erasures ?? [], isSameErasure) &&
+    // With the other's lists: a copy with a field that the drawing lacks takes much longer than all the rest.
+    deepEqualSameKeys({ ...left, points, ...(erasures && { erasures }) }, right)
   );
 }
 

@@ -1,10 +1,11 @@
 import { type DrawingTool, DrawingToolbar } from "../../editors/index.js";
-import { changeInk, commitColor, type DrawingSettings, inkOf } from "./drawingSettings.js";
+import { changeInk, commitColor, type DrawingSettings, inkOf, type KnownColors } from "./drawingSettings.js";
 
 export interface DrawingToolsProps {
   tool: DrawingTool;
   settings: DrawingSettings;
   onSettingsChange: (change: (settings: DrawingSettings) => DrawingSettings) => void;
+  knownColors: KnownColors;
   visible: boolean;
   optionsVisible: boolean;
   /** Another value closes the open popup. */
@@ -19,7 +20,12 @@ export interface DrawingToolsProps {
 }
 
 /** The drawing toolbar with its settings. */
-export function DrawingTools({ settings, onSettingsChange: change, ...toolbar }: DrawingToolsProps) {
+export function DrawingTools({
+  settings,
+  onSettingsChange: change,
+  knownColors,
+  ...toolbar
+}: DrawingToolsProps) {
   const { tool } = toolbar;
   return (
     <DrawingToolbar
@@ -31,7 +37,7 @@ export function DrawingTools({ settings, onSettingsChange: change, ...toolbar }:
       highlighterSize={settings.sizes.highlighter}
       eraserSize={settings.sizes.eraser}
       onColorChange={(color) => change((before) => changeInk(before, tool, { color }))}
-      onColorCommit={(color) => change((before) => commitColor(before, tool, color))}
+      onColorCommit={(color) => change((before) => commitColor(before, tool, color, knownColors))}
       onOpacityChange={(opacity) => change((before) => changeInk(before, tool, { opacity }))}
       onShapeChange={(shape) => change((before) => ({ ...before, shape }))}
       onShapeFilledChange={(shapeFilled) => change((before) => ({ ...before, shapeFilled }))}

@@ -74,10 +74,19 @@ export function changeInk(
   return { ...settings, inks: { ...settings.inks, [key]: { ...settings.inks[key], ...change } } };
 }
 
-/** A colour that was picked to the end is remembered, unless it is already. */
-export function commitColor(settings: DrawingSettings, tool: DrawingTool, color: string): DrawingSettings {
+/** What a colour does that is picked although it is among the recent ones: it keeps its place, or comes first. */
+export type KnownColors = "stay" | "comeFirst";
+
+/** A colour that was picked to the end is remembered. */
+export function commitColor(
+  settings: DrawingSettings,
+  tool: DrawingTool,
+  color: string,
+  knownColors: KnownColors,
+): DrawingSettings {
   const { recentColors } = inkOf(settings, tool);
-  const isKnown = recentColors.some((recent) => recent.toLowerCase() === color.toLowerCase());
-  const remembered = isKnown ? recentColors : [color, ...recentColors].slice(0, RECENT_COLORS);
+  const others = recentColors.filter((recent) => recent.toLowerCase() !== color.toLowerCase());
+  const staysAsItIs = knownColors === "stay" && others.length < recentColors.length;
+  const remembered = staysAsItIs ? recentColors : [color, ...others].slice(0, RECENT_COLORS);
   return changeInk(settings, tool, { color, recentColors: remembered });
 }

@@ -68,6 +68,7 @@ export function PinEditorToolbar(props: PinEditorToolbarProps) {
           tool={props.tool}
           settings={props.drawing}
           onSettingsChange={props.onDrawingSettingsChange}
+          knownColors="comeFirst"
           visible
           optionsVisible={props.tool !== "select"}
           canUndo={props.canUndo}

@@ -50,6 +50,7 @@ export function LiveTray({ note, modes, ...props }: LiveTrayProps) {
           tool={tool}
           settings={props.drawing}
           onSettingsChange={props.onDrawingSettingsChange}
+          knownColors="stay"
           visible={areToolsShown}
           optionsVisible={areOptionsShown}
           canUndo={props.canUndoDrawing}

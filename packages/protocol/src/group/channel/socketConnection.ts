@@ -1,5 +1,5 @@
 import { SECURE_SOCKET_OPEN, type SecureClientSocket } from "../../v2/transport/clientSocket.js";
-import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
+import { addHandler, type GroupPeerConnection } from "../../v2/transport/peerConnection.js";
 import type { SecureReconnectProfile } from "../../v2/transport/reconnectProfile.js";
 
 /** What is used of a `SecureClientSocket`. */
@@ -70,18 +70,8 @@ export function socketConnection(
     async flush() {
       await socket.flush?.();
     },
-    onMessage: (handler) => register(messageHandlers, handler),
-    onClose: (handler) => register(closeHandlers, handler),
+    onMessage: (handler) => addHandler(messageHandlers, handler),
+    onClose: (handler) => addHandler(closeHandlers, handler),
     close: () => socket.close(),
   };
-}
-
-/** Two subscribers may pass the same function. */
-function register<Handler extends (...values: never[]) => unknown>(
-  handlers: Set<Handler>,
-  handler: Handler,
-): () => void {
-  const own = ((...values) => handler(...values)) as Handler;
-  handlers.add(own);
-  return () => void handlers.delete(own);
 }

@@ -12,6 +12,7 @@ import {
   GROUP_STATE_DELTA_MAX_BYTES,
   type GroupStateDeltaOperation,
   isPatch,
+  type SizedState,
 } from "./operations.js";
 
 /** How members announce that they take differences. */
@@ -81,16 +82,25 @@ export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
   };
 }
 
-/** The state that a peer's difference leads to from the text that it names, or null when it breaks a rule. */
-export function applyGroupStateDelta(base: string, patch: unknown): unknown {
+/**
+ * The state that a peer's difference leads to, with its text, or null when it breaks a rule. The base stays as it is, and
+ * what the difference doesn't touch is the same object in both.
+ */
+export function applyToSnapshot(base: SizedState, patch: unknown): (SizedState & { text: string }) | null {
   try {
-    const snapshot = readSnapshot(base);
-    if (!snapshot || !isPatch(patch)) return null;
-    const bytes = groupStateDeltaBytes(JSON.stringify(snapshot.value));
-    const result = applyOperations({ value: snapshot.value, bytes }, deepCopy(patch));
+    if (!isPatch(patch)) return null;
+    const result = applyOperations(base, deepCopy(patch));
     if (!result || !safeJson(result.value)) return null;
-    return groupStateDeltaBytes(JSON.stringify(result.value)) === result.bytes ? result.value : null;
+    const text = JSON.stringify(result.value);
+    return groupStateDeltaBytes(text) === result.bytes ? { ...result, text } : null;
   } catch {
     return null;
   }
+}
+
+/** The same from the text of the state that the difference starts from. */
+export function applyGroupStateDelta(base: string, patch: unknown): unknown {
+  const value = readSnapshot(base)?.value;
+  if (value === undefined) return null;
+  return applyToSnapshot({ value, bytes: groupStateDeltaBytes(JSON.stringify(value)) }, patch)?.value ?? null;
 }

@@ -8,9 +8,25 @@ export const MAX_NAME_LENGTH = 1024;
 export type JsonRecord = Record<string, unknown>;
 
 const encoder = new TextEncoder();
+const MAX_STRETCH = 16_384;
+/** A UTF-16 unit takes at most three bytes. */
+const scratch = new Uint8Array(3 * MAX_STRETCH);
 
-/** The bytes of a JSON text in UTF-8. */
-export const groupStateDeltaBytes = (text: string): number => encoder.encode(text).length;
+/**
+ * The bytes of a JSON text in UTF-8. Whole states are measured at each letter, and to write one into memory of its own
+ * takes a hundred times as long as stretch by stretch.
+ */
+export function groupStateDeltaBytes(text: string): number {
+  let bytes = 0;
+  for (let start = 0; start < text.length; ) {
+    let end = Math.min(start + MAX_STRETCH, text.length);
+    // The halves of a pair stay together.
+    if (end < text.length && (text.charCodeAt(end - 1) & 0xfc00) === 0xd800) end--;
+    bytes += encoder.encodeInto(text.slice(start, end), scratch).written;
+    start = end;
+  }
+  return bytes;
+}
 
 /** Names that mean something else than a member in careless code, of ours or of a peer. */
 const REFUSED_NAMES = new Set(["__proto__", "constructor", "prototype"]);

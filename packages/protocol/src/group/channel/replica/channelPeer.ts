@@ -18,6 +18,8 @@ export interface Snapshot {
   readonly id: string;
   readonly revision: number;
   readonly text: string;
+  /** What the text says, of a received state that nobody alters: the next delta needn't read the text again. */
+  readonly value?: unknown;
   readonly bytes: number;
   /** Rises from snapshot to snapshot. */
   readonly order: number;

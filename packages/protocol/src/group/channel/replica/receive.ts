@@ -1,5 +1,5 @@
 import { timeStage } from "../../../syncTiming.js";
-import { applyGroupStateDelta, GROUP_STATE_DELTA_CAPABILITY } from "../../delta/groupStateDelta.js";
+import { applyToSnapshot, GROUP_STATE_DELTA_CAPABILITY } from "../../delta/groupStateDelta.js";
 import { groupStateDeltaBytes, isGroupStateDeltaSnapshot } from "../../delta/json.js";
 import { groupPeerClockSample } from "../clockSample.js";
 import {
@@ -24,6 +24,7 @@ import {
   tellOutboundObservers,
 } from "./channelState.js";
 import { commit } from "./commit.js";
+import { freezeDeep } from "./freezeDeep.js";
 import { OFFER_TRIGGERS, offerState, send } from "./offer.js";
 
 /** Two offers may be under way, and after a while two more. Whoever sends more than that gets no answer. */
@@ -125,11 +126,12 @@ async function takeOffer<State>(
   if (!isAttached()) return;
   const { options } = channel;
   try {
-    const offered = message.kind === "delta" ? readDelta(channel, peer, message) : message.state;
-    if (offered === undefined && message.kind === "delta") return;
+    const rebuilt = message.kind === "delta" ? readDelta(channel, peer, message) : undefined;
+    if (message.kind === "delta" && !rebuilt) return;
+    const offered = message.kind === "delta" ? rebuilt!.value : message.state;
     if (!options.validate(offered))
       throw new Error("This device sent an unsupported group. Both groups were kept.");
-    const text = JSON.stringify(offered);
+    const text = rebuilt?.text ?? JSON.stringify(offered);
     if (exceedsLimit(channel, text)) throw new Error("Sync storage is full. Your data was kept.");
     const known = peer.received.get(message.id);
     if (known && known.text !== text)
@@ -145,13 +147,12 @@ async function takeOffer<State>(
     // What a delta led to has been tested on the way.
     const deltaBase = isDeltaCapable && (message.kind === "delta" || isGroupStateDeltaSnapshot(text));
     if (deltaBase) {
-      const { revision } = channel;
-      const bytes = groupStateDeltaBytes(text);
       rememberSnapshot(peer, "received", {
         id: message.id,
-        revision,
+        revision: channel.revision,
         text,
-        bytes,
+        value: options.sharesState ? freezeDeep(offered) : undefined,
+        bytes: rebuilt?.bytes ?? groupStateDeltaBytes(text),
         order: ++channel.snapshotCount,
       });
     }
@@ -176,15 +177,16 @@ function readDelta<State>(
   channel: ChannelState<State>,
   peer: ChannelPeer,
   { id, baseId, patch }: GroupDelta,
-): unknown {
+): ReturnType<typeof applyToSnapshot> | undefined {
   if (!peer.isDeltaCapable) return undefined;
   const base = peer.received.get(baseId);
   if (!base) {
     requestWholeState(channel, peer, id);
     return undefined;
   }
-  const state = applyGroupStateDelta(base.text, patch);
-  if (state === null) throw new Error("This device sent an unsupported group delta. Both groups were kept.");
+  const { text, bytes, value = JSON.parse(text) as unknown } = base;
+  const state = applyToSnapshot({ value, bytes }, patch);
+  if (!state) throw new Error("This device sent an unsupported group delta. Both groups were kept.");
   return state;
 }
 

@@ -10,6 +10,7 @@ import {
 import {
   createVantorelNativeCrypto,
   parseSecurePairingInvitationUrl,
+  relayAdmissionHeaders,
   removalUrl,
   SECURE_RECONNECT_REJECTED,
   SecureClientSocket,
@@ -153,14 +154,11 @@ export class Phone {
   async leave(): Promise<void> {
     const { profile } = this.memory;
     if (!profile) return;
-    const { session, access, peer } = profile.relayAdmission;
     const { status } = await fetch(removalUrl(profile.relayUrl), {
       method: "DELETE",
       headers: {
         "content-type": "application/json",
-        "x-vantorel-relay-session": session,
-        "x-vantorel-relay-access": access,
-        "x-vantorel-relay-peer": peer,
+        ...relayAdmissionHeaders(profile.relayAdmission),
       },
       body: JSON.stringify({ secret: profile.listenerRemovalSecret }),
     });

@@ -16,8 +16,8 @@ type Outgoing<Message = ClientMessage> = Message extends { code: string }
   : never;
 
 /**
- * A client as the relay meets it, be it a window or a phone: shows its own text at once, takes the room's when nothing of its own is under
- * way, and keeps what the relay hasn't confirmed until it is connected again.
+ * A client as the relay meets it, be it a window or a phone: shows its own text at once, takes the room's when
+ * nothing of its own is under way, and keeps what the relay hasn't confirmed until it is connected again.
  */
 export class ScriptedClient {
   history: AutoDeletedNote[] = [];

@@ -1,5 +1,6 @@
 import { decodeBase64Url } from "../../v2/base64.js";
 import type { SecureReconnectProfile } from "../../v2/transport/reconnectProfile.js";
+import { relayAdmissionHeaders } from "../../v2/transport/relayAdmission.js";
 import { isRecord, isSha256Hex } from "../../values/primitives.js";
 import type { MeshFetch, MeshHttpRequest, MeshHttpResponse } from "../options.js";
 import type { GroupMailboxRecord } from "../records.js";
@@ -49,7 +50,7 @@ export async function publishGroupMailbox(
   if (!sealed || sealed.length > MAX_GROUP_MAILBOX_BYTES)
     throw new Error("Invalid encrypted introduction size.");
   const headers = {
-    ...admissionHeaders(mailbox),
+    ...relayAdmissionHeaders(mailbox.relayAdmission),
     "content-type": "application/octet-stream",
     "x-vantorel-mailbox-recipient": recipient,
     "x-vantorel-mailbox-id": id,
@@ -69,7 +70,7 @@ export const readGroupMailbox = (mailbox: Mailbox, client: MailboxClient): Promi
   boundedRequest(
     client,
     endpoint(mailbox),
-    { method: "GET", headers: admissionHeaders(mailbox) },
+    { method: "GET", headers: relayAdmissionHeaders(mailbox.relayAdmission) },
     async (response) => {
       if (response.status === 404) return [];
       if (!isSuccess(response)) throw new Error("Sync is temporarily unavailable.");
@@ -93,12 +94,6 @@ function endpoint({ relayUrl }: Mailbox): string {
   if (protocol !== "wss:" && protocol !== "ws:") throw new Error("Invalid group introduction relay.");
   return `${protocol === "wss:" ? "https:" : "http:"}//${host}${GROUP_MAILBOX_PATH}`;
 }
-
-const admissionHeaders = ({ relayAdmission: { session, access, peer } }: Mailbox) => ({
-  "x-vantorel-relay-session": session,
-  "x-vantorel-relay-access": access,
-  "x-vantorel-relay-peer": peer,
-});
 
 /** One request with its answer, all within the time-out; none while the relay wants to be left alone. */
 async function boundedRequest<Result>(

@@ -2,6 +2,7 @@ import { SerialQueue } from "../../values/serialQueue.js";
 import { secureError } from "../errors.js";
 import type { SecureControlMessage } from "../records/controls.js";
 import type { SecureJsonSession } from "../records/secureSession.js";
+import { addHandler } from "../transport/peerConnection.js";
 import type { SecureReconnectProfile } from "../transport/reconnectProfile.js";
 import { RAW_SOCKET_OPEN } from "../wire/rawSocket.js";
 import { sendSealedRecords } from "../wire/wireEnvelope.js";
@@ -73,8 +74,8 @@ export async function runConnection(
       return sending.run(() => sendInTurn(value));
     },
     flush: () => sending.settled(),
-    onMessage: (handler) => register(messageHandlers, handler),
-    onClose: (handler) => register(closeHandlers, handler),
+    onMessage: (handler) => addHandler(messageHandlers, handler),
+    onClose: (handler) => addHandler(closeHandlers, handler),
     close: () => socket.close(),
   });
 
@@ -105,14 +106,4 @@ export async function runConnection(
       }
     }
   }
-}
-
-/** Two subscribers may pass the same function. */
-function register<Handler extends (...values: never[]) => unknown>(
-  handlers: Set<Handler>,
-  handler: Handler,
-): () => void {
-  const own = ((...values) => handler(...values)) as Handler;
-  handlers.add(own);
-  return () => void handlers.delete(own);
 }

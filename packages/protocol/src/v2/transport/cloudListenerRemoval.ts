@@ -1,7 +1,11 @@
 import { type SecureErrorCode, secureError } from "../errors.js";
 import { isSecretToken } from "../identifiers.js";
 import { isLoopbackHost } from "./addresses.js";
-import { isSecureRelayAdmission, type SecureRelayAdmission } from "./relayAdmission.js";
+import {
+  isSecureRelayAdmission,
+  relayAdmissionHeaders,
+  type SecureRelayAdmission,
+} from "./relayAdmission.js";
 
 export const VANTOREL_CLOUD_LISTENER_REMOVAL_PATH = "/v2/listener-removal";
 
@@ -63,12 +67,7 @@ export function removalUrl(relayUrl: string): string {
 
 function headers(admission: SecureRelayAdmission): Record<string, string> {
   if (!isSecureRelayAdmission(admission)) throw new TypeError("Invalid cloud relay admission.");
-  return {
-    "content-type": "application/json",
-    "x-vantorel-relay-session": admission.session,
-    "x-vantorel-relay-access": admission.access,
-    "x-vantorel-relay-peer": admission.peer,
-  };
+  return { "content-type": "application/json", ...relayAdmissionHeaders(admission) };
 }
 
 const FAILURES: Record<number, SecureErrorCode> = {

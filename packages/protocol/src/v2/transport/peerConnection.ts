@@ -21,3 +21,13 @@ export interface GroupPeerConnection {
   onClose(handler: () => void): () => void;
   close(): void;
 }
+
+/** Adds a handler to those of a connection; the result removes it. Two subscribers may pass the same function. */
+export function addHandler<Handler extends (...values: never[]) => unknown>(
+  handlers: Set<Handler>,
+  handler: Handler,
+): () => void {
+  const own = ((...values) => handler(...values)) as Handler;
+  handlers.add(own);
+  return () => void handlers.delete(own);
+}

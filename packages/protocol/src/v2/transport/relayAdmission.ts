@@ -46,6 +46,13 @@ export function relayAdmissionProtocols(admission: SecureRelayAdmission): string
   return [VANTOREL_V2_RELAY_PROTOCOL, `session.${session}`, `access.${access}`, `peer.${peer}`];
 }
 
+/** The headers with which a request to the cloud relay shows the same. */
+export const relayAdmissionHeaders = ({ session, access, peer }: SecureRelayAdmission) => ({
+  "x-vantorel-relay-session": session,
+  "x-vantorel-relay-access": access,
+  "x-vantorel-relay-peer": peer,
+});
+
 /** A new random token of 43 characters. Throws when the source gives anything but 32 bytes. */
 export function createRelaySecret(randomBytes: (count: number) => Uint8Array): string {
   const bytes = randomBytes(SECRET_BYTES);

@@ -41,6 +41,19 @@ function openBoard(count: number): Promise<number> {
   }, createPins(count));
 }
 
+/** A place between the cards, where a press moves the board and not a card. */
+const findGround = () =>
+  page.evaluate(() => {
+    const cards = document.querySelector("[data-pin-id]")!.parentElement!;
+    const surface = cards.parentElement!.parentElement!;
+    for (let y = innerHeight - 20; y > 100; y -= 4)
+      for (let x = 20; x < innerWidth / 2; x += 4) {
+        const target = document.elementFromPoint(x, y);
+        if (target && surface.contains(target) && !target.closest("[data-pin-id]")) return [x, y] as const;
+      }
+    throw new Error("The cards leave no ground free.");
+  });
+
 /** Milliseconds that the page takes for each frame in which the board is moved by the pointer. */
 async function pan(): Promise<number[]> {
   await page.evaluate(() => {
@@ -55,10 +68,11 @@ async function pan(): Promise<number[]> {
     Object.assign(window, { frames, endPan: () => removeEventListener("pointermove", move, true) });
     addEventListener("pointermove", move, true);
   });
-  await page.mouse.move(20, 780);
+  const [x, y] = await findGround();
+  await page.mouse.move(x, y);
   await page.mouse.down();
   for (let step = 0; step < 60; step++) {
-    await page.mouse.move(20 + 8 * (step % 30), 780 - 3 * (step % 30));
+    await page.mouse.move(x + 8 * (step % 30), y - 3 * (step % 30));
     await page.evaluate(() => new Promise(requestAnimationFrame));
   }
   await page.mouse.up();

@@ -56,14 +56,23 @@ function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
     : null;
 }
 
+/** The focus goes from an open pin to its card before the editor closes, or the keyboard would begin anew. */
+function leaveEditor(target: EventTarget | null): void {
+  if (!isWrittenIn(target)) return;
+  const card = (target as HTMLElement).closest("[data-pin-id]");
+  card?.querySelector<HTMLElement>(":scope > button")?.focus({ preventScroll: true });
+}
+
 /** The keys of the whole window. Fields and the open pin take theirs first. */
 export function useBoardKeys(board: Board): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented || event.isComposing) return;
     const { panel, error } = board.getState();
     const isInDialog = panel === "clear" || error !== null;
-    const closeAll = () =>
+    const closeAll = () => {
+      leaveEditor(event.target);
       board.change({ ...NOTHING_SELECTED, hovered: null, panel: null, shownEntry: null, error: null });
+    };
     const action =
       event.key === "Escape"
         ? closeAll

@@ -107,7 +107,7 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await page.keyboard.type("!");
   await expect.poll(texts).toContain("Hot Soup first line and bread!");
   await page.keyboard.press("Escape");
-  await card("Soup").getByLabel("Select pin").focus();
+  await expect.poll(focused).toBe("Select pin");
   await page.keyboard.press("Space");
   await page.keyboard.press("Delete");
   await expect.poll(texts).toHaveLength(7);

@@ -84,6 +84,8 @@ export function Cards({ state }: { state: BoardState }) {
       }}
       onFocus={(event: FocusEvent) => {
         const id = cardAround(event.target);
+        // Whoever was in the card already sees the part of it that they want to see.
+        if (event.relatedTarget && pinAround(event.relatedTarget) === id) return;
         const card = event.target.matches(":focus-visible") && cards.find((placed) => placed.id === id);
         if (card) board.viewport.reveal(card);
       }}

@@ -1,6 +1,6 @@
 import { recordSyncWireDiagnostic, syncWireChangeMask, timeStage } from "../../../syncTiming.js";
 import { isRecord } from "../../../values/primitives.js";
-import { groupStateDeltaBytes } from "../../delta/json.js";
+import { groupStateDeltaBytes, sameJson } from "../../delta/json.js";
 import type { ChannelPeer } from "./channelPeer.js";
 import {
   type ChangeSource,
@@ -17,8 +17,8 @@ export type Persist<State> = (state: State) => void | Promise<void>;
 /** Where a state comes from. */
 interface Origin<State> {
   readonly source: ChangeSource;
-  /** Who offered it, and the exact text. */
-  readonly offer?: { readonly peer: ChannelPeer; readonly text: string };
+  /** Who offered what, and its exact text. */
+  readonly offer?: { readonly peer: ChannelPeer; readonly value: unknown; readonly text: string };
   /** Stores in place of the channel's own way, also when nothing is different. */
   readonly persist?: Persist<State>;
 }
@@ -32,7 +32,8 @@ export async function commit<State>(
   const { options } = channel;
   if (!timeStage("group.validate", () => options.validate(next)))
     throw new Error("Invalid replicated group state.");
-  const text = JSON.stringify(next);
+  // Mostly a merge leads to what was offered, and to compare is much faster than to write.
+  const text = offer && sameJson(next, offer.value) ? offer.text : JSON.stringify(next);
   const isSame = text === channel.text;
   recordCommit(channel, next, { source, text, isSame, offered: offer?.text });
   if (isSame) {

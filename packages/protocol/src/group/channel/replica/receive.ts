@@ -139,7 +139,7 @@ async function takeOffer<State>(
     const merged = await timeStage("group.merge", () =>
       options.merge(readState(channel), offered as State, peer.carrier),
     );
-    await commit(channel, merged, { source: "remote", offer: { peer, text } });
+    await commit(channel, merged, { source: "remote", offer: { peer, value: offered, text } });
     if (!isAttached()) return;
 
     peer.isDeltaCapable ||= message.kind === "hello" && announcesDeltas(message.capabilities);

@@ -47,8 +47,9 @@ export function isValidChangedDocument(
   if (!isRecord(value)) return false;
   const { active, live, pins, autoClearSeconds, autoClearDeadline } = value;
   return (
-    isValidNuvrelNoteForSync(active) &&
     isValidNuvrelNoteForSync(live) &&
+    // Where the live note is open, it is the same object, and this runs with every letter.
+    (active === live || isValidNuvrelNoteForSync(active)) &&
     Array.isArray(pins) &&
     pins.length <= MAX_SYNC_PINS &&
     pins.every((pin) => validPins.has(pin) || isValidNuvrelNoteForSync(pin)) &&

@@ -18,6 +18,7 @@ import {
   groupSyncDocumentActor,
   groupSyncMember,
   isGroupSyncState,
+  MAX_GROUP_SYNC_STATE_BYTES,
   mergeGroupSyncStates,
   normalizeGroupSyncStateMappings,
 } from "../syncState.js";
@@ -72,6 +73,7 @@ export class GroupSyncNode {
     this.#channel = new GroupReplicaChannel<GroupSyncState>({
       initialState: normalizeGroupSyncStateMappings(options.initialState),
       sharesState: true,
+      maxMessageBytes: MAX_GROUP_SYNC_STATE_BYTES,
       createId,
       now,
       onPeer,

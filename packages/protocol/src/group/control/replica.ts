@@ -1,5 +1,6 @@
 import { isDeviceKind, MAX_GROUP_DEVICES, normalizeDeviceName } from "../../document/pairingGroup.js";
 import type { PairingGroupState } from "../../document/types.js";
+import { isFingerprint } from "../../v2/crypto/fingerprints.js";
 import { digest } from "../../values/canonicalJson.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { compareStableIdentifiers } from "../../values/identifiers.js";
@@ -23,8 +24,6 @@ const MAX_CONTROL_ID_LENGTH = 256;
 const MAX_ALIASES = 64;
 /** Of members, removals, merges and operations alike. */
 export const MAX_CONTROL_ENTRIES = 512;
-/** 16 bytes in padded base64: the last digit before the padding carries two bits. */
-const FINGERPRINT = /^[A-Za-z0-9+/]{21}[AQgw]==$/;
 
 export const isControlId = (value: unknown): value is string => isBoundedText(value, MAX_CONTROL_ID_LENGTH);
 
@@ -51,8 +50,7 @@ export const isGroupControlMemberRef = (value: unknown): value is GroupControlMe
   isRecord(value) &&
   isControlId(value.deviceId) &&
   isControlId(value.enrollmentId) &&
-  typeof value.fingerprintBase64 === "string" &&
-  FINGERPRINT.test(value.fingerprintBase64);
+  isFingerprint(value.fingerprintBase64);
 
 const isStamp = (value: unknown, clock: number): value is GroupControlStamp =>
   isRecord(value) &&

@@ -1,5 +1,6 @@
 import { ManualClock } from "@vantorel/testing";
 import { expect, test } from "vitest";
+import { MAX_GROUP_SYNC_STATE_BYTES } from "../../../src/group/index.js";
 import { Computer, documentOf, emptyNote, fingerprint, standaloneState } from "../support/computers.js";
 import { createDesktops, createGroupStates, Desktop } from "./support/desktop.js";
 import { createLink, settle } from "./support/links.js";
@@ -89,4 +90,15 @@ test("a pairing isn't completed with somebody who has been removed meanwhile", a
   await expect(one.node.commitPairing(proposal, removed)).rejects.toThrow(
     "This pending group enrollment was removed or changed. Scan a fresh pairing code.",
   );
+});
+
+test("an edit that leaves a message no room beside the state is refused, and the state stays", async () => {
+  const [state] = createGroupStates(1, documentOf(emptyNote("live", { text: "Milk" })));
+  const used = JSON.stringify({ ...state, later: "" }).length;
+  const full = { ...state!, later: "x".repeat(MAX_GROUP_SYNC_STATE_BYTES - used - 1000) };
+  const desktop = new Desktop(0, full);
+  await expect(desktop.typeLive((text) => text + "x".repeat(2000))).rejects.toThrow(
+    "Sync storage is full. Your data was kept.",
+  );
+  expect([desktop.text, desktop.stored]).toEqual(["Milk", full]);
 });

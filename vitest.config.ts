@@ -6,6 +6,7 @@ const WITH_BROWSER = [
   "desktop/test/*.test.ts",
   "platform/shell/test/*.test.ts",
   "renderer/test/{editors,screens}/**/*.test.{ts,tsx}",
+  "renderer/test/media/overHttp.test.ts",
   "testing/test/window/*.test.ts",
 ];
 const ELSEWHERE = ["**/node_modules/**", "**/dist/**"];

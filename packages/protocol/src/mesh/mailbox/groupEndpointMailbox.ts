@@ -1,4 +1,4 @@
-import { isGroupControlMemberRef, sameRef } from "../../group/control/replica.js";
+import { isGroupControlMemberRef, projectRef, sameRef } from "../../group/control/replica.js";
 import type { GroupControlMemberRef } from "../../group/records.js";
 import { decodeBase64Url, encodeBase64Url } from "../../v2/base64.js";
 import { isSecretToken } from "../../v2/identifiers.js";
@@ -46,7 +46,12 @@ export function ensureGroupEndpointMailbox(
   }
   const key = randomBytes(KEY_BYTES);
   if (key.length !== KEY_BYTES) throw new Error("Invalid endpoint mailbox randomness.");
-  return { sessionId, local: refOf(local), remote: refOf(remote), receiveKey: encodeBase64Url(key) };
+  return {
+    sessionId,
+    local: projectRef(local),
+    remote: projectRef(remote),
+    receiveKey: encodeBase64Url(key),
+  };
 }
 
 /** Takes in the key that the other end has drawn. It never changes: nobody can put another one in its place. */
@@ -63,14 +68,3 @@ export function acceptGroupEndpointMailboxKey(
     throw new Error("The endpoint mailbox key changed for an existing enrollment.");
   return { ...existing, sendKey };
 }
-
-/** The reference alone, of what may be a whole member. */
-const refOf = ({
-  deviceId,
-  enrollmentId,
-  fingerprintBase64,
-}: GroupControlMemberRef): GroupControlMemberRef => ({
-  deviceId,
-  enrollmentId,
-  fingerprintBase64,
-});

@@ -1,10 +1,9 @@
-import { decodeNativeBase64 } from "../../v2/base64.js";
+import { sameRef } from "../../group/control/replica.js";
+import { isFingerprint } from "../../v2/crypto/fingerprints.js";
 import { isSecretToken } from "../../v2/identifiers.js";
 import { createRelaySecret } from "../../v2/transport/relayAdmission.js";
 import { compareStableIdentifiers } from "../../values/identifiers.js";
 import { isRecord, isSixDigits, isWholeNumber } from "../../values/primitives.js";
-
-const FINGERPRINT_BYTES = 16;
 
 /** One member as its relay credentials know it. Further fields are left alone. */
 export interface GroupPeerEnrollment {
@@ -41,14 +40,6 @@ export interface GroupPeerPairsInput {
 const isGroupId = (value: unknown): value is string =>
   typeof value === "string" && /^[A-Za-z0-9_:-]{1,128}$/.test(value);
 
-function isFingerprint(value: unknown): boolean {
-  try {
-    return typeof value === "string" && decodeNativeBase64(value).length === FINGERPRINT_BYTES;
-  } catch {
-    return false;
-  }
-}
-
 export const isGroupPeerEnrollment = (value: unknown): value is GroupPeerEnrollment =>
   isRecord(value) &&
   isGroupId(value.deviceId) &&
@@ -69,10 +60,7 @@ export const isGroupPeerPairRecord = (value: unknown): value is GroupPeerPairRec
   isSecretToken(value.access) &&
   isWholeNumber(value.createdAt);
 
-export const samePeerEnrollment = (left: GroupPeerEnrollment, right: GroupPeerEnrollment): boolean =>
-  left.deviceId === right.deviceId &&
-  left.enrollmentId === right.enrollmentId &&
-  left.fingerprintBase64 === right.fingerprintBase64;
+export const samePeerEnrollment: (left: GroupPeerEnrollment, right: GroupPeerEnrollment) => boolean = sameRef;
 
 const isSameRecord = (one: GroupPeerPairRecord, other: GroupPeerPairRecord): boolean =>
   (["sessionId", "access", "groupId", "roomCode", "createdAt"] as const).every(

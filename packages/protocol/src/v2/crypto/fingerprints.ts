@@ -15,6 +15,10 @@ export function requireFingerprint(value: string): string {
   return value;
 }
 
+/** Whether the value is padded base64 of 16 bytes: the last digit before the padding carries two bits. */
+export const isFingerprint = (value: unknown): value is string =>
+  typeof value === "string" && /^[A-Za-z0-9+/]{21}[AQgw]==$/.test(value);
+
 /** Compares without an early exit, so that the time taken tells nothing. Throws for malformed base64. */
 export function fingerprintsMatch(actual: Uint8Array, expectedBase64: string): boolean {
   const expected = decodeNativeBase64(expectedBase64);

@@ -1,6 +1,6 @@
 import { isRecord } from "../../../values/primitives.js";
 import { decodeNativeBase64 } from "../../base64.js";
-import { requireFingerprint } from "../../crypto/fingerprints.js";
+import { isFingerprint } from "../../crypto/fingerprints.js";
 import { secureError } from "../../errors.js";
 import { isPaddedBase64, isSecureId } from "../../identifiers.js";
 import { encodeUtf8, hasExactKeys, readCanonical, writeInOrder } from "../../strictText.js";
@@ -76,14 +76,6 @@ const KEYS: Readonly<Record<SecurePairingFrame["type"], readonly string[]>> = {
 
 const isPayload = (value: unknown): value is string =>
   isPaddedBase64(value) && value.length > 0 && value.length <= MAX_SECURE_PAIRING_PAYLOAD_BASE64;
-
-function isFingerprint(value: unknown): boolean {
-  try {
-    return requireFingerprint(value as string) === value;
-  } catch {
-    return false;
-  }
-}
 
 const FIELD_RULES: Readonly<Record<string, (value: unknown) => boolean>> = {
   type: (value) => typeof value === "string",

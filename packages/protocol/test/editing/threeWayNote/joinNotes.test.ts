@@ -33,6 +33,8 @@ test.each<[string, string, string, string | null]>([
   // One letter is the beginning of a word that is being typed.
   ["one two three", "one 2 three", "one zwei three", "one 2zwei three"],
   ["one two three", "one deux three", "one zwei three", null],
+  // Somebody deletes the word that another one has written behind, and with the same letters.
+  ["ab0ba milk1 tea", "ab0ba  tea", " milk1Xaab  milk tea", " Xaab  milk tea"],
   ["gone", "", "gone again", null],
   ["a", `a${"b".repeat(500_000)}`, `${"c".repeat(500_000)}a`, null],
 ])("%.20j, as %.20j here and as %.20j there, becomes %.30j", (...texts) => {

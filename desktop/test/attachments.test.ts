@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { Phone } from "@vantorel/phone";
 import type { ShellWindow } from "@vantorel/shell";
 import { temporaryFolder } from "@vantorel/testing";
-import { build } from "vite";
+import { bundleForPage } from "@vantorel/testing/bundle";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { trustCertificate } from "../src/start/cloudRelay.js";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
@@ -30,23 +30,10 @@ const has = (window: ShellWindow, selector: string) =>
 
 beforeAll(async () => {
   folder = await temporaryFolder();
-  const [page] = await Promise.all([
-    build({
-      configFile: false,
-      logLevel: "error",
-      build: {
-        write: false,
-        target: "es2023",
-        lib: {
-          entry: join(import.meta.dirname, "support/page/windowClient.ts"),
-          formats: ["iife"],
-          name: "bundle",
-        },
-      },
-    }),
+  [windowClient] = await Promise.all([
+    bundleForPage(join(import.meta.dirname, "support/page/windowClient.ts"), "bundle"),
     buildApplication(folder.path),
   ]);
-  windowClient = (page as { output: { code: string }[] }[])[0]!.output[0]!.code;
 });
 afterAll(async () => {
   phone?.close();

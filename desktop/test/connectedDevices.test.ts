@@ -7,8 +7,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { Phone, type PhoneOptions } from "@vantorel/phone";
 import { temporaryFolder } from "@vantorel/testing";
-import { bundle } from "@vantorel/testing/bundle";
-import { build } from "vite";
+import { bundle, bundleForPage } from "@vantorel/testing/bundle";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { trustCertificate } from "../src/start/cloudRelay.js";
@@ -25,20 +24,11 @@ const phones: Phone[] = [];
 beforeAll(async () => {
   program = await temporaryFolder();
   const support = join(import.meta.dirname, "support");
-  const [page] = await Promise.all([
-    build({
-      configFile: false,
-      logLevel: "error",
-      build: {
-        write: false,
-        target: "es2023",
-        lib: { entry: join(support, "page/windowClient.ts"), formats: ["iife"], name: "bundle" },
-      },
-    }),
+  [windowClient] = await Promise.all([
+    bundleForPage(join(support, "page/windowClient.ts"), "bundle"),
     buildApplication(program.path),
     bundle(join(support, "drivenApplication.ts"), "application", program.path),
   ]);
-  windowClient = (page as { output: { code: string }[] }[])[0]!.output[0]!.code;
 });
 afterAll(() => program.remove());
 beforeEach(async () => {

@@ -5,7 +5,7 @@ import { promisify } from "node:util";
 import { Phone } from "@vantorel/phone";
 import type { ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
-import { build } from "vite";
+import { bundleForPage } from "@vantorel/testing/bundle";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { trustCertificate } from "../src/start/cloudRelay.js";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
@@ -38,21 +38,15 @@ const PHONE_CARET = "document.querySelector('body > [aria-hidden=true]')?.style.
 
 beforeAll(async () => {
   [display, folder] = await Promise.all([openDisplay(), temporaryFolder()]);
-  const entry = join(import.meta.dirname, "support/page/windowClient.ts");
-  const [client] = await Promise.all([
-    build({
-      configFile: false,
-      logLevel: "error",
-      build: { write: false, target: "es2023", lib: { entry, formats: ["iife"], name: "bundle" } },
-    }),
+  const [windowClient] = await Promise.all([
+    bundleForPage(join(import.meta.dirname, "support/page/windowClient.ts"), "bundle"),
     buildApplication(folder.path),
   ]);
   const environment = { ...process.env, DISPLAY: display.name };
   application = await startApplication(folder.path, folder.path, { environment });
   window = await vi.waitUntil(() => application.shell.windows()[0], SOON);
   await vi.waitUntil(isPairingShown, SOON);
-  const { code } = (client as { output: { code: string }[] }[])[0]!.output[0]!;
-  await window.evaluate(`${code};0`);
+  await window.evaluate(`${windowClient};0`);
   await window.evaluate("windowClient.open(localStorage.getItem('nuvrel.desktopPairingCode'))");
   const cloudPort = application.relayPort + 10_000;
   trustCertificate(await readFile(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), cloudPort);

@@ -17,3 +17,13 @@ export async function bundle(source: string, name: string, folder: string): Prom
   });
   return join(folder, `${name}.mjs`);
 }
+
+/** The text of a script for a page, everything included; what it exports stands there under the name. */
+export async function bundleForPage(source: string, name: string): Promise<string> {
+  const built = await build({
+    configFile: false,
+    logLevel: "error",
+    build: { write: false, target: "es2023", lib: { entry: source, formats: ["iife"], name } },
+  });
+  return (built as { output: { code: string }[] }[])[0]!.output[0]!.code;
+}

@@ -1,22 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
-import { build } from "vite";
+import { bundleForPage } from "@vantorel/testing/bundle";
 import { type ChromiumShellOptions, createChromiumShell, type DesktopShell } from "../src/index.js";
-
-/** The bridge script of the tests, bundled as the application's is. */
-export async function bundleBridge(): Promise<string> {
-  const built = await build({
-    configFile: false,
-    logLevel: "error",
-    build: {
-      write: false,
-      target: "es2023",
-      lib: { entry: `${import.meta.dirname}/fixtures/bridge.ts`, formats: ["iife"], name: "bridge" },
-    },
-  });
-  const [{ output }] = built as { output: { code: string }[] }[] as [{ output: { code: string }[] }];
-  return output[0]!.code;
-}
 
 export interface TestShell {
   shell: DesktopShell;
@@ -33,7 +18,7 @@ export async function openShell(options: Partial<ChromiumShellOptions> = {}): Pr
   const [display, folder, bridgeScript] = await Promise.all([
     options.headless || options.environment ? null : openDisplay(),
     temporaryFolder(),
-    bundleBridge(),
+    bundleForPage(`${import.meta.dirname}/fixtures/bridge.ts`, "bridge"),
   ]);
   const logged: string[] = [];
   let end!: (code: number) => void;

@@ -17,8 +17,14 @@ export const BoardContext = createContext<BoardScreen | null>(null);
 
 export const useBoardScreen = (): BoardScreen => useContext(BoardContext)!;
 
-/** What is seen of the board. For the few things that keep their size at every zoom: it changes with every frame. */
+/** What is seen of the board. For the few things that keep to the window: it changes with every frame. */
 export function useBoardView(): BoardView {
   const { viewport } = useBoardScreen().board;
   return useSyncExternalStore(viewport.subscribe, viewport.getView);
+}
+
+/** For what keeps its size at every zoom. All cards may be selected, and none is drawn anew while the board moves. */
+export function useBoardZoom(): number {
+  const { viewport } = useBoardScreen().board;
+  return useSyncExternalStore(viewport.subscribe, () => viewport.view.zoom);
 }

@@ -7,11 +7,11 @@ import { PencilIcon, TrashIcon } from "../../../editors/icons/icons.js";
 import { PNG_EXCLUDED } from "../../../editors/index.js";
 import { noteTextWithoutPlaceholders } from "../../content/copyableContent.js";
 import { copyText } from "../../content/copyNote.js";
-import { useBoardScreen, useBoardView } from "../BoardContext.js";
+import { useBoardScreen, useBoardView, useBoardZoom } from "../BoardContext.js";
 import type { PinPosition, Size } from "../geometry/board.js";
+import type { Board } from "../state/Board.js";
 import { openPinInPlace } from "../state/boardState.js";
 import { deletePins } from "../state/pinActions.js";
-import type { BoardViewport } from "../viewport/BoardViewport.js";
 import { BARS_BOTTOM, FLOATING_EDGE } from "../viewport/bars.js";
 import styles from "./PinCard.module.css";
 import { beginPinResize, type CardCorner, stepPinResize } from "./resizing.js";
@@ -44,7 +44,7 @@ const OUTWARDS: Readonly<Record<string, 1 | -1>> = {
 /** What stands around a card that is selected, found or under the pointer. It keeps its size at every zoom. */
 export function CardFrame({ pin, card, isSelected, isResult, isEditing, hasActions }: CardFrameProps) {
   const { board } = useBoardScreen();
-  const { zoom } = useBoardView();
+  const zoom = useBoardZoom();
   const closing = useRef<AbortController>(null);
   useEffect(() => {
     const closed = new AbortController();
@@ -89,8 +89,8 @@ export function CardFrame({ pin, card, isSelected, isResult, isEditing, hasActio
 const ACTIONS = { width: 242, height: 42, gap: 12 };
 
 /** Above the card, or below it where there is no room; within the window as far as the card is. */
-function placeActions(viewport: BoardViewport, card: PinPosition & Size): PinPosition {
-  const { zoom } = viewport.view;
+function usePlaceOfActions({ viewport }: Board, card: PinPosition & Size): PinPosition {
+  const { zoom } = useBoardView();
   const { width: windowWidth, height: windowHeight } = viewport.size;
   const { x, y } = viewport.toWindow({ x: card.left, y: card.top });
   const highest = BARS_BOTTOM + FLOATING_EDGE;
@@ -109,6 +109,7 @@ const COPIED_FOR = 2000;
 function CardActions({ pin, card }: Pick<CardFrameProps, "pin" | "card">) {
   const { board } = useBoardScreen();
   const [copiedId, showCopied] = useBriefly<string>(COPIED_FOR);
+  const place = usePlaceOfActions(board, card);
   const { selection } = board.getState();
   const isOneOfSeveral = selection.length > 1;
   const targets = selection.includes(pin.id) ? selection : [pin.id];
@@ -123,7 +124,7 @@ function CardActions({ pin, card }: Pick<CardFrameProps, "pin" | "card">) {
   return (
     <div
       className={`${bars.actions} ${styles.actions}`}
-      style={{ ...placeActions(board.viewport, card), width: ACTIONS.width }}
+      style={{ ...place, width: ACTIONS.width }}
       data-card-tool
     >
       <button type="button" aria-label="Copy pin" disabled={isOneOfSeveral} onClick={copyPinText}>

@@ -1,5 +1,5 @@
 import type { NuvrelNote } from "@vantorel/protocol";
-import { useBoardScreen, useBoardView } from "../BoardContext.js";
+import { useBoardScreen, useBoardZoom } from "../BoardContext.js";
 import { recordPinContentHeight } from "../geometry/cardSize.js";
 import { deletePins, duplicatePins, movePinInZOrder, writeInPin } from "../state/pinActions.js";
 import { PinNoteEditor } from "./PinNoteEditor.js";
@@ -7,7 +7,7 @@ import { PinNoteEditor } from "./PinNoteEditor.js";
 /** The open pin's editor, at work on the board. */
 export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width: number; height: number }) {
   const { board, code, mediaAuth, spellCheck } = useBoardScreen();
-  const { zoom } = useBoardView();
+  const zoom = useBoardZoom();
   const { id } = pin;
   return (
     <PinNoteEditor

@@ -46,7 +46,7 @@ const isLength = (value: unknown): value is number => isNumber(value) && value >
 const isPinId = (id: unknown): id is string =>
   typeof id === "string" && id.length > 0 && id.length <= MAX_PIN_ID_UNITS;
 
-export function readPinBoardLayoutValue(storage: LayoutReader, key: string): unknown {
+function readPinBoardLayoutValue(storage: LayoutReader, key: string): unknown {
   const text = storage.getItem(key);
   if (text === null) return null;
   try {

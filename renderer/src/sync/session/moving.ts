@@ -33,7 +33,7 @@ export function leaveGroup(context: SessionContext): void {
 }
 
 /** Whether the pins are in the new room; otherwise the session says what to do. */
-export function relocateAfterRemoval(context: SessionContext): Promise<boolean> {
+function relocateAfterRemoval(context: SessionContext): Promise<boolean> {
   const { pairing } = context;
   pairing.relocation ??= relocate(context).catch(() => fail(context, REMOVED));
   return pairing.relocation;

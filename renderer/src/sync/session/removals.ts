@@ -70,7 +70,7 @@ export function receiveRemoval(
   const ids = [targetDeviceId];
   if (pairing.removal?.deviceId === targetDeviceId) forgetRemoval(context);
   const remaining = noteRemoved(devices, ids);
-  storeGroup(context, removePairingGroupMember(view.group, isOwn ? window.deviceId : targetDeviceId));
+  if (!isOwn) storeGroup(context, removePairingGroupMember(view.group, targetDeviceId));
   changeDevices(context, isOwn ? remaining : revokeDevices(remaining, ids));
   context.show({
     deviceRemovalError: null,

@@ -18,6 +18,7 @@ import { FORMATTING_CONTEXT_RESET_KEY } from "../../storage/storageKeys.js";
 import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
 import { clearDrawings, clearNote, setDrawings, setImageWidth, setText } from "../content/noteChanges.js";
 import { usePinContent } from "../content/usePinContent.js";
+import { useRefusals } from "../content/useRefusals.js";
 import { FIRST_DRAWING_SETTINGS } from "../tools/drawingSettings.js";
 import { LiveHeader } from "./LiveHeader.js";
 import { LivePinDialogs, type Overlay } from "./LivePinDialogs.js";
@@ -67,7 +68,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const closeOverlay = () => setOverlay(null);
   if (overlay === "palette" && !hasContent) closeOverlay();
   const [error, setError] = useState<string | null>(null);
-  const [refusals, setRefusals] = useState(0);
+  const [refusals, dropRefused] = useRefusals(editor);
   const settings = useSettings(() => editor.current?.focus());
   const [formatting, setFormatting] = useState<FormattingState>(DEFAULT_FORMATTING_STATE);
   const [drawing, setDrawing] = useState(FIRST_DRAWING_SETTINGS);
@@ -101,7 +102,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
     showTextLimit: () => editor.current?.showTextLimit(),
     showRefusal() {
       setError(TOO_LARGE);
-      setRefusals((count) => count + 1);
+      dropRefused();
     },
   });
   const access = { clientId, assetToken: props.assetToken };

@@ -14,6 +14,8 @@ import type { BoardHost } from "../../../src/screens/board/state/boardState.js";
 export class TestRoom {
   document: LiveDocument;
   history: readonly AutoDeletedNote[] = [];
+  /** Refuses every change, as a session does with one that is too large. */
+  isFull = false;
   /** Called after each change, also those that the board makes. */
   changed = () => {};
 
@@ -32,7 +34,7 @@ export class TestRoom {
       primaryJournalArrivalRevision: 0,
       setDocument: (change) => {
         const next = change(this.document);
-        if (next.pins.length <= MAX_SYNC_PINS) this.#show(next);
+        if (!this.isFull && next.pins.length <= MAX_SYNC_PINS) this.#show(next);
         return this.document;
       },
       archiveDeletedNote: (note) => {

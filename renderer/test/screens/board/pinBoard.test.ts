@@ -118,3 +118,21 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(texts).toContain("Hot Soup first line and bread!");
   await expect.poll(focused).toBe("Edit saved pin");
 });
+
+it("what the session refuses doesn't stay in the open pin either, and one writes on without it", async () => {
+  const setFull = (isFull: boolean) =>
+    page.evaluate((isNowFull) => {
+      window.board.room.isFull = isNowFull;
+    }, isFull);
+  await card("Soup").getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Edit saved pin");
+  await setFull(true);
+  await page.keyboard.type("?");
+  await page.getByText("This change is too large for Vantorel. It was not applied.").waitFor();
+  await setFull(false);
+  await button("Close message").click();
+  await expect.poll(focused).toBe("Edit saved pin");
+  await page.keyboard.type("!");
+  await expect.poll(texts).toContain("Soup first line!");
+});

@@ -27,6 +27,8 @@ export interface PinNoteHost {
    */
   onChange(note: NuvrelNote, previous: NuvrelNote, isContinued: boolean): NuvrelNote | null;
   showTextLimit(): void;
+  /** The change wasn't taken. What the user sees of it must go as well. */
+  dropRefused(): void;
 }
 
 /** What is done to a pin while it is open in its card, and the way back. */
@@ -69,7 +71,10 @@ export class PinNoteEditing {
     }
     const isContinued = record === "continued" && this.#hasDrawn;
     const note = this.host().onChange({ ...changed, updatedAt: Date.now() }, before, isContinued);
-    if (!note) return false;
+    if (!note) {
+      this.host().dropRefused();
+      return false;
+    }
     this.#note = note;
     if (record) this.#record({ before, localAfter: note }, record);
     if (record === "continued") this.#hasDrawn = true;

@@ -24,6 +24,7 @@ import { type MediaAccess, useAttachmentMedia } from "../../../media/index.js";
 import { clearDrawings, clearNote, setDrawings, setImageWidth, setText } from "../../content/noteChanges.js";
 import { placeAttachments } from "../../content/placeAttachments.js";
 import { usePinContent } from "../../content/usePinContent.js";
+import { useRefusals } from "../../content/useRefusals.js";
 import { canvasSettingsOf, FIRST_DRAWING_SETTINGS } from "../../tools/drawingSettings.js";
 import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import { type PinEditorMode, type PinEditorPopup, PinEditorToolbar } from "./PinEditorToolbar.js";
@@ -60,7 +61,12 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
   const paper = useRef<HTMLElement>(null);
   const whole = useRef<HTMLDivElement>(null);
   const host = useRef<PinNoteHost>(null!);
-  host.current = { onChange: props.onChange, showTextLimit: () => editor.current?.showTextLimit() };
+  const [refusals, dropRefused] = useRefusals(editor);
+  host.current = {
+    onChange: props.onChange,
+    showTextLimit: () => editor.current?.showTextLimit(),
+    dropRefused,
+  };
   const [editing] = useState(() => new PinNoteEditing(note, () => host.current));
   useLayoutEffect(() => editing.receive(note), [editing, note]);
 
@@ -187,6 +193,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         data-settled={isSettled || undefined}
       >
         <RichTextEditor
+          key={refusals}
           ref={editor}
           text={note.text}
           richText={note.richText}

@@ -48,6 +48,8 @@ export class EditorController {
   readonly #drag: AttachmentDrag;
   readonly #end = new AbortController();
   #remoteCaret: RemoteCaret | null = null;
+  /** Where the pointer went down in the text, until it comes up or turns out to scroll. */
+  #pressedText: PointerEvent | null = null;
 
   constructor(
     readonly element: HTMLElement,
@@ -179,6 +181,8 @@ export class EditorController {
     });
     on("blur", (event) => this.inputs.onBlur?.(event));
     document.addEventListener("selectionchange", () => this.#followSelection(), { signal });
+    document.addEventListener("pointerup", (event) => this.#release(event), { signal });
+    document.addEventListener("pointercancel", () => this.#release(null), { signal });
   }
 
   #followSelection(): void {
@@ -210,17 +214,19 @@ export class EditorController {
     this.inputs.onPointerDown?.(event);
     if (event.defaultPrevented) return;
     const atom = mediaAtomAround(event.target);
-    if (!atom) {
-      const { signal } = this.#end;
-      const release = (end: PointerEvent) => this.#leavePictureBehind([event, end]);
-      document.addEventListener("pointerup", release, { once: true, signal });
-      return;
-    }
+    this.#pressedText = atom ? null : event;
+    if (!atom) return;
     // The focus stays in the text; only the keyboard gives it to what stands there.
     atom.removeAttribute("tabindex");
     setTimeout(() => core.region().markSelection(core.selection));
     this.#moveBehind(atom);
     this.inputs.onAttachmentActivate?.(atomId(atom));
+  }
+
+  #release(event: PointerEvent | null): void {
+    const pressed = this.#pressedText;
+    this.#pressedText = null;
+    if (pressed && event) this.#leavePictureBehind([pressed, event]);
   }
 
   /**

@@ -345,6 +345,21 @@ describe("attachments", () => {
     expect(await text()).toBe("\uFFFCx");
   });
 
+  it("stay selected after a finger has scrolled the text beside them", async () => {
+    await addMedia();
+    await type("beside it");
+    await editor.page.evaluate(() => {
+      const region = document.querySelector("[role=textbox]")!;
+      const { right, top } = region.querySelector("[data-loaded]")!.getBoundingClientRect();
+      const place = { clientX: right + 8, clientY: top + 16, bubbles: true };
+      for (const type of ["pointerdown", "pointercancel"])
+        region.dispatchEvent(new PointerEvent(type, place));
+    });
+    await press("Control+a");
+    await editor.page.getByRole("button", { name: "Bold", exact: true }).click();
+    expect(await editor.selection()).toEqual({ start: 0, end: 10 });
+  });
+
   it("leave no line behind when the text before them is typed over", async () => {
     await type("a");
     await addMedia();

@@ -14,7 +14,7 @@ import { resolvePinCardSize } from "./cardSize.js";
 import type { Point } from "./zoom.js";
 
 /** Free board that a new card keeps from all others. */
-export const PIN_SLOT_CLEARANCE = 28;
+const PIN_SLOT_CLEARANCE = 28;
 /** Rings of places around the anchor that are tried. */
 const RINGS = 24;
 
@@ -26,7 +26,12 @@ const listPlacedCards = (pins: readonly NuvrelNote[], positions: PinPositions, s
     return position ? [{ ...position, ...resolvePinCardSize(pin, sizes) }] : [];
   });
 
-const isFree = ({ left, top }: PinPosition, { width, height }: Size, placed: readonly Card[]): boolean =>
+/** Whether a card there would keep clear of all others. */
+const isPinSlotFree = (
+  { left, top }: PinPosition,
+  { width, height }: Size,
+  placed: readonly Card[],
+): boolean =>
   placed.every(
     (card) =>
       left + width + PIN_SLOT_CLEARANCE <= card.left ||
@@ -34,15 +39,6 @@ const isFree = ({ left, top }: PinPosition, { width, height }: Size, placed: rea
       top + height + PIN_SLOT_CLEARANCE <= card.top ||
       top >= card.top + card.height + PIN_SLOT_CLEARANCE,
   );
-
-/** Whether a card there would keep clear of all pins that have a place. */
-export const isPinSlotFree = (
-  position: PinPosition,
-  size: Size,
-  pins: readonly NuvrelNote[],
-  positions: PinPositions,
-  sizes: PinSizes,
-): boolean => isFree(position, size, listPlacedCards(pins, positions, sizes));
 
 export const findNewestPin = (pins: readonly NuvrelNote[]): NuvrelNote | undefined =>
   pins.reduce<NuvrelNote | undefined>(
@@ -97,7 +93,7 @@ export function createSlotFinder(
     const slots = searches.get(key) ?? listSlots(anchor, size);
     searches.set(key, slots);
     let slot = slots.next();
-    while (!slot.done && !isFree(slot.value, size, placed)) slot = slots.next();
+    while (!slot.done && !isPinSlotFree(slot.value, size, placed)) slot = slots.next();
     const { left, top } = centreCard(anchor, size);
     const stepY = Math.max(PIN_CARD_MIN_HEIGHT, size.height) + PIN_GAP_Y;
     const position = slot.done

@@ -1,5 +1,6 @@
 import type { NuvrelNote } from "@vantorel/protocol";
 import { expect, test } from "vitest";
+import { computeResizeFactor } from "../../../src/screens/board/cards/resizing.js";
 import { arrangePinsToFit, layoutPinsInRows } from "../../../src/screens/board/geometry/arrange.js";
 import type { PinCardSize } from "../../../src/screens/board/geometry/board.js";
 import {
@@ -137,4 +138,17 @@ test("the percentage is 0 for the whole board, 100 for life size and 300 at the 
     offsetX: 200,
     offsetY: 0,
   });
+});
+
+test.each([
+  ["the smallest card", -400, 0, 0.1],
+  ["the widest card", 2000, 0, 1800 / 424],
+  ["the side that was moved farther", 42.4, -212.5, 0.5],
+])("a corner resizes as far as %s", (_name, outX, outY, factor) => {
+  const start = {
+    pins: [createPin("a", "")],
+    sizes: [{ width: 424, height: 425 }],
+    box: { left: 100, top: 100, right: 524, bottom: 525 },
+  };
+  expect(computeResizeFactor(start, outX, outY)).toBeCloseTo(factor);
 });

@@ -225,18 +225,27 @@ function checkSize(state: GroupDocumentReplicaState): void {
   if (length > MAX_GROUP_DOCUMENT_REPLICA_BYTES) throw overLimit("Replica byte capacity reached.");
 }
 
+/** Most steps of an edit ask for the state that the step before has tested. A state is never altered, only replaced. */
+const validStates = new WeakSet<object>();
+
 /** The document of a valid state. Throws for any other value, and for one that could not be sent. */
 export function assertState(value: unknown): GroupDocumentView {
+  if (isKnownState(value)) return readView(value);
   checkState(value);
   checkSize(value);
   const view = readView(value);
   if (!isValidLiveDocument(view.document)) throw overLimit("The merged document exceeds its safety limits.");
   // Members whose phones and windows can't be told of the document would have nothing of it.
   if (!fitsInMessage(view.document)) throw overLimit("Replica byte capacity reached.");
+  validStates.add(value);
   return view;
 }
 
+const isKnownState = (value: unknown): value is GroupDocumentReplicaState =>
+  isRecord(value) && validStates.has(value);
+
 export function isGroupDocumentReplicaState(value: unknown): value is GroupDocumentReplicaState {
+  if (isKnownState(value)) return true;
   try {
     assertState(value);
     return true;

@@ -7,6 +7,13 @@ import type { LinksState } from "./links/linksState.js";
 import type { GroupMeshOptions } from "./options.js";
 import type { PairingState } from "./pairing/pairingState.js";
 import type {
+  MeshLanEndpoints,
+  MeshLanReady,
+  MeshLanReadyAck,
+  MeshRouteAcks,
+  MeshRoutes,
+} from "./protocol.js";
+import type {
   GroupControlNotice,
   GroupMeshDelivery,
   GroupMeshJournal,
@@ -42,7 +49,28 @@ export interface MeshCalls {
   /** The other end of a route is at the cloud relay: calls it now when the next call waits for its time. */
   wakeWaitingCloudPeer(profile: SecureReconnectProfile): void;
 
+  // links/lan/
+
+  /** Tells the other end where this computer is reached in the local network. */
+  sendLanEndpoints(connection: GroupPeerConnection): void;
+  /** Takes in what an admitted link says about the local network. */
+  receiveLanMessage(
+    connection: GroupPeerConnection,
+    message: MeshLanEndpoints | MeshLanReady | MeshLanReadyAck,
+  ): void;
+
   // deliveries/, routes and introductions
+
+  /** Announces the routes that a link's other end should have, and which ones have arrived here. */
+  flushDeliveries(connection: GroupPeerConnection): void;
+  /** Takes in routes, or which of them have arrived, from an admitted link. */
+  receiveRouteMessage(connection: GroupPeerConnection, message: MeshRoutes | MeshRouteAcks): void;
+  /** Stores deliveries: takes the routes for this computer into use, keeps the others for their recipients. */
+  introduce(deliveries: readonly GroupMeshDelivery[]): Promise<void>;
+  /** Begins to read the mailboxes of members without a link. */
+  pollIntroductions(): void;
+  /** Begins to make the routes that are missing between the members. */
+  ensureCompleteMesh(): void;
 
   /** The routes between the members of two groups that become one. Throws when the random source fails. */
   createMergeDeliveries(
@@ -58,7 +86,7 @@ export interface MeshCalls {
   /** Within a `save`: the journal with the routes for this computer taken into use. */
   acceptOwnDeliveriesIn(journal: GroupMeshJournal): GroupMeshJournal;
 
-  // deliveries/, notices
+  // notices/
 
   /** Takes in what a member says about the group; fails when it can't be true. */
   receiveControlNotice(notice: GroupControlNotice, route: GroupMeshRoute): Promise<void>;

@@ -6,7 +6,9 @@ import { createDeliveriesState } from "./deliveries/deliveriesState.js";
 import { isGroupMeshJournal } from "./journal/isGroupMeshJournal.js";
 import { emptyGroupMeshJournal } from "./journal/lists.js";
 import { createLinksState } from "./links/linksState.js";
+import { createMailboxClient } from "./mailbox/mailboxRequests.js";
 import type { MeshState } from "./mesh.js";
+import { createNoticesState } from "./notices/noticesState.js";
 import type { GroupMeshOptions } from "./options.js";
 import { createPairingState } from "./pairing/pairingState.js";
 import { MAX_LAN_URLS } from "./protocol.js";
@@ -22,11 +24,13 @@ export function createMeshState(options: GroupMeshOptions): MeshState {
     options,
     journal: ownJournal,
     writes: new SerialQueue(),
+    mailboxClient: createMailboxClient(options.fetch, options.now),
     isClosed: false,
     pairing: createPairingState(
       manualApproval ?? new ManualPairingApproval((request) => onManualPairingRequest?.(request)),
     ),
     links: createLinksState(),
     deliveries: createDeliveriesState(),
+    notices: createNoticesState(),
   };
 }

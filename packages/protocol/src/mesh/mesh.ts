@@ -4,6 +4,8 @@ import type { SecureReconnectProfile } from "../v2/transport/reconnectProfile.js
 import type { SerialQueue } from "../values/serialQueue.js";
 import type { DeliveriesState } from "./deliveries/deliveriesState.js";
 import type { LinksState } from "./links/linksState.js";
+import type { MailboxClient } from "./mailbox/mailboxRequests.js";
+import type { NoticesState } from "./notices/noticesState.js";
 import type { GroupMeshOptions } from "./options.js";
 import type { PairingState } from "./pairing/pairingState.js";
 import type {
@@ -27,11 +29,14 @@ export interface MeshState {
   /** What is stored. `save` alone replaces it. */
   journal: GroupMeshJournal;
   readonly writes: SerialQueue;
+  /** For every request to a mailbox: it knows which relays want to be left alone. */
+  readonly mailboxClient: MailboxClient;
   /** From then on nothing new begins, and nothing more is written. */
   isClosed: boolean;
   readonly pairing: PairingState;
   readonly links: LinksState;
   readonly deliveries: DeliveriesState;
+  readonly notices: NoticesState;
 }
 
 /** What the folders need of one another. `groupMesh` joins them. None of these throws, the promises may fail. */

@@ -1,7 +1,6 @@
-import type { SecureClientSocket } from "../../v2/transport/clientSocket.js";
 import type { GroupMailboxWatch } from "../mailbox/groupMailboxWatch.js";
 
-/** What deliveries, introductions and notices remember while the mesh runs. */
+/** What deliveries and introductions remember while the mesh runs. */
 export interface DeliveriesState {
   /** Ids of deliveries that have arrived somewhere, the oldest first. */
   readonly observedRouteReceipts: Set<string>;
@@ -11,10 +10,6 @@ export interface DeliveriesState {
   mailboxReadAgain: boolean;
   /** Routes are being made for members that have none. */
   completingMesh: boolean;
-  publishingControls: boolean;
-  /** Sockets that carry one notice, by the route's session. */
-  readonly controlConnections: Map<string, SecureClientSocket>;
-  readonly controlDialRetryAt: Map<string, number>;
 }
 
 export const createDeliveriesState = (): DeliveriesState => ({
@@ -23,7 +18,4 @@ export const createDeliveriesState = (): DeliveriesState => ({
   readingMailboxes: false,
   mailboxReadAgain: false,
   completingMesh: false,
-  publishingControls: false,
-  controlConnections: new Map(),
-  controlDialRetryAt: new Map(),
 });

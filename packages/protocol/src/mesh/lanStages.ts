@@ -74,6 +74,27 @@ export const GROUP_LAN_REASONS = {
 
 export type GroupLanReason = (typeof GROUP_LAN_REASONS)[keyof typeof GROUP_LAN_REASONS];
 
+const { timeout, rejected, aborted, closed, unavailable, unknown } = GROUP_LAN_REASONS;
+const REASONS = new Map<string, GroupLanReason>([
+  ["secure_handshake_timeout", timeout],
+  ["secure_transport_timeout", timeout],
+  ["secure_ready_timeout", timeout],
+  ["secure_peer_ready_timeout", timeout],
+  ["secure_profile_timeout", timeout],
+  ["secure_handshake_rejected", rejected],
+  ["secure_reconnect_rejected", rejected],
+  ["reconnect_failed", rejected],
+  ["secure_transport_aborted", aborted],
+  ["secure_socket_closed", closed],
+  ["secure_socket_not_open", closed],
+  ["secure_listener_closed", closed],
+  ["secure_transport_unavailable", unavailable],
+  ["secure_peer_unavailable", unavailable],
+]);
+
+/** The reason that stands for what a secure socket failed with; its message is a code. */
+export const groupLanFailureReason = ({ message }: Error): GroupLanReason => REASONS.get(message) ?? unknown;
+
 /** Takes a step down when somebody watches. Never throws. */
 export function recordLan(
   { options }: MeshState,

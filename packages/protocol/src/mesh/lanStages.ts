@@ -75,7 +75,7 @@ export const GROUP_LAN_REASONS = {
 export type GroupLanReason = (typeof GROUP_LAN_REASONS)[keyof typeof GROUP_LAN_REASONS];
 
 const { timeout, rejected, aborted, closed, unavailable, unknown } = GROUP_LAN_REASONS;
-const REASONS = new Map<string, GroupLanReason>([
+const REASONS_OF_CODES: ReadonlyMap<unknown, GroupLanReason> = new Map<string, GroupLanReason>([
   ["secure_handshake_timeout", timeout],
   ["secure_transport_timeout", timeout],
   ["secure_ready_timeout", timeout],
@@ -92,8 +92,8 @@ const REASONS = new Map<string, GroupLanReason>([
   ["secure_peer_unavailable", unavailable],
 ]);
 
-/** The reason that stands for what a secure socket failed with; its message is a code. */
-export const groupLanFailureReason = ({ message }: Error): GroupLanReason => REASONS.get(message) ?? unknown;
+/** What kind of failure an error code of the secure transport stands for. */
+export const groupLanFailureReason = (code: unknown): GroupLanReason => REASONS_OF_CODES.get(code) ?? unknown;
 
 /** Takes a step down when somebody watches. Never throws. */
 export function recordLan(

@@ -8,6 +8,9 @@ export interface DeliveriesState {
   readingMailboxes: boolean;
   /** Somebody has asked for another reading meanwhile. */
   mailboxReadAgain: boolean;
+  /** Introductions that couldn't leave are not tried again before this time. */
+  introductionRetryAt: number;
+  introductionFailures: number;
   /** Routes are being made for members that have none. */
   completingMesh: boolean;
 }
@@ -17,5 +20,7 @@ export const createDeliveriesState = (): DeliveriesState => ({
   mailboxWatches: new Map(),
   readingMailboxes: false,
   mailboxReadAgain: false,
+  introductionRetryAt: 0,
+  introductionFailures: 0,
   completingMesh: false,
 });

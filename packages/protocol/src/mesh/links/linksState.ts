@@ -47,6 +47,8 @@ export interface GroupMeshLanPeer {
   readonly trace?: GroupLanTrace;
   readonly hint?: GroupMeshLanHint;
   readonly admissionId: string;
+  /** The other end has called. */
+  readonly isAccepted?: boolean;
   opened: boolean;
   /** The other end has acknowledged that this one is ready. */
   remoteReady: boolean;

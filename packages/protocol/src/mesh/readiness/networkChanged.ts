@@ -1,0 +1,65 @@
+import { SECURE_SOCKET_OPEN } from "../../v2/transport/clientSocket.js";
+import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
+import { dropCloudPeer, forgetCloudPeer } from "../links/cloud/dropCloudPeer.js";
+import { dropLanPeer, endLanPeer, type LanMesh } from "../links/lan/lanPeer.js";
+import type { Mesh } from "../mesh.js";
+import { retryPendingNow } from "../pairing/resumePairing.js";
+import { MESH, type MeshPing } from "../protocol.js";
+
+/** A link that the change has left alone answers within this time. */
+const HANDOFF_MS = 1500;
+
+/** This computer is in another network now: what waits begins at once, and links have to show that they still live. */
+export function networkChanged(mesh: LanMesh & Mesh<"pollIntroductions">): void {
+  if (mesh.isClosed) return;
+  const { links, deliveries, calls } = mesh;
+  for (const watch of deliveries.mailboxWatches.values()) watch.networkChanged();
+  links.lanRetryAt.clear();
+  retryPendingNow(mesh);
+
+  for (const [sessionId, peer] of [...links.lanReplacements]) {
+    links.lanReplacements.delete(sessionId);
+    dropLanPeer(peer);
+  }
+  for (const [sessionId, { socket }] of [...links.peers])
+    if (socket.readyState !== SECURE_SOCKET_OPEN) dropCloudPeer(mesh, sessionId);
+  for (const [sessionId, peer] of [...links.lanPeers]) {
+    if (peer.socket.readyState === SECURE_SOCKET_OPEN) continue;
+    links.lanPeers.delete(sessionId);
+    dropLanPeer(peer);
+  }
+  for (const connection of [...links.connections.keys()]) checkHandoff(mesh, connection);
+  calls.reconcile();
+  calls.pollIntroductions();
+}
+
+function checkHandoff(mesh: LanMesh, connection: GroupPeerConnection): void {
+  const admitted = mesh.links.connections.get(connection);
+  if (!admitted) return;
+  const { receivedRevision } = admitted;
+  clearTimeout(admitted.handoffCheck);
+  admitted.handoffCheck = setTimeout(() => {
+    if (admitted.receivedRevision === receivedRevision) giveUpLink(mesh, connection);
+  }, HANDOFF_MS);
+  const ping: MeshPing = { protocol: MESH, kind: "ping" };
+  connection.send(ping).catch(() => giveUpLink(mesh, connection));
+}
+
+/**
+ * Closes a link that has gone silent, and calls its member again at once: a dead line doesn't confirm that it is
+ * closed, and to wait for that takes half a minute.
+ */
+export function giveUpLink(mesh: LanMesh, connection: GroupPeerConnection): void {
+  const { links, calls } = mesh;
+  const admitted = links.connections.get(connection);
+  if (!admitted) return;
+  const [sessionId] = [...links.peers].find(([, { stop }]) => stop === admitted.stop) ?? [];
+  const lan = [...links.lanPeers.values(), ...links.lanReplacements.values()].find(
+    (peer) => peer.connection === connection,
+  );
+  if (sessionId !== undefined) forgetCloudPeer(mesh, sessionId);
+  admitted.stop();
+  connection.close();
+  if (lan) endLanPeer(mesh, lan);
+  else calls.reconcile();
+}

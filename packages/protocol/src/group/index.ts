@@ -1,5 +1,6 @@
 // The state that the computers of a group share, and the channel that carries it between them.
 
+export * from "./channel/index.js";
 export * from "./control/changes.js";
 export * from "./control/errors.js";
 export { mergeKnown } from "./control/join.js";

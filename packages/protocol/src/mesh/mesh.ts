@@ -72,7 +72,7 @@ export interface MeshCalls {
   receiveRouteMessage(connection: GroupPeerConnection, message: MeshRoutes | MeshRouteAcks): void;
   /** Stores deliveries: takes the routes for this computer into use, keeps the others for their recipients. */
   introduce(deliveries: readonly GroupMeshDelivery[]): Promise<void>;
-  /** Begins to read the mailboxes of members without a link. */
+  /** Begins to send the introductions that wait, and to read the mailboxes of members without a link. */
   pollIntroductions(): void;
   /** Begins to make the routes that are missing between the members. */
   ensureCompleteMesh(): void;

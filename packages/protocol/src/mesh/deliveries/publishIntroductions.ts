@@ -55,8 +55,10 @@ export async function sendIntroductions(mesh: MeshState): Promise<void> {
   const { journal, deliveries: state, mailboxClient, options } = mesh;
   const { mailboxOutbox = [] } = journal;
   if (mailboxOutbox.length === 0) return;
-  const entriesTo = (fate: Fate) => mailboxOutbox.filter((entry) => decideFate(mesh, entry) === fate);
-  const [waiting, unneeded] = [entriesTo("send"), entriesTo("drop")];
+  const fates = mailboxOutbox.map((entry) => decideFate(mesh, entry));
+  const [waiting, unneeded] = (["send", "drop"] as const).map((fate) =>
+    mailboxOutbox.filter((_, index) => fates[index] === fate),
+  ) as [MailboxOutboxEntry[], MailboxOutboxEntry[]];
   try {
     if (unneeded.length > 0) await forget(mesh, unneeded);
     if (waiting.length === 0 || readClock(mesh) < state.introductionRetryAt) return;

@@ -48,7 +48,13 @@ export const discardUnusedAdmission = (mesh: MeshState, sessionId: string): Prom
  * it out already. It may be repeated after any interruption. A host forgets a merge that can't succeed any more.
  */
 export function commitMerge(
-  mesh: Mesh<"publishIntroductions" | "acceptOwnDeliveriesIn" | "reconcile" | "requestPendingMergeState">,
+  mesh: Mesh<
+    | "publishIntroductions"
+    | "pollIntroductions"
+    | "acceptOwnDeliveriesIn"
+    | "reconcile"
+    | "requestPendingMergeState"
+  >,
   merge: PendingMerge,
 ): Promise<void> {
   const { runningCommits } = mesh.pairing;
@@ -101,6 +107,8 @@ async function carryOut(mesh: Parameters<typeof commitMerge>[0], merge: PendingM
     recordLan(mesh, "pairingCleanupFinished");
   }
   calls.reconcile();
+  // The introductions may leave now.
+  calls.pollIntroductions();
   for (const connection of links.connections.keys()) calls.requestPendingMergeState(connection);
 }
 

@@ -9,6 +9,7 @@ export type PairingMesh = Mesh<
   | "requestPendingMergeState"
   | "createMergeDeliveries"
   | "publishIntroductions"
+  | "pollIntroductions"
   | "acceptOwnDeliveriesIn"
 >;
 

@@ -115,6 +115,7 @@ export class Desktop {
         },
         createMergeDeliveries: () => [],
         publishIntroductions: async () => {},
+        pollIntroductions() {},
         acceptOwnDeliveriesIn: (journal: GroupMeshJournal) => journal,
       },
     });

@@ -1,6 +1,4 @@
-import { mergeCommittedGroupControlReplica } from "../../group/control/receipts.js";
-import { activeMembers, isGroupControlMemberRef, projectRef, sameRef } from "../../group/control/replica.js";
-import type { GroupControlMemberRef, GroupControlReplica } from "../../group/records.js";
+import { activeMembers, isGroupControlMemberRef, sameRef } from "../../group/control/replica.js";
 import { isRecord } from "../../values/primitives.js";
 import { validDelivery } from "../journal/isGroupMeshJournal.js";
 import { isRemoteOf, routeIsCurrent } from "../journal/routes.js";
@@ -107,41 +105,3 @@ const isIntroduction = (value: unknown): value is GroupIntroduction =>
   value.merges.every(isRecord) &&
   Array.isArray(value.deliveries) &&
   value.deliveries.every(validDelivery);
-
-/**
- * The members as they will be when the merges of an introduction have arrived here. Null while they don't lead on from
- * what this computer knows, and when the sender is no member.
- */
-export function introducedControl(
-  control: GroupControlReplica,
-  { sender, merges }: Pick<GroupIntroduction, "sender" | "merges">,
-): GroupControlReplica | null {
-  if (!activeMembers(control).some((member) => sameRef(member, sender))) return null;
-  const carrier = projectRef(sender);
-  let current = control;
-  let open = merges.toReversed();
-  // One merge may build on another, in whatever order they come.
-  for (let count = -1; count !== open.length; ) {
-    count = open.length;
-    open = open.filter((receipt) => {
-      if (current.committedMergeIds.includes(receipt.receiptId)) return false;
-      const next = tryMerge(current, receipt, carrier);
-      current = next ?? current;
-      return next === null;
-    });
-  }
-  return open.length === 0 ? current : null;
-}
-
-function tryMerge(
-  control: GroupControlReplica,
-  receipt: GroupIntroduction["merges"][number],
-  carrier: GroupControlMemberRef,
-): GroupControlReplica | null {
-  try {
-    // A computer whose clock is slow must follow its group all the same.
-    return mergeCommittedGroupControlReplica(control, receipt, carrier, Number.POSITIVE_INFINITY);
-  } catch {
-    return null;
-  }
-}

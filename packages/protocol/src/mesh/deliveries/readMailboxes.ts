@@ -13,7 +13,8 @@ import type {
   GroupMeshRoute,
 } from "../records.js";
 import { saveAndAccept } from "./acceptOwnDeliveries.js";
-import { introducedControl, openReceivedIntroduction } from "./introductions.js";
+import { introducedControl } from "./introducedControl.js";
+import { openReceivedIntroduction } from "./introductions.js";
 import { isLinked, sendIntroductions } from "./publishIntroductions.js";
 
 type ReadingMesh = Mesh<"reconcile" | "receiveControlNotice" | "wakeWaitingCloudPeer">;

@@ -63,6 +63,12 @@ export interface GroupMeshLanHint {
   readonly urls: readonly string[];
 }
 
+/** A link that stays a moment longer, so that the last news can leave on it. */
+export interface Departure {
+  readonly timer: Timer;
+  readonly end: () => void;
+}
+
 /** What the links remember while the mesh runs. Maps without another key are by the route's session. */
 export interface LinksState {
   readonly connections: Map<GroupPeerConnection, AdmittedConnection>;
@@ -73,6 +79,8 @@ export interface LinksState {
   readonly lanHints: Map<string, GroupMeshLanHint>;
   readonly lanRetryAt: Map<string, number>;
   readonly cloudPeerHintAt: Map<string, number>;
+  /** Links to those who left the group, by what ends with them. */
+  readonly departures: Map<object, Departure>;
   /** What the links were last brought in line with. */
   reconciledNodeChange?: { readonly state: string; readonly journal: GroupMeshJournal };
 }
@@ -85,4 +93,5 @@ export const createLinksState = (): LinksState => ({
   lanHints: new Map(),
   lanRetryAt: new Map(),
   cloudPeerHintAt: new Map(),
+  departures: new Map(),
 });

@@ -1,7 +1,8 @@
 import { SECURE_SOCKET_OPEN } from "../../v2/transport/clientSocket.js";
 import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
-import { dropCloudPeer, forgetCloudPeer } from "../links/cloud/dropCloudPeer.js";
-import { dropLanPeer, endLanPeer, type LanMesh } from "../links/lan/lanPeer.js";
+import { dropCloudPeer } from "../links/cloud/dropCloudPeer.js";
+import { giveUpLink } from "../links/giveUpLink.js";
+import { dropLanPeer, type LanMesh } from "../links/lan/lanPeer.js";
 import type { Mesh } from "../mesh.js";
 import { retryPendingNow } from "../pairing/resumePairing.js";
 import { MESH, type MeshPing } from "../protocol.js";
@@ -43,23 +44,4 @@ function checkHandoff(mesh: LanMesh, connection: GroupPeerConnection): void {
   }, HANDOFF_MS);
   const ping: MeshPing = { protocol: MESH, kind: "ping" };
   connection.send(ping).catch(() => giveUpLink(mesh, connection));
-}
-
-/**
- * Closes a link that has gone silent, and calls its member again at once: a dead line doesn't confirm that it is
- * closed, and to wait for that takes half a minute.
- */
-export function giveUpLink(mesh: LanMesh, connection: GroupPeerConnection): void {
-  const { links, calls } = mesh;
-  const admitted = links.connections.get(connection);
-  if (!admitted) return;
-  const [sessionId] = [...links.peers].find(([, { stop }]) => stop === admitted.stop) ?? [];
-  const lan = [...links.lanPeers.values(), ...links.lanReplacements.values()].find(
-    (peer) => peer.connection === connection,
-  );
-  if (sessionId !== undefined) forgetCloudPeer(mesh, sessionId);
-  admitted.stop();
-  connection.close();
-  if (lan) endLanPeer(mesh, lan);
-  else calls.reconcile();
 }

@@ -129,6 +129,6 @@ export interface ControlOutboxEntry {
   readonly commitDigest: string;
   readonly record?: GroupMailboxRecord;
   readonly notice?: GroupControlNotice;
-  /** From a group that this computer has left. */
+  /** For somebody who belonged to a group when this computer left it. */
   readonly retired?: true;
 }

@@ -258,7 +258,9 @@ export class GroupSyncNode {
       if (control.groupId !== state.control.groupId) {
         const carrier = groupSyncMember(state, sender.deviceId, sender.fingerprintBase64);
         const local = this.#localMember(state);
-        return { ...state, control: learnOwnRemoval(state.control, control, carrier, merges, local) };
+        // Either side may have been away from the merge.
+        const receipts = [...state.merges, ...merges];
+        return { ...state, control: learnOwnRemoval(state.control, control, carrier, receipts, local) };
       }
       return mergeGroupSyncStates(state, { version, control, document, merges, documentMappings }, sender);
     });

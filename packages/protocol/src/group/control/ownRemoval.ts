@@ -4,8 +4,8 @@ import { mergeGroupControlReplicaWithReceipts } from "./receipts.js";
 import { canonicalize, sameRef } from "./replica.js";
 
 /**
- * The local record with the news that this device was removed from the group into which its own was merged while it was
- * away. It has no part in that group, so nothing else of it is taken over. Throws when the news says anything else.
+ * The local record with the news that this device was removed from its group, when that was merged into another one
+ * before or after. It has no part in it any more, so nothing else is taken over. Throws when the news says anything else.
  */
 export function learnOwnRemoval(
   local: GroupControlReplica,

@@ -1,10 +1,10 @@
 import { activeMembers } from "../../group/control/replica.js";
-import type { GroupSyncState } from "../../group/records.js";
+import type { GroupControlMember, GroupSyncState } from "../../group/records.js";
 import { digest } from "../../values/canonicalJson.js";
 import type { ControlOutboxEntry, GroupControlState, GroupMeshJournal } from "../records.js";
 import { MAX_CONTROL_OUTBOX } from "./isGroupMeshJournal.js";
 import { emptyGroupMeshJournal } from "./lists.js";
-import { isRemoteOf } from "./routes.js";
+import { isRemoteOf, routeIsCurrent } from "./routes.js";
 
 /** Former members may never come back. What waits for them must not fill the journal, whose file has a bound. */
 const MAX_KEPT_NOTICES_LENGTH = 8 * 2 ** 20;
@@ -18,24 +18,29 @@ export const controlState = ({ control, merges }: GroupControlState): GroupContr
 /** Names one state of the membership. */
 export const controlDigest = (state: GroupControlState): string => digest(controlState(state));
 
-type Standing = "member" | "enrolledAgain" | "formerMember";
+type Members = readonly GroupControlMember[];
 
-/** What the recipient of a notice is by now. */
-function standingOf({ route }: ControlOutboxEntry, members: ReturnType<typeof activeMembers>): Standing {
-  const known = members.find((member) => isRemoteOf(route.profile, member));
-  if (!known) return "formerMember";
-  return known.enrollmentId === route.remoteEnrollmentId ? "member" : "enrolledAgain";
-}
+/** The admission under which the recipient belongs to the group now, or nothing. */
+const admissionOf = ({ route }: ControlOutboxEntry, members: Members): string | undefined =>
+  members.find((member) => isRemoteOf(route.profile, member))?.enrollmentId;
+
+const isForMember = (entry: ControlOutboxEntry, members: Members): boolean =>
+  admissionOf(entry, members) === entry.route.remoteEnrollmentId;
+
+/** Whether the recipient has paired again since: what became of his earlier admission is no news to him. */
+export const isEnrolledAgain = (entry: ControlOutboxEntry, members: Members): boolean =>
+  admissionOf(entry, members) !== undefined && !isForMember(entry, members);
 
 /**
- * The notices that still have something to tell. Members need only the newest state. Whoever is a member no longer
- * gets the last one that was meant for him, however much has changed since: nobody else tells him.
+ * The notices that still have something to tell. Between members only the newest state counts. When either end is a
+ * member no longer, nothing more is said between them: the last notice counts, however much has changed since.
  */
 export function dueNotices(
   outbox: readonly ControlOutboxEntry[],
   state: GroupControlState,
-  commitDigest = controlDigest(state),
 ): ControlOutboxEntry[] {
+  if (outbox.length === 0) return [];
+  const commitDigest = controlDigest(state);
   const members = activeMembers(state.control);
   const newest = new Map<string, number>();
   for (const { route, generation } of outbox) {
@@ -43,21 +48,32 @@ export function dueNotices(
     newest.set(sessionId, Math.max(generation, newest.get(sessionId) ?? 0));
   }
   return outbox.filter((entry) => {
-    const standing = standingOf(entry, members);
-    if (standing === "enrolledAgain") return false;
-    if (standing === "member") return entry.retired || entry.commitDigest === commitDigest;
-    return entry.generation === newest.get(entry.route.profile.sessionId);
+    if (isEnrolledAgain(entry, members)) return false;
+    return !entry.retired && routeIsCurrent(entry.route, members)
+      ? entry.commitDigest === commitDigest
+      : entry.generation === newest.get(entry.route.profile.sessionId);
   });
 }
 
-/** Those among them that somebody waits for who still belongs to the group. */
+/** Those among them that somebody waits for who belongs to the group, or to the one that this computer has left. */
 export function noticesForMembers(
   outbox: readonly ControlOutboxEntry[],
   state: GroupControlState,
 ): ControlOutboxEntry[] {
   const members = activeMembers(state.control);
-  return dueNotices(outbox, state).filter((entry) => standingOf(entry, members) === "member");
+  return dueNotices(outbox, state).filter((entry) => entry.retired || isForMember(entry, members));
 }
+
+/** The journal without a notice that has arrived, and without the earlier ones for the same recipient. */
+export const withoutDelivered = (
+  journal: GroupMeshJournal,
+  { route, generation }: ControlOutboxEntry,
+): GroupMeshJournal => ({
+  ...journal,
+  controlOutbox: journal.controlOutbox?.filter(
+    (entry) => entry.route.profile.sessionId !== route.profile.sessionId || entry.generation > generation,
+  ),
+});
 
 /** Adds new notices to older ones, of which the oldest go when they are too many or too long. */
 export function joinNotices(
@@ -77,7 +93,10 @@ export function joinNotices(
 /** What is left of the journal when this computer goes on alone: notices that still have to leave. */
 export function retireGroupMeshJournal(journal: GroupMeshJournal, state: GroupSyncState): GroupMeshJournal {
   const { controlGeneration = 0, controlOutbox = [], endpointMailboxes = [] } = journal;
-  const kept = dueNotices(controlOutbox, state).map((entry) => ({ ...entry, retired: true as const }));
+  const members = activeMembers(state.control);
+  const kept = dueNotices(controlOutbox, state).map((entry) =>
+    isForMember(entry, members) ? { ...entry, retired: true as const } : entry,
+  );
   const sessions = new Set(kept.map(({ route }) => route.profile.sessionId));
   return {
     ...emptyGroupMeshJournal(),

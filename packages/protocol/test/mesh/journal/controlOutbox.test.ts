@@ -68,25 +68,31 @@ test("an earlier notice isn't sent after the removal, and none once the computer
   expect(dueNotices([removal], back)).toEqual([]);
 });
 
-test("a computer that goes on alone keeps the notices that still have to leave, and their keys", () => {
+test("a computer that leaves keeps the notices that still have to go, and their keys", () => {
   const keys = { local, remote: removed, receiveKey: "A".repeat(43) };
-  const mailboxes = [ways.removed, ways.staying].map(({ profile }) => ({
+  const old = { ...ways.staying, profile: { ...ways.staying.profile, sessionId: "former" } };
+  const mailboxes = [ways.removed, ways.staying, old].map(({ profile }) => ({
     ...keys,
     sessionId: profile.sessionId,
   }));
+  const left = { ...without, control: removeGroupControlMember(without.control, local, local, "leave") };
   const journal = journalWith({
     profiles: [ways.staying],
-    controlGeneration: 2,
+    controlGeneration: 3,
     endpointMailboxes: mailboxes,
-    controlOutbox: [notice("staying", 1, group), notice("removed", 2, without)],
+    controlOutbox: [notice("removed", 2, without), notice("staying", 2, without), notice("staying", 3, left)],
   });
-  expect(retireGroupMeshJournal(journal, without)).toEqual(
+  const retired = retireGroupMeshJournal(journal, left);
+  expect(retired).toEqual(
     journalWith({
-      controlGeneration: 2,
-      endpointMailboxes: [mailboxes[0]!],
-      controlOutbox: [{ ...notice("removed", 2, without), retired: true }],
+      controlGeneration: 3,
+      endpointMailboxes: mailboxes.slice(0, 2),
+      controlOutbox: [notice("removed", 2, without), { ...notice("staying", 3, left), retired: true }],
     }),
   );
+  // In the group of its own all of them go on, and a reset waits for those who were members.
+  expect(dueNotices(retired.controlOutbox!, one)).toEqual(retired.controlOutbox);
+  expect(noticesForMembers(retired.controlOutbox!, one)).toEqual(retired.controlOutbox!.slice(1));
 });
 
 test("notices that nobody fetches don't fill the journal: the oldest go", () => {

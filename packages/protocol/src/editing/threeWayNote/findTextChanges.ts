@@ -2,6 +2,7 @@ import { MEDIA_PLACEHOLDER } from "../../note/attachment.js";
 import type { Attachment } from "../../note/types.js";
 import { splitsCharacter } from "../../values/characters.js";
 import { type TextEditSpan, textEditSpan } from "../richText/textEditSpan.js";
+import { findLikelyEdits } from "./findLikelyEdits.js";
 import type { TextChange, WrittenText } from "./textRuns.js";
 
 /** A text and the attachments that stand in it. */
@@ -15,7 +16,7 @@ export interface PlacedText {
  * as changed too: finding what stayed takes time with the square of it, here some milliseconds.
  */
 const MAX_DIFFERENCES = 1000;
-/** Looking for the longest stretch that two texts share takes as many steps: here a millisecond. */
+/** Looking for the likeliest edits takes as many steps: here some milliseconds. */
 const MAX_COMPARED_PAIRS = 250_000;
 /** Letters in a row that two different words may share. */
 const MAX_CHANCE_MATCH = 2;
@@ -71,11 +72,10 @@ function compare(previous: PlacedText, next: PlacedText, stretch: TextChange): T
   const isOneWord = !/\s/.test(previous.text.slice(words.start, words.end).trim());
   return (isOneWord ? [stretch] : find(words, splitWords, findDifferences)).flatMap((change) => {
     if (isOneSided(change)) return change;
-    const shortest = find(change, splitCharacters, findDifferences);
-    const joined = joinChanceMatches(shortest);
-    if (shortest.length < 2) return joined;
-    const around = joinChanceMatches(find(change, splitCharacters, findAroundLongestRun));
-    return countReplaced(around) < countReplaced(joined) ? around : joined;
+    const pairs = (change.end - change.start) * (change.nextEnd - change.nextStart);
+    return pairs > MAX_COMPARED_PAIRS
+      ? joinChanceMatches(find(change, splitCharacters, findDifferences))
+      : find(change, splitCharacters, findLikelyEdits);
   });
 }
 
@@ -228,30 +228,6 @@ function findDifferences(a: Uint32Array, b: Uint32Array): TextChange[] {
   return [stretch];
 }
 
-/**
- * The differences on both sides of the longest stretch that the lists have in common. The shortest way may tear that
- * apart for letters that are the same by chance.
- */
-function findAroundLongestRun(a: Uint32Array, b: Uint32Array): TextChange[] {
-  if (a.length * b.length > MAX_COMPARED_PAIRS)
-    return [{ start: 0, end: a.length, nextStart: 0, nextEnd: b.length }];
-  let [length, end, nextEnd] = [0, 0, 0];
-  const runs = new Uint32Array(b.length + 1);
-  for (let i = 0; i < a.length; i++)
-    for (let j = b.length; j > 0; j--) {
-      const run = a[i] === b[j - 1] ? runs[j - 1]! + 1 : 0;
-      runs[j] = run;
-      if (run > length) [length, end, nextEnd] = [run, i + 1, j];
-    }
-  const behind = findDifferences(a.subarray(end), b.subarray(nextEnd)).map((change) => ({
-    start: change.start + end,
-    end: change.end + end,
-    nextStart: change.nextStart + nextEnd,
-    nextEnd: change.nextEnd + nextEnd,
-  }));
-  return [...findDifferences(a.subarray(0, end - length), b.subarray(0, nextEnd - length)), ...behind];
-}
-
 /** The step that leads furthest on a diagonal: over a deleted character, or down an inserted one. */
 function stepOnto(
   furthest: Int32Array,
@@ -284,10 +260,6 @@ function traceBack(rounds: readonly Int32Array[], stretch: TextChange): TextChan
 
 const sizeOf = ({ start, end, nextStart, nextEnd }: TextChange): number =>
   Math.max(end - start, nextEnd - nextStart);
-
-/** How much of the earlier text is gone. */
-const countReplaced = (changes: readonly TextChange[]): number =>
-  changes.reduce((sum, { start, end }) => sum + end - start, 0);
 
 /** Two different words share some letters. Those are no text that stayed while the rest was replaced. */
 function joinChanceMatches(changes: readonly TextChange[]): TextChange[] {

@@ -35,6 +35,8 @@ test.each<[string, string, string, string | null]>([
   ["one two three", "one deux three", "one zwei three", null],
   // Somebody deletes the word that another one has written behind, and with the same letters.
   ["ab0ba milk1 tea", "ab0ba  tea", " milk1Xaab  milk tea", " Xaab  milk tea"],
+  // Several edits at once: a word deleted and another begun in the next one, of the same letters.
+  ["1 ba2ab b3b", "1 ba2Yab b3b", "1  b3Zaab b", "1 Y b3Zaab b"],
   ["gone", "", "gone again", null],
   ["a", `a${"b".repeat(500_000)}`, `${"c".repeat(500_000)}a`, null],
 ])("%.20j, as %.20j here and as %.20j there, becomes %.30j", (...texts) => {

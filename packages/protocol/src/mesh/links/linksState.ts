@@ -1,7 +1,7 @@
 import type { SecureClientSocket } from "../../v2/transport/clientSocket.js";
 import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
 import type { GroupLanTrace } from "../options.js";
-import type { GroupMeshJournal, GroupMeshRoute } from "../records.js";
+import type { GroupMeshRoute } from "../records.js";
 
 type Timer = ReturnType<typeof setTimeout>;
 
@@ -81,8 +81,8 @@ export interface LinksState {
   readonly cloudPeerHintAt: Map<string, number>;
   /** Links to those who left the group, by what ends with them. */
   readonly departures: Map<object, Departure>;
-  /** What the links were last brought in line with. */
-  reconciledNodeChange?: { readonly state: string; readonly journal: GroupMeshJournal };
+  /** The node's state that the links were last brought in line with, as text without the document. */
+  reconciledState?: string;
 }
 
 export const createLinksState = (): LinksState => ({

@@ -20,6 +20,7 @@ const DEPARTURE_MS = 1000;
 export function reconcile(mesh: ReconcilingMesh): void {
   if (mesh.isClosed) return;
   const { links, journal, calls } = mesh;
+  links.reconciledState = readOthers(mesh);
   const members = membersOf(mesh);
   for (const [sessionId, hint] of links.lanHints)
     if (!hintIsCurrent(mesh, hint, members)) links.lanHints.delete(sessionId);
@@ -44,16 +45,17 @@ export function reconcile(mesh: ReconcilingMesh): void {
   }
 }
 
-/** The node's state has changed. Typing changes only the document, and costs no more than a comparison. */
+/**
+ * The node's state has changed. Typing changes only the document, and costs no more than a comparison; whoever changes
+ * the journal calls `reconcile` himself.
+ */
 export function reconcileNodeChange(mesh: ReconcilingMesh): void {
-  const { links, journal, options } = mesh;
-  if (mesh.isClosed) return;
+  if (readOthers(mesh) !== mesh.links.reconciledState) reconcile(mesh);
+}
+
+function readOthers({ options }: MeshState): string {
   const { document: _, ...others } = options.node.shared;
-  const state = JSON.stringify(others);
-  const { reconciledNodeChange: last } = links;
-  if (last?.state === state && last.journal === journal) return;
-  links.reconciledNodeChange = { state, journal };
-  reconcile(mesh);
+  return JSON.stringify(others);
 }
 
 function endLanLinks(mesh: MeshState, current: readonly GroupMeshRoute[]): void {

@@ -9,7 +9,7 @@ import {
   recordLan,
 } from "../../lanStages.js";
 import type { Mesh, MeshState } from "../../mesh.js";
-import type { GroupMeshRoute } from "../../records.js";
+import type { GroupIntroduction, GroupMeshRoute } from "../../records.js";
 import { admit, type LinkMesh } from "../connections/admit.js";
 import type { GroupMeshCloudPeer } from "../linksState.js";
 import { findIntroducedRoutes, joinIntroduced } from "./introducedRoutes.js";
@@ -41,9 +41,11 @@ export function dialCloud(mesh: CloudMesh, route: GroupMeshRoute): void {
   const isResponder = profile.localDeviceId > profile.remoteDeviceId;
   let failures = 0;
 
+  const isCurrent = () => routeIsCurrent(route, membersOf(mesh));
+
   function call(): void {
-    const introduced = findIntroduced(mesh, sessionId);
-    if (mesh.isClosed || !(introduced || routeIsCurrent(route, membersOf(mesh)))) {
+    const introduction = isCurrent() ? undefined : findIntroduction(mesh, sessionId);
+    if (mesh.isClosed || !(introduction || isCurrent())) {
       links.peers.delete(sessionId);
       return;
     }
@@ -75,7 +77,7 @@ export function dialCloud(mesh: CloudMesh, route: GroupMeshRoute): void {
         // Not before: a newcomer who can't be taken in must not be called without a pause.
         failures = 0;
       };
-      if (introduced) peer.stop = joinIntroduced(mesh, connection, introduced, use);
+      if (introduction && !isCurrent()) peer.stop = joinIntroduced(mesh, connection, introduction, use);
       else use();
     };
     socket.onerror = ({ error }) => {
@@ -99,8 +101,5 @@ export function dialCloud(mesh: CloudMesh, route: GroupMeshRoute): void {
   call();
 }
 
-/** What has to be done on a link before it can be used; nothing when its route is in use already. */
-const findIntroduced = (mesh: MeshState, sessionId: string) =>
-  mesh.journal.profiles.some(({ profile }) => profile.sessionId === sessionId)
-    ? undefined
-    : findIntroducedRoutes(mesh).find(({ route }) => route.profile.sessionId === sessionId);
+const findIntroduction = (mesh: MeshState, sessionId: string): GroupIntroduction | undefined =>
+  findIntroducedRoutes(mesh).find(({ route }) => route.profile.sessionId === sessionId)?.introduction;

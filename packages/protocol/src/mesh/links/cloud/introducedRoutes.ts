@@ -3,7 +3,7 @@ import type { GroupSyncState } from "../../../group/records.js";
 import { groupSyncMember } from "../../../group/syncState.js";
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
 import { introducedControl } from "../../deliveries/introducedControl.js";
-import { membersOf, routeIsCurrent } from "../../journal/routes.js";
+import { routeIsCurrent } from "../../journal/routes.js";
 import type { Mesh, MeshState } from "../../mesh.js";
 import type { GroupIntroduction, GroupMeshRoute } from "../../records.js";
 import { hasReceipts, readOfferedState } from "../connections/pendingMergeState.js";
@@ -30,39 +30,30 @@ export const findIntroducedRoutes = ({ journal, options }: MeshState): Introduce
 
 /**
  * Takes the group over from a newcomer as soon as he shows what the introduction tells of, and the routes into use; then
- * calls `onJoined`. What has been done before an interruption isn't repeated. The result ends the wait.
+ * calls `onJoined`. Closes the link when that fails. The result ends the wait.
  */
 export function joinIntroduced(
   mesh: Mesh<"introduce">,
   connection: GroupPeerConnection,
-  { route, introduction }: IntroducedRoute,
+  { merges, deliveries }: GroupIntroduction,
   onJoined: () => void,
 ): () => void {
   const { options, calls } = mesh;
-  const { merges, deliveries } = introduction;
-  const join = async (state?: GroupSyncState) => {
-    try {
-      if (state) {
-        const { remoteDeviceId, remoteFingerprintBase64 } = connection;
-        const remote = groupSyncMember(state, remoteDeviceId, remoteFingerprintBase64);
-        await options.node.commitPairing(state, remote);
-      }
-      await calls.introduce(deliveries);
-      onJoined();
-    } catch (error) {
-      if (!mesh.isClosed) options.onError(error as Error);
-      connection.close();
-    }
+  const join = async (state: GroupSyncState) => {
+    const { remoteDeviceId, remoteFingerprintBase64 } = connection;
+    const remote = groupSyncMember(state, remoteDeviceId, remoteFingerprintBase64);
+    await options.node.commitPairing(state, remote);
+    await calls.introduce(deliveries);
+    onJoined();
   };
-  if (routeIsCurrent(route, membersOf(mesh))) {
-    void join();
-    return () => {};
-  }
   const stop = connection.onMessage((value) => {
     const state = readOfferedState(value);
     if (!state || !hasReceipts(state, merges)) return;
     stop();
-    void join(state);
+    join(state).catch((error) => {
+      if (!mesh.isClosed) options.onError(error);
+      connection.close();
+    });
   });
   sendQuietly(connection, { kind: "introduction-state-request" });
   return stop;

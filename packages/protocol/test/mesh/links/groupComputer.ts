@@ -1,0 +1,182 @@
+import { randomBytes } from "node:crypto";
+import type { TestDevice } from "@vantorel/testing/nativeCrypto";
+import { WebSocket } from "ws";
+import { GroupSyncNode } from "../../../src/group/channel/groupSyncNode.js";
+import {
+  createGroupControlReplica,
+  type GroupControlMember,
+  type GroupSyncState,
+} from "../../../src/group/index.js";
+import { createMeshState } from "../../../src/mesh/createMeshState.js";
+import { introduce } from "../../../src/mesh/deliveries/receiveRoutes.js";
+import { closeLinks } from "../../../src/mesh/links/closeLinks.js";
+import { redialMember, wakeWaitingCloudPeer } from "../../../src/mesh/links/cloud/callNow.js";
+import { admit } from "../../../src/mesh/links/connections/admit.js";
+import { admitPairing } from "../../../src/mesh/links/connections/admitPairing.js";
+import { type ReconcilingMesh, reconcile, reconcileNodeChange } from "../../../src/mesh/links/reconcile.js";
+import type { GroupMeshJournal, GroupMeshRoute } from "../../../src/mesh/records.js";
+import type { RawSocket, SecureReconnectProfile } from "../../../src/v2/index.js";
+import { secureRelayPeerFromFingerprint } from "../../../src/v2/transport/relayAdmission.js";
+import { standaloneState } from "../../group/support/computers.js";
+import { createMessageId } from "../../v2/support/device.js";
+import { journalWith, memberOf, profileOf, secret } from "../support/records.js";
+import { MemoryLink } from "./lan/lanComputer.js";
+
+interface GroupComputerOptions {
+  readonly relayUrl?: string;
+  readonly device?: Pick<TestDevice, "native">;
+  readonly journal?: Partial<GroupMeshJournal>;
+}
+
+/** A desktop whose group and links are real. What the links ask of the rest is counted. */
+export class GroupComputer {
+  now = 1_000_000;
+  writes = 0;
+  reconciles = 0;
+  polls = 0;
+  /** When each call over the cloud relay began. */
+  readonly calls: number[] = [];
+  readonly finished: string[] = [];
+  readonly errors: string[] = [];
+  /** Links that came into use, and that went out of it. */
+  readonly online: boolean[] = [];
+  isActive = true;
+  readonly node: GroupSyncNode;
+  readonly mesh: ReconcilingMesh;
+  readonly #sockets = new Set<WebSocket>();
+
+  constructor(
+    readonly member: GroupControlMember,
+    state: GroupSyncState,
+    { relayUrl = "wss://relay.example/v2/connect", device, journal = {} }: GroupComputerOptions = {},
+  ) {
+    const onError = ({ message }: Error) => this.errors.push(message);
+    this.node = new GroupSyncNode({
+      initialState: state,
+      localDeviceId: member.deviceId,
+      createId: createMessageId,
+      persist: async () => {},
+      onState: () => reconcileNodeChange(mesh),
+      onError,
+    });
+    const base = createMeshState({
+      node: this.node,
+      native: device?.native ?? ({ status: async () => ({ available: false }) } as never),
+      localDeviceId: member.deviceId,
+      roomCode: "123456",
+      relayUrl,
+      createRawSocket: (url, protocols = []): RawSocket => {
+        const socket = new WebSocket(url, protocols, { perMessageDeflate: false });
+        this.#sockets.add(socket);
+        return socket;
+      },
+      fetch: () => Promise.reject(new Error("Links ask no mailbox.")),
+      randomBytes,
+      createId: createMessageId,
+      journal: journalWith(journal),
+      persist: async () => void this.writes++,
+      now: () => this.now,
+      isApplicationActive: () => this.isActive,
+      onConnection: (_connection, isOnline) => void this.online.push(isOnline),
+      lanDiagnostics: {
+        record() {},
+        begin: () => {
+          this.calls.push(Date.now());
+          return undefined;
+        },
+      },
+      onError,
+    });
+    const nothing = () => {};
+    const mesh: ReconcilingMesh = Object.assign(base, {
+      calls: {
+        reconcile: () => {
+          this.reconciles++;
+          reconcile(mesh);
+        },
+        introduce: (deliveries: Parameters<typeof introduce>[1]) => introduce(mesh, deliveries),
+        finishPending: async (mergeId: string) => void this.finished.push(mergeId),
+        pollIntroductions: () => void this.polls++,
+        receiveControlNotice: async () => {},
+        receiveLanMessage: nothing,
+        sendLanEndpoints: nothing,
+        flushDeliveries: nothing,
+        receiveRouteMessage: nothing,
+        flushControls: nothing,
+        ensureCompleteMesh: nothing,
+        resumePending: nothing,
+      },
+    });
+    this.mesh = mesh;
+  }
+
+  get connections() {
+    return [...this.mesh.links.connections.keys()];
+  }
+
+  admit = (link: MemoryLink) => admit(this.mesh, link);
+  admitPairing = (link: MemoryLink) => admitPairing(this.mesh, link);
+  wake = (profile: SecureReconnectProfile) => wakeWaitingCloudPeer(this.mesh, profile);
+  redial = (member: GroupControlMember) => redialMember(this.mesh, member);
+
+  close(): void {
+    this.mesh.isClosed = true;
+    closeLinks(this.mesh);
+    this.node.close();
+    for (const socket of this.#sockets) socket.terminate();
+  }
+}
+
+export const membersOf = (count: number, devices: readonly Pick<TestDevice, "fingerprintBase64">[] = []) =>
+  Array.from({ length: count }, (_, index) => {
+    const member = memberOf(standaloneState(index + 1));
+    return { ...member, enrollmentId: `pc${index + 1}-1`, ...pickFingerprint(devices[index]) };
+  });
+
+const pickFingerprint = (device?: Pick<TestDevice, "fingerprintBase64">) =>
+  device && { fingerprintBase64: device.fingerprintBase64 };
+
+/** One group that all of them belong to. */
+export function groupOf(members: readonly GroupControlMember[]): GroupSyncState {
+  const own = standaloneState(1);
+  const { groupId } = own.control;
+  return {
+    ...own,
+    control: createGroupControlReplica({ groupId, incarnationId: `first ${groupId}`, members }),
+  };
+}
+
+/** The route between two members, as each of them has it. */
+export function routesBetween(
+  left: GroupControlMember,
+  right: GroupControlMember,
+  relayUrl = "wss://relay.example/v2/connect",
+): [GroupMeshRoute, GroupMeshRoute] {
+  const [sessionId, access, mailboxKey] = [secret(), secret(), secret()];
+  const routeFrom = (local: GroupControlMember, remote: GroupControlMember): GroupMeshRoute => ({
+    profile: profileOf(local, remote, {
+      sessionId,
+      relayUrl,
+      relayAdmission: {
+        session: sessionId,
+        access,
+        peer: secureRelayPeerFromFingerprint(local.fingerprintBase64),
+      },
+    }),
+    localEnrollmentId: local.enrollmentId,
+    remoteEnrollmentId: remote.enrollmentId,
+    mailboxKey,
+  });
+  return [routeFrom(left, right), routeFrom(right, left)];
+}
+
+/** A link in memory between the two ends of a route, in use at neither of them. */
+export function createLink([left, right]: readonly [GroupMeshRoute, GroupMeshRoute]): [
+  MemoryLink,
+  MemoryLink,
+] {
+  const ends: [MemoryLink, MemoryLink] = [new MemoryLink(left.profile), new MemoryLink(right.profile)];
+  ends[0].other = ends[1];
+  ends[1].other = ends[0];
+  return ends;
+}

@@ -81,6 +81,7 @@ export function openLanPeer(
   peer.timeout = setTimeout(() => {
     recordLan(mesh, "admissionTimeout", { trace, reason: GROUP_LAN_REASONS.timeout });
     socket.close(4408, "Secure LAN admission timed out");
+    endLanPeer(mesh, peer);
   }, ADMISSION_MS);
   socket.onopen = () => takeIntoUse(mesh, peer);
   socket.onerror = ({ error }) =>

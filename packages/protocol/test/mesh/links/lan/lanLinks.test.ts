@@ -1,6 +1,7 @@
 import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { openLanPeer } from "../../../../src/mesh/links/lan/index.js";
+import { MESH } from "../../../../src/mesh/protocol.js";
 import { createPair, type LanComputer, linkOverCloud, until } from "./lanComputer.js";
 
 let devices: TestDevice[];
@@ -63,9 +64,25 @@ test("a link on which nobody answers is given up after 12 seconds", async () => 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const [called, caller] = await startPair();
   called.onLanMessage = (kind) => kind === "lan-endpoints";
-  caller.onLanMessage = called.onLanMessage;
+  const answers: string[] = [];
+  caller.onLanMessage = (kind) => {
+    if (kind === "lan-ready-ack") answers.push(kind);
+    return kind !== "lan-ready";
+  };
   const [cloud] = linkOverCloud(called, caller);
   await until(() => caller.lanPeer?.opened && called.lanPeer?.opened);
+  const { route, lanPeer } = called;
+  const answer = {
+    protocol: MESH,
+    kind: "lan-ready-ack",
+    sessionId: called.sessionId,
+    enrollmentId: route.localEnrollmentId,
+    recipientEnrollmentId: route.remoteEnrollmentId,
+  };
+  // One for another attempt, and one that says nothing about the local network.
+  await lanPeer!.connection!.send({ ...answer, id: "another" });
+  await cloud.send({ ...answer, id: caller.lanPeer!.admissionId });
+  await until(() => answers.length === 2);
   const close = vi.spyOn(caller.lanPeer!.socket, "close");
   vi.advanceTimersByTime(11_999);
   expect(caller.transports).toEqual(["cloud", "lan"]);

@@ -77,6 +77,8 @@ export interface GroupSyncBridge {
   /** Marks the bridge busy; the finisher writes what changed in the room and fails when it can't. */
   beginLegacyMutation(room: GroupRoom): () => Promise<void>;
   mirror(): void;
+  /** The id that a note has in the group by now: when groups join or part, notes get others. */
+  findNoteId(id: string): string;
   publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;
   /** Null for a device that is no member. */
   bootstrapFor(deviceId: string): GroupBootstrap | null;

@@ -1,0 +1,192 @@
+import { isGroupSyncStateStandalone } from "@vantorel/protocol/group";
+import type {
+  GroupMesh,
+  GroupRoom,
+  GroupSyncBridge,
+  GroupSyncBridgeCallbacks,
+  GroupSyncNode,
+} from "../services/group.js";
+import type { BridgeState, GroupRuntime } from "./bridgeState.js";
+import { beginRoomChange, changeGroupDocument, shareKeptChanges } from "./changeGroup.js";
+import { CheckpointFiles } from "./checkpointFiles.js";
+import { openGroup, settleStandalone } from "./goAlone.js";
+import { KeptChanges } from "./keptChanges.js";
+import { mirrorGroup } from "./mirrorGroup.js";
+import { openCheckpoint } from "./openCheckpoint.js";
+import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
+import { GroupPeers } from "./peers.js";
+import { findUnsharedBase, readRoomContent } from "./roomContent.js";
+import { startMesh } from "./runtime.js";
+import { PRODUCTION_POLICY } from "./sandbox/sandboxPolicy.js";
+
+/** Opens the group of a room, or makes one; nothing runs before `start`. Fails with a text for the user. */
+export async function createGroupSyncBridge(
+  parts: GroupBridgeParts,
+  options: GroupBridgeOptions,
+  room: GroupRoom,
+  localDeviceId: string,
+  callbacks: GroupSyncBridgeCallbacks,
+): Promise<GroupSyncBridge> {
+  const files = new CheckpointFiles(options.stateFile, parts.fileSystem);
+  const sandbox = PRODUCTION_POLICY;
+  const opened = await openCheckpoint(files, options, room, localDeviceId, sandbox);
+  const kept = new KeptChanges(files, room.code);
+  if (opened.isTakenAlong) kept.base = null;
+  else {
+    await kept.load();
+    if (kept.base === undefined) kept.base = findUnsharedBase(room);
+  }
+  const bridge = {
+    options,
+    parts,
+    room,
+    callbacks,
+    localDeviceId,
+    roomCode: room.code,
+    files,
+    peers: new GroupPeers(),
+    deliveries: opened.deliveries,
+    isQuarantined: sandbox.isQuarantined(opened.journal),
+    kept,
+    isRefusalTold: false,
+    busy: 0,
+    needsMirror: false,
+    isStarted: false,
+    isClosing: false,
+    isRetiring: false,
+  } as BridgeState;
+  openGroup(bridge, opened.checkpoint, opened.journal);
+  return presentBridge(bridge);
+}
+
+/** The bridge as the relay knows it. */
+function presentBridge(bridge: BridgeState): GroupSyncBridge {
+  const { localDeviceId, options, peers, roomCode } = bridge;
+  let shown = presentRuntime(bridge);
+  // Who waits for an answer of one mesh must see that it was replaced.
+  const findShown = () => {
+    if (shown.runtime !== bridge.runtime) shown = presentRuntime(bridge);
+    return shown;
+  };
+  return {
+    roomCode,
+    localDeviceId,
+    get node() {
+      return findShown().node;
+    },
+    get mesh() {
+      return findShown().mesh;
+    },
+    get onlinePeers() {
+      return peers.online;
+    },
+    get sandboxPairingRequired() {
+      return bridge.isQuarantined;
+    },
+    get isStandalone() {
+      const { shared } = bridge.runtime.node;
+      return isGroupSyncStateStandalone(shared, localDeviceId, options.localFingerprintBase64);
+    },
+    sandboxDocumentImport: undefined,
+    start: () => start(bridge),
+    close: () => close(bridge),
+    settleStandalone: () => settleStandalone(bridge),
+    beginLegacyMutation: (room) => beginRoomChange(bridge, room),
+    mirror: () => mirrorGroup(bridge),
+    findNoteId: (id) => bridge.runtime.read().ids.noteId(id),
+    publishPresence: (presence) => bridge.runtime.presence.publish(presence),
+    bootstrapFor(deviceId) {
+      const { mesh, node, read } = bridge.runtime;
+      if (!read().view.group.members.some((member) => member.deviceId === deviceId)) return null;
+      const deliveries = mesh.privateState.deliveries.filter(({ recipient }) => recipient === deviceId);
+      return { state: node.state, profiles: deliveries.map(({ route }) => route) };
+    },
+    async prepareSandboxPairing() {},
+    prepareForDataReset: () => prepareForDataReset(bridge),
+  };
+}
+
+function presentRuntime(bridge: BridgeState): {
+  runtime: GroupRuntime;
+  node: GroupSyncNode;
+  mesh: GroupMesh;
+} {
+  const { room, runtime } = bridge;
+  const { mesh, node } = runtime;
+  return {
+    runtime,
+    node: {
+      get view() {
+        return runtime.read().view;
+      },
+      get autoClearPresentationDeadline() {
+        return node.autoClearPresentationDeadline;
+      },
+      rename: (deviceId, name) => node.rename(deviceId, name),
+      remove: (deviceId) => node.remove(deviceId),
+      updateDocument: (before, document, history, deletedPinIds) =>
+        changeGroupDocument(
+          bridge,
+          { ...readRoomContent(room), document: before },
+          { document, history, deletedPinIds },
+        ),
+    },
+    mesh: {
+      host: (pairingCode) => mesh.host(pairingCode),
+      join: (invitation) =>
+        mesh.join(typeof invitation === "string" ? { pairingCode: invitation } : { invitation }),
+      cancelJoin: () => mesh.cancelJoin(),
+      decideManualPairing: (attemptId, approve) => mesh.decideManualPairing(attemptId, approve),
+      isDeviceReady: (deviceId) => mesh.isDeviceReady(deviceId),
+      acceptPairingLanSocket: (invitationId, socket) => mesh.acceptPairingLanSocket(invitationId, socket),
+      acceptLanSocket: (sessionId, socket) => mesh.acceptLanSocket(sessionId, socket),
+    },
+  };
+}
+
+async function start(bridge: BridgeState): Promise<void> {
+  if (bridge.isClosing) return;
+  if (bridge.isQuarantined) return mirrorGroup(bridge);
+  const { deliveries, runtime } = bridge;
+  if (deliveries.length > 0) await runtime.mesh.introduce(deliveries);
+  bridge.deliveries = [];
+  await startMesh(runtime);
+  bridge.isStarted = true;
+  await settleStandalone(bridge);
+  mirrorGroup(bridge);
+  await shareKeptChanges(bridge);
+}
+
+async function close(bridge: BridgeState): Promise<void> {
+  bridge.isClosing = true;
+  bridge.runtime.presence.close();
+  await bridge.standaloneTask?.catch(() => {});
+  // The task may have opened another one meanwhile.
+  const { mesh, node, presence } = bridge.runtime;
+  presence.close();
+  await node.drain();
+  try {
+    await mesh.close();
+  } finally {
+    node.close();
+    await bridge.kept.settled();
+  }
+}
+
+/** Takes this desktop out of a shared group; resolves when the others know, or will learn it without this desktop. */
+async function prepareForDataReset(bridge: BridgeState): Promise<void> {
+  await bridge.standaloneTask;
+  const { localDeviceId, runtime } = bridge;
+  const { mesh, node } = runtime;
+  bridge.busy++;
+  try {
+    await node.drain();
+    const { members } = runtime.read().view.group;
+    if (members.length > 1 && members.some(({ deviceId }) => deviceId === localDeviceId))
+      await node.remove(localDeviceId);
+    await mesh.prepareForDataReset();
+  } finally {
+    bridge.busy--;
+    if (bridge.needsMirror) mirrorGroup(bridge);
+  }
+}

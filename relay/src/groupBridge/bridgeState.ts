@@ -1,0 +1,66 @@
+import type {
+  GroupPresence,
+  GroupSyncNode,
+  GroupSyncView,
+  ObservedGroupState,
+} from "@vantorel/protocol/group";
+import type { GroupMesh, GroupMeshDelivery } from "@vantorel/protocol/mesh";
+import type { GroupRoom, GroupSyncBridgeCallbacks } from "../services/group.js";
+import type { GroupSyncCheckpoint } from "./checkpoint.js";
+import type { CheckpointFiles } from "./checkpointFiles.js";
+import type { KeptChanges } from "./keptChanges.js";
+import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
+import type { GroupPeers } from "./peers.js";
+import type { PresentIds } from "./roomContent.js";
+
+/** One state of the group as the room sees it. */
+export interface SharedContent {
+  readonly view: GroupSyncView;
+  readonly observed: ObservedGroupState;
+  readonly ids: PresentIds;
+}
+
+/** What runs for one group: its state, its links and who is there. */
+export interface GroupRuntime {
+  /** As it was opened. */
+  readonly checkpoint: GroupSyncCheckpoint;
+  readonly node: GroupSyncNode;
+  readonly mesh: GroupMesh;
+  readonly presence: GroupPresence;
+  isMeshStarted: boolean;
+  /** For reading only: whoever asks for the same state gets the same object. */
+  read(): SharedContent;
+}
+
+/** What one bridge knows. The files of this folder work on it, each on its own fields. */
+export interface BridgeState {
+  readonly options: GroupBridgeOptions;
+  readonly parts: GroupBridgeParts;
+  readonly room: GroupRoom;
+  readonly callbacks: GroupSyncBridgeCallbacks;
+  readonly localDeviceId: string;
+  readonly roomCode: string;
+  readonly files: CheckpointFiles;
+  readonly peers: GroupPeers;
+  /** Replaced as a whole when the desktop goes on alone. */
+  runtime: GroupRuntime;
+  /** Of a group that was made just now, until the mesh has them. */
+  deliveries: readonly GroupMeshDelivery[];
+  /** The saved group may not be used in this environment: its mesh doesn't run. */
+  isQuarantined: boolean;
+
+  /** What the room shows of the group; whatever people change there is judged against it. */
+  shown: SharedContent;
+  readonly kept: KeptChanges;
+  /** The people of the room know that the group is full. */
+  isRefusalTold: boolean;
+  /** Changes on their way from the room into the group. Meanwhile the room stays as it is. */
+  busy: number;
+  needsMirror: boolean;
+
+  isStarted: boolean;
+  isClosing: boolean;
+  /** The runtime is being replaced; nothing may be changed until the next one is there. */
+  isRetiring: boolean;
+  standaloneTask?: Promise<void>;
+}

@@ -1,0 +1,123 @@
+import { GroupDocumentReplicaError, type ObservedGroupState } from "@vantorel/protocol/group";
+import type { GroupRoom } from "../services/group.js";
+import type { BridgeState } from "./bridgeState.js";
+import { settleStandalone } from "./goAlone.js";
+import { joinToGroup, mirrorGroup } from "./mirrorGroup.js";
+import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
+
+const STORAGE_FULL = "Sync storage is full. Your data was kept.";
+
+/**
+ * Begins a change of the room, which is the caller's to make. The result writes into the group what has changed; it
+ * fails when the group's own content must be shown again.
+ */
+export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Promise<void> {
+  if (bridge.isRetiring || bridge.isClosing)
+    throw new Error("Vantorel is preparing Connect. Your data was kept. Try again shortly.");
+  const before = readRoomContent(room);
+  // What comes in from now on is unknown to the author of this change.
+  const { observed } = bridge.shown;
+  return whileBusy(bridge, async () => {
+    const after = readRoomContent(room);
+    if (hasSameContent(before, after)) return;
+    try {
+      await writeChange(bridge, before, after, observed);
+      bridge.isRefusalTold = false;
+    } catch (error) {
+      if (!isOutOfSpace(error)) throw error;
+      await bridge.kept.keep(bridge.kept.base ?? before);
+      tellRefusal(bridge);
+    }
+  });
+}
+
+/** Writes a change that isn't made in the room: that follows when the group has it. */
+export const changeGroupDocument = (
+  bridge: BridgeState,
+  before: RoomContent,
+  after: RoomContent,
+): Promise<void> => whileBusy(bridge, () => writeChange(bridge, before, after, bridge.shown.observed))();
+
+/** Writes what the room has and the group lacks, if anything. Where there is no place for it, the room keeps it. */
+export async function shareKeptChanges(bridge: BridgeState): Promise<void> {
+  const { kept, room } = bridge;
+  if (kept.base === undefined) return;
+  const content = readRoomContent(room);
+  await whileBusy(bridge, () => writeChange(bridge, content, content, bridge.shown.observed))().catch(
+    (error) => {
+      if (!isOutOfSpace(error)) throw error;
+      tellRefusal(bridge);
+    },
+  );
+}
+
+/** Holds the mirror back from now on until the returned operation has ended. */
+function whileBusy(bridge: BridgeState, operation: () => Promise<void>): () => Promise<void> {
+  bridge.busy++;
+  return async () => {
+    try {
+      await operation();
+    } catch (error) {
+      bridge.needsMirror = true;
+      throw error;
+    } finally {
+      await endChange(bridge);
+    }
+  };
+}
+
+export async function endChange(bridge: BridgeState): Promise<void> {
+  bridge.busy--;
+  if (bridge.busy > 0) return;
+  if (bridge.needsMirror) mirrorGroup(bridge);
+  if (bridge.isStarted) await settleStandalone(bridge);
+}
+
+async function writeChange(
+  bridge: BridgeState,
+  before: RoomContent,
+  after: RoomContent,
+  observed: ObservedGroupState,
+): Promise<void> {
+  const { kept, runtime } = bridge;
+  const { node } = runtime;
+  const { groupId } = node.shared.document;
+  // After a pairing the notes have other ids, and what the room kept for itself belongs to this change too.
+  const isDirect = kept.base === undefined && observed.document.groupId === groupId;
+  const change = isDirect ? { before, after, observed } : rebase(bridge, before, after);
+  try {
+    await node.updateDocument(
+      change.before.document,
+      change.after.document,
+      change.after.history,
+      change.after.deletedPinIds,
+      change.observed,
+    );
+  } catch (error) {
+    if (node.shared.document.groupId === groupId) throw error;
+    return writeChange(bridge, before, after, observed);
+  }
+  await kept.forget();
+}
+
+/** The same change, made in what the group has now. */
+function rebase(bridge: BridgeState, before: RoomContent, after: RoomContent) {
+  const { view, observed } = bridge.runtime.read();
+  const { base = before } = bridge.kept;
+  const joined = joinToGroup(bridge, after, base);
+  if (!joined) throw new Error(STORAGE_FULL);
+  return { before: view, after: joined, observed };
+}
+
+/** Whether there was no place for a change, be it in the group or on the disk. */
+const isOutOfSpace = (error: unknown): boolean =>
+  (error instanceof GroupDocumentReplicaError && error.code === "replica_limit") ||
+  (error instanceof Error &&
+    (error.message === STORAGE_FULL || ["ENOSPC", "EDQUOT", "EFBIG"].includes(Object(error).code)));
+
+/** Says so once, not at every letter. */
+function tellRefusal(bridge: BridgeState): void {
+  if (bridge.isRefusalTold) return;
+  bridge.isRefusalTold = true;
+  bridge.callbacks.onError(new Error(STORAGE_FULL));
+}

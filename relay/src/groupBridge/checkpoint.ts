@@ -1,0 +1,52 @@
+import { isRecord, isSixDigits } from "@vantorel/protocol";
+import {
+  type GroupDocumentImportMapping,
+  type GroupSyncState,
+  isGroupDocumentImportMapping,
+  isGroupSyncState,
+} from "@vantorel/protocol/group";
+
+/** A desktop's copy of its group as it is stored, readable for everybody on this account: it holds no secrets. */
+export interface GroupSyncCheckpoint {
+  readonly version: 1;
+  readonly localDeviceId: string;
+  readonly roomCode: string;
+  readonly state: GroupSyncState;
+  // These three stand together or not at all.
+  readonly sandboxDocumentImport?: GroupDocumentImportMapping;
+  readonly sandboxDocumentImportArchive?: string;
+  readonly sandboxDocumentImportSourceHash?: string;
+  /** How ids changed when this desktop left a group and took its notes along, newest last. A new group's state can't tell. */
+  readonly documentImports?: readonly GroupDocumentImportMapping[];
+}
+
+export const isGroupSyncCheckpoint = (value: unknown): value is GroupSyncCheckpoint =>
+  isRecord(value) &&
+  value.version === 1 &&
+  typeof value.localDeviceId === "string" &&
+  isSixDigits(value.roomCode) &&
+  isGroupSyncState(value.state);
+
+/** Clients that were away for longer find their notes as conflict pins. */
+const MAX_DOCUMENT_IMPORTS = 64;
+
+/** All that a checkpoint tells of changed ids, and the move that follows it. */
+export function addDocumentImport(
+  { documentImports = [], state }: Pick<GroupSyncCheckpoint, "documentImports" | "state">,
+  targetGroupId: string,
+): GroupDocumentImportMapping[] {
+  const sourceGroupId = state.document.groupId;
+  const step = { sourceGroupId, targetGroupId, remap: sourceGroupId !== targetGroupId };
+  const all = [
+    ...documentImports.filter(isGroupDocumentImportMapping),
+    ...state.documentMappings,
+    { sourceGroupId, targetGroupId, steps: [step] },
+  ].filter(({ steps }) => steps.some(({ remap }) => remap));
+  const latest = new Map<string, GroupDocumentImportMapping>();
+  for (const mapping of all) {
+    const text = JSON.stringify(mapping);
+    latest.delete(text);
+    latest.set(text, mapping);
+  }
+  return [...latest.values()].slice(-MAX_DOCUMENT_IMPORTS);
+}

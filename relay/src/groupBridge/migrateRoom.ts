@@ -1,0 +1,63 @@
+import type { PairingGroupMember } from "@vantorel/protocol";
+import {
+  createGroupControlReplica,
+  createGroupDocumentReplica,
+  forkGroupDocumentReplica,
+  type GroupDocumentReplicaState,
+  repairGroupDocumentReplicaOrigins,
+} from "@vantorel/protocol/group";
+import type { GroupRoom } from "../services/group.js";
+import { addDocumentImport, type GroupSyncCheckpoint } from "./checkpoint.js";
+import { stableEnrollment } from "./identifiers.js";
+
+export interface Migration {
+  readonly room: GroupRoom;
+  readonly localDeviceId: string;
+  /** Device id to the fingerprint that its key has proved. */
+  readonly fingerprints: ReadonlyMap<string, string>;
+  /** A former group whose notes come along. */
+  readonly source: GroupSyncCheckpoint | null;
+}
+
+/** The first checkpoint of a room: its members and its notes become a group's. Throws with a text for the user. */
+export function createRoomCheckpoint(migration: Migration): GroupSyncCheckpoint {
+  const { room, localDeviceId, fingerprints, source } = migration;
+  const { groupId } = room.group;
+  const members = room.group.members.map((member) => enroll(member, groupId, fingerprints));
+  const local = members.find(({ deviceId }) => deviceId === localDeviceId);
+  if (!local) throw new Error("The local desktop is not enrolled.");
+  const control = createGroupControlReplica({
+    groupId,
+    incarnationId: stableEnrollment(groupId, localDeviceId, local.fingerprintBase64, 0),
+    members,
+  });
+  return {
+    version: 1,
+    localDeviceId,
+    roomCode: room.code,
+    state: { version: 1, control, document: createDocument(room, source), merges: [], documentMappings: [] },
+    ...(source && { documentImports: addDocumentImport(source, groupId) }),
+  };
+}
+
+function enroll(member: PairingGroupMember, groupId: string, fingerprints: ReadonlyMap<string, string>) {
+  const { deviceId, pairedAt } = member;
+  const fingerprintBase64 = fingerprints.get(deviceId);
+  if (fingerprintBase64 === undefined)
+    throw new Error(
+      "A paired device has no verified encryption identity. Reconnect it before upgrading this group.",
+    );
+  const enrollmentId = stableEnrollment(groupId, deviceId, fingerprintBase64, pairedAt);
+  return { ...member, fingerprintBase64, enrollmentId };
+}
+
+function createDocument(
+  { group, document, autoDeletedNotes, deletedPinIds }: GroupRoom,
+  source: GroupSyncCheckpoint | null,
+): GroupDocumentReplicaState {
+  const { groupId } = group;
+  if (!source) return createGroupDocumentReplica(groupId, document, autoDeletedNotes, [...deletedPinIds]);
+  const { control, document: former } = source.state;
+  const scopes = control.aliases.map((alias) => alias.groupId);
+  return forkGroupDocumentReplica(repairGroupDocumentReplicaOrigins(former, scopes), groupId).state;
+}

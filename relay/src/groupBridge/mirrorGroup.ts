@@ -1,0 +1,34 @@
+import type { BridgeState } from "./bridgeState.js";
+import {
+  hasSameContent,
+  joinRoomContent,
+  type RoomContent,
+  readRoomContent,
+  renameContent,
+} from "./roomContent.js";
+
+/** Makes the room show the group as it is now, together with what the group has no place for. */
+export function mirrorGroup(bridge: BridgeState): void {
+  const { callbacks, kept, peers, room, runtime } = bridge;
+  bridge.needsMirror = false;
+  const shown = runtime.read();
+  const { view } = shown;
+  const isChanged = peers.isChangedBy(() => peers.followMembers(view.group.members));
+  const joined = kept.base === undefined ? view : joinToGroup(bridge, readRoomContent(room), kept.base);
+  // Both may be too much for one document. Then neither is lost: the group's is stored, and the room keeps its own.
+  callbacks.onView({ ...view, ...(joined ?? readRoomContent(room)) });
+  bridge.shown = shown;
+  // The base follows the room, never the other way round: what is joined to an older base once more isn't there twice.
+  if (joined) void (hasSameContent(joined, view) ? kept.forget() : kept.keep(view));
+  if (isChanged) callbacks.onPeers();
+}
+
+/** The group's content with what was changed between the other two, under the ids of today; null when it is too much. */
+export function joinToGroup(
+  { runtime }: BridgeState,
+  changed: RoomContent,
+  base: RoomContent | null,
+): RoomContent | null {
+  const { view, ids } = runtime.read();
+  return joinRoomContent(view, renameContent(changed, ids), base && renameContent(base, ids));
+}

@@ -1,0 +1,87 @@
+import { randomBytes } from "node:crypto";
+import {
+  createGroupMeshDeliveries,
+  emptyGroupMeshJournal,
+  type GroupMeshDelivery,
+  type GroupMeshJournal,
+} from "@vantorel/protocol/mesh";
+import type { GroupRoom } from "../services/group.js";
+import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
+import type { CheckpointFiles } from "./checkpointFiles.js";
+import { createRoomCheckpoint } from "./migrateRoom.js";
+import type { GroupBridgeOptions } from "./options.js";
+import { findInterruptedRollover, isRetiredSource, retireGroup } from "./rollover.js";
+import type { SandboxPolicy } from "./sandbox/sandboxPolicy.js";
+
+export interface OpenedCheckpoint {
+  readonly checkpoint: GroupSyncCheckpoint;
+  readonly journal: GroupMeshJournal;
+  /** The first routes of a group that was made just now. */
+  readonly deliveries: readonly GroupMeshDelivery[];
+  /** The notes are those of a former group; the room may have some of its own. */
+  readonly isTakenAlong: boolean;
+}
+
+/**
+ * The stored group of a room, or a new one for a room that has none yet. Fails with a text for the user; what is
+ * stored is then still there, and the next attempt begins anew.
+ */
+export async function openCheckpoint(
+  files: CheckpointFiles,
+  options: GroupBridgeOptions,
+  room: GroupRoom,
+  localDeviceId: string,
+  sandbox: SandboxPolicy,
+): Promise<OpenedCheckpoint> {
+  const { localFingerprintBase64: fingerprint, loadJournal } = options;
+  await files.removeLeftovers();
+  let stored = await sandbox.recover(await files.read());
+  if (isGroupSyncCheckpoint(stored)) await sandbox.verify(stored);
+
+  let source: GroupSyncCheckpoint | null = null;
+  if (isRetiredSource(stored, room, localDeviceId, fingerprint)) {
+    source = stored;
+    await retireGroup(files, options, room, source);
+    stored = null;
+  } else if (stored === null) source = await findInterruptedRollover(files, room, localDeviceId, fingerprint);
+
+  if (stored === null) return migrate(files, options, room, localDeviceId, source);
+  if (
+    !isGroupSyncCheckpoint(stored) ||
+    stored.localDeviceId !== localDeviceId ||
+    stored.roomCode !== room.code
+  )
+    throw new Error("The saved group belongs to a different desktop session. Existing data was kept.");
+  const journal = (await loadJournal()) ?? emptyGroupMeshJournal();
+  return { checkpoint: stored, journal, deliveries: [], isTakenAlong: false };
+}
+
+async function migrate(
+  files: CheckpointFiles,
+  options: GroupBridgeOptions,
+  room: GroupRoom,
+  localDeviceId: string,
+  source: GroupSyncCheckpoint | null,
+): Promise<OpenedCheckpoint> {
+  const { localFingerprintBase64, relayUrl, loadJournal, loadPeerFingerprints, saveJournal } = options;
+  const peers = await loadPeerFingerprints();
+  const fingerprints = new Map(
+    peers.map(({ deviceId, fingerprintBase64 }) => [deviceId, fingerprintBase64]),
+  ).set(localDeviceId, localFingerprintBase64);
+  const checkpoint = createRoomCheckpoint({ room, localDeviceId, fingerprints, source });
+
+  const { code, group, document, autoDeletedNotes, deletedPinIds } = room;
+  await files.writeOnce(
+    { code, group, document, autoDeletedNotes, deletedPinIds: [...deletedPinIds] },
+    ".legacy-source.json",
+  );
+  const former = (await loadJournal()) ?? emptyGroupMeshJournal();
+  if ([former.profiles, former.pendingMerges, former.enrollments].some((list) => list.length > 0))
+    throw new Error("The secure group journal has no matching public checkpoint. Existing data was kept.");
+  const deliveries = createGroupMeshDeliveries(checkpoint.state, { roomCode: code, relayUrl, randomBytes });
+  const journal = { ...former, ...emptyGroupMeshJournal(), deliveries };
+  // The checkpoint comes last: until it is there, all this is done anew.
+  await saveJournal(journal);
+  await files.write(checkpoint);
+  return { checkpoint, journal, deliveries, isTakenAlong: source !== null };
+}

@@ -1,0 +1,130 @@
+import {
+  applyPinTombstones,
+  deepEqualSameKeys,
+  isValidLiveDocument,
+  joinDrawings,
+  joinNoteTexts,
+  type LiveDocument,
+  MAX_DOCUMENT_HISTORY,
+  mergeAutoDeletedNotes,
+  type NoteJoins,
+  type NuvrelNote,
+  type RoomDocumentState,
+  reconcileStaleDocument,
+  reconcileUnknownStaleDocument,
+} from "@vantorel/protocol";
+import {
+  type GroupDocumentImportMapping,
+  type GroupDocumentView,
+  mapGroupDocumentImportedId,
+} from "@vantorel/protocol/group";
+
+/** What a room and its group have in common, as either has it. */
+export type RoomContent = GroupDocumentView;
+
+export const readRoomContent = ({
+  document,
+  autoDeletedNotes: history,
+  deletedPinIds,
+}: Readonly<RoomDocumentState>): RoomContent => ({
+  document,
+  history,
+  deletedPinIds: [...deletedPinIds],
+});
+
+/** Versions don't count, nor which note somebody has open: both are the room's own. */
+export const hasSameContent = (left: RoomContent, right: RoomContent): boolean =>
+  deepEqualSameKeys(
+    { ...left.document, version: 0, active: null },
+    { ...right.document, version: 0, active: null },
+  ) &&
+  deepEqualSameKeys(left.history, right.history) &&
+  deepEqualSameKeys(left.deletedPinIds.toSorted(), right.deletedPinIds.toSorted());
+
+const JOINS: NoteJoins = {
+  // What is written at the next start may have got through before the last one ended.
+  joinTexts: (notes) => joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null,
+  joinDrawings,
+};
+
+/**
+ * The group's content with what the room has changed since `base`. Without a base nothing counts as deleted in the
+ * room. Null when both don't fit into one document.
+ */
+export function joinRoomContent(
+  group: RoomContent,
+  room: RoomContent,
+  base: RoomContent | null,
+): RoomContent | null {
+  const deletedPinIds = new Set([...group.deletedPinIds, ...room.deletedPinIds]);
+  const current = applyPinTombstones(group.document, deletedPinIds);
+  const joined = base
+    ? reconcileStaleDocument(current, room.document, base.document, JOINS)
+    : reconcileUnknownStaleDocument(current, room.document, deletedPinIds, group.history);
+  const document: LiveDocument = {
+    ...applyPinTombstones(joined, deletedPinIds),
+    version: Math.max(group.document.version, room.document.version),
+  };
+  if (!isValidLiveDocument(document)) return null;
+
+  const [known, kept] = [base?.history ?? [], room.history].map(
+    (entries) => new Set(entries.map(({ id }) => id)),
+  ) as [Set<string>, Set<string>];
+  const history = mergeAutoDeletedNotes(
+    group.history.filter(({ id }) => !known.has(id) || kept.has(id)),
+    room.history.filter(({ id }) => !known.has(id)),
+  );
+  return { document, history, deletedPinIds: [...deletedPinIds] };
+}
+
+/** Finds notes and history entries under the ids that they have in the group by now. */
+export interface PresentIds {
+  noteId(id: string): string;
+  entryId(id: string): string;
+}
+
+/** Whatever the group has under an id keeps it; else that id may be from before one of the imports. */
+export function findPresentIds(
+  group: RoomContent,
+  imports: readonly GroupDocumentImportMapping[],
+): PresentIds {
+  const { live, pins } = group.document;
+  const notes = new Set([live.id, ...pins.map(({ id }) => id), ...group.deletedPinIds]);
+  const entries = new Set(group.history.map(({ id }) => id));
+  const follow = (known: ReadonlySet<string>, kind: "note" | "history") => (id: string) => {
+    if (known.has(id)) return id;
+    const mapped = imports.map((mapping) => mapGroupDocumentImportedId(mapping, id, kind));
+    return mapped.findLast((present) => known.has(present)) ?? id;
+  };
+  return { noteId: follow(notes, "note"), entryId: follow(entries, "history") };
+}
+
+export function renameContent(
+  { document, history, deletedPinIds }: RoomContent,
+  { noteId, entryId }: PresentIds,
+): RoomContent {
+  const rename = (note: NuvrelNote): NuvrelNote => {
+    const id = noteId(note.id);
+    return id === note.id ? note : { ...note, id };
+  };
+  const { active, live, pins } = document;
+  return {
+    document: { ...document, active: rename(active), live: rename(live), pins: pins.map(rename) },
+    history: history.map((entry) => ({ ...entry, id: entryId(entry.id), note: rename(entry.note) })),
+    deletedPinIds: deletedPinIds.map(noteId),
+  };
+}
+
+/**
+ * What a room had before people changed it while its group was closed: phones come back before the desktop's window
+ * does. Undefined when nobody has, null when too much has happened since.
+ */
+export function findUnsharedBase({
+  document,
+  documentHistory,
+}: Readonly<RoomDocumentState>): RoomContent | null | undefined {
+  const [oldest = document] = documentHistory.values();
+  if (oldest === document) return undefined;
+  const isComplete = documentHistory.size < MAX_DOCUMENT_HISTORY;
+  return isComplete ? { document: oldest, history: [], deletedPinIds: [] } : null;
+}

@@ -1,0 +1,138 @@
+import { randomBytes } from "node:crypto";
+import { createGroupPresence, GroupSyncNode, type GroupSyncState } from "@vantorel/protocol/group";
+import type { GroupMeshJournal, MeshFetch } from "@vantorel/protocol/mesh";
+import {
+  assertSandboxRelayEndpointAllowed,
+  createSandboxRelayFetch,
+  MAX_SECURE_WIRE_FRAME_BYTES,
+} from "@vantorel/protocol/v2";
+import { WebSocket } from "ws";
+import type { BridgeState, GroupRuntime, SharedContent } from "./bridgeState.js";
+import type { GroupSyncCheckpoint } from "./checkpoint.js";
+import { createFreshId } from "./identifiers.js";
+import { findPresentIds, type PresentIds } from "./roomContent.js";
+
+/** What belongs to a runtime and does nothing once another one has taken its place. */
+export interface RuntimeEvents {
+  /** The group has another state, which is stored. */
+  onState(): void;
+}
+
+/** Opens a stored group, without any connection yet. Throws when the mesh can't work with what was stored. */
+export function openRuntime(
+  bridge: Omit<BridgeState, "runtime" | "shown"> & Partial<BridgeState>,
+  checkpoint: GroupSyncCheckpoint,
+  journal: GroupMeshJournal,
+  { onState }: RuntimeEvents,
+): GroupRuntime {
+  const { callbacks, files, localDeviceId, options, parts, peers, roomCode } = bridge;
+  const { environment, localFingerprintBase64: fingerprintBase64 } = options;
+  const local = { deviceId: localDeviceId, fingerprintBase64 };
+  const isCurrent = () => bridge.runtime === runtime;
+  const isActive = () => isCurrent() && !bridge.isClosing && !bridge.isRetiring;
+  const whileActive =
+    <Values extends unknown[]>(callback: ((...values: Values) => void) | undefined) =>
+    (...values: Values): void => {
+      if (isActive()) callback?.(...values);
+    };
+  const onError = whileActive(callbacks.onError);
+
+  const node = new GroupSyncNode({
+    initialState: checkpoint.state,
+    localDeviceId,
+    createId: createFreshId,
+    now: parts.now,
+    persist: (state) => files.write({ ...checkpoint, state }),
+    onState() {
+      if (isCurrent() && !bridge.isClosing) onState();
+    },
+    onPresentationChange: whileActive(callbacks.onPresentationChange),
+    onError,
+  });
+  const presence = createGroupPresence({
+    session: createFreshId(),
+    admitted: (connection) => isActive() && peers.isAdmitted(connection, node.shared.control, local),
+    onPresence(deviceId, state) {
+      if (isCurrent() && peers.isChangedBy(() => peers.notePresence(deviceId, state))) callbacks.onPeers();
+    },
+  });
+  const mesh = parts.createMesh({
+    node,
+    native: options.native,
+    localDeviceId,
+    roomCode,
+    relayUrl: options.relayUrl,
+    lanUrls: options.lanUrls,
+    createRawSocket(url, protocols = []) {
+      assertSandboxRelayEndpointAllowed(environment, url);
+      return new WebSocket(url, [...protocols], {
+        perMessageDeflate: false,
+        maxPayload: MAX_SECURE_WIRE_FRAME_BYTES,
+      });
+    },
+    fetch: createSandboxRelayFetch(environment, (url, request) => fetch(url, request)) as MeshFetch,
+    randomBytes,
+    createId: createFreshId,
+    journal,
+    persist: options.saveJournal,
+    now: parts.now,
+    manualApproval: options.manualApproval,
+    lanDiagnostics: parts.lanDiagnostics,
+    onError,
+    onPaired: whileActive(callbacks.onPaired),
+    onPairingStarted: whileActive(callbacks.onPairingStarted),
+    onPairingEnded: whileActive(callbacks.onPairingEnded),
+    onManualPairingWaiting: whileActive(callbacks.onManualPairingWaiting),
+    onManualPairingCodeChanged: whileActive(callbacks.onManualPairingCodeChanged),
+    onTransportChange: whileActive(options.onTransportChange),
+    onConnection(connection, isOnline) {
+      if (!isCurrent()) return;
+      const { members } = runtime.read().view.group;
+      const isChanged = peers.isChangedBy(() =>
+        peers.noteConnection(connection, isOnline, members, node.shared.control),
+      );
+      if (isOnline) presence.attach(connection);
+      else presence.detach(connection);
+      if (isChanged) callbacks.onPeers();
+      callbacks.onConnection(connection, isOnline);
+    },
+  });
+
+  let last: { state: GroupSyncState; content: SharedContent } | undefined;
+  const runtime: GroupRuntime = {
+    checkpoint,
+    node,
+    mesh,
+    presence,
+    isMeshStarted: false,
+    read() {
+      const state = node.shared;
+      if (last?.state !== state) last = { state, content: readContent(node, checkpoint) };
+      return last.content;
+    },
+  };
+  return runtime;
+}
+
+function readContent(
+  { shared, view }: GroupSyncNode,
+  { documentImports = [] }: GroupSyncCheckpoint,
+): SharedContent {
+  let ids: PresentIds | undefined;
+  return {
+    view,
+    observed: { document: shared.document, history: view.history },
+    // Most states never need them.
+    get ids() {
+      ids ??= findPresentIds(view, [...documentImports, ...shared.documentMappings]);
+      return ids;
+    },
+  };
+}
+
+/** Lets the mesh make its links; nothing when it does already. */
+export async function startMesh(runtime: GroupRuntime): Promise<void> {
+  if (runtime.isMeshStarted) return;
+  await runtime.mesh.start();
+  runtime.isMeshStarted = true;
+}

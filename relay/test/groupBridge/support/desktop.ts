@@ -1,0 +1,214 @@
+import { join } from "node:path";
+import { type FileSystem, realFileSystem } from "@vantorel/files";
+import { deepCopy, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
+import type { GroupMeshJournal } from "@vantorel/protocol/mesh";
+import { temporaryFolder } from "@vantorel/testing";
+import { createAssetTransfers } from "../../../src/assets/transfers.js";
+import { ensureGroupBridge } from "../../../src/group/ensureGroupBridge.js";
+import { createGroupService } from "../../../src/groupBridge/groupService.js";
+import type { GroupBridgeOptions } from "../../../src/groupBridge/options.js";
+import { createRelayState } from "../../../src/lifecycle/createRelayState.js";
+import { runInMutationScope } from "../../../src/messages/mutationScope.js";
+import { resolveRelayOptions } from "../../../src/options.js";
+import type { RelayState } from "../../../src/relayState.js";
+import { changeRoom } from "../../../src/rooms/changeRoom.js";
+import type { RelayRoom } from "../../../src/rooms/room.js";
+import type { GroupSyncBridge } from "../../../src/services/group.js";
+import { cancelScheduledPersistence, persistNow } from "../../../src/state/persistence.js";
+import { addClient, addRoom, type FakeSocket } from "../../support/context.js";
+import type { Network } from "./network.js";
+
+const fingerprint = (index: number): string => `${"ABCDEFGHIJ"[index]}${"A".repeat(20)}A==`;
+
+/** What a kill can't take away, and which ends the process at a given write. */
+class Disk {
+  journal: GroupMeshJournal | null = null;
+  /** Thrown by every write of the group's files. */
+  failure: Error | undefined;
+  writes = 0;
+  #writesToLive = Number.POSITIVE_INFINITY;
+  #onKilled = () => {};
+  #life = 0;
+
+  killAfter(writes: number): Promise<"killed"> {
+    this.#writesToLive = writes;
+    return new Promise((resolve) => {
+      this.#onKilled = () => resolve("killed");
+    });
+  }
+
+  /** The disk as one life of the process sees it; whoever is dead waits for ever. */
+  open() {
+    const life = ++this.#life;
+    this.#writesToLive = Number.POSITIVE_INFINITY;
+    const write = async <Result>(put: () => Promise<Result>): Promise<Result> => {
+      if (life !== this.#life) return new Promise(() => {});
+      if (this.failure) throw this.failure;
+      const result = await put();
+      this.writes++;
+      this.#writesToLive--;
+      if (this.#writesToLive > 0) return result;
+      this.#life++;
+      this.#onKilled();
+      return new Promise(() => {});
+    };
+    const fileSystem: FileSystem = {
+      ...realFileSystem,
+      rename: (from, to) => write(() => realFileSystem.rename(from, to)),
+      link: (from, to) => write(() => realFileSystem.link(from, to)),
+    };
+    return {
+      fileSystem,
+      loadJournal: async () => deepCopy(this.journal),
+      saveJournal: (journal: GroupMeshJournal) =>
+        write(async () => {
+          this.journal = deepCopy(journal);
+        }),
+      archiveJournal: () => write(async () => {}),
+    };
+  }
+}
+
+/** A desktop's relay with one window in its room, joined to its group; everything but the mesh is the real thing. */
+export class Desktop {
+  readonly disk = new Disk();
+  readonly deviceId: string;
+  relay!: RelayState;
+  room!: RelayRoom;
+  window!: FakeSocket;
+  #folder = "";
+  #removeFolder = async () => {};
+
+  constructor(
+    readonly index: number,
+    readonly network: Network,
+    public roomCode = `12345${index}`,
+  ) {
+    this.deviceId = `pc${index}`;
+  }
+
+  get bridge(): GroupSyncBridge {
+    return this.room.meshBridge!;
+  }
+
+  get stateFile(): string {
+    return join(this.#folder, "group-sync-v1.json");
+  }
+
+  /** Starts the relay, and its window's hello opens the group. */
+  async start(): Promise<void> {
+    await this.startRelay();
+    await this.openGroup();
+  }
+
+  /** Also after a kill. The group is closed until the window comes. */
+  async startRelay(): Promise<void> {
+    if (this.#folder === "") {
+      const { path, remove } = await temporaryFolder();
+      this.#folder = path;
+      this.#removeFolder = remove;
+    }
+    if (this.relay) {
+      this.relay.closing = true;
+      cancelScheduledPersistence(this.relay);
+      clearTimeout(this.room.autoClearTimer);
+      this.network.cut(this.deviceId);
+    }
+    const { fileSystem, ...journal } = this.disk.open();
+    const groupSync: Omit<GroupBridgeOptions, "manualApproval" | "environment"> = {
+      localDeviceCredential: "c".repeat(43),
+      localFingerprintBase64: fingerprint(this.index),
+      stateFile: this.stateFile,
+      native: {} as never,
+      relayUrl: "wss://relay.example/v2/connect",
+      loadPeerFingerprints: async () => [],
+      ...journal,
+    };
+    this.relay = await createRelayState(
+      resolveRelayOptions({
+        stateFile: join(this.#folder, "relay-state.json"),
+        groupSync: groupSync as never,
+      }),
+      {
+        createAssetTransfers,
+        group: createGroupService({ createMesh: this.network.createMesh, fileSystem }),
+      },
+      0,
+    );
+    this.enterRoom(this.roomCode);
+  }
+
+  enterRoom(code: string): void {
+    this.roomCode = code;
+    this.room = this.relay.rooms.get(code) ?? this.#createRoom(code);
+    this.window = addClient(this.room, "window", this.deviceId).socket;
+  }
+
+  #createRoom(code: string): RelayRoom {
+    const member = {
+      deviceId: this.deviceId,
+      deviceKind: "desktop" as const,
+      deviceName: `Computer ${this.index}`,
+      pairedAt: 1000,
+    };
+    const group = { schemaVersion: 1 as const, groupId: `group-${code}`, revision: 1, members: [member] };
+    return addRoom(this.relay, { code, group });
+  }
+
+  async openGroup(): Promise<void> {
+    await ensureGroupBridge(this.relay, this.room, this.deviceId);
+  }
+
+  /** What a message of a client does to the room, and the room to the group. */
+  async edit(
+    change: (document: LiveDocument) => LiveDocument,
+    deleted: readonly string[] = [],
+  ): Promise<void> {
+    const { relay, room } = this;
+    await room.meshBridge?.settleStandalone();
+    await runInMutationScope(room, () => {
+      const document = { ...change(room.document), version: room.document.version + 1 };
+      changeRoom(relay, room, { document, deletedPinIds: new Set([...room.deletedPinIds, ...deleted]) });
+    });
+  }
+
+  pin(text: string): Promise<void> {
+    const note: NuvrelNote = {
+      ...this.room.document.live,
+      id: `pin-${this.index}-${text}`,
+      text,
+      createdAt: Date.now(),
+      updatedAt: Date.now(),
+    };
+    return this.edit((document) => ({ ...document, pins: [...document.pins, note] }));
+  }
+
+  type(text: string): Promise<void> {
+    return this.edit((document) => {
+      const live = { ...document.live, text: document.live.text + text, updatedAt: Date.now() };
+      return { ...document, live, active: live };
+    });
+  }
+
+  /** The texts of the saved pins, in order. */
+  get pins(): string[] {
+    return this.room.document.pins.map(({ text }) => text).sort();
+  }
+
+  get members(): string[] {
+    return this.room.group.members.map(({ deviceId }) => deviceId).sort();
+  }
+
+  get errors(): string[] {
+    return this.window.received.flatMap((message) => (message.type === "error" ? [message.message] : []));
+  }
+
+  async stop(): Promise<void> {
+    this.relay.closing = true;
+    await this.room.meshBridge?.close();
+    cancelScheduledPersistence(this.relay);
+    clearTimeout(this.room.autoClearTimer);
+    await persistNow(this.relay);
+    await this.#removeFolder();
+  }
+}

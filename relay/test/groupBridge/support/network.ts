@@ -1,0 +1,151 @@
+import { deepCopy } from "@vantorel/protocol";
+import { groupSyncMember, prepareGroupSyncMerge } from "@vantorel/protocol/group";
+import {
+  emptyGroupMeshJournal,
+  type GroupMesh,
+  type GroupMeshJournal,
+  type GroupMeshOptions,
+} from "@vantorel/protocol/mesh";
+import type { GroupPeerConnection } from "@vantorel/protocol/v2";
+
+interface Computer {
+  readonly options: GroupMeshOptions;
+  isOpen: boolean;
+  readonly links: Map<Computer, GroupPeerConnection>;
+}
+
+/** Links the computers of a test in memory. Who hosts with a code is joined by that code; groups merge at once. */
+export class Network {
+  readonly #computers = new Map<string, Computer>();
+  readonly #hosts = new Map<string, Computer>();
+
+  createMesh = (options: GroupMeshOptions): GroupMesh => {
+    const computer: Computer = { options, isOpen: false, links: new Map() };
+    const { localDeviceId, node, onPaired, persist } = options;
+    let journal: GroupMeshJournal = options.journal ?? emptyGroupMeshJournal();
+    const save = async (next: GroupMeshJournal) => {
+      await persist(next);
+      journal = next;
+    };
+    const reconcile = () => this.#linkMembers();
+    return {
+      get privateState() {
+        return deepCopy(journal);
+      },
+      transportSummary: { lan: 0, cloud: 0 },
+      start: async () => {
+        computer.isOpen = true;
+        this.#computers.set(localDeviceId, computer);
+        reconcile();
+      },
+      close: async () => {
+        computer.isOpen = false;
+        for (const link of computer.links.values()) link.close();
+      },
+      host: async (pairingCode = "111111") => {
+        this.#hosts.set(pairingCode, computer);
+        return { pairingCode, pairingUrl: `vantorel://${pairingCode}` } as never;
+      },
+      join: async ({ pairingCode = "" }) => {
+        const host = this.#hosts.get(pairingCode)!;
+        const [localMember, remoteMember] = [computer, host].map(({ options }) =>
+          groupSyncMember(options.node.shared, options.localDeviceId),
+        ) as [ReturnType<typeof groupSyncMember>, ReturnType<typeof groupSyncMember>];
+        const pairing = { localMember, remoteMember };
+        const proposal = prepareGroupSyncMerge(node.shared, host.options.node.shared, pairing, Date.now());
+        await host.options.node.commitPairing(proposal, localMember);
+        await node.commitPairing(proposal, remoteMember);
+        reconcile();
+        onPaired?.();
+      },
+      joinPairedSocket: async () => {},
+      cancelJoin() {},
+      decideManualPairing: () => false,
+      acceptPairingLanSocket: () => false,
+      acceptLanSocket: () => false,
+      isDeviceReady: async () => true,
+      networkChanged() {},
+      introduce: (deliveries) => save({ ...journal, deliveries: [...deliveries] }),
+      reconcileNodeChange: reconcile,
+      reconcile,
+      prepareForDataReset: () => node.waitForOutbound(AbortSignal.timeout(1000)),
+    };
+  };
+
+  /** A computer that was killed says nothing more. */
+  cut(deviceId: string): void {
+    const computer = this.#computers.get(deviceId);
+    this.#computers.delete(deviceId);
+    if (!computer) return;
+    computer.isOpen = false;
+    for (const link of computer.links.values()) link.close();
+  }
+
+  #linkMembers(): void {
+    const computers = [...this.#computers.values()].filter(({ isOpen }) => isOpen);
+    for (const one of computers)
+      for (const other of computers)
+        if (one !== other && !one.links.has(other) && isMember(one, other) && isMember(other, one))
+          link(one, other);
+  }
+}
+
+function isMember({ options }: Computer, { options: { localDeviceId } }: Computer): boolean {
+  try {
+    return groupSyncMember(options.node.shared, localDeviceId) !== undefined;
+  } catch {
+    return false;
+  }
+}
+
+function link(one: Computer, other: Computer): void {
+  let isOpen = true;
+  const ends = [one, other].map((computer) => ({
+    computer,
+    onMessage: new Set<(value: unknown) => void>(),
+    onClose: new Set<() => void>(),
+  }));
+  const subscribe = <Handler>(handlers: Set<Handler>, handler: Handler) => {
+    handlers.add(handler);
+    return () => void handlers.delete(handler);
+  };
+  const close = () => {
+    if (!isOpen) return;
+    isOpen = false;
+    for (const { onClose } of ends) for (const handler of [...onClose]) handler();
+  };
+  ends.forEach(({ computer, onMessage, onClose }, index) => {
+    const far = ends[1 - index]!;
+    const { localDeviceId: remoteDeviceId, node } = far.computer.options;
+    const connection: GroupPeerConnection = {
+      profile: {} as never,
+      transport: "lan",
+      remoteDeviceId,
+      remoteFingerprintBase64: groupSyncMember(node.shared, remoteDeviceId).fingerprintBase64,
+      get isOpen() {
+        return isOpen;
+      },
+      async send(value) {
+        if (!isOpen) throw new Error("secure_socket_not_open");
+        const text = JSON.stringify(value);
+        queueMicrotask(() => {
+          if (isOpen) for (const handler of [...far.onMessage]) handler(JSON.parse(text));
+        });
+      },
+      flush: async () => {},
+      onMessage: (handler) => subscribe(onMessage, handler),
+      onClose: (handler) => subscribe(onClose, handler),
+      close,
+    };
+    computer.links.set(far.computer, connection);
+    onClose.add(() => {
+      computer.links.delete(far.computer);
+      computer.options.onConnection?.(connection, false);
+    });
+  });
+  for (const { computer } of ends) {
+    const connection = [...computer.links.values()].at(-1)!;
+    connection.onClose(computer.options.node.attach(connection));
+    computer.options.onConnection?.(connection, true);
+  }
+}

@@ -5,13 +5,10 @@ import {
   createMergeDeliveries,
 } from "../../../src/mesh/deliveries/createDeliveries.js";
 import { validDelivery } from "../../../src/mesh/journal/isGroupMeshJournal.js";
-import { Computer, standaloneState } from "../../group/support/computers.js";
+import type { Computer } from "../../group/support/computers.js";
+import { createComputer } from "./member.js";
 
 const source = { roomCode: "123456", relayUrl: "wss://relay.example/v2/connect", randomBytes };
-
-/** Ids go into the addresses of routes, where not every character may stand. */
-const createComputer = (index: number) =>
-  new Computer(index, JSON.parse(JSON.stringify(standaloneState(index)).replaceAll("/1", "-1")));
 
 test("whoever joins a group gets a route to each member, and the members keep theirs", () => {
   const [first, second, third] = [0, 1, 2].map(createComputer) as [Computer, Computer, Computer];

@@ -32,6 +32,8 @@ export interface DocumentState {
   readonly outbox: PendingOutbox | null;
   /** What the relay hasn't answered yet, oldest first. */
   readonly inFlight: readonly InFlightUpdate[];
+  /** What the relay has answered last of the change that still waits. It goes on from there; null before, and after. */
+  readonly answered: InFlightUpdate | null;
   /** The relay's document as it came last, without its deleted pins. */
   readonly server: LiveDocument | null;
   /** Known deletions, oldest first. */
@@ -78,6 +80,7 @@ export function openDocument(
     document: normalizeTimerOff(document),
     outbox,
     inFlight: [],
+    answered: null,
     server: null,
     deletedPinIds: (journal ?? primaryJournal)?.deletedPinIds ?? [],
     isReady: false,
@@ -118,6 +121,7 @@ export function adoptDocument(state: DocumentState, incoming: LiveDocument): Doc
   return {
     ...state,
     outbox: null,
+    answered: null,
     isSent: false,
     awaitsPrimary: false,
     document: preserveLocalActiveNavigation(state.document, kept),

@@ -38,7 +38,13 @@ function hearOf(state: DocumentState, { document, deletedPinIds }: RoomDocument)
  * has been asked to do so.
  */
 export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): DocumentState {
-  const connected = { ...state, isReady: true, followsPrimary: state.awaitsPrimary, inFlight: [] };
+  const connected = {
+    ...state,
+    isReady: true,
+    followsPrimary: state.awaitsPrimary,
+    inFlight: [],
+    answered: null,
+  };
   const next = hearOf(connected, snapshot);
   const server = next.server!;
   const { document, outbox } = state;
@@ -112,7 +118,7 @@ export function receiveDocument(state: DocumentState, update: RoomDocument, isOw
   // The answer to something that an earlier connection has sent.
   if (!answered && state.outbox) return next;
   const isNewest = inFlight.length === 0 && (state.outbox ?? answered)?.document === answered?.document;
-  if (!isNewest) return { ...next, inFlight };
+  if (!isNewest) return { ...next, inFlight, answered: answered ?? null };
   // Pins that this window had deleted live on where others wrote in them.
   const { deletedPinIds = next.deletedPinIds } = update;
   return adoptDocument({ ...next, inFlight, deletedPinIds }, server);
@@ -129,7 +135,9 @@ export function receiveRestoredPin(
 }
 
 export const loseConnection = (state: DocumentState): DocumentState =>
-  state.isReady || state.inFlight.length > 0 ? { ...state, isReady: false, inFlight: [] } : state;
+  state.isReady || state.inFlight.length > 0
+    ? { ...state, isReady: false, inFlight: [], answered: null }
+    : state;
 
 /**
  * The relay has answered everything up to that update, and an error doesn't say what it is about: what has no
@@ -137,7 +145,7 @@ export const loseConnection = (state: DocumentState): DocumentState =>
  */
 export function dropRefused(state: DocumentState, last: InFlightUpdate): DocumentState {
   const count = state.inFlight.indexOf(last) + 1;
-  return count === 0 ? state : { ...state, inFlight: state.inFlight.slice(count) };
+  return count === 0 ? state : { ...state, inFlight: state.inFlight.slice(count), answered: null };
 }
 
 /** The state with the relay's document, and what this window had written beyond that, for the history. */

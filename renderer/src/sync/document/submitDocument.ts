@@ -3,6 +3,7 @@ import {
   fitsInMessage,
   getAutoClearSeconds,
   type LiveDocument,
+  type NuvrelNote,
 } from "@vantorel/protocol";
 import type { DocumentState } from "./documentState.js";
 import { findRemovedPinIds } from "./editDocument.js";
@@ -10,13 +11,19 @@ import { findRemovedPinIds } from "./editDocument.js";
 /** `document:update` without the fields that every message has. */
 export type DocumentSubmission = Omit<DocumentUpdateMessage, "type" | "code" | "clientId">;
 
-/** What the relay hasn't been sent yet, and the state after sending it; null when there is nothing or no connection. */
+/**
+ * What the relay hasn't been sent yet, and the state after sending it; null when there is nothing or no connection, or
+ * when only a stroke has grown since the last one, which the relay hasn't answered. The answer is the time for the next
+ * piece: each has the whole document with it, and what comes faster than it can be read makes others see it ever later.
+ */
 export function submitDocument(
   state: DocumentState,
 ): { state: DocumentState; submission: DocumentSubmission } | null {
-  const { outbox, inFlight, isReady, awaitsPrimary } = state;
-  const previous = inFlight.at(-1);
+  const { outbox, inFlight, answered, isReady, awaitsPrimary } = state;
+  const waiting = inFlight.at(-1);
+  const previous = waiting ?? answered;
   if (!isReady || awaitsPrimary || !outbox || previous?.document === outbox.document) return null;
+  if (waiting && isOnlyDrawn(waiting.document, outbox.document)) return null;
   const { document } = outbox;
   const baseDocument = chooseUploadBaseDocument(state);
   const submission: DocumentSubmission = {
@@ -35,6 +42,23 @@ export function submitDocument(
     submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
   return { state: { ...state, inFlight: [...inFlight, outbox], isSent: true }, submission };
 }
+
+/** Whether somebody has drawn and nobody has written. */
+function isOnlyDrawn(before: LiveDocument, { live, pins }: LiveDocument): boolean {
+  const notes = [live, ...pins];
+  const known = [before.live, ...before.pins];
+  return (
+    notes.length === known.length &&
+    notes.some((note, index) => note.drawings !== known[index]!.drawings) &&
+    notes.every((note, index) => note === known[index] || hasSameWords(note, known[index]!))
+  );
+}
+
+const hasSameWords = (left: NuvrelNote, right: NuvrelNote): boolean =>
+  left.id === right.id &&
+  left.text === right.text &&
+  left.richText === right.richText &&
+  left.attachments === right.attachments;
 
 const fitTogether = (document: LiveDocument, { active, live, pins }: LiveDocument): boolean =>
   fitsInMessage({ ...document, pins: [...document.pins, active, live, ...pins] });

@@ -98,6 +98,38 @@ test("others' strokes appear as they were drawn; anything else is shown at once"
   expect(window.state.document.live.drawings[0]?.points).toHaveLength(6);
 });
 
+test("a growing stroke waits for the relay's answer to its last piece; its end always goes, and letters never wait", async () => {
+  await window.connect({ document: room("") });
+  const draw = (...xs: number[]) =>
+    window.session.operations.setDocument((document) => {
+      const live = { ...document.live, drawings: [stroke("line", xs)] };
+      return { ...document, live, active: live };
+    });
+  const takeSent = () =>
+    window.take("document:update").map(({ document, baseDocument }) => ({
+      points: document.live.drawings[0]?.points.length,
+      text: document.live.text,
+      hasBase: baseDocument !== undefined,
+    }));
+
+  const first = draw(0);
+  draw(0, 0.1);
+  draw(0, 0.1, 0.2);
+  expect(takeSent()).toEqual([{ points: 1, text: "", hasBase: true }]);
+  // The relay goes on from what it has just answered.
+  window.update({ ...first, version: 6 });
+  expect(takeSent()).toEqual([{ points: 3, text: "", hasBase: false }]);
+
+  const last = draw(0, 0.1, 0.2, 0.3);
+  expect(takeSent()).toEqual([]);
+  window.write("a");
+  expect(takeSent()).toEqual([{ points: 4, text: "a", hasBase: false }]);
+  draw(0, 0.1, 0.2, 0.3, 0.4);
+  window.lose();
+  await window.connect({ document: { ...last, version: 7 } });
+  expect(takeSent()).toEqual([{ points: 5, text: "a", hasBase: true }]);
+});
+
 test("after a refusal that passes, what was refused is sent again, and others are followed all the time", async () => {
   await window.connect({ document: room("") });
   window.receive({ type: "error", code: "room_full", message: "Full." });

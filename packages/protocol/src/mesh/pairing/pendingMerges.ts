@@ -3,6 +3,7 @@ import type { GroupControlReplica, GroupSyncState } from "../../group/records.js
 import type { SecureListenerEnrollment } from "../../v2/listener/types.js";
 import type { SecureReconnectProfile } from "../../v2/transport/reconnectProfile.js";
 import { canonicalJson } from "../../values/canonicalJson.js";
+import { hasReceipts } from "../journal/hasReceipts.js";
 import { MAX_ENROLLMENTS, MAX_PENDING_MERGES } from "../journal/isGroupMeshJournal.js";
 import type { GroupMeshJournal, PendingMerge } from "../records.js";
 
@@ -16,10 +17,8 @@ const UNDECIDED_HOST_MS = 24 * 3_600_000;
 const UNDECIDED_JOINER_MS = 30 * 24 * 3_600_000;
 
 /** Whether the group has all that the merge would bring. */
-export const isCommittedIn = (
-  { committedMergeIds }: GroupControlReplica,
-  { proposal }: PendingMerge,
-): boolean => proposal.merges.every(({ receiptId }) => committedMergeIds.includes(receiptId));
+export const isCommittedIn = (control: GroupControlReplica, { proposal }: PendingMerge): boolean =>
+  hasReceipts(control, proposal.merges);
 
 export const hasSameRemote = (left: PendingMerge, right: PendingMerge): boolean =>
   left.remote.deviceId === right.remote.deviceId &&

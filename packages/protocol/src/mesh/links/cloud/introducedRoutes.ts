@@ -3,10 +3,11 @@ import type { GroupSyncState } from "../../../group/records.js";
 import { groupSyncMember } from "../../../group/syncState.js";
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
 import { introducedControl } from "../../deliveries/introducedControl.js";
+import { hasReceipts } from "../../journal/hasReceipts.js";
 import { routeIsCurrent } from "../../journal/routes.js";
 import type { Mesh, MeshState } from "../../mesh.js";
 import type { GroupIntroduction, GroupMeshRoute } from "../../records.js";
-import { hasReceipts, readOfferedState } from "../connections/pendingMergeState.js";
+import { readOfferedState } from "../connections/pendingMergeState.js";
 import { sendQuietly } from "../connections/sendQuietly.js";
 
 // While this computer was away, another member's group and its own became one. An introduction tells of that and brings
@@ -48,7 +49,7 @@ export function joinIntroduced(
   };
   const stop = connection.onMessage((value) => {
     const state = readOfferedState(value);
-    if (!state || !hasReceipts(state, merges)) return;
+    if (!state || !hasReceipts(state.control, merges)) return;
     stop();
     join(state).catch((error) => {
       if (!mesh.isClosed) options.onError(error);

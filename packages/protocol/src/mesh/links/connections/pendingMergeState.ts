@@ -3,6 +3,7 @@ import type { GroupSyncState } from "../../../group/records.js";
 import { isGroupSyncState } from "../../../group/syncState.js";
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
 import { isRecord } from "../../../values/primitives.js";
+import { hasReceipts } from "../../journal/hasReceipts.js";
 import { isRemoteOf } from "../../journal/routes.js";
 import { type Mesh, type MeshState, readClock } from "../../mesh.js";
 import type { PendingMerge } from "../../records.js";
@@ -13,12 +14,6 @@ const REQUEST_INTERVAL_MS = 10_000;
 /** The group's state in a message of the replica channel; null when there is none, or no valid one. */
 export const readOfferedState = (value: unknown): GroupSyncState | null =>
   isRecord(value) && value.protocol === GROUP_PROTOCOL && isGroupSyncState(value.state) ? value.state : null;
-
-/** Whether a state has all that these merges bring. */
-export const hasReceipts = (
-  { control }: Pick<GroupSyncState, "control">,
-  merges: GroupSyncState["merges"],
-): boolean => merges.every(({ receiptId }) => control.committedMergeIds.includes(receiptId));
 
 const findCommitted = ({ journal }: MeshState, connection: GroupPeerConnection): PendingMerge[] =>
   journal.pendingMerges.filter(
@@ -47,6 +42,6 @@ export function finishShownMerges(
   const state = merges.length > 0 ? readOfferedState(value) : null;
   if (!state) return;
   for (const { id, proposal } of merges)
-    if (hasReceipts(state, proposal.merges))
+    if (hasReceipts(state.control, proposal.merges))
       mesh.calls.finishPending(id).catch((error) => mesh.isClosed || mesh.options.onError(error));
 }

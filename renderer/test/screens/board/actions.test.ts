@@ -115,6 +115,33 @@ test("of many deleted pins the history keeps the last ones, and an undo brings a
   expect(room.history).toHaveLength(0);
 });
 
+test("an undo for which there is no room is done as soon as there is, and no deleted pin is lost", () => {
+  const others = Array.from({ length: MAX_SYNC_PINS - 12 }, (_, index) => `other ${index}`);
+  const deleted = Array.from({ length: 12 }, (_, index) => `pin ${index + 10}`);
+  const { board, room, receive, follow, textsOf, placeOf } = open(...deleted, ...others);
+  const places = deleted.map(placeOf);
+  deletePins(
+    board,
+    deleted.map((text) => `id of ${text}`),
+  );
+  receive((pins) => [...pins, createPin("phone", "from the phone")]);
+  undoBoardChange(board);
+  expect(board.getState().error).toBe("The pin board is full. Delete a pin, then try again.");
+  expect([room.document.pins.length, room.history.length]).toEqual([others.length + 1, 10]);
+
+  // What the history still has comes back, the copies of the others are refused.
+  receive((pins) => pins.filter(({ id }) => id !== "phone"));
+  room.isFull = true;
+  undoBoardChange(board);
+  room.isFull = false;
+  undoBoardChange(board);
+  follow();
+  expect(textsOf()).toEqual([...deleted, ...others].sort());
+  expect(deleted.map(placeOf)).toEqual(places);
+  redoBoardChange(board);
+  expect(textsOf()).toEqual(others.sort());
+});
+
 test("after all pins were deleted nothing can be taken back", () => {
   const { board, room } = open("a", "b");
   move(board, "id of a", 50);

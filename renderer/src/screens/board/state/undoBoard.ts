@@ -1,32 +1,50 @@
-import { createId, hasSameContent, type NuvrelNote } from "@vantorel/protocol";
+import { createId, hasSameContent, MAX_SYNC_PINS, type NuvrelNote } from "@vantorel/protocol";
 import { repeatChange } from "../../undo/noteHistory.js";
 import type { Board } from "./Board.js";
-import { applyLayout, type BoardStep, renameInStep, renamePins } from "./boardHistory.js";
+import {
+  applyLayout,
+  type BoardHistory,
+  type BoardStep,
+  type PinChange,
+  renameInStep,
+  renamePins,
+} from "./boardHistory.js";
 import { explainRefusal, removePins } from "./pinActions.js";
 
 /** Takes back the newest action. */
-export function undoBoardChange(board: Board): void {
-  const step = board.history.done.at(-1);
-  if (!step) return;
-  board.history = { ...board.history, done: board.history.done.slice(0, -1) };
-  const applied = applyStep(board, step, 0);
-  board.history = { ...board.history, undone: [...board.history.undone, applied] };
-}
+export const undoBoardChange = (board: Board): void => moveStep(board, "done", "undone", 0);
 
 /** Repeats what was taken back last. */
-export function redoBoardChange(board: Board): void {
-  const step = board.history.undone.at(-1);
+export const redoBoardChange = (board: Board): void => moveStep(board, "undone", "done", 1);
+
+type Stack = keyof BoardHistory;
+
+/** A step that the session refuses stays where it is, for when there is room: it may be all that is left of a pin. */
+function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
+  const step = board.history[from].at(-1);
   if (!step) return;
-  board.history = { ...board.history, undone: board.history.undone.slice(0, -1) };
-  const applied = applyStep(board, step, 1);
-  board.history = { ...board.history, done: [...board.history.done, applied] };
+  const added = step.pins.filter((change) => comesBack(board, change, side)).length;
+  if (added > 0 && board.document.pins.length + added > MAX_SYNC_PINS) {
+    explainRefusal(board, added);
+    return;
+  }
+  const { applied, isDone } = applyStep(board, step, side);
+  const { history } = board;
+  const others = history[from].slice(0, -1);
+  board.history = isDone
+    ? { ...history, [from]: others, [to]: [...history[to], applied] }
+    : { ...history, [from]: [...others, applied] };
 }
+
+/** Whether the step brings the pin back: others may have done so already. */
+const comesBack = (board: Board, { id, note }: PinChange, side: 0 | 1): boolean =>
+  note !== undefined && note[side] !== null && note[1 - side] === null && !board.findPin(id);
 
 /**
  * Leads the board to before (0) or after (1) the step, and returns the step as it is from then on. Everything that the
  * step didn't do stays.
  */
-function applyStep(board: Board, step: BoardStep, side: 0 | 1): BoardStep {
+function applyStep(board: Board, step: BoardStep, side: 0 | 1): { applied: BoardStep; isDone: boolean } {
   const removed = archivePins(board, step, side);
   const { returned, names } = bringBackPins(board, removed, side);
   board.history = renamePins(board.history, names);
@@ -69,7 +87,7 @@ function applyStep(board: Board, step: BoardStep, side: 0 | 1): BoardStep {
     editing: null,
     initialAttachment: null,
   });
-  return renamed;
+  return { applied: renamed, isDone };
 }
 
 /** Pins that go are kept in the history, unless they are just as the undone action made them. */
@@ -93,12 +111,12 @@ function archivePins(board: Board, step: BoardStep, side: 0 | 1): BoardStep {
 function bringBackPins(board: Board, step: BoardStep, side: 0 | 1) {
   const names = new Map<string, string>();
   const returned: NuvrelNote[] = [];
-  for (const { id, note, historyId } of step.pins) {
-    const wanted = note?.[side];
-    if (!wanted || note?.[1 - side] !== null || board.findPin(id)) continue;
+  for (const change of step.pins) {
+    if (!comesBack(board, change, side)) continue;
+    const { id, historyId } = change;
     const restored = historyId === undefined ? null : board.host.restoreAutoDeletedNote(historyId);
     if (restored) board.noteRestoredPin(restored);
-    else returned.push({ ...wanted, id: createId("note"), updatedAt: Date.now() });
+    else returned.push({ ...change.note![side]!, id: createId("note"), updatedAt: Date.now() });
     names.set(id, (restored ?? returned.at(-1)!).id);
   }
   return { returned, names };

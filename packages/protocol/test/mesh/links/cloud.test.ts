@@ -2,9 +2,13 @@ import { type CloudRelay, createCloudRelay } from "@vantorel/cloud-relay";
 import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
 import { activeMembers } from "../../../src/group/control/replica.js";
-import { type GroupSyncState, prepareGroupSyncMerge } from "../../../src/group/index.js";
-import { standaloneState } from "../../group/support/computers.js";
-import { GroupComputer, groupOf, membersOf, routesBetween } from "./groupComputer.js";
+import {
+  type GroupSyncState,
+  type GroupControlMember as Member,
+  prepareGroupSyncMerge,
+} from "../../../src/group/index.js";
+import { joinIntroduced } from "../../../src/mesh/links/cloud/introducedRoutes.js";
+import { createLink, GroupComputer, groupOf, membersOf, routesBetween } from "./groupComputer.js";
 import { until } from "./lan/lanComputer.js";
 
 const computers: GroupComputer[] = [];
@@ -60,6 +64,19 @@ describe("a member that can't be reached", () => {
     expect(count()).toBe(before + 3);
   });
 
+  test("isn't called over the relay while it is linked in the local network", async () => {
+    const { computer, profile } = callFrom(0);
+    const { lanPeers } = computer.mesh.links;
+    lanPeers.set(profile.sessionId, { opened: true, socket: { close() {} } } as never);
+    await vi.advanceTimersByTimeAsync(100_000);
+    computer.mesh.calls.reconcile();
+    await vi.advanceTimersByTimeAsync(100_000);
+    expect(computer.calls).toHaveLength(1);
+    lanPeers.clear();
+    computer.mesh.calls.reconcile();
+    expect(computer.calls).toHaveLength(2);
+  });
+
   test("is not called any more once it has left the group", async () => {
     const { computer, remote } = callFrom(0);
     await vi.advanceTimersByTimeAsync(100_000);
@@ -104,22 +121,7 @@ describe("over the cloud relay", () => {
   });
 
   test("whoever was away calls a newcomer it was told of, and takes the larger group over from him", async () => {
-    const members = membersOf(3, devices);
-    const [away, sender, newcomer] = members as [
-      (typeof members)[0],
-      (typeof members)[0],
-      (typeof members)[0],
-    ];
-    const former = groupOf([away, sender]);
-    const own = standaloneState(3);
-    const alone: GroupSyncState = { ...own, control: { ...own.control, members: [newcomer] as never } };
-    const proposal = prepareGroupSyncMerge(former, alone, { localMember: sender, remoteMember: newcomer });
-    const routes = routesBetween(away, newcomer, cloud.url);
-    const deliveries = [
-      { id: `${routes[0].profile.sessionId}:${away.deviceId}`, recipient: away.deviceId, route: routes[0] },
-    ];
-    const { merges } = proposal;
-    const introduction = { version: 1, sender, recipient: away, merges, deliveries } as const;
+    const { away, newcomer, former, proposal, routes, introduction } = introduce(cloud.url, devices);
     const left = create(away, former, { device: devices[0]!, journal: { introductions: [introduction] } });
     const right = create(newcomer, proposal, { device: devices[2]!, journal: { profiles: [routes[1]] } });
     for (const { mesh } of [left, right]) mesh.calls.reconcile();
@@ -128,4 +130,44 @@ describe("over the cloud relay", () => {
     expect(left.mesh.journal.profiles).toEqual([routes[0]]);
     expect([...left.errors, ...right.errors]).toEqual([]);
   });
+});
+
+/** A group becomes one with a newcomer's while one of its members is away. */
+function introduce(relayUrl?: string, devices: readonly TestDevice[] = []) {
+  const [away, sender, newcomer] = membersOf(3, devices) as [Member, Member, Member];
+  const former = groupOf([away, sender]);
+  const proposal = prepareGroupSyncMerge(former, groupOf([newcomer], 3), {
+    localMember: sender,
+    remoteMember: newcomer,
+  });
+  const routes = routesBetween(away, newcomer, relayUrl);
+  const id = `${routes[0].profile.sessionId}:${away.deviceId}`;
+  const deliveries = [{ id, recipient: away.deviceId, route: routes[0] }];
+  const introduction = { version: 1, sender, recipient: away, merges: proposal.merges, deliveries } as const;
+  return { away, newcomer, former, proposal, routes, introduction };
+}
+
+test("a newcomer is taken in once his group shows what was told of it, and refused when that can't be", async () => {
+  const { away, newcomer, former, proposal, routes, introduction } = introduce();
+  const computer = create(away, former);
+  const join = () => {
+    const [link] = createLink(routes);
+    const joined = vi.fn();
+    joinIntroduced(computer.mesh, link, introduction, joined);
+    const show = (state: GroupSyncState) =>
+      link.receive({ protocol: "vantorel.group.v1", kind: "state", id: "shown", state });
+    return { link, joined, show };
+  };
+  const first = join();
+  first.show(groupOf([newcomer], 3));
+  expect(activeMembers(computer.node.shared.control)).toHaveLength(2);
+  first.show(proposal);
+  await until(() => first.joined.mock.calls.length === 1);
+  expect(activeMembers(computer.node.shared.control)).toHaveLength(3);
+
+  await computer.node.remove(newcomer.deviceId);
+  const second = join();
+  second.show(proposal);
+  await until(() => !second.link.isOpen);
+  expect([second.joined.mock.calls.length, computer.errors.length]).toEqual([0, 1]);
 });

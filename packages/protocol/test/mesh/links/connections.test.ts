@@ -241,10 +241,13 @@ test("closing waits for what is under way, but not for a link that is stuck", as
   const [connection] = link();
   local.admit(connection);
   vi.useFakeTimers();
+  local.mesh.isClosed = true;
   try {
     const flushed = flushLinks(local.mesh);
     await vi.advanceTimersByTimeAsync(1499);
     await expect(Promise.race([flushed, "waiting"])).resolves.toBe("waiting");
+    say(connection, "ready-probe", { requestId: "id" });
+    expect(connection.sent.at(-1)).toMatchObject({ kind: "ready-result", ready: false });
     await vi.advanceTimersByTimeAsync(1);
     await flushed;
   } finally {

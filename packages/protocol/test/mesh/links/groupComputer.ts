@@ -127,23 +127,20 @@ export class GroupComputer {
   }
 }
 
+/** Desktops that could belong to one group, with the identities of these devices. */
 export const membersOf = (count: number, devices: readonly Pick<TestDevice, "fingerprintBase64">[] = []) =>
   Array.from({ length: count }, (_, index) => {
     const member = memberOf(standaloneState(index + 1));
-    return { ...member, enrollmentId: `pc${index + 1}-1`, ...pickFingerprint(devices[index]) };
+    const { fingerprintBase64 } = devices[index] ?? member;
+    return { ...member, enrollmentId: `pc${index + 1}-1`, fingerprintBase64 };
   });
 
-const pickFingerprint = (device?: Pick<TestDevice, "fingerprintBase64">) =>
-  device && { fingerprintBase64: device.fingerprintBase64 };
-
-/** One group that all of them belong to. */
-export function groupOf(members: readonly GroupControlMember[]): GroupSyncState {
-  const own = standaloneState(1);
+/** One group that all of them belong to; the first one's unless told otherwise. */
+export function groupOf(members: readonly GroupControlMember[], index = 1): GroupSyncState {
+  const own = standaloneState(index);
   const { groupId } = own.control;
-  return {
-    ...own,
-    control: createGroupControlReplica({ groupId, incarnationId: `first ${groupId}`, members }),
-  };
+  const control = createGroupControlReplica({ groupId, incarnationId: `first ${groupId}`, members });
+  return { ...own, control };
 }
 
 /** The route between two members, as each of them has it. */

@@ -1,6 +1,7 @@
 import { sameRef } from "../../group/control/replica.js";
 import type { GroupControlReplica } from "../../group/records.js";
 import { compareStableIdentifiers } from "../../values/identifiers.js";
+import { hasReceipts } from "../journal/hasReceipts.js";
 import { MAX_RECEIPT_IDS } from "../journal/isGroupMeshJournal.js";
 import { membersOf, routeIsCurrent } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
@@ -52,12 +53,8 @@ function chooseRoutes(routes: readonly GroupMeshRoute[]): GroupMeshRoute[] {
 }
 
 /** Whether the group has all that an introduction would bring, or its sender can't introduce anybody any more. */
-const isSettled = (
-  { committedMergeIds, removals }: GroupControlReplica,
-  { merges, sender }: GroupIntroduction,
-): boolean =>
-  merges.every(({ receiptId }) => committedMergeIds.includes(receiptId)) ||
-  removals.some((removal) => sameRef(removal, sender));
+const isSettled = (control: GroupControlReplica, { merges, sender }: GroupIntroduction): boolean =>
+  hasReceipts(control, merges) || control.removals.some((removal) => sameRef(removal, sender));
 
 /** Changes the journal, takes what is for this computer into use, and lets the links and the other members know. */
 export async function saveAndAccept(
@@ -74,10 +71,4 @@ export async function saveAndAccept(
   });
   if (hasRoutes) mesh.calls.reconcile();
   if (hasNews) announceRoutes(mesh);
-}
-
-/** Takes the routes into use that have come for this computer. */
-export async function acceptOwnDeliveries(mesh: Mesh<"reconcile">): Promise<void> {
-  if (acceptOwnDeliveriesIn(mesh, mesh.journal) !== mesh.journal)
-    await saveAndAccept(mesh, (journal) => journal);
 }

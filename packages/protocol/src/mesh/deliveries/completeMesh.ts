@@ -1,5 +1,6 @@
 import { activeMembers } from "../../group/control/replica.js";
 import type { GroupControlReplica } from "../../group/records.js";
+import { hasReceipts } from "../journal/hasReceipts.js";
 import { withDeliveries } from "../journal/lists.js";
 import { membersOf, routeIsCurrent } from "../journal/routes.js";
 import { endpointIsReferenced } from "../journal/saveJournal.js";
@@ -17,9 +18,7 @@ export function missingMeshMembers(
   const members = activeMembers(control);
   if (!members.some(({ deviceId }) => deviceId === localDeviceId)) return new Set();
   // Who came in by another way gets no route from a merge that was only prepared.
-  const merges = pendingMerges.filter(({ proposal }) =>
-    proposal.merges.every(({ receiptId }) => control.committedMergeIds.includes(receiptId)),
-  );
+  const merges = pendingMerges.filter(({ proposal }) => hasReceipts(control, proposal.merges));
   const underWay = [...merges, ...introductions].flatMap((source) => source.deliveries);
   const routes = [...profiles, ...[...deliveries, ...underWay].map(({ route }) => route)];
   const reached = new Set(

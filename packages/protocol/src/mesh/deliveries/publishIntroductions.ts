@@ -1,5 +1,6 @@
 import { activeMembers } from "../../group/control/replica.js";
 import { secureRelayPeerFromFingerprint } from "../../v2/transport/relayAdmission.js";
+import { hasReceipts } from "../journal/hasReceipts.js";
 import { MAX_MAILBOX_OUTBOX, MAX_RECEIPT_IDS } from "../journal/isGroupMeshJournal.js";
 import { membersOf, routeIsCurrent } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
@@ -19,7 +20,7 @@ const RETRY_SPREAD = 0.25;
  */
 export async function publishIntroductions(mesh: MeshState, merge: PendingMerge): Promise<void> {
   const { control } = mesh.options.node.shared;
-  if (merge.proposal.merges.every(({ receiptId }) => control.committedMergeIds.includes(receiptId))) return;
+  if (hasReceipts(control, merge.proposal.merges)) return;
   await save(mesh, (journal) => {
     const { profiles, mailboxOutbox = [], publishedIntroductions = [] } = journal;
     const known = new Set([...publishedIntroductions, ...mailboxOutbox.map(({ key }) => key)]);
@@ -84,10 +85,7 @@ function decideFate(mesh: MeshState, { key, route, record }: MailboxOutboxEntry)
   const { control } = options.node.shared;
   const introduction = openSentIntroduction(record, route);
   if (!introduction || !routeIsCurrent(route, activeMembers(control))) return "drop";
-  const hasTakenPlace = introduction.merges.every(({ receiptId }) =>
-    control.committedMergeIds.includes(receiptId),
-  );
-  if (!hasTakenPlace)
+  if (!hasReceipts(control, introduction.merges))
     return journal.pendingMerges.some(({ id }) => key === keyOf({ id }, route)) ? "wait" : "drop";
   // Only who has the merge takes its routes into use.
   const isKnown =

@@ -1,5 +1,6 @@
 import { SECURE_SOCKET_OPEN } from "../../v2/transport/clientSocket.js";
 import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
+import { retryMailboxesNow } from "../deliveries/readMailboxes.js";
 import { dropCloudPeer } from "../links/cloud/dropCloudPeer.js";
 import { giveUpLink } from "../links/giveUpLink.js";
 import { dropLanPeer, type LanMesh } from "../links/lan/lanPeer.js";
@@ -13,8 +14,8 @@ const HANDOFF_MS = 1500;
 /** This computer is in another network now: what waits begins at once, and links have to show that they still live. */
 export function networkChanged(mesh: LanMesh & Mesh<"pollIntroductions">): void {
   if (mesh.isClosed) return;
-  const { links, deliveries, calls } = mesh;
-  for (const watch of deliveries.mailboxWatches.values()) watch.networkChanged();
+  const { links, calls } = mesh;
+  retryMailboxesNow(mesh);
   links.lanRetryAt.clear();
   retryPendingNow(mesh);
 

@@ -124,6 +124,27 @@ test("nobody is told of a merge that came to nothing", async () => {
   stop();
 });
 
+test("lists that are full of earlier merges keep nobody out", async () => {
+  const { home, merge, stop } = await createMerge();
+  const { publishIntroductions } = home.mesh.calls;
+  await publishIntroductions(merge);
+  const [entry] = outboxOf(home);
+  const ids = Array.from({ length: 4096 }, (_, index) => `earlier-${index}`);
+  await save(home.mesh, (journal) => ({
+    ...journal,
+    mailboxOutbox: Array.from({ length: 16 }, (_, index) => ({ ...entry!, key: `earlier-${index}` })),
+    publishedIntroductions: ids,
+    receivedDeliveryIds: ids,
+  }));
+  await commitMerge(home.mesh, merge);
+  expect(outboxOf(home).map(({ key }) => key)).toContain(entry!.key);
+  expect(home.journal.profiles).toHaveLength(2);
+  await expect.poll(() => outboxOf(home)).toEqual([]);
+  expect(home.journal.publishedIntroductions).toContain(entry!.key);
+  expect(home.errors).toEqual([]);
+  stop();
+});
+
 test.each([
   ["who is linked takes the routes from the link, not from a mailbox", true, 0],
   ["who goes before it has them finds them in its mailbox", false, 1],

@@ -7,8 +7,8 @@ export const RELAY_SOCKET_OPEN = 1;
 
 interface RelaySocketEvents {
   open: unknown;
-  /** The JSON text of one message. */
-  message: { readonly data: string };
+  /** The JSON text of one message, and its value where the socket has read it already. */
+  message: { readonly data: string; readonly value?: unknown };
   close: { readonly code: number; readonly reason: string };
   error: { readonly error?: unknown };
 }
@@ -16,8 +16,8 @@ interface RelaySocketEvents {
 /** A connection to the relay, as much of it as a session uses. */
 export interface RelaySocket {
   readonly readyState: number;
-  /** Throws when the socket isn't open. */
-  send(text: string): void;
+  /** Sends a JSON text, with the value that was written as such a text, if there is one. Throws when the socket isn't open. */
+  send(text: string, written?: object): void;
   close(code?: number, reason?: string): void;
   addEventListener<Type extends keyof RelaySocketEvents>(
     type: Type,

@@ -103,11 +103,11 @@ export function runSyncConnection(
     events.opened(socket);
   }
 
-  function receive({ data }: { data: string }): void {
+  function receive(event: { data: string; value?: unknown }): void {
     heartbeat?.hear();
     let message: unknown;
     try {
-      message = JSON.parse(data);
+      message = event.value ?? JSON.parse(event.data);
     } catch {
       return;
     }
@@ -135,7 +135,7 @@ export function runSyncConnection(
   function send(message: object): boolean {
     if (!isOpen()) return false;
     try {
-      current!.send(JSON.stringify(message));
+      current!.send(JSON.stringify(message), message);
       return true;
     } catch {
       current?.close();

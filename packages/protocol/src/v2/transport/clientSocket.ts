@@ -77,13 +77,16 @@ export class SecureClientSocket extends SecureSocketEventTarget {
     return this.selectedTransport;
   }
 
-  /** Queues one JSON text, which arrives as it is. Throws when the socket isn't open or the text isn't JSON. */
-  send(text: string): void {
+  /**
+   * Queues one JSON text, which arrives as it is. Throws when the socket isn't open or the text isn't JSON. Whoever has
+   * written it with `JSON.stringify` gives the `written` value along: reading a long text takes longer than sealing it.
+   */
+  send(text: string, written?: object): void {
     const { connection } = this;
     if (this.state !== SECURE_SOCKET_OPEN || !connection) throw secureError("secure_socket_not_open");
-    let value: unknown;
+    let value: unknown = written;
     try {
-      value = JSON.parse(text);
+      if (!written) value = JSON.parse(text);
     } catch {
       throw new TypeError("Secure application messages must be valid JSON.");
     }
@@ -99,7 +102,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
       .run(async () => {
         stopWaiting?.();
         // A number like 1e999 is valid text, but the other end would read infinity.
-        assertJsonValue(value);
+        if (!written) assertJsonValue(value);
         const { session, raw, routeId } = connection;
         const records = await timeStage("secure.sealApplication", () => session.sealApplicationText(json));
         recordSyncWireDiagnostic("wire.sent", () => ({ ...packet(), records: records.length }));
@@ -218,7 +221,12 @@ export class SecureClientSocket extends SecureSocketEventTarget {
       packet: syncWirePacketKind(value),
       bytes: bytes.length,
     }));
-    this.emit("message", { data: decodeUtf8(bytes) });
+    this.emit("message", {
+      get data() {
+        return decodeUtf8(bytes);
+      },
+      value,
+    });
   }
 
   /** The one way in which a socket ends because something went wrong. */

@@ -2,8 +2,8 @@
 export interface SecureSocketEvents {
   /** Once, when the connection is authenticated and ready. */
   open: object;
-  /** The JSON text of one message. */
-  message: { readonly data: string };
+  /** The JSON text of one message, and its value, which is there without reading the text again. */
+  message: { readonly data: string; readonly value: unknown };
   /** Exactly once, when the socket ends. */
   close: { readonly code: number; readonly reason: string; readonly wasClean: boolean };
   error: { readonly error: Error };

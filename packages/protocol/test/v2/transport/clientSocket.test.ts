@@ -55,6 +55,17 @@ test("only JSON is sent, and only while the socket is open", async () => {
   expect(() => caller.socket.send("{}")).toThrow("secure_socket_not_open");
 });
 
+test("a message comes with its value and its text, also one whose writer vouches for it", async () => {
+  const caller = call();
+  await caller.happened(1);
+  const received: unknown[] = [];
+  caller.socket.addEventListener("message", ({ data, value }) => received.push([data, value]));
+  const note = { text: "📌", pins: [], color: undefined };
+  caller.socket.send(JSON.stringify(note), note);
+  await caller.happened(2);
+  expect(received).toEqual([['{"text":"📌","pins":[]}', { text: "📌", pins: [] }]]);
+});
+
 test("a number too large for any JSON value ends the socket instead of arriving as infinity", async () => {
   const caller = call();
   await caller.happened(1);

@@ -73,9 +73,8 @@ function compare(previous: PlacedText, next: PlacedText, stretch: TextChange): T
   return (isOneWord ? [stretch] : find(words, splitWords, findDifferences)).flatMap((change) => {
     if (isOneSided(change)) return change;
     const pairs = (change.end - change.start) * (change.nextEnd - change.nextStart);
-    return pairs > MAX_COMPARED_PAIRS
-      ? joinChanceMatches(find(change, splitCharacters, findDifferences))
-      : find(change, splitCharacters, findLikelyEdits);
+    const findBetween = pairs > MAX_COMPARED_PAIRS ? findDifferences : findLikelyEdits;
+    return joinChanceMatches(find(change, splitCharacters, findBetween));
   });
 }
 

@@ -19,15 +19,18 @@ interface Change {
   bases: readonly LiveDocument[];
   next: LiveDocument;
   deletedPinIds: ReadonlySet<string>;
+  /** Versions of notes that lost against others and have no place on a full board. */
+  homeless: readonly NuvrelNote[];
 }
 
 /**
  * A deleted pin stays deleted, also while another device is writing in it. What was written there, unseen by who
- * deleted the pin, goes into the history. Returns the room's history with it, or the same list.
+ * deleted the pin, goes into the history; so does what no pin can hold. Returns the room's history with it, or the same
+ * list.
  */
 export function archiveUnseenContent(
   room: Pick<RoomDocumentState, "autoDeletedNotes" | "consumedHistoryIds">,
-  { current, incoming, bases, next, deletedPinIds }: Change,
+  { current, incoming, bases, next, deletedPinIds, homeless }: Change,
   now: number,
 ): AutoDeletedNote[] {
   const isDeleted = ({ id }: NuvrelNote) => deletedPinIds.has(id);
@@ -41,8 +44,14 @@ export function archiveUnseenContent(
     .filter(isDeleted)
     .map((note) => ({ note, seen: findCopies(note, bases) }));
 
+  // Their own notes live on.
+  const apart = homeless.map((note) => ({
+    note: { ...note, id: createDerivedId("conflict:", note.id, 0) },
+    seen: [],
+  }));
+
   let history = room.autoDeletedNotes;
-  for (const { note, seen } of [...ours, ...theirs]) {
+  for (const { note, seen } of [...ours, ...theirs, ...apart]) {
     const entries = history.filter((entry) => entry.note.id === note.id);
     const known = [...seen, ...findCopies(note, [next]), ...entries.map((entry) => entry.note)];
     if (!addsContent(note, known)) continue;

@@ -7,6 +7,7 @@ import {
   joinNoteTexts,
   type LiveDocument,
   type NoteJoins,
+  type NuvrelNote,
   type TextRun,
   type WrittenText,
 } from "@vantorel/protocol";
@@ -24,6 +25,8 @@ export interface SettledTexts {
 /** Joins the notes in which the client and others wrote since the base, and follows each letter into the room. */
 export class JoinedTexts implements NoteJoins {
   readonly #joined = new Map<string, JoinedNoteText>();
+  /** What lost against another version and has no place on a full board. */
+  readonly homeless: NuvrelNote[] = [];
 
   constructor(
     readonly start: StartedSubmission,
@@ -31,6 +34,7 @@ export class JoinedTexts implements NoteJoins {
   ) {}
 
   readonly joinDrawings = joinDrawings;
+  readonly keepElsewhere = (note: NuvrelNote): void => void this.homeless.push(note);
 
   readonly joinTexts: NoteJoins["joinTexts"] = (notes) => {
     const { start, history } = this;

@@ -49,7 +49,7 @@ export function reduceDocumentUpdate(
   const start = findBase(room, message, last);
   const texts = new JoinedTexts(start, room.textHistory);
   const merged = mergeSubmission(room, message, start, texts, now);
-  const settled = settleDocument(room, message, start, merged, now);
+  const settled = settleDocument(room, message, start, merged, texts.homeless, now);
   return {
     ...settled,
     ...texts.settle(settled.document),
@@ -84,6 +84,7 @@ function settleDocument(
   message: DocumentUpdateMessage,
   { current, incoming, base, sentBase, decidedDeletions, deletedPinIds, recovered }: StartedSubmission,
   merged: LiveDocument,
+  homeless: readonly NuvrelNote[],
   now: number,
 ): Omit<DocumentUpdate, "isTextEdit" | keyof SettledTexts> {
   let next = applyCreatorOwnership(current, merged, message.clientId);
@@ -99,7 +100,11 @@ function settleDocument(
   next = healed.document;
 
   const bases = [base, sentBase].filter((document) => document !== undefined);
-  const history = archiveUnseenContent(room, { current, incoming, bases, next, deletedPinIds }, now);
+  const history = archiveUnseenContent(
+    room,
+    { current, incoming, bases, next, deletedPinIds, homeless },
+    now,
+  );
   if (!isValidLiveDocument(next))
     throw new Error("Lossless document reconciliation exceeds safe synchronization bounds.");
   return {

@@ -307,3 +307,18 @@ test("text written in a saved pin that the timer has just cleared isn't lost, a 
   ]);
   expect(textsOf(accept(room, { document: before, baseDocument: before }).document)).toEqual([]);
 });
+
+test("two write the same words anew on a full board: the words that lose go into the history, once as they grow", () => {
+  const pins = Array.from({ length: 2000 }, (_, index) => note(`p${index}`, "Milk"));
+  const base = documentOf(note("live", "one two three"), pins);
+  const ours = documentOf(note("live", "one deux three", { updatedAt: 9 }), pins, { version: 6 });
+  const room = roomOf(base);
+  const taken = commit(room, accept(room, { document: ours, baseDocument: base }));
+  const write = (from: MergingRoom, text: string) =>
+    commit(from, accept(from, { document: documentOf(note("live", text), pins), baseDocument: base }));
+  const settled = write(write(taken, "one zwei three"), "one zweit three");
+  expect(settled.document.live.text).toBe("one deux three");
+  expect(settled.document.pins).toHaveLength(2000);
+  expect(settled.autoDeletedNotes.map(({ note }) => note.text)).toEqual(["one zweit three"]);
+  expect(settled.deletedPinIds.size).toBe(0);
+});

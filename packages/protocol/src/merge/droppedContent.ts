@@ -7,13 +7,14 @@ import { allocateConflictPin, conflictPinSource, conflictSourceKey } from "./con
  * The merged document with a conflict pin for each note in which a side wrote, attached or drew something since
  * the base that the merged notes don't hold. While two devices write in one note at the same time, every
  * keystroke makes one of them lose: its conflict pin then grows with it, so there is one and not hundreds. The notes
- * of `joinedIds` hold the texts of both sides.
+ * of `joinedIds` hold the texts of both sides. What a full board has no place for goes to `keepElsewhere`.
  */
 export function keepDroppedContent(
   merged: LiveDocument,
   base: LiveDocument,
   sides: readonly LiveDocument[],
   joinedIds: ReadonlySet<string>,
+  keepElsewhere?: (note: NuvrelNote) => void,
 ): LiveDocument {
   const baseNotes = indexNotes(base);
   const mergedNotes = indexNotes(merged);
@@ -24,7 +25,8 @@ export function keepDroppedContent(
       const unsure = joinedIds.has(note.id) ? { ...note, text: "" } : note;
       if (elsewhere.includes(note) || !addsContent(unsure, elsewhere)) continue;
       conflictPins ??= new ConflictPins(merged);
-      conflictPins.keep({ ...note, color: note.color ?? side.defaultColor });
+      const lost = { ...note, color: note.color ?? side.defaultColor };
+      if (!conflictPins.keep(lost)) keepElsewhere?.(lost);
     }
   }
   return conflictPins ? { ...merged, pins: conflictPins.pins } : merged;
@@ -47,23 +49,25 @@ class ConflictPins {
     for (const [place, pin] of this.pins.entries()) this.#remember(pin, place);
   }
 
-  keep(note: NuvrelNote): void {
+  /** False when the board is full. */
+  keep(note: NuvrelNote): boolean {
     for (const place of this.#places.get(conflictSourceKey(note.id)) ?? []) {
       const pin = this.pins[place]!;
-      if (!addsContent(note, [pin])) return;
+      if (!addsContent(note, [pin])) return true;
       // Someone may be writing in the open note.
       if (addsContent(pin, [note]) || pin.id === this.#openId) continue;
       const grown = { ...note, id: pin.id };
       this.pins[place] = grown;
       this.#notes.set(grown.id, grown);
-      return;
+      return true;
     }
     // A document with more pins is refused, and with it everything else that was written.
-    if (this.pins.length >= MAX_SYNC_PINS) return;
+    if (this.pins.length >= MAX_SYNC_PINS) return false;
     const pin = allocateConflictPin(note, note.color!, (id) => this.#notes.get(id));
-    if (!pin || this.#notes.has(pin.id)) return;
+    if (!pin || this.#notes.has(pin.id)) return true;
     this.#notes.set(pin.id, pin);
     this.#remember(pin, this.pins.push(pin) - 1);
+    return true;
   }
 
   #remember(pin: NuvrelNote, place: number): void {

@@ -51,6 +51,8 @@ export function mergeChangedList<T extends { id: string }>(
 export interface NoteJoins {
   joinTexts(notes: NoteVersions): NoteTextBundle | null;
   joinDrawings(notes: NoteVersions): DrawingPath[] | null;
+  /** Gets each version of a note that should become a conflict pin and finds the board full. */
+  keepElsewhere?: (note: NuvrelNote) => void;
 }
 
 export type NoteVersions = Record<"base" | "current" | "incoming", NuvrelNote>;
@@ -217,7 +219,7 @@ export function reconcileStaleDocument(
       chooseIncoming,
     ),
   });
-  return keepDroppedContent(merged, base, [current, incoming], joinedIds);
+  return keepDroppedContent(merged, base, [current, incoming], joinedIds, joins?.keepElsewhere);
 }
 
 /** The note as it was before anybody wrote in it. */

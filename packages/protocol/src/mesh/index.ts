@@ -1,6 +1,6 @@
 // The links between the computers of a group.
 export { createGroupMeshDeliveries } from "./deliveries/createDeliveries.js";
-export type { GroupMesh } from "./groupMesh.js";
+export { createGroupMesh, type GroupMesh } from "./groupMesh.js";
 export { retireGroupMeshJournal } from "./journal/controlOutbox.js";
 export { isGroupMeshJournal } from "./journal/isGroupMeshJournal.js";
 export { emptyGroupMeshJournal } from "./journal/lists.js";

@@ -66,7 +66,7 @@ function whileBusy(bridge: BridgeState, operation: () => Promise<void>): () => P
   };
 }
 
-export async function endChange(bridge: BridgeState): Promise<void> {
+async function endChange(bridge: BridgeState): Promise<void> {
   bridge.busy--;
   if (bridge.busy > 0) return;
   if (bridge.needsMirror) mirrorGroup(bridge);

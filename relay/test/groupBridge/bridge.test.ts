@@ -35,3 +35,208 @@ test("a pin made on one computer appears on the other, from before and after the
   });
   expect(two.bridge.onlinePeers.map(({ deviceId }) => deviceId)).toEqual(["pc0"]);
 });
+
+test("whoever is left alone goes on in a group of its own with all pins, and may pair again", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await one.pin("Milk");
+  await two.pin("Bread");
+  await pair(one, two);
+  const invited = two.room.document.pins.map(({ id }) => id);
+
+  await one.bridge.node.remove(two.deviceId);
+  await vi.waitFor(() => expect(one.bridge.isStandalone).toBe(true));
+  expect([one.members, one.pins, one.room.group.groupId]).toEqual([["pc0"], ["Bread", "Milk"], "local:pc0"]);
+  // What a window was typing into the pins under their former ids finds them.
+  const present = one.room.document.pins.map(({ id }) => id).sort();
+  expect(invited.map((id) => one.bridge.findNoteId(id)).sort()).toEqual(present);
+  await one.pin("Eggs");
+
+  // The other one was told, and goes on in a room of its own.
+  await vi.waitFor(() => expect(two.members).toEqual(["pc0"]));
+  two.enterRoom("222222");
+  await two.openGroup();
+  expect([two.members, two.pins]).toEqual([["pc1"], ["Bread", "Milk"]]);
+  await two.pin("Salt");
+
+  await pair(one, two);
+  await one.pin("Rice");
+  await vi.waitFor(() => expect(two.pins).toEqual(["Bread", "Eggs", "Milk", "Rice", "Salt"]));
+  expect(one.pins).toEqual(two.pins);
+});
+
+/** Runs the steps again and again, killed at the first write, then at the second, until they get through. */
+async function surviveKills(
+  steps: (desktop: Desktop) => Promise<void>,
+  recover: (desktop: Desktop) => Promise<void>,
+  prepare: () => Promise<Desktop>,
+) {
+  for (let writes = 1; ; writes++) {
+    const desktop = await prepare();
+    const killed = desktop.disk.killAfter(writes);
+    const end = await Promise.race([killed, steps(desktop).then(() => "done")]);
+    if (end === "done") return writes - 1;
+    await recover(desktop);
+  }
+}
+
+test("a first start that is killed at any write is made good by the next one", async () => {
+  const network = new Network();
+  const kills = await surviveKills(
+    (desktop) => desktop.openGroup(),
+    async (desktop) => {
+      await desktop.start();
+      expect([desktop.pins, desktop.members]).toEqual([["Milk"], ["pc0"]]);
+    },
+    async () => {
+      const desktop = new Desktop(0, network);
+      desktops.push(desktop);
+      await desktop.startRelay();
+      await desktop.pin("Milk");
+      return desktop;
+    },
+  );
+  expect(kills).toBeGreaterThan(2);
+});
+
+test("going alone may be killed at any write", async () => {
+  const kills = await surviveKills(
+    async (one) => {
+      await one.bridge.node.remove("pc1");
+      await one.bridge.settleStandalone();
+    },
+    async (one) => {
+      await one.start();
+      if (one.members.length > 1) await one.bridge.node.remove("pc1");
+      await vi.waitFor(() => expect(one.bridge.isStandalone).toBe(true));
+      expect(one.pins).toEqual(["Bread", "Milk"]);
+    },
+    async () => {
+      const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+      await one.pin("Milk");
+      await two.pin("Bread");
+      await pair(one, two);
+      return one;
+    },
+  );
+  expect(kills).toBeGreaterThan(2);
+});
+
+test("moving the notes of a group that has removed this desktop may be killed at any write", async () => {
+  const kills = await surviveKills(
+    async (two) => {
+      two.enterRoom("222222");
+      await two.openGroup();
+    },
+    async (two) => {
+      await two.start();
+      expect([two.members, two.pins]).toEqual([["pc1"], ["Bread", "Milk"]]);
+    },
+    async () => {
+      const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+      await one.pin("Milk");
+      await two.pin("Bread");
+      await pair(one, two);
+      await one.bridge.node.remove(two.deviceId);
+      await vi.waitFor(() => expect(two.members).toEqual(["pc0"]));
+      return two;
+    },
+  );
+  expect(kills).toBeGreaterThan(4);
+});
+
+test("what a full group refuses stays in the room, which hears of it once, and follows when there is space", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  one.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
+  await one.type("Milk");
+  await one.type(" and eggs");
+  expect(one.room.document.live.text).toBe("Milk and eggs");
+  expect(one.errors).toEqual(["Sync storage is full. Your data was kept."]);
+
+  one.disk.failure = undefined;
+  // The others' changes come in beside it.
+  await two.pin("Bread");
+  await vi.waitFor(() => expect(one.pins).toEqual(["Bread"]));
+  expect(one.room.document.live.text).toBe("Milk and eggs");
+  await one.start();
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk and eggs"));
+  expect([one.room.document.live.text, one.pins, two.pins]).toEqual(["Milk and eggs", ["Bread"], ["Bread"]]);
+});
+
+test("what phones write before the desktop's window comes goes into the group", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await one.pin("Milk");
+  await pair(one, two);
+  await one.startRelay();
+  await two.pin("Bread");
+  await one.type("Eggs");
+  await one.openGroup();
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Eggs"));
+  await vi.waitFor(() => expect(one.pins).toEqual(["Bread", "Milk"]));
+  expect(two.pins).toEqual(["Bread", "Milk"]);
+});
+
+test("what comes in is on the disk before the room shows it", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  const died = two.disk.killAfter(1);
+  await one.pin("Milk");
+  await died;
+  expect(two.pins).toEqual([]);
+  await two.startRelay();
+  two.network.cut(one.deviceId);
+  await two.openGroup();
+  expect(two.pins).toEqual(["Milk"]);
+});
+
+test("a group that could not be opened is opened by the next hello", async () => {
+  const desktop = new Desktop(0, new Network());
+  desktops.push(desktop);
+  await desktop.startRelay();
+  await desktop.pin("Milk");
+  desktop.disk.failure = new Error("The disk is away.");
+  await expect(desktop.openGroup()).rejects.toThrow("The disk is away.");
+  expect(desktop.room.meshBridge).toBeUndefined();
+  desktop.disk.failure = undefined;
+  await desktop.openGroup();
+  expect(desktop.pins).toEqual(["Milk"]);
+});
+
+test("going alone that fails half-way is refused for changes until the next message completes it", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await one.pin("Milk");
+  await pair(one, two);
+  await one.bridge.node.remove(two.deviceId).then(() => {
+    one.disk.failure = new Error("The disk is away.");
+  });
+  await expect(one.bridge.settleStandalone()).rejects.toThrow("The disk is away.");
+  expect(() => one.bridge.beginLegacyMutation(one.room)).toThrow("Your data was kept. Try again shortly.");
+  one.disk.failure = undefined;
+  await one.pin("Eggs");
+  expect([one.bridge.isStandalone, one.pins]).toEqual([true, ["Eggs", "Milk"]]);
+});
+
+test("others see who writes where, until the link or the member is gone", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  one.bridge.publishPresence({ isEditing: true, activeNoteId: "note", selection: { start: 1, end: 2 } });
+  const peer = { clientId: "pc0", deviceId: "pc0", deviceName: "Computer 0", isEditing: true };
+  await vi.waitFor(() =>
+    expect(two.bridge.onlinePeers).toMatchObject([{ ...peer, activeNoteId: "note", selection: { end: 2 } }]),
+  );
+  one.bridge.publishPresence({ isEditing: false });
+  await vi.waitFor(() => expect(two.bridge.onlinePeers).toMatchObject([{ ...peer, isEditing: false }]));
+  expect(two.bridge.onlinePeers[0]).not.toHaveProperty("selection");
+  two.network.cut(one.deviceId);
+  expect(two.bridge.onlinePeers).toEqual([]);
+});
+
+test("a desktop that is about to be erased leaves its group first, and the others know", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await two.pin("Milk");
+  await pair(one, two);
+  expect(one.bridge.bootstrapFor("pc1")).toMatchObject({ state: { version: 1 }, profiles: [] });
+  await two.bridge.prepareForDataReset();
+  await vi.waitFor(() => expect(one.bridge.isStandalone).toBe(true));
+  expect([one.members, one.pins, one.bridge.bootstrapFor("pc1")]).toEqual([["pc0"], ["Milk"], null]);
+});

@@ -1,0 +1,59 @@
+import { createRandom, pick, type Random } from "@vantorel/testing";
+import { expect, test, vi } from "vitest";
+import { Desktop } from "./support/desktop.js";
+import { Network } from "./support/network.js";
+
+/** Everything that people can still find in a room. */
+const textOf = ({ room }: Desktop): string =>
+  [room.document.live, ...room.document.pins, ...room.autoDeletedNotes.map(({ note }) => note)]
+    .map(({ text }) => text)
+    .join(" ");
+
+async function act(desktop: Desktop, random: Random, word: string, said: string[]): Promise<void> {
+  const isKilled = random() < 0.2;
+  const killed = isKilled
+    ? desktop.disk.killAfter(1 + Math.floor(random() * 3))
+    : new Promise<never>(() => {});
+  const edit = random() < 0.5 ? desktop.type(`${word} `) : desktop.pin(word);
+  const end = await Promise.race([killed, edit]);
+  if (end !== "killed") said.push(word);
+  if (isKilled) await desktop.start();
+}
+
+/** Three computers whose people write at once, pair meanwhile, and are killed now and then. */
+async function live(seed: number): Promise<void> {
+  const random = createRandom(seed);
+  const network = new Network();
+  const desktops = [0, 1, 2].map((index) => new Desktop(index, network));
+  const said: string[] = [];
+  let count = 0;
+  try {
+    for (const desktop of desktops) await desktop.start();
+    const [host, ...others] = desktops as [Desktop, ...Desktop[]];
+    for (const other of others) {
+      const { pairingCode } = await host.bridge.mesh.host("654321");
+      const writing = desktops.map((desktop) => desktop.type(`w${++count} `).then(() => desktop));
+      said.push(...writing.map((_, index) => `w${count - index}`));
+      await other.bridge.mesh.join(pairingCode);
+      await Promise.all(writing);
+    }
+    for (let round = 0; round < 6; round++)
+      await Promise.all(
+        desktops.flatMap((desktop) => (random() < 0.7 ? [act(desktop, random, `w${++count}`, said)] : [])),
+      );
+    await pick(random, desktops).type("end ");
+    await vi.waitFor(() => {
+      for (const desktop of desktops) expect(textOf(desktop)).toBe(textOf(host));
+      expect(textOf(host)).toContain("end");
+    }, 5000);
+    const words = textOf(host).split(/\s+/);
+    expect(said.filter((word) => !words.includes(word))).toEqual([]);
+    expect(words.filter((word, index) => word !== "" && words.indexOf(word) !== index)).toEqual([]);
+  } finally {
+    for (const desktop of desktops) await desktop.stop();
+  }
+}
+
+const first = Number(process.env.SEED ?? 1);
+const seeds = Array.from({ length: Number(process.env.RUNS ?? 5) }, (_, index) => first + index);
+test.each(seeds)("nothing that was taken in is lost or there twice (seed %i)", live);

@@ -4,6 +4,7 @@ import { dispatchClientMessage } from "../messages/dispatch.js";
 import type { RelayState } from "../relayState.js";
 import { getPairingAttemptKey } from "../rooms/attemptLimiter.js";
 import { send, sendError } from "../rooms/broadcast.js";
+import { findEncodedDocument } from "../rooms/encodedDocument.js";
 import { findOwnConnection } from "../rooms/members.js";
 import {
   type ApplicationSocket,
@@ -15,6 +16,7 @@ import { cleanUpClosedConnection } from "./closeCleanUp.js";
 import type { ApplicationConnection } from "./connectionState.js";
 import { admitHello } from "./hello.js";
 import { hasBoundedHelloIdentifiers } from "./helloRules.js";
+import { readMessage } from "./readMessage.js";
 
 /** Before the first keep-alive probe of an idle TCP connection. */
 const TCP_KEEP_ALIVE_DELAY_MS = 30_000;
@@ -40,6 +42,7 @@ export function handleApplicationConnection(
     }, relay.options.helloTimeoutMs).unref(),
   };
 
+  socket.readText = (data, parse) => readInRoom(connection, data, parse);
   const messages = new SerialQueue();
   let unhandledBytes = 0;
   socket.on("message", (data, _isBinary, value) => {
@@ -60,6 +63,10 @@ export function handleApplicationConnection(
   socket.on("error", () => {});
   request.socket.setKeepAlive(true, TCP_KEEP_ALIVE_DELAY_MS);
 }
+
+/** What the client sends comes mostly from the room. */
+const readInRoom = ({ room }: ApplicationConnection, data: Buffer, parse: (text: Buffer) => unknown) =>
+  readMessage(data, parse, room && findEncodedDocument(room));
 
 /** Never rejects: a failure is told to the client, and the next message is handled as usual. */
 async function handleInTurn(
@@ -92,7 +99,7 @@ async function handleMessage(
 
   let value = known;
   try {
-    if (known === undefined) value = JSON.parse(data.toString());
+    if (known === undefined) value = readInRoom(connection, data, (text) => JSON.parse(text.toString()));
   } catch {
     return refuse("Message is not valid JSON.");
   }

@@ -3,6 +3,7 @@ import { SerialQueue } from "@vantorel/protocol";
 import {
   decodeSecureWireEnvelope,
   encodeSecureWireEnvelope,
+  readJson,
   type SecureJsonSession,
   secureError,
   startDetachedTimer,
@@ -52,6 +53,9 @@ export async function sendRecords(
   }
 }
 
+const viewBuffer = ({ buffer, byteOffset, length }: Uint8Array): Buffer =>
+  Buffer.from(buffer, byteOffset, length);
+
 interface Outgoing {
   readonly text: Uint8Array;
   readonly onSent?: () => void;
@@ -59,6 +63,7 @@ interface Outgoing {
 
 /** An authenticated socket as the relay uses it: plain JSON messages, sealed on their way. */
 export class VirtualSecureWebSocket extends EventEmitter implements ApplicationSocket {
+  readText?: ApplicationSocket["readText"];
   secureDeviceId?: string;
   securePairingHelloCode?: string;
   securePairingDurableRoomCode?: string;
@@ -175,11 +180,12 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
     const envelope = bytes && decodeSecureWireEnvelope(bytes);
     if (envelope?.kind !== "sealed" || envelope.routeId !== this.routeId)
       throw secureError("invalid_secure_record");
-    const result = await this.session.open(envelope.payload);
+    const result = await this.session.open(envelope.payload, (text) =>
+      this.readText ? this.readText(viewBuffer(text), readJson) : readJson(text),
+    );
     if (result.status === "incomplete" || this.hasHungUp) return;
     const { message } = result;
     if (message.kind !== "application") throw secureError("unexpected_secure_record_kind");
-    const { buffer, byteOffset, length } = message.bytes;
-    this.emit("message", Buffer.from(buffer, byteOffset, length), false, message.value);
+    this.emit("message", viewBuffer(message.bytes), false, message.value);
   }
 }

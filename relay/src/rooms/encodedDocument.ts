@@ -1,12 +1,23 @@
 import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
 import type { RelayRoom } from "./room.js";
 
+/** A document as JSON in UTF-8, with the texts of its largest parts. */
+export interface EncodedDocument {
+  readonly document: LiveDocument;
+  readonly text: Buffer;
+  readonly live: Buffer;
+  readonly pins: Buffer;
+}
+
 /**
  * Each room's newest document as JSON. A document is by far the largest part of every message that carries it,
  * and it never changes once made, so it is written once for all that follows. One per room: the older versions
  * that a room keeps must not hold their texts as well.
  */
-const newest = new WeakMap<RelayRoom, { document: LiveDocument; text: Buffer }>();
+const newest = new WeakMap<RelayRoom, EncodedDocument>();
+
+/** The document of the room that was written last, which is what its clients have and send back. */
+export const findEncodedDocument = (room: RelayRoom): EncodedDocument | undefined => newest.get(room);
 
 /**
  * The JSON text of a document of this room, in UTF-8. Throws when it can't be written; call it before committing
@@ -15,24 +26,32 @@ const newest = new WeakMap<RelayRoom, { document: LiveDocument; text: Buffer }>(
 export function encodeDocument(room: RelayRoom, document: LiveDocument): Buffer {
   const known = newest.get(room);
   if (known?.document === document) return known.text;
-  const text = writeDocument(document);
-  newest.set(room, { document, text });
-  return text;
+  const encoded = writeDocument(document, known);
+  newest.set(room, encoded);
+  return encoded.text;
 }
 
 /**
- * `JSON.stringify` in bytes. While somebody types, the active and the live note are one: writing that once and
- * copying its bytes takes a third of the time (0.13 against 0.39 ms at 100,000 characters).
+ * `JSON.stringify` in bytes. While somebody types, the active and the live note are one, and the pins are those of the
+ * `previous` document: writing all that anew takes three times as long (0.39 against 0.13 ms at 100,000 characters), and
+ * with 2000 pins 20 times.
  */
-export function writeDocument({ active, live, ...rest }: LiveDocument): Buffer {
-  const write = (note: NuvrelNote) => Buffer.from(JSON.stringify(note));
+export function writeDocument(document: LiveDocument, previous?: EncodedDocument): EncodedDocument {
+  const { active, live, pins, ...rest } = document;
+  const write = (value: NuvrelNote | NuvrelNote[]) => Buffer.from(JSON.stringify(value));
   const liveText = write(live);
-  const activeText = active === live ? liveText : write(active);
-  return Buffer.concat([
+  const pinsText = previous && hasSameItems(previous.document.pins, pins) ? previous.pins : write(pins);
+  const text = Buffer.concat([
     Buffer.from('{"active":'),
-    activeText,
+    active === live ? liveText : write(active),
     Buffer.from(',"live":'),
     liveText,
+    Buffer.from(',"pins":'),
+    pinsText,
     Buffer.from(`,${JSON.stringify(rest).slice(1)}`),
   ]);
+  return { document, text, live: liveText, pins: pinsText };
 }
+
+const hasSameItems = <Item>(left: readonly Item[], right: readonly Item[]): boolean =>
+  left.length === right.length && left.every((item, index) => item === right[index]);

@@ -10,7 +10,7 @@ import type { RelayRoom } from "./room.js";
 /** Whether the room's document would outgrow a message. One that was too large before may still shrink. */
 export const isTooLarge = (room: RelayRoom, document: LiveDocument): boolean => {
   const { length } = encodeDocument(room, document);
-  return length > MAX_SYNC_DOCUMENT_BYTES && length > writeDocument(room.document).length;
+  return length > MAX_SYNC_DOCUMENT_BYTES && length > writeDocument(room.document).text.length;
 };
 
 const entrySizes = new WeakMap<AutoDeletedNote, number>();

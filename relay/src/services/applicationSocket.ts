@@ -17,6 +17,8 @@ export interface ApplicationSocket {
   ping(): void;
   terminate(): void;
   close(code?: number, reason?: string): void;
+  /** How a secure socket reads JSON texts, unless `JSON.parse` will do: see `readMessage`. */
+  readText?: (data: Buffer, parse: (text: Buffer) => unknown) => unknown;
   /** A secure socket has read the JSON text already and gives its value along. */
   on(event: "message", listener: (data: Buffer, isBinary: boolean, value?: unknown) => void): unknown;
   on(event: "close" | "pong", listener: () => void): unknown;

@@ -6,5 +6,5 @@ test("a document is written as JSON writes it, whichever note is open", () => {
   const document = { ...EMPTY_DOCUMENT(1), fromLater: { ünknown: "→" } };
   const pin = { ...EMPTY_NOTE(2), text: 'Two\n"lines" \ud800' };
   for (const shown of [document, { ...document, pins: [pin], active: pin }])
-    expect(JSON.parse(writeDocument(shown).toString())).toEqual(JSON.parse(JSON.stringify(shown)));
+    expect(JSON.parse(writeDocument(shown).text.toString())).toEqual(JSON.parse(JSON.stringify(shown)));
 });

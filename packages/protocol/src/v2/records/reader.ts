@@ -7,6 +7,11 @@ export interface RecordOpener {
   open(record: Uint8Array): Promise<Uint8Array>;
 }
 
+/** Gives the value of a JSON text, or throws. */
+export type JsonReader = (text: Uint8Array) => unknown;
+
+export const readJson: JsonReader = (text) => JSON.parse(decodeUtf8(text));
+
 export interface CompleteSecureMessage {
   readonly status: "complete";
   readonly messageId: string;
@@ -78,11 +83,11 @@ export class SecureRecordReader {
   }
 
   /** The JSON value of a complete message other than an attachment. */
-  decodeJson(result: SecureRecordResult): unknown {
+  decodeJson(result: SecureRecordResult, read: JsonReader = readJson): unknown {
     if (result.status !== "complete" || result.kind === "attachment")
       throw new TypeError("Secure application message is incomplete.");
     try {
-      return JSON.parse(decodeUtf8(result.payload));
+      return read(result.payload);
     } catch {
       throw secureError("invalid_secure_application_json");
     }

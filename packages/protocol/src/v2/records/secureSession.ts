@@ -1,6 +1,6 @@
 import { secureError } from "../errors.js";
 import { assertJsonValue } from "../jsonValue.js";
-import { type RecordOpener, SecureRecordReader } from "./reader.js";
+import { type JsonReader, type RecordOpener, SecureRecordReader } from "./reader.js";
 import { type RecordSealer, SecureRecordWriter } from "./writer.js";
 
 /** What a session needs of its channel; `NativeSecureChannel` is one. */
@@ -69,8 +69,11 @@ export class SecureJsonSession {
     return this.writer.sealBytes(bytes, "attachment");
   }
 
-  /** Takes the payload of one sealed envelope; the record that completes a message returns it. */
-  async open(record: Uint8Array): Promise<SecureSessionResult> {
+  /**
+   * Takes the payload of one sealed envelope; the record that completes a message returns it. Who knows parts of what the
+   * other end says may bring a reader that makes use of it.
+   */
+  async open(record: Uint8Array, read?: JsonReader): Promise<SecureSessionResult> {
     this.requireOpen();
     if (!(record instanceof Uint8Array) || record.length === 0)
       throw new TypeError("Invalid secure session record.");
@@ -82,7 +85,7 @@ export class SecureJsonSession {
         this.openingBytes > MAX_SECURE_SESSION_BUFFERED_BYTES
       )
         throw secureError("secure_session_backpressure_limit");
-      return await this.read(record);
+      return await this.read(record, read);
     } catch (error) {
       await this.close();
       throw error;
@@ -106,14 +109,14 @@ export class SecureJsonSession {
     return this.writer.sealJson(value, kind);
   }
 
-  private async read(record: Uint8Array): Promise<SecureSessionResult> {
+  private async read(record: Uint8Array, read?: JsonReader): Promise<SecureSessionResult> {
     const result = await this.reader.open(record);
     if (result.status === "incomplete") return { status: "incomplete" };
     const { kind, messageId, payload: bytes } = result;
     const message =
       kind === "attachment"
         ? { kind, messageId, bytes }
-        : { kind, messageId, bytes, value: this.reader.decodeJson(result) };
+        : { kind, messageId, bytes, value: this.reader.decodeJson(result, read) };
     return { status: "complete", message };
   }
 

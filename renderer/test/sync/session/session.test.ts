@@ -212,7 +212,12 @@ test("without a relay the window clears its due note, and what is written and sa
     const live = note("fresh");
     return { ...document, live, active: live, pins: [document.live] };
   });
-  await window.connect({ document: room("", { version: 6, autoClearSeconds: 15 }), deletedPinIds: ["live"] });
+  await window.connect({
+    document: room("", { version: 6, autoClearSeconds: 15 }),
+    deletedPinIds: ["live"],
+    // The relay has cleared the note too, without those words.
+    consumedHistoryIds: [`auto-delete:live:${deadline}`],
+  });
   const [update] = window.take("document:update");
   expect(texts(update!.document)).toEqual(["", "next"]);
   expect(update!.document.pins[0]?.id).not.toBe("live");

@@ -1,11 +1,10 @@
+import { SANDBOX_RELAY_PAIRING_MESSAGE } from "@vantorel/protocol/v2";
 import { describeFailure } from "../group/describeFailure.js";
 import type { GroupJoinAttempt } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
 import type { GroupSyncBridge } from "../services/group.js";
 import { type ClientRequest, isLocalMainWindow, type MessageOf } from "./clientRequest.js";
-
-const SANDBOX_RELAY_PAIRING_MESSAGE = "Pair this device again to use the restored sandbox.";
 
 /**
  * Takes this desktop into another desktop's group. The join runs in the background; a window has one at a time,

@@ -1,7 +1,12 @@
 import { createId } from "@vantorel/protocol";
-import { SecureClientSocket, type SecureRouteDiagnostic } from "@vantorel/protocol/v2";
+import {
+  createSandboxRelaySocketFactory,
+  SecureClientSocket,
+  type SecureRouteDiagnostic,
+} from "@vantorel/protocol/v2";
 import type { LocalSecureProfile } from "../../bridge/localSecureProfile.js";
 import { createWindowNativeCrypto } from "../../bridge/windowNativeCrypto.js";
+import { DEPLOYMENT_ENVIRONMENT } from "../../buildSettings.js";
 
 export const RELAY_SOCKET_OPEN = 1;
 
@@ -39,7 +44,10 @@ export const openRelaySocket: OpenRelaySocket = (profile) => {
     new SecureClientSocket({
       native,
       target: { mode: "reconnect", profile },
-      createRawSocket: (url, protocols) => new WebSocket(url, protocols),
+      createRawSocket: createSandboxRelaySocketFactory(
+        DEPLOYMENT_ENVIRONMENT,
+        (url, protocols) => new WebSocket(url, protocols),
+      ),
       createMessageId: () => createId("secure-record"),
       onRouteDiagnostic: logRoute,
     })

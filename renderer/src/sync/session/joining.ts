@@ -1,4 +1,5 @@
 import { createId, type RelayMessage } from "@vantorel/protocol";
+import { SANDBOX_RELAY_PAIRING_MESSAGE, sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
 import { readJoinTarget } from "../devices/joinTarget.js";
 import { type SessionContext, send } from "./context.js";
 import { prepareSandboxPairing } from "./sandboxPairing.js";
@@ -20,6 +21,11 @@ export function joinGroup(context: SessionContext, input: string): void {
   const target = readJoinTarget(input, clock.now());
   if (!target || (!context.connection?.isOpen && !view.sandboxPairingRequired)) {
     context.show({ pairingError: target ? STARTING : NO_CODE });
+    return;
+  }
+  // Before the sandbox leaves its old group for a join that could only be refused.
+  if (environment.sandbox && sandboxRelayPairingRequired("sandbox", ...Object.values(target))) {
+    context.show({ pairingError: SANDBOX_RELAY_PAIRING_MESSAGE });
     return;
   }
   const requestId = createId("group-join", clock.now());

@@ -110,7 +110,8 @@ async function handleMessage(
   }
   if (type === "sandbox:pairing:prepare")
     return prepareSandboxFromWindow(connection, value as Record<string, unknown>);
-  if (!isClientMessage(value)) return refuse("Unknown message type.");
+  if (!isClientMessage(value, new Set(connection.room?.document.pins)))
+    return refuse("Unknown message type.");
 
   const code = connection.room?.code ?? (value.type === "hello" ? findRoomCode(relay, value.code) : "");
   await relay.roomMutationBarriers.get(code);

@@ -9,7 +9,7 @@ import {
   getAutoClearSeconds,
   healGeneratedEmptyConflictPins,
   healScopeConflictPins,
-  isValidLiveDocument,
+  isValidChangedDocument,
   type LiveDocument,
   mergePinTombstonesStrict,
   type NoteJoins,
@@ -105,7 +105,8 @@ function settleDocument(
     { current, incoming, bases, next, deletedPinIds, homeless },
     now,
   );
-  if (!isValidLiveDocument(next))
+  // All but joined pins have been tested on their way in.
+  if (!isValidChangedDocument(next, new Set([...room.document.pins, ...message.document.pins])))
     throw new Error("Lossless document reconciliation exceeds safe synchronization bounds.");
   return {
     document: {

@@ -35,15 +35,15 @@ export function EMPTY_DOCUMENT(now: number = Date.now()): LiveDocument {
   };
 }
 
+/** Pins, by identity, that are known to be valid. */
+export type ValidPins = { has(pin: NuvrelNote): boolean };
+
 /** Whether the active note is one of the others is not tested: readers fall back to the live note. */
 export const isValidLiveDocument = (value: unknown): value is LiveDocument =>
   isValidChangedDocument(value, new Set());
 
 /** The same for a document of which some saved pins have passed before: a full board costs little then. */
-export function isValidChangedDocument(
-  value: unknown,
-  validPins: { has(pin: NuvrelNote): boolean },
-): value is LiveDocument {
+export function isValidChangedDocument(value: unknown, validPins: ValidPins): value is LiveDocument {
   if (!isRecord(value)) return false;
   const { active, live, pins, autoClearSeconds, autoClearDeadline } = value;
   return (

@@ -1,5 +1,5 @@
 import { isValidAutoDeletedNoteForSync } from "../document/history.js";
-import { isValidLiveDocument, MAX_SYNC_PINS } from "../document/liveDocument.js";
+import { isValidChangedDocument, MAX_SYNC_PINS, type ValidPins } from "../document/liveDocument.js";
 import { isDeviceKind, normalizeDeviceName } from "../document/pairingGroup.js";
 import { MAX_SYNC_NOTE_TEXT_LENGTH } from "../note/limits.js";
 import type { TextSelection } from "../note/types.js";
@@ -24,7 +24,7 @@ import { AUXILIARY_TOKEN_PATTERN, DEVICE_CREDENTIAL_PATTERN } from "./desktopIde
 export const MAX_SYNC_REVOKED_DEVICE_IDS = 4096;
 
 type Fields = Record<string, unknown>;
-type Rule = (message: Fields) => boolean;
+type Rule = (message: Fields, validPins: ValidPins) => boolean;
 
 const isDeviceName = (value: unknown): boolean => normalizeDeviceName(value) !== null;
 const isCredential = (value: unknown): boolean =>
@@ -41,7 +41,7 @@ export const isValidTextSelectionForSync = (value: unknown): value is TextSelect
   // The relay shows the selection to the others as it came.
   hasBoundedNesting(value);
 
-const namesHistoryEntry: Rule = ({ historyId }) => isBoundedIdentifier(historyId);
+const namesHistoryEntry = ({ historyId }: Fields): boolean => isBoundedIdentifier(historyId);
 const hasNothingElse: Rule = () => true;
 
 /** What each type requires beyond the envelope. */
@@ -57,14 +57,14 @@ const RULES: { readonly [Type in Exclude<ClientMessage["type"], "ping">]: Rule }
     isAbsentOr(message.revokedDeviceIds, (ids) =>
       isListOfDistinctIdentifiers(ids, MAX_SYNC_REVOKED_DEVICE_IDS),
     ),
-  "document:update": (message) =>
+  "document:update": (message, validPins) =>
     isAbsentOr(message.unknownBase, isTrue) &&
     !(message.unknownBase && message.baseDocument !== undefined) &&
     isAbsentOr(message.transient, isTrue) &&
     isAbsentOr(message.autoClearIntervalMs, isIntervalInMilliseconds) &&
     isAbsentOr(message.deletedPinIds, (ids) => isListOfDistinctIdentifiers(ids, MAX_SYNC_PINS)) &&
-    isValidLiveDocument(message.document) &&
-    isAbsentOr(message.baseDocument, isValidLiveDocument),
+    isValidChangedDocument(message.document, validPins) &&
+    isAbsentOr(message.baseDocument, (base) => isValidChangedDocument(base, validPins)),
   "presence:update": (message) =>
     isBoolean(message.isEditing) &&
     isAbsentOr(message.activeNoteId, isBoundedIdentifier) &&
@@ -111,14 +111,15 @@ export const hasValidClientMessageEnvelope = (message: Fields): boolean =>
 
 /**
  * Whether the relay handles a parsed value at all. Says nothing of whether the room exists or the sender may do
- * what it asks. A "group:join" passes only while its invitation is open.
+ * what it asks. A "group:join" passes only while its invitation is open. Saved pins that have passed before aren't tested
+ * again.
  */
-export function isClientMessage(value: unknown): value is ClientMessage {
+export function isClientMessage(value: unknown, validPins: ValidPins = new Set()): value is ClientMessage {
   if (!isRecord(value) || typeof value.type !== "string") return false;
   if (value.type === "ping") return true;
   return (
     Object.hasOwn(RULES, value.type) &&
     hasValidClientMessageEnvelope(value) &&
-    RULES[value.type as keyof typeof RULES](value)
+    RULES[value.type as keyof typeof RULES](value, validPins)
   );
 }

@@ -136,3 +136,25 @@ it("what the session refuses doesn't stay in the open pin either, and one writes
   await page.keyboard.type("!");
   await expect.poll(texts).toContain("Soup first line!");
 });
+
+it("the text of a pin stays on its pixels when the pin is opened", async () => {
+  // A single card lies in the middle of the board, half a unit beside a whole one.
+  await page.evaluate(
+    (pin) => {
+      localStorage.clear();
+      window.board.open([pin]);
+    },
+    createPin("Lake", "First line\n\nthird line\nfourth"),
+  );
+  const inside = async () => {
+    const { x, y, width, height } = await boxOf("First line");
+    const clip = { x: x + 20, y: y + 20, width: width - 40, height: height - 40 };
+    return (await page.screenshot({ clip })).toString("base64");
+  };
+  await expect.poll(async () => (await boxOf("First line")).width).toBe(424);
+  const before = await inside();
+  await card("First line").getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await page.locator("[data-settled]").waitFor();
+  expect(await inside()).toBe(before);
+});

@@ -32,6 +32,9 @@ const CORNERS: readonly CardCorner[] = [
   { horizontal: "right", vertical: "bottom" },
 ];
 
+/** Pixels. On a smaller card the corners would leave nothing by which the selection can be moved. */
+const SMALLEST_WITH_CORNERS = 40;
+
 /** Board units by which a key on a corner resizes a card. */
 const KEY_STEP = 24;
 const OUTWARDS: Readonly<Record<string, 1 | -1>> = {
@@ -51,6 +54,7 @@ export function CardFrame({ pin, card, isSelected, isResult, isEditing, hasActio
     closing.current = closed;
     return () => closed.abort();
   }, []);
+  const hasCorners = isSelected && Math.min(card.width, card.height) * zoom >= SMALLEST_WITH_CORNERS;
   const stepSize = (event: KeyboardEvent, corner: CardCorner) => {
     const direction = OUTWARDS[event.key];
     if (!direction) return;
@@ -59,11 +63,13 @@ export function CardFrame({ pin, card, isSelected, isResult, isEditing, hasActio
     stepPinResize(board, pin.id, corner, direction * KEY_STEP);
   };
   return (
-    <div className={styles.frame} style={{ "--unit": 1 / zoom } as CSSProperties} {...PNG_EXCLUDED}>
-      {(isSelected || isResult) && (
-        <div className={styles.ring} data-kind={isResult ? "result" : "selected"} />
-      )}
-      {isSelected &&
+    <div
+      className={styles.frame}
+      style={{ "--unit": 1 / zoom } as CSSProperties}
+      data-ring={isResult ? "result" : isSelected ? "selected" : undefined}
+      {...PNG_EXCLUDED}
+    >
+      {hasCorners &&
         CORNERS.map((corner) => (
           <button
             key={`${corner.horizontal} ${corner.vertical}`}
@@ -72,7 +78,6 @@ export function CardFrame({ pin, card, isSelected, isResult, isEditing, hasActio
             className={styles.handle}
             data-corner={`${corner.horizontal} ${corner.vertical}`}
             data-card-tool
-            style={{ [corner.horizontal]: 0, [corner.vertical]: 0 }}
             onPointerDown={(event) => {
               if (event.button === 0)
                 beginPinResize(board, event.nativeEvent, pin.id, corner, closing.current!.signal);

@@ -19,7 +19,7 @@ export interface PinCardProps {
   isEditing: boolean;
   highlight: string;
   onContentHeight: (id: string, height: number) => void;
-  /** The editor, and what can be done with the card. */
+  /** The editor, and what can be done with the card once it was near the window. */
   children?: ReactNode;
 }
 
@@ -39,7 +39,17 @@ export const PinCard = memo(function PinCard({ pin, left, top, width, height, ..
   return (
     <article
       className={styles.card}
-      style={{ left, top, width, height, zIndex: card.level, "--fill": NOTE_COLORS[color] } as CSSProperties}
+      style={
+        {
+          // In whole units: the browser rounds the editor's place and the preview's text each in its own way.
+          left: Math.round(left),
+          top: Math.round(top),
+          width,
+          height,
+          zIndex: card.level,
+          "--fill": NOTE_COLORS[color],
+        } as CSSProperties
+      }
       data-pin-id={id}
       data-color={color}
     >
@@ -61,7 +71,7 @@ export const PinCard = memo(function PinCard({ pin, left, top, width, height, ..
           />
         )}
       </button>
-      {card.children}
+      {(isFilled || isEditing) && card.children}
     </article>
   );
 });

@@ -12,7 +12,10 @@ export const DRAG_BEGINS_AFTER = 4;
 const SCROLL_EDGE = 72;
 const SCROLL_STEP = 24;
 
-/** The positions with those pins moved together, as far as all of them stay on the board. */
+/**
+ * The positions with those pins moved together, as far as all of them stay on the board. Pins that lie beyond it, where
+ * there are more than it has room for, go no farther out and are not thrown back.
+ */
 export function movePins(
   board: Board,
   ids: readonly string[],
@@ -27,7 +30,8 @@ export function movePins(
   });
   const limit = (wanted: number, starts: number[], lengths: number[]) => {
     const last = Math.max(...starts.map((start, index) => start + lengths[index]!));
-    return Math.min(PIN_BOARD_SIZE - last, Math.max(-Math.min(...starts), wanted));
+    const farthest = { back: Math.min(0, -Math.min(...starts)), on: Math.max(0, PIN_BOARD_SIZE - last) };
+    return Math.min(farthest.on, Math.max(farthest.back, wanted));
   };
   const shiftX = limit(
     x,

@@ -58,8 +58,9 @@ function resizeSelectedPins(board: Board, start: ResizeStart, corner: CardCorner
     const { left, top } = before.positions.get(pin.id)!;
     return { left: fixedX + (left - fixedX) * factor, top: fixedY + (top - fixedY) * factor };
   });
-  const backX = -Math.min(0, ...places.map(({ left }) => left));
-  const backY = -Math.min(0, ...places.map(({ top }) => top));
+  // Onto the board again, or as far out as they lay before.
+  const backX = Math.max(0, Math.min(0, box.left) - Math.min(...places.map(({ left }) => left)));
+  const backY = Math.max(0, Math.min(0, box.top) - Math.min(...places.map(({ top }) => top)));
   const positions = new Map<string, PinPosition>(board.positions);
   const sizes = new Map<string, PinCardSize>(board.getState().sizes);
   for (const [index, { id }] of pins.entries()) {

@@ -94,6 +94,9 @@ export class Board {
     this.#document = { ...this.#document, pins: [note, ...this.#document.pins] };
   }
 
+  readonly #index = rememberLast(
+    (pins: readonly NuvrelNote[]) => new Map(pins.map((pin) => [pin.id, pin] as const)),
+  );
   readonly #sort = rememberLast(sortNewestFirst);
   readonly #filter = rememberLast(filterPins);
   readonly #search = rememberLast(searchPins);
@@ -142,7 +145,7 @@ export class Board {
   }
 
   findPin(id: string | null): NuvrelNote | undefined {
-    return this.#document.pins.find((pin) => pin.id === id);
+    return id === null ? undefined : this.#index(this.#document.pins).get(id);
   }
 
   readonly #listRecords = () => writeBoardLayout(this.#host.code, this.#state, this.order);

@@ -21,7 +21,7 @@ type Stack = keyof BoardHistory;
 
 /** A step that the session refuses stays where it is, for when there is room: it may be all that is left of a pin. */
 function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
-  const step = board.history[from].at(-1);
+  const step = findStep(board, from, side);
   if (!step) return;
   const added = step.pins.filter((change) => comesBack(board, change, side)).length;
   if (added > 0 && board.document.pins.length + added > MAX_SYNC_PINS) {
@@ -34,6 +34,16 @@ function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
   board.history = isDone
     ? { ...history, [from]: others, [to]: [...history[to], applied] }
     : { ...history, [from]: [...others, applied] };
+}
+
+/** The newest step that still has a pin to change; those whose pins others have deleted are forgotten. */
+function findStep(board: Board, stack: Stack, side: 0 | 1): BoardStep | undefined {
+  const steps = board.history[stack];
+  const hasPin = ({ pins }: BoardStep) =>
+    pins.length === 0 || pins.some((change) => board.findPin(change.id) || comesBack(board, change, side));
+  const newest = steps.findLastIndex(hasPin);
+  board.history = { ...board.history, [stack]: steps.slice(0, newest + 1) };
+  return steps[newest];
 }
 
 /** Whether the step brings the pin back: others may have done so already. */

@@ -1,0 +1,168 @@
+import type { NuvrelNote } from "@vantorel/protocol";
+import { movePins } from "@vantorel/renderer/screens/board/cards/dragging";
+import {
+  keepFirstLayout,
+  leaveDeletedPins,
+  placeArrivedPins,
+} from "@vantorel/renderer/screens/board/state/arrivals";
+import { Board } from "@vantorel/renderer/screens/board/state/Board";
+import { type BoardHost, openPinInPlace } from "@vantorel/renderer/screens/board/state/boardState";
+import {
+  createNewPin,
+  deletePins,
+  duplicatePins,
+  pushUndoSnapshot,
+  writeInPin,
+} from "@vantorel/renderer/screens/board/state/pinActions";
+import { RecordKeeper } from "@vantorel/renderer/screens/board/state/RecordKeeper";
+import { redoBoardChange, undoBoardChange } from "@vantorel/renderer/screens/board/state/undoBoard";
+import { BoardViewport } from "@vantorel/renderer/screens/board/viewport/BoardViewport";
+import { ManualClock } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Desktop } from "./people/desktop.js";
+import { Phone } from "./people/phone.js";
+import { RelayHost } from "./people/relayHost.js";
+
+vi.spyOn(console, "debug").mockImplementation(() => {});
+
+/** The pin board of a desktop, without its screen, over that window's real session. */
+class OpenBoard {
+  readonly board: Board;
+
+  constructor(readonly desktop: Desktop) {
+    const viewport = new BoardViewport({
+      size: { width: 1200, height: 770 },
+      load: () => ({ worldX: 4000, worldY: 4000, zoom: 1, fit: false }),
+      save() {},
+    });
+    const layout = { positions: new Map(), sizes: new Map(), order: [], isManual: false };
+    const records = new RecordKeeper({ getItem: () => null, setItem() {}, removeItem() {} } as never);
+    this.board = new Board(this.#host, layout, viewport, records);
+  }
+
+  get #host(): BoardHost {
+    const { operations, getState } = this.desktop.board.session;
+    const { status, ...state } = getState();
+    return { ...state, ...operations, isSynchronized: status === "connected" };
+  }
+
+  /** As the screen does after each change. */
+  follow(): void {
+    this.board.receive(this.#host);
+    leaveDeletedPins(this.board);
+    placeArrivedPins(this.board);
+    keepFirstLayout(this.board);
+  }
+
+  find(text: string): NuvrelNote {
+    const pin = this.board.document.pins.find((candidate) => candidate.text.includes(text));
+    if (!pin) throw new Error(`No pin says ${text}.`);
+    return pin;
+  }
+
+  write(text: string, change: (text: string) => string): void {
+    const pin = this.find(text);
+    this.board.change(openPinInPlace(pin.id));
+    writeInPin(this.board, { ...pin, text: change(pin.text), updatedAt: pin.updatedAt + 1 }, pin);
+  }
+
+  drag(text: string, x: number): void {
+    const { id } = this.find(text);
+    const before = this.board.layout;
+    this.board.change({ positions: movePins(this.board, [id], before.positions, x, 0) });
+    pushUndoSnapshot(this.board, before, [id]);
+  }
+
+  placeOf = (text: string) => this.board.positions.get(this.find(text).id);
+}
+
+const clock = new ManualClock();
+let relay: RelayHost;
+let desk: OpenBoard;
+let laptop: OpenBoard;
+let phone: Phone;
+
+beforeEach(async () => {
+  relay = await RelayHost.open(clock.now);
+  const desktops = [new Desktop(relay, clock), new Desktop(relay, clock)] as const;
+  phone = new Phone(relay, "phone");
+  phone.connect();
+  await comeToRest(desktops);
+  [desk, laptop] = [new OpenBoard(desktops[0]), new OpenBoard(desktops[1])];
+  await comeToRest();
+});
+afterEach(async () => {
+  for (const { desktop } of [desk, laptop]) desktop.crash();
+  await relay.close();
+});
+
+/** Everything arrives everywhere. */
+async function comeToRest(desktops: readonly Desktop[] = [desk.desktop, laptop.desktop]): Promise<void> {
+  const windows = desktops.flatMap(({ main, board }) => [main, board]);
+  for (let second = 0; second < 8; second++) {
+    clock.advance(1000);
+    for (let isBusy = true; isBusy; ) {
+      await new Promise((resolve) => setImmediate(resolve));
+      const links = relay.links.filter(({ hasMessages }) => hasMessages);
+      const listeners = windows.filter(({ hasNews }) => hasNews);
+      for (const link of links) link.deliver(true);
+      for (const link of links) link.deliver(false);
+      for (const window of listeners) window.deliverNews();
+      isBusy = links.length + listeners.length > 0;
+      if (desk && laptop) for (const board of [desk, laptop]) board.follow();
+    }
+  }
+}
+
+const textsOf = (pins: readonly NuvrelNote[]) => pins.map(({ text }) => text).sort();
+function expectEverywhere(texts: string[]): void {
+  const documents = [desk.board.document, laptop.board.document, phone.client!.document];
+  expect(documents.map(({ pins }) => textsOf(pins))).toEqual(documents.map(() => texts));
+  const ids = documents.map(({ pins }) => pins.map(({ id }) => id));
+  expect(ids).toEqual(ids.map(() => ids[0]));
+}
+
+test("two boards and a phone change the same pins at once: all of it arrives, and each takes back only its own", async () => {
+  for (const text of ["list", "plan", "song"]) {
+    createNewPin(desk.board, clock.now());
+    const pin = desk.board.document.pins[0]!;
+    writeInPin(desk.board, { ...pin, text, updatedAt: clock.now() }, pin);
+    await comeToRest();
+  }
+  expectEverywhere(["list", "plan", "song"]);
+
+  const places = { desk: desk.placeOf("list")!, laptop: laptop.placeOf("list")! };
+  desk.drag("list", 50);
+  laptop.drag("list", -70);
+  desk.write("list", (text) => `desk ${text}`);
+  laptop.write("list", (text) => `${text} laptop`);
+  laptop.write("plan", (text) => `${text}!`);
+  deletePins(desk.board, [desk.find("plan").id]);
+  duplicatePins(laptop.board, [laptop.find("song").id], clock.now());
+  phone.client!.edit((document) => {
+    const pins = document.pins.map((pin) =>
+      pin.text === "song" ? { ...pin, text: "song phone", updatedAt: clock.now() } : pin,
+    );
+    return { ...document, pins };
+  });
+  await comeToRest();
+  expectEverywhere(["desk list laptop", "song", "song phone"]);
+  const filed = phone.client!.history.map(({ note }) => note.text);
+  expect(
+    filed.filter((text) => text === "plan!"),
+    "written where another deleted",
+  ).toHaveLength(1);
+  expect(desk.placeOf("list")!.left).toBe(places.desk.left + 50);
+  expect(laptop.placeOf("list")!.left).toBe(places.laptop.left - 70);
+
+  undoBoardChange(desk.board); // the deletion
+  undoBoardChange(laptop.board); // the copy
+  await comeToRest();
+  undoBoardChange(desk.board); // what was written
+  await comeToRest();
+  expectEverywhere(["list laptop", "plan", "song phone"]);
+  redoBoardChange(desk.board);
+  undoBoardChange(laptop.board);
+  await comeToRest();
+  expectEverywhere(["desk list", "plan", "song phone"]);
+});

@@ -115,7 +115,7 @@ export function openRuntime(
 }
 
 function readContent(
-  { shared, view }: GroupSyncNode,
+  { shared, sharedView: view }: GroupSyncNode,
   { documentImports = [] }: GroupSyncCheckpoint,
 ): SharedContent {
   let ids: PresentIds | undefined;

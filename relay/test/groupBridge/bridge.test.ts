@@ -1,3 +1,4 @@
+import { access } from "node:fs/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
@@ -158,6 +159,7 @@ test("what a full group refuses stays in the room, which hears of it once, and f
   await two.pin("Bread");
   await vi.waitFor(() => expect(one.pins).toEqual(["Bread"]));
   expect(one.room.document.live.text).toBe("Milk and eggs");
+  await vi.waitFor(() => access(`${one.stateFile}.unshared.json`));
   await one.start();
   await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk and eggs"));
   expect([one.room.document.live.text, one.pins, two.pins]).toEqual(["Milk and eggs", ["Bread"], ["Bread"]]);

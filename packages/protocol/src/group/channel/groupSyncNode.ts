@@ -115,6 +115,12 @@ export class GroupSyncNode {
     return this.viewFrom(this.#channel.shared);
   }
 
+  /** The same for reading only. Notes that didn't change are the same objects as in the view before. */
+  get sharedView(): GroupSyncView {
+    const { control, document } = this.#channel.shared;
+    return { ...materializeGroupControlReplica(control), ...readView(document) };
+  }
+
   viewFrom(state: GroupSyncState): GroupSyncView {
     return deepCopy({ ...materializeGroupControlReplica(state.control), ...readView(state.document) });
   }

@@ -53,6 +53,20 @@ export function noteVariants(id: string, note: ReplicatedNote): NuvrelNote[] {
   }));
 }
 
+const shownNotes = new WeakMap<ReplicatedNote, NuvrelNote>();
+
+/** The text that is shown. States never alter a note, so that most of them needn't be worked out again. */
+function showNote(id: string, note: ReplicatedNote): NuvrelNote {
+  const known = shownNotes.get(note);
+  if (known?.id === id) return known;
+  const shown = noteVariants(id, note).at(-1)!;
+  if (!Object.isFrozen(note)) return shown;
+  Object.freeze(shown.attachments);
+  Object.freeze(shown.drawings);
+  shownNotes.set(note, Object.freeze(shown));
+  return shown;
+}
+
 /** Ids with a number in them sort after all others, the newest last: so the newest keep their tombstones. */
 const NUMBERED_LIVE_ID = /^group-live:ffff([0-9a-f]{12})[0-9a-f]{48}$/;
 
@@ -145,7 +159,7 @@ export function readView(state: GroupDocumentReplicaState): GroupDocumentView {
   const pins: NuvrelNote[] = [];
   for (const [id, note] of Object.entries(notes)) {
     if (id !== liveId && !isPinned(note) && !formerLive.has(id)) continue;
-    const shown = noteVariants(id, note).at(-1)!;
+    const shown = showNote(id, note);
     if (id === liveId) live = shown;
     else if (isPinned(note) || hasNuvrelNoteContent(shown)) pins.push(shown);
   }

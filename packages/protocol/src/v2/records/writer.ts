@@ -42,18 +42,19 @@ export class SecureRecordWriter {
     if (!isRouteId(messageId)) throw new TypeError("Invalid secure message identifier.");
 
     const chunkCount = chunkCountOf(totalBytes);
-    const records: Uint8Array[] = [];
-    for (let chunkIndex = 0; chunkIndex < chunkCount; chunkIndex++) {
+    const writeFrame = (chunkIndex: number): Uint8Array => {
       const start = chunkIndex * this.payloadBytes;
-      const plaintext = encodeSecureRecordFrame({
-        kind,
-        messageId,
-        chunkIndex,
-        chunkCount,
-        totalBytes,
-        payload: payload.subarray(start, start + this.payloadBytes),
-      });
-      records.push(await timeStage("native.sealRecord", () => this.channel.seal(plaintext)));
+      const chunk = payload.subarray(start, start + this.payloadBytes);
+      return encodeSecureRecordFrame({ kind, messageId, chunkIndex, chunkCount, totalBytes, payload: chunk });
+    };
+    const records: Uint8Array[] = [];
+    let frame = writeFrame(0);
+    while (records.length < chunkCount) {
+      const plaintext = frame;
+      const sealing = timeStage("native.sealRecord", () => this.channel.seal(plaintext));
+      // Records are sealed one at a time, in another thread; meanwhile the next one is written.
+      if (records.length + 1 < chunkCount) frame = writeFrame(records.length + 1);
+      records.push(await sealing);
     }
     return records;
   }

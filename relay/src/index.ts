@@ -1,4 +1,6 @@
 export { createServerDeviceId } from "./gateway/serverDeviceId.js";
+export { createGroupService } from "./groupBridge/groupService.js";
+export type { GroupBridgeParts } from "./groupBridge/options.js";
 export * from "./http/addresses.js";
 export { getRelayDiscoveryTxt, PRIMARY_LAN_DISCOVERY_SERVICE_TYPE } from "./http/lanAdvertisement.js";
 export { isAllowedNativeLanV2Origin, isAllowedRelayOrigin } from "./http/origins.js";

@@ -158,10 +158,11 @@ export function readView(state: GroupDocumentReplicaState): GroupDocumentView {
   let live = emptyLiveNote(liveId);
   const pins: NuvrelNote[] = [];
   for (const [id, note] of Object.entries(notes)) {
-    if (id !== liveId && !isPinned(note) && !formerLive.has(id)) continue;
+    const isSaved = isPinned(note);
+    if (id !== liveId && !isSaved && !formerLive.has(id)) continue;
     const shown = showNote(id, note);
     if (id === liveId) live = shown;
-    else if (isPinned(note) || hasNuvrelNoteContent(shown)) pins.push(shown);
+    else if (isSaved || hasNuvrelNoteContent(shown)) pins.push(shown);
   }
   pins.sort((left, right) => left.createdAt - right.createdAt || compareStableIdentifiers(left.id, right.id));
 

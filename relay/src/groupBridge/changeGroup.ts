@@ -4,6 +4,7 @@ import type { BridgeState } from "./bridgeState.js";
 import { settleStandalone } from "./goAlone.js";
 import { joinToGroup, mirrorGroup } from "./mirrorGroup.js";
 import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
+import { toError } from "./toError.js";
 
 const STORAGE_FULL = "Sync storage is full. Your data was kept.";
 
@@ -38,17 +39,18 @@ export const changeGroupDocument = (
   after: RoomContent,
 ): Promise<void> => whileBusy(bridge, () => writeChange(bridge, before, after, bridge.shown.observed))();
 
-/** Writes what the room has and the group lacks, if anything. Where there is no place for it, the room keeps it. */
+/** Writes what the room has and the group lacks, if anything. Where that can't be, the room keeps it and says so. */
 export async function shareKeptChanges(bridge: BridgeState): Promise<void> {
-  const { kept, room } = bridge;
-  if (kept.base === undefined) return;
+  const { callbacks, kept, localDeviceId, room, shown } = bridge;
+  const isMember = shown.view.group.members.some(({ deviceId }) => deviceId === localDeviceId);
+  if (kept.base === undefined || !isMember) return;
   const content = readRoomContent(room);
-  await whileBusy(bridge, () => writeChange(bridge, content, content, bridge.shown.observed))().catch(
-    (error) => {
-      if (!isOutOfSpace(error)) throw error;
-      tellRefusal(bridge);
-    },
-  );
+  try {
+    await whileBusy(bridge, () => writeChange(bridge, content, content, shown.observed))();
+  } catch (error) {
+    if (isOutOfSpace(error)) tellRefusal(bridge);
+    else callbacks.onError(toError(error));
+  }
 }
 
 /** Holds the mirror back from now on until the returned operation has ended. */
@@ -70,7 +72,8 @@ async function endChange(bridge: BridgeState): Promise<void> {
   bridge.busy--;
   if (bridge.busy > 0) return;
   if (bridge.needsMirror) mirrorGroup(bridge);
-  if (bridge.isStarted) await settleStandalone(bridge);
+  // The change is made, whatever comes of this; the next message tries it again.
+  await settleStandalone(bridge).catch((error) => bridge.callbacks.onError(toError(error)));
 }
 
 async function writeChange(

@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import {
   createFileOnce,
@@ -58,6 +57,6 @@ export class CheckpointFiles {
   }
 
   async #createFolder(): Promise<void> {
-    await mkdir(dirname(this.path), { recursive: true, mode: 0o700 });
+    await this.fileSystem.mkdir(dirname(this.path), { recursive: true, mode: 0o700 });
   }
 }

@@ -11,6 +11,7 @@ import { addDocumentImport, type GroupSyncCheckpoint } from "./checkpoint.js";
 import { createFreshId, stableEnrollment } from "./identifiers.js";
 import { mirrorGroup } from "./mirrorGroup.js";
 import { openRuntime, startMesh } from "./runtime.js";
+import { toError } from "./toError.js";
 
 /** Asked at every message; members change rarely. */
 const answers = new WeakMap<GroupControlReplica, boolean>();
@@ -137,8 +138,7 @@ export function openGroup(
 
 function followGroup(bridge: BridgeState): void {
   const { callbacks, runtime } = bridge;
-  const report = (error: unknown) =>
-    callbacks.onError(error instanceof Error ? error : new Error("Group synchronization failed."));
+  const report = (error: unknown) => callbacks.onError(toError(error));
   try {
     if (!bridge.isQuarantined) runtime.mesh.reconcileNodeChange();
     if (bridge.busy > 0) bridge.needsMirror = true;

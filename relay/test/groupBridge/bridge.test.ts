@@ -242,3 +242,15 @@ test("a desktop that is about to be erased leaves its group first, and the other
   await vi.waitFor(() => expect(one.bridge.isStandalone).toBe(true));
   expect([one.members, one.pins, one.bridge.bootstrapFor("pc1")]).toEqual([["pc0"], ["Milk"], null]);
 });
+
+test("a desktop that was removed can still say hello, and learns of it", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  await one.bridge.node.remove(two.deviceId);
+  await vi.waitFor(() => expect(two.members).toEqual(["pc0"]));
+  await two.startRelay();
+  await two.type("Milk");
+  await two.openGroup();
+  expect([two.members, two.room.document.live.text]).toEqual([["pc0"], "Milk"]);
+  await expect(two.type("Eggs")).rejects.toThrow("This device is no longer a member of the group.");
+});

@@ -74,7 +74,10 @@ export interface GroupSyncBridge {
   start(): Promise<void>;
   close(): Promise<void>;
   settleStandalone(): Promise<void>;
-  /** Marks the bridge busy; the finisher writes what changed in the room and fails when it can't. */
+  /**
+   * Marks the bridge busy; the finisher writes what changed in the room. What the group has no space for stays in the
+   * room, whose people are told; for any other refusal it fails, and the room must show the group again.
+   */
   beginLegacyMutation(room: GroupRoom): () => Promise<void>;
   mirror(): void;
   /** The id that a note has in the group by now: when groups join or part, notes get others. */

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { movePins } from "../../../src/screens/board/cards/dragging.js";
 import { keepFirstLayout } from "../../../src/screens/board/state/arrivals.js";
 import type { Board } from "../../../src/screens/board/state/Board.js";
-import { openPinInPlace } from "../../../src/screens/board/state/boardState.js";
+import { openPinInPlace, selectOnlyPin } from "../../../src/screens/board/state/boardState.js";
 import {
   clearPinBoard,
   createNewPin,
@@ -176,7 +176,7 @@ test("what was written in a pin that somebody deletes meanwhile is in the histor
   expect(room.history.map(({ note }) => note.text).sort()).toEqual(["a written here", "b!"]);
 });
 
-test("pins that arrive get a free place near the newest one and are shown, unless somebody is writing", () => {
+test("pins that arrive get a free place near the newest one and are shown, unless somebody is writing or dragging", () => {
   const { board, receive } = open("a");
   const { left, top } = board.positions.get("id of a")!;
   receive((pins) => [...pins, createPin("first", "first", { updatedAt: 2000 })]);
@@ -189,6 +189,24 @@ test("pins that arrive get a free place near the newest one and are shown, unles
   receive((pins) => [...pins, createPin("second", "second", { updatedAt: 3000 })]);
   expect(board.getState().selection).toEqual(["id of a"]);
   expect(board.getState().positions.has("second")).toBe(true);
+
+  board.change(selectOnlyPin("id of a"));
+  board.isHolding = true;
+  const { view } = board.viewport;
+  receive((pins) => [...pins, createPin("third", "third", { updatedAt: 4000 })]);
+  expect([board.getState().selection, board.viewport.view]).toEqual([["id of a"], view]);
+});
+
+test("cards that lie beyond the board are moved from there, not thrown back", () => {
+  const { board } = open("a", "b");
+  const positions = new Map([
+    ["id of a", { left: -900, top: 100 }],
+    ["id of b", { left: 8500, top: 100 }],
+  ]);
+  board.change({ positions });
+  const moved = (id: string, x: number) => movePins(board, [id], positions, x, 0).get(id)!.left;
+  expect([moved("id of a", 50), moved("id of a", -50)]).toEqual([-850, -900]);
+  expect([moved("id of b", 50), moved("id of b", -50)]).toEqual([8500, 8450]);
 });
 
 test("a full board says so, and nothing opens that isn't there", () => {

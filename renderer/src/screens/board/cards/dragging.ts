@@ -104,6 +104,7 @@ function dragSelectedPins(
     if (!isMoved && Math.hypot(dx, dy) < DRAG_BEGINS_AFTER) return;
     if (!isMoved) board.change({ positions: before.positions, isManual: true });
     isMoved = true;
+    board.isHolding = true;
     board.change({ positions: movePins(board, ids, before.positions, dx, dy) });
   };
   const autoScrollWhileDragging = () => {
@@ -123,6 +124,7 @@ function dragSelectedPins(
     },
     end() {
       cancelAnimationFrame(frame);
+      board.isHolding = false;
       if (!isMoved) return;
       pushUndoSnapshot(board, before, ids);
       board.records.flush(); // the application may end at any moment

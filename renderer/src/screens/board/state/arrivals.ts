@@ -7,7 +7,10 @@ import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import { selectOnlyPin } from "./boardState.js";
 
-/** Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them. */
+/**
+ * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them unless the user
+ * is at work on another.
+ */
 export function placeArrivedPins(board: Board): void {
   const { host, document, viewport } = board;
   if (!host.isSynchronized && host.primaryJournalArrivalRevision === 0) return;
@@ -34,13 +37,14 @@ export function placeArrivedPins(board: Board): void {
     ...arrived.map(({ id }) => id),
   ];
   const newest = findNewestPin(arrived)!;
+  const isBusy = editing !== null || board.isHolding;
   board.change({
     positions: placed,
     order,
     isManual: true,
-    ...(editing === null && selectOnlyPin(newest.id)),
+    ...(!isBusy && selectOnlyPin(newest.id)),
   });
-  if (editing !== null) return;
+  if (isBusy) return;
   const { left, top } = placed.get(newest.id)!;
   const size = resolvePinCardSize(newest, sizes);
   const zoom = computeCardFocusZoom(size, viewport.size.width, viewport.size.height);

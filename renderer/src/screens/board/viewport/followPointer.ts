@@ -4,7 +4,7 @@ export interface PointerGesture {
   end: () => void;
 }
 
-/** Follows the pointer that went down until it is released, wherever it goes; `signal` ends that too. */
+/** Follows the pointer that went down until it is released, wherever it goes; `signal` ends the gesture too. */
 export function followPointer(
   { clientX, clientY, pointerId }: Pick<PointerEvent, "clientX" | "clientY" | "pointerId">,
   signal: AbortSignal,
@@ -23,4 +23,5 @@ export function followPointer(
   };
   for (const type of ["pointermove", "pointerup", "pointercancel"] as const)
     window.addEventListener(type, follow, options);
+  signal.addEventListener("abort", gesture.end, { signal: released.signal });
 }

@@ -14,7 +14,7 @@ import {
   type RoomRelocationCleanup,
   recordSource,
 } from "./cleanupMarker.js";
-import { createImportedLayoutView, readClientJournals } from "./importedRoomView.js";
+import { createImportedLayoutView, followImport, readClientJournals } from "./importedRoomView.js";
 import { mergeArchiveOutboxes } from "./mergeArchiveOutboxes.js";
 import { mergeLatePinBoardLayout } from "./mergePinBoardLayout.js";
 import { readCarriedJournals } from "./readCarriedJournals.js";
@@ -99,6 +99,7 @@ async function reconcileLateChanges(
   copy: CarryMedia,
 ): Promise<boolean> {
   const { previousCode, canonicalCode, sourceImport, sourceGeneration = {} } = marker;
+  const ids = followImport(sourceImport);
   const staged = new StagedStorage(storage);
   if (staged.getItem(PAIRING_CODE_KEY) !== canonicalCode) return false;
   staged.getItem(ROOM_RELOCATION_CLEANUP_KEY);
@@ -111,7 +112,7 @@ async function reconcileLateChanges(
     );
   const [primaryId = ""] = clientIds;
   const canonical = readClientJournals(staged, canonicalCode, [primaryId]).get(primaryId)!;
-  const previous = readClientJournals(staged, previousCode, clientIds, sourceImport);
+  const previous = readClientJournals(staged, previousCode, clientIds, ids);
   const carried = readCarriedJournals(staged, marker);
   const merged = [...previous].reduce<DocumentJournal | null>((joined, [id, late]) => {
     if (!late || isCarried(id)) return joined;
@@ -121,20 +122,13 @@ async function reconcileLateChanges(
       : foldJournals(joined, [late]);
   }, canonical);
   const noteIds = journalNoteIds([merged, ...readClientJournals(staged, previousCode, clientIds).values()]);
-  const history = mergeArchiveOutboxes(
-    staged,
-    canonicalCode,
-    previousCode,
-    noteIds,
-    true,
-    sourceImport,
-  ).entries;
+  const history = mergeArchiveOutboxes(staged, canonicalCode, previousCode, noteIds, true, ids).entries;
   const journal = normalizeRelocatedJournal(merged, findPinsInHistory(merged, history));
-  const view = createImportedLayoutView(staged, previousCode, sourceImport);
+  const view = createImportedLayoutView(staged, previousCode, ids);
   const earlier = createImportedLayoutView(
     { getItem: (key) => marker.sourceLayoutValues?.[key] ?? null },
     previousCode,
-    sourceImport,
+    ids,
   );
   const earlierLayout = Object.fromEntries(
     Object.keys(source.sourceLayoutValues).map((key) => [key, earlier.getItem(key)]),

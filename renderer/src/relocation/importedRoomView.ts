@@ -11,26 +11,30 @@ import {
   readPinBoardSizes,
 } from "./boardLayoutRecords.js";
 
-type Mapping = GroupDocumentImportMapping | undefined;
-
-/** The id that a note of the old group has in the new one. */
-export const mapNoteId = (mapping: Mapping, id: string): string =>
-  mapping ? mapGroupDocumentImportedId(mapping, id, "note") : id;
-
-export function remapDocumentIds(document: LiveDocument, mapping: Mapping): LiveDocument {
-  if (!mapping) return document;
-  const remap = (note: NuvrelNote): NuvrelNote => ({ ...note, id: mapNoteId(mapping, note.id) });
-  const { live, active, pins } = document;
-  return { ...document, live: remap(live), active: remap(active), pins: pins.map(remap) };
+/** The ids that notes and history entries of the old group have in the new one. */
+export interface ImportedIds {
+  noteId(id: string): string;
+  entryId(id: string): string;
 }
 
-export const remapHistoryEntry = (entry: AutoDeletedNote, mapping: Mapping): AutoDeletedNote =>
-  mapping
-    ? {
-        ...entry,
-        id: mapGroupDocumentImportedId(mapping, entry.id, "history"),
-        note: { ...entry.note, id: mapNoteId(mapping, entry.note.id) },
-      }
+/** Undefined where ids stay as they are. */
+export const followImport = (mapping: GroupDocumentImportMapping | undefined): ImportedIds | undefined =>
+  mapping && {
+    noteId: (id) => mapGroupDocumentImportedId(mapping, id, "note"),
+    entryId: (id) => mapGroupDocumentImportedId(mapping, id, "history"),
+  };
+
+export function remapDocumentIds(document: LiveDocument, ids: ImportedIds | undefined): LiveDocument {
+  if (!ids) return document;
+  const remap = (note: NuvrelNote): NuvrelNote => ({ ...note, id: ids.noteId(note.id) });
+  const live = remap(document.live);
+  const active = document.active === document.live ? live : remap(document.active);
+  return { ...document, live, active, pins: document.pins.map(remap) };
+}
+
+export const remapHistoryEntry = (entry: AutoDeletedNote, ids: ImportedIds | undefined): AutoDeletedNote =>
+  ids
+    ? { ...entry, id: ids.entryId(entry.id), note: { ...entry.note, id: ids.noteId(entry.note.id) } }
     : entry;
 
 /** What the windows' clients have in a room, under the ids of the new group. */
@@ -38,7 +42,7 @@ export function readClientJournals(
   storage: WindowStorage,
   code: string,
   clientIds: readonly string[],
-  mapping?: Mapping,
+  ids?: ImportedIds,
 ): Map<string, DocumentJournal | null> {
   const [primaryId = ""] = clientIds;
   const primary = readRoomClientJournal(storage, code, primaryId);
@@ -46,39 +50,49 @@ export function readClientJournals(
     clientIds.map((clientId) => {
       const journal =
         clientId === primaryId ? primary : readRoomClientJournal(storage, code, clientId, primary);
-      return [clientId, journal && remapJournal(journal, mapping)];
+      return [clientId, journal && remapJournal(journal, ids)];
     }),
   );
 }
 
-function remapJournal(journal: DocumentJournal, mapping: Mapping): DocumentJournal {
-  if (!mapping) return journal;
-  const deletedPinIds = journal.deletedPinIds.map((id) => mapNoteId(mapping, id));
+export function remapJournal(journal: DocumentJournal, ids: ImportedIds | undefined): DocumentJournal {
+  if (!ids) return journal;
+  const { acceptedDocument } = journal;
+  const fields = {
+    deletedPinIds: journal.deletedPinIds.map(ids.noteId),
+    ...(acceptedDocument && { acceptedDocument: remapDocumentIds(acceptedDocument, ids) }),
+  };
   if (journal.state === "acknowledged")
-    return { ...journal, document: remapDocumentIds(journal.document, mapping), deletedPinIds };
+    return { ...journal, ...fields, document: remapDocumentIds(journal.document, ids) };
   const { baseDocument, document } = journal.outbox;
   const outbox = {
     ...journal.outbox,
-    baseDocument: baseDocument && remapDocumentIds(baseDocument, mapping),
-    document: remapDocumentIds(document, mapping),
+    baseDocument: baseDocument && remapDocumentIds(baseDocument, ids),
+    document: remapDocumentIds(document, ids),
   };
-  return { ...journal, outbox, deletedPinIds };
+  return { ...journal, ...fields, outbox };
 }
 
 /** The store with the layout of one room under the ids of the new group. */
 export function createImportedLayoutView(
   storage: LayoutReader,
   code: string,
-  mapping: Mapping,
+  ids: ImportedIds | undefined,
 ): LayoutReader {
-  if (!mapping) return storage;
+  if (!ids) return storage;
   const [positionsKey, , sizesKey, orderKey] = pinBoardLayoutKeys(code);
-  const remapEntries = (entries: ReadonlyMap<string, unknown> | null) =>
-    entries && Object.fromEntries([...entries].map(([id, entry]) => [mapNoteId(mapping, id), entry]));
+  // Where somebody has put a pin counts for more than the place that it got when it arrived under its new id.
+  const remapEntries = (entries: ReadonlyMap<string, unknown> | null) => {
+    if (!entries) return null;
+    const isSame = (id: string) => ids.noteId(id) === id;
+    const sorted = [...entries].sort(([left], [right]) => Number(isSame(right)) - Number(isSame(left)));
+    return Object.fromEntries(sorted.map(([id, entry]) => [ids.noteId(id), entry]));
+  };
   const read = (key: string): unknown => {
     if (key === positionsKey) return remapEntries(readPinBoardPositions(storage, key));
     if (key === sizesKey) return remapEntries(readPinBoardSizes(storage, key));
-    return readPinBoardOrder(storage, key)?.map((id) => mapNoteId(mapping, id)) ?? null;
+    const order = readPinBoardOrder(storage, key);
+    return order && [...new Set(order.map(ids.noteId))];
   };
   return {
     getItem(key) {

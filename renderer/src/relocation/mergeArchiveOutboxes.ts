@@ -1,16 +1,15 @@
 import { type AutoDeletedNote, deepEqual } from "@vantorel/protocol";
-import type { GroupDocumentImportMapping } from "@vantorel/protocol/group";
 import type { WindowStorage } from "../storage/windowStorage.js";
 import {
   mergeHistoryEntries,
   pendingHistoryCommandIds,
   readHistoryArchiveOutbox,
 } from "../sync/history/historyQueues.js";
-import { remapHistoryEntry } from "./importedRoomView.js";
+import { type ImportedIds, remapHistoryEntry } from "./importedRoomView.js";
 
 /**
  * What neither room's relay has archived yet, without entries that commands of the shadow room have used up. With
- * `dropCovered`, those that came from there earlier go as well. `noteIds` are of the shadow room, `mapping` tells how its ids
+ * `dropCovered`, those that came from there earlier go as well. `noteIds` are of the shadow room, `ids` tells how its own
  * change on the way. Throws when a queue can't be read.
  */
 export function mergeArchiveOutboxes(
@@ -19,11 +18,11 @@ export function mergeArchiveOutboxes(
   shadowCode: string,
   noteIds: Iterable<string>,
   dropCovered: boolean,
-  mapping?: GroupDocumentImportMapping,
+  ids?: ImportedIds,
 ): { entries: AutoDeletedNote[] } {
   const covered = pendingHistoryCommandIds(storage, shadowCode, noteIds);
   const shadow = readHistoryArchiveOutbox(storage, shadowCode);
-  const remap = (entry: AutoDeletedNote) => remapHistoryEntry(entry, mapping);
+  const remap = (entry: AutoDeletedNote) => remapHistoryEntry(entry, ids);
   const usedUp = shadow.filter(({ id }) => covered.has(id)).map(remap);
   const isDropped = (entry: AutoDeletedNote) =>
     dropCovered && usedUp.some((other) => deepEqual(other, entry));

@@ -1,7 +1,7 @@
 import type { DocumentJournal } from "../storage/documentJournal.js";
 import type { WindowStorage } from "../storage/windowStorage.js";
 import type { RoomRelocationCleanup } from "./cleanupMarker.js";
-import { readClientJournals } from "./importedRoomView.js";
+import { followImport, readClientJournals } from "./importedRoomView.js";
 import { StagedStorage } from "./StagedStorage.js";
 
 /** The old room's journals as the move took them; null for one that is gone or can't be read any more. */
@@ -18,5 +18,5 @@ export function readCarriedJournals(
     setItem: () => {},
     removeItem: () => {},
   });
-  return readClientJournals(view, previousCode, clientIds, sourceImport);
+  return readClientJournals(view, previousCode, clientIds, followImport(sourceImport));
 }

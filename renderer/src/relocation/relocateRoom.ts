@@ -31,7 +31,7 @@ import {
 } from "./cleanupMarker.js";
 import {
   createImportedLayoutView,
-  mapNoteId,
+  followImport,
   readClientJournals,
   remapDocumentIds,
   remapHistoryEntry,
@@ -216,23 +216,24 @@ export async function relocateToStandaloneRoom(
     );
 
     const mapping = createImportMapping(request.sourceGroupId, group.groupId);
+    const ids = followImport(mapping);
     const own = readClientJournals(staged, previousCode, clientIds);
-    const previous = readClientJournals(staged, previousCode, clientIds, mapping);
-    const deletedPinIds = unionTombstones(request.deletedPinIds.map((id) => mapNoteId(mapping, id)));
-    const current = createBaselessJournal(remapDocumentIds(request.document, mapping), deletedPinIds);
+    const previous = readClientJournals(staged, previousCode, clientIds, ids);
+    const deletedPinIds = unionTombstones(request.deletedPinIds.map((id) => ids?.noteId(id) ?? id));
+    const current = createBaselessJournal(remapDocumentIds(request.document, ids), deletedPinIds);
     const merged = mergeDocumentJournals(current, foldClients(previous, clientId));
     const journal = normalizeRelocatedJournal(merged, deletedPinIds);
 
     // The commands of the old room name its own ids.
     const noteIds = journalNoteIds([createBaselessJournal(request.document, []), ...own.values()]);
-    const archives = mergeArchiveOutboxes(staged, standaloneCode, previousCode, noteIds, false, mapping);
+    const archives = mergeArchiveOutboxes(staged, standaloneCode, previousCode, noteIds, false, ids);
     const covered = pendingHistoryCommandIds(staged, previousCode, noteIds);
     const shown = request.history.filter(({ id }) => !covered.has(id));
     const history = mergeHistoryEntries(
-      shown.map((entry) => remapHistoryEntry(entry, mapping)),
+      shown.map((entry) => remapHistoryEntry(entry, ids)),
       archives.entries,
     ).entries;
-    const view = createImportedLayoutView(staged, previousCode, mapping);
+    const view = createImportedLayoutView(staged, previousCode, ids);
     const layout = mergePinBoardLayout(view, previousCode, standaloneCode, listPinIds(journal));
     return await move(staged, copy, {
       previousCode,

@@ -72,10 +72,9 @@ export const HAS_PAIRED_DEVICE_KEY = "nuvrel.hasPairedDevice";
 
 export const ROOM_RELOCATION_CLEANUP_KEY = "nuvrel.desktopRoomRelocationCleanup.v1";
 export const STANDALONE_ROOM_KEY = "nuvrel.desktopStandaloneRoom.v1";
-/** How ids of the room's local data were changed, and such a change that waits to be finished. */
-export const sandboxDocumentImportKey = (code: string): string => `nuvrel.sandboxDocumentImport.${code}`;
-export const sandboxDocumentImportPendingKey = (code: string): string =>
-  `nuvrel.sandboxDocumentImportPending.${code}`;
+/** How ids in a window's records of the room must change. The main window writes it for both, each removes its own. */
+export const sandboxDocumentImportPendingKey = (code: string, owner: StorageOwner): string =>
+  queueKey("nuvrel.sandboxDocumentImportPending", code, owner);
 
 // The pin board's layout. Written by the pin board, and by a move to another room.
 

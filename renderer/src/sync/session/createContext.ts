@@ -1,4 +1,5 @@
 import { createRoomCode } from "@vantorel/protocol";
+import { finishSandboxDocumentImport } from "../../relocation/sandboxImport.js";
 import { readDocumentJournal, removeDocumentJournal } from "../../storage/journalRecord.js";
 import { loadDocumentJournal } from "../../storage/loadDocumentJournal.js";
 import {
@@ -27,6 +28,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
   const now = clock.now();
   const window = resolveWindowIdentity(storage, options);
   const { code, clientId, deviceId, isBoard } = window;
+  finishSandboxDocumentImport(storage, { code, clientId, owner: ownerOf(isBoard) });
   const documents = openDocument(
     {
       role: isBoard ? "auxiliary" : "primary",

@@ -1,4 +1,5 @@
 import { isSixDigits } from "@vantorel/protocol";
+import { readImportedBoardJournal } from "../../relocation/sandboxImport.js";
 import type { DocumentJournal, PendingJournal } from "../../storage/documentJournal.js";
 import { readJournalAnnouncement } from "../../storage/journalAnnouncement.js";
 import { parseDocumentJournal } from "../../storage/journalRecord.js";
@@ -8,6 +9,7 @@ import {
   historyDeleteOutboxKey,
   historyRestoreOutboxKey,
   PAIRING_CODE_KEY,
+  sandboxDocumentImportPendingKey,
 } from "../../storage/storageKeys.js";
 import { readStorageKey } from "../../storage/windowStorage.js";
 import { repeat } from "../connection/clock.js";
@@ -43,6 +45,8 @@ export function followOtherWindow(context: SessionContext): () => void {
     if (changed === null || changed === key) read();
     if (changed === null || queueKeys.includes(changed)) followHistory(context);
     if (isBoard && (changed === null || changed === PAIRING_CODE_KEY)) followRoomCode(context);
+    // Ids have changed, those of the board's layout too. The page takes that over when it begins.
+    if (isBoard && changed === sandboxDocumentImportPendingKey(code, "board")) environment.reopen();
   });
   const stopPolling = repeat(environment.clock, POLL_INTERVAL_MS, read);
 
@@ -87,16 +91,19 @@ function createPrimaryFollower(context: SessionContext): (text: string | null) =
 
 /** The main window: gets the text of the pin board's journal, again and again. */
 function createBoardFollower(context: SessionContext, heir: BoardHeir): (text: string | null) => void {
-  const { clock } = context.environment;
+  const { clock, storage } = context.environment;
   let seen: string | null = null;
   let seenAt = 0;
+  let followedImport: object | undefined;
   let journal: DocumentJournal | null = null;
   return (text) => {
     const now = clock.now();
-    if (text !== seen) {
+    const { sandboxDocumentImport } = context.documents;
+    if (text !== seen || sandboxDocumentImport !== followedImport) {
       seen = text;
       seenAt = now;
-      journal = parseDocumentJournal(context.environment.storage, text);
+      followedImport = sandboxDocumentImport;
+      journal = readImportedBoardJournal(storage, context.window.code, parseDocumentJournal(storage, text));
     }
     const hasRelay =
       context.documents.isReady ||

@@ -13,6 +13,7 @@ import { announceConnection } from "./journal.js";
 import { finishEarlierMove, followRoom } from "./moving.js";
 import { findRefusedDocument, RETRY_DELAY_MS, treatRefusedHello } from "./refusals.js";
 import { goOnClearing, receiveRemoval, receiveRemovalRefusal, removeNext } from "./removals.js";
+import { followSandboxImport } from "./sandboxImport.js";
 import { endReconnection, receivePreparation } from "./sandboxPairing.js";
 
 type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
@@ -80,6 +81,7 @@ export function receiveMessage(context: SessionContext, message: RelayMessage): 
 /** The connection begins with all that the room has. */
 function receiveRoom(context: SessionContext, snapshot: RoomSnapshot): void {
   if (followRoom(context, snapshot)) return;
+  followSandboxImport(context, snapshot);
   const isFirst = context.isNew && !context.window.isBoard;
   const plan = planSnapshot(context, snapshot, { isFirst, now: context.environment.clock.now() });
   context.isNew = false;

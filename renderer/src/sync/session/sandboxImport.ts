@@ -1,0 +1,31 @@
+import { deepEqual, type RoomSnapshot } from "@vantorel/protocol";
+import { isGroupDocumentImportMapping } from "@vantorel/protocol/group";
+import { remapJournal } from "../../relocation/importedRoomView.js";
+import { stageSandboxDocumentImport } from "../../relocation/sandboxImport.js";
+import { createJournal, openDocument } from "../document/documentState.js";
+import { readHistoryCommands } from "../history/historyCommands.js";
+import { openHistory } from "../history/historyState.js";
+import type { SessionContext } from "./context.js";
+
+/**
+ * In a sandbox that has left the group of the real users, the main window goes on with the notes' new ids. What it had
+ * not sent yet would come a second time under the old ones.
+ */
+export function followSandboxImport(context: SessionContext, snapshot: RoomSnapshot): void {
+  const { documents, environment, window } = context;
+  const { sandboxDocumentImport: mapping, sandboxPairingRequired } = snapshot;
+  const { clock, sandbox, storage } = environment;
+  if (!sandbox || window.isBoard || sandboxPairingRequired || !isGroupDocumentImportMapping(mapping)) return;
+  if (deepEqual(mapping, documents.sandboxDocumentImport)) return;
+  const { clientId, code } = window;
+  const ids = stageSandboxDocumentImport(storage, { code, clientId, owner: "main" }, mapping, snapshot);
+  // The next connection tells of it again.
+  if (!ids) return;
+  // The memory may be newer than what the storage had space for.
+  const journal = { ...remapJournal(createJournal(documents)!, ids), sandboxDocumentImport: mapping };
+  context.documents = openDocument({ role: "primary", journal }, clock.now());
+  context.history = openHistory(
+    readHistoryCommands(storage, code, "main"),
+    readHistoryCommands(storage, code, "board"),
+  );
+}

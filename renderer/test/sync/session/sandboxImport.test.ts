@@ -1,0 +1,31 @@
+import { mapGroupDocumentImportedId } from "@vantorel/protocol/group";
+import { expect, test } from "vitest";
+import { documentOf, note } from "../../support/notes.js";
+import { TestWindow } from "./testWindow.js";
+
+const step = { sourceGroupId: "real", targetGroupId: "local:desktop", remap: true };
+const sandboxDocumentImport = { sourceGroupId: "real", targetGroupId: "local:desktop", steps: [step] };
+const imported = (id: string) => mapGroupDocumentImportedId(sandboxDocumentImport, id);
+
+test("what a sandbox's window hadn't sent yet comes once, under the ids of the new group", async () => {
+  const sandbox = { isPairingRequired: async () => true, preparePairing: async () => {} };
+  const window = new TestWindow({}, undefined, undefined, { sandbox });
+  await window.connect({ document: documentOf(note("live"), [note("old", "saved")], { version: 5 }) });
+  window.lose();
+  window.write("typed");
+  window.session.operations.setDocument((document) => ({
+    ...document,
+    pins: document.pins.map((pin) => ({ ...pin, text: "saved and changed", updatedAt: 9 })),
+  }));
+
+  const document = documentOf(note(imported("live")), [note(imported("old"), "saved")], { version: 6 });
+  await window.connect({ document, sandboxDocumentImport });
+  const [sent] = window.take("document:update");
+  expect(sent!.document).toMatchObject({
+    live: { id: imported("live"), text: "typed" },
+    pins: [{ id: imported("old"), text: "saved and changed" }],
+  });
+  expect(sent!.document.pins).toHaveLength(1);
+  expect(window.state.document.pins).toHaveLength(1);
+  window.close();
+});

@@ -190,8 +190,7 @@ test("pins that arrive get a free place near the newest one and are shown, unles
   expect(board.getState().selection).toEqual(["id of a"]);
   expect(board.getState().positions.has("second")).toBe(true);
 
-  board.change(selectOnlyPin("id of a"));
-  board.isHolding = true;
+  board.change({ ...selectOnlyPin("id of a"), isHolding: true });
   const { view } = board.viewport;
   receive((pins) => [...pins, createPin("third", "third", { updatedAt: 4000 })]);
   expect([board.getState().selection, board.viewport.view]).toEqual([["id of a"], view]);

@@ -137,6 +137,23 @@ it("what the session refuses doesn't stay in the open pin either, and one writes
   await expect.poll(texts).toContain("Soup first line!");
 });
 
+it("all selected cards are dragged, those out of sight too", async () => {
+  const lefts = () =>
+    page
+      .locator("[data-pin-id]")
+      .evaluateAll((cards) => cards.map((each) => Number.parseFloat(each.style.left)));
+  const [x, y] = await middleOf("Lake");
+  await page.mouse.move(x, y);
+  for (let step = 0; step < 4; step++) await page.mouse.wheel(0, -240);
+  await expect.poll(async () => (await boxOf("Lake")).width).toBeGreaterThan(1200);
+  const before = await lefts();
+  await page.keyboard.press("Control+a");
+  await drag([x, y], 90, 0);
+  await expect
+    .poll(async () => new Set((await lefts()).map((left, index) => left - before[index]!)))
+    .toEqual(new Set([30]));
+});
+
 it("the text of a pin stays on its pixels when the pin is opened", async () => {
   // A single card lies in the middle of the board, half a unit beside a whole one.
   await page.evaluate(

@@ -51,6 +51,7 @@ export function Cards({ state }: { state: BoardState }) {
     }),
   );
   useLayoutEffect(() => contents.place(cards));
+  const drawn = useDrawnCards(cards, state.isHolding);
   const recordHeight = useHeightRecorder();
 
   return (
@@ -91,7 +92,7 @@ export function Cards({ state }: { state: BoardState }) {
       }}
     >
       {pins.map((pin, index) => {
-        const card = cards[index]!;
+        const card = drawn[index]!;
         const { id } = pin;
         const isSelected = selected.has(id);
         const isEditing = id === editing;
@@ -146,6 +147,21 @@ function useSteadyOrder(pins: readonly NuvrelNote[]) {
   const isSame = ids.current.length === pins.length && ids.current.every((id) => byId.has(id));
   if (!isSame) ids.current = pins.map(({ id }) => id);
   return ids.current.map((id) => byId.get(id)!);
+}
+
+/** Thousands of cards may be dragged together: those that nobody sees follow when they are let go. */
+function useDrawnCards(cards: readonly PlacedCard[], isHolding: boolean): readonly PlacedCard[] {
+  const { contents } = useBoardScreen();
+  const last = useRef(cards);
+  const stays = (before: PlacedCard | undefined, card: PlacedCard): before is PlacedCard =>
+    before?.id === card.id && !contents.isNear(before) && !contents.isNear(card);
+  if (isHolding)
+    last.current = cards.map((card, index) => {
+      const before = last.current[index];
+      return stays(before, card) ? before : card;
+    });
+  else last.current = cards;
+  return last.current;
 }
 
 /** Takes the heights that the contents need, all of a frame together. */

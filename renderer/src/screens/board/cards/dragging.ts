@@ -104,8 +104,7 @@ function dragSelectedPins(
     if (!isMoved && Math.hypot(dx, dy) < DRAG_BEGINS_AFTER) return;
     if (!isMoved) board.change({ positions: before.positions, isManual: true });
     isMoved = true;
-    board.isHolding = true;
-    board.change({ positions: movePins(board, ids, before.positions, dx, dy) });
+    board.change({ positions: movePins(board, ids, before.positions, dx, dy), isHolding: true });
   };
   const autoScrollWhileDragging = () => {
     frame = 0;
@@ -124,7 +123,7 @@ function dragSelectedPins(
     },
     end() {
       cancelAnimationFrame(frame);
-      board.isHolding = false;
+      board.change({ isHolding: false });
       if (!isMoved) return;
       pushUndoSnapshot(board, before, ids);
       board.records.flush(); // the application may end at any moment

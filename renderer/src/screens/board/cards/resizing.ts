@@ -93,13 +93,13 @@ export function beginPinResize(
     move(x, y) {
       isMoved ||= Math.hypot(x, y) / zoom >= DRAG_BEGINS_AFTER;
       if (!isMoved) return;
-      board.isHolding = true;
+      board.change({ isHolding: true });
       const outX = corner.horizontal === "right" ? x : -x;
       const outY = corner.vertical === "bottom" ? y : -y;
       resizeSelectedPins(board, start, corner, computeResizeFactor(start, outX / zoom, outY / zoom));
     },
     end() {
-      board.isHolding = false;
+      board.change({ isHolding: false });
       if (isMoved) finishResize(board, start);
     },
   });

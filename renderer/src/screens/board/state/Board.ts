@@ -23,8 +23,6 @@ export class Board {
   /** Pins that the board has seen; others have just arrived. */
   knownPinIds: ReadonlySet<string>;
   hasSeenFirstSync = false;
-  /** Cards are being dragged or resized: the view must not leave with them. */
-  isHolding = false;
   /** The open pin as it was last written here; null while nothing was. */
   written: NuvrelNote | null = null;
 

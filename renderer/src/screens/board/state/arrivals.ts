@@ -14,7 +14,7 @@ import { selectOnlyPin } from "./boardState.js";
 export function placeArrivedPins(board: Board): void {
   const { host, document, viewport } = board;
   if (!host.isSynchronized && host.primaryJournalArrivalRevision === 0) return;
-  const { positions, sizes, isManual, editing } = board.getState();
+  const { positions, sizes, isManual, editing, isHolding } = board.getState();
   const known = board.knownPinIds;
   board.knownPinIds = new Set(document.pins.map(({ id }) => id));
   const isFirst = !board.hasSeenFirstSync;
@@ -37,7 +37,7 @@ export function placeArrivedPins(board: Board): void {
     ...arrived.map(({ id }) => id),
   ];
   const newest = findNewestPin(arrived)!;
-  const isBusy = editing !== null || board.isHolding;
+  const isBusy = editing !== null || isHolding;
   board.change({
     positions: placed,
     order,

@@ -15,6 +15,8 @@ export interface BoardState extends BoardLayout {
   /** The attachment that is selected when the editor opens. */
   readonly initialAttachment: string | null;
   readonly hovered: string | null;
+  /** Cards are being dragged or resized: the view must not leave with them. */
+  readonly isHolding: boolean;
   readonly panel: BoardPanel | null;
   /** The history's entry that is looked at. */
   readonly shownEntry: string | null;
@@ -33,6 +35,7 @@ export const openBoardState = (layout: BoardLayout): BoardState => ({
   editing: null,
   initialAttachment: null,
   hovered: null,
+  isHolding: false,
   panel: null,
   shownEntry: null,
   query: "",

@@ -59,22 +59,26 @@ export class CardContents {
     if (near.length > FILLED_PER_FRAME) this.#fillLater();
   }
 
-  /** Nearest to the middle of the window first. */
-  #listEmptyCardsInView(): PlacedCard[] {
+  /** Whether the card would be near the window. */
+  isNear({ left, top, width, height }: PlacedCard): boolean {
     const { view, size } = this.viewport;
     const reachX = (size.width / 2 + AHEAD) / view.zoom;
     const reachY = (size.height / 2 + AHEAD) / view.zoom;
+    return (
+      left < view.worldX + reachX &&
+      left + width > view.worldX - reachX &&
+      top < view.worldY + reachY &&
+      top + height > view.worldY - reachY
+    );
+  }
+
+  /** Nearest to the middle of the window first. */
+  #listEmptyCardsInView(): PlacedCard[] {
+    const { view } = this.viewport;
     const distance = ({ left, top, width, height }: PlacedCard) =>
       Math.hypot(left + width / 2 - view.worldX, top + height / 2 - view.worldY);
     return this.#cards
-      .filter(
-        ({ id, left, top, width, height }) =>
-          !this.#filled.has(id) &&
-          left < view.worldX + reachX &&
-          left + width > view.worldX - reachX &&
-          top < view.worldY + reachY &&
-          top + height > view.worldY - reachY,
-      )
+      .filter((card) => !this.#filled.has(card.id) && this.isNear(card))
       .sort((first, second) => distance(first) - distance(second));
   }
 }

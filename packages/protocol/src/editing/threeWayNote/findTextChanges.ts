@@ -36,7 +36,7 @@ export function findTextChanges(
 ): TextChange[] {
   const { prefix, previousEnd, nextEnd } = findChangedStretch(previous, next);
   const stretch = { start: prefix, end: previousEnd, nextStart: prefix, nextEnd };
-  const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch);
+  const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch, written);
   for (const [index, change] of changes.entries()) {
     const room = {
       start: changes[index - 1]?.end ?? 0,
@@ -52,7 +52,12 @@ const isOneSided = ({ start, end, nextStart, nextEnd }: TextChange): boolean =>
   start === end || nextStart === nextEnd;
 
 /** Whole words first: letters that the words of two sentences share by chance tell nothing. */
-function compare(previous: PlacedText, next: PlacedText, stretch: TextChange): TextChange[] {
+function compare(
+  previous: PlacedText,
+  next: PlacedText,
+  stretch: TextChange,
+  written: WrittenText,
+): TextChange[] {
   const known = new Map<string, number>();
   const find = (
     stretch: TextChange,
@@ -74,7 +79,7 @@ function compare(previous: PlacedText, next: PlacedText, stretch: TextChange): T
     if (isOneSided(change)) return change;
     const pairs = (change.end - change.start) * (change.nextEnd - change.nextStart);
     const findBetween = pairs > MAX_COMPARED_PAIRS ? findDifferences : findLikelyEdits;
-    return joinChanceMatches(find(change, splitCharacters, findBetween));
+    return joinChanceMatches(find(change, splitCharacters, findBetween), written);
   });
 }
 
@@ -260,8 +265,12 @@ function traceBack(rounds: readonly Int32Array[], stretch: TextChange): TextChan
 const sizeOf = ({ start, end, nextStart, nextEnd }: TextChange): number =>
   Math.max(end - start, nextEnd - nextStart);
 
-/** Two different words share some letters. Those are no text that stayed while the rest was replaced. */
-function joinChanceMatches(changes: readonly TextChange[]): TextChange[] {
+/**
+ * Two different words share some letters. Those are no text that stayed while the rest was replaced. Others' letters are:
+ * somebody may have deleted a letter in front of them and written on behind.
+ */
+function joinChanceMatches(changes: readonly TextChange[], written: WrittenText): TextChange[] {
+  const isOwn = (start: number, end: number) => written.some((own) => own.start <= start && end <= own.end);
   const joined: TextChange[] = [];
   for (const change of changes) {
     const last = joined.at(-1);
@@ -271,7 +280,8 @@ function joinChanceMatches(changes: readonly TextChange[]): TextChange[] {
       kept <= MAX_CHANCE_MATCH &&
       kept < Math.max(sizeOf(last), sizeOf(change)) &&
       [last, change].some(({ start, end }) => start < end) &&
-      [last, change].some(({ nextStart, nextEnd }) => nextStart < nextEnd);
+      [last, change].some(({ nextStart, nextEnd }) => nextStart < nextEnd) &&
+      !(isOwn(last.start, last.end) && last.start < last.end && !isOwn(last.end, change.start));
     if (isReplaced) joined[joined.length - 1] = { ...change, start: last.start, nextStart: last.nextStart };
     else joined.push(change);
   }

@@ -60,6 +60,11 @@ test.each([
   },
 );
 
+test("who deletes an own letter in front of others' words and writes on behind them leaves those whole", () => {
+  const written = [{ start: 0, end: 1 }];
+  expect(joinText(["ZX", "ZXa", "XZab"], { written })).toBe("XaZab");
+});
+
 test("every mark and every line's setting is joined by itself", () => {
   const format = (ranges: RichText["ranges"], paragraphs: RichText["paragraphs"] = []): RichText => ({
     version: 1,

@@ -1,5 +1,7 @@
 import { mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import { expect, test } from "vitest";
+import { writeDocumentJournal } from "../../../src/storage/journalRecord.js";
+import { documentJournalKey, PIN_BOARD_CLIENT_ID_KEY } from "../../../src/storage/storageKeys.js";
 import { documentOf, note } from "../../support/notes.js";
 import { TestWindow } from "./testWindow.js";
 
@@ -27,5 +29,29 @@ test("what a sandbox's window hadn't sent yet comes once, under the ids of the n
   });
   expect(sent!.document.pins).toHaveLength(1);
   expect(window.state.document.pins).toHaveLength(1);
+  window.close();
+});
+
+test("a pin that the board changes before it knows the new ids is still the same pin", async () => {
+  const sandbox = { isPairingRequired: async () => true, preparePairing: async () => {} };
+  const window = new TestWindow({}, undefined, undefined, { sandbox });
+  const { storage, state } = window;
+  const document = documentOf(note(imported("live")), [note(imported("old"), "saved")], { version: 6 });
+  await window.connect({ document, sandboxDocumentImport });
+  const baseDocument = documentOf(note("live"), [note("old", "saved")], { version: 5 });
+  const pins = [note("old", "saved and changed", { updatedAt: 9 })];
+  const boardId = storage.getItem(PIN_BOARD_CLIENT_ID_KEY)!;
+  writeDocumentJournal(storage, documentJournalKey(state.code, boardId), {
+    schemaVersion: 1,
+    state: "pending",
+    outbox: { baseDocument, document: { ...baseDocument, pins } },
+    deletedPinIds: [],
+    revision: 1,
+    firstRevision: 1,
+    awaitsPrimary: true,
+  });
+  window.clock.advance(1000);
+  const shown = window.state.document.pins.map(({ id, text }) => [id, text]);
+  expect(shown).toEqual([[imported("old"), "saved and changed"]]);
   window.close();
 });

@@ -16,6 +16,7 @@ import {
   type WindowStorage,
   writeStorageKey,
 } from "./windowStorage.js";
+import { writeWithNotes } from "./writeWithNotes.js";
 
 /** The journal under the key; null when there is none that can be read. */
 export const readDocumentJournal = (storage: WindowStorage, key: string): DocumentJournal | null =>
@@ -33,7 +34,7 @@ export function writeDocumentJournal(storage: WindowStorage, key: string, journa
     writeStorageKey(
       storage,
       key,
-      JSON.stringify({
+      writeWithNotes({
         ...fields,
         ...content,
         ...(acceptedDocument && { acceptedDocument: pack(acceptedDocument) }),

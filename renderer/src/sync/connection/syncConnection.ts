@@ -1,4 +1,5 @@
 import { isRelayMessage, type RelayMessage } from "@vantorel/protocol";
+import { writeWithNotes } from "../../storage/writeWithNotes.js";
 import type { Clock } from "./clock.js";
 import { type Heartbeat, startHeartbeat } from "./heartbeat.js";
 import { RELAY_SOCKET_OPEN, type RelaySocket } from "./relaySocket.js";
@@ -135,7 +136,7 @@ export function runSyncConnection(
   function send(message: object): boolean {
     if (!isOpen()) return false;
     try {
-      current!.send(JSON.stringify(message), message);
+      current!.send(writeWithNotes(message), message);
       return true;
     } catch {
       current?.close();

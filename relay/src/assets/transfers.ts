@@ -22,6 +22,9 @@ import {
   endAssetDownload,
   stopUnacknowledgedDownload,
 } from "./downloads.js";
+import { attachLink, detachLink, type GroupAssets } from "./group/links.js";
+import { type RelayedDownload, startRelayedDownload } from "./group/relayedDownload.js";
+import { serveMember } from "./group/serveMember.js";
 import { handleAssetRequest } from "./httpApi.js";
 import type { StoredAssetMetadata } from "./storedAsset.js";
 import {
@@ -45,6 +48,8 @@ const DRAIN_CHECK_MS = 5;
 interface ConnectionTransfers {
   readonly uploads: ConnectionUploads;
   readonly downloads: AssetDownloads;
+  /** Downloads of what only another computer of the group has. */
+  readonly relayed: Set<RelayedDownload>;
   readonly receiver: AssetReceiver;
   /** Its messages of attachments, in turn and beside all others: disks are slow. */
   readonly queue: SerialQueue;
@@ -57,6 +62,8 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
   const state: TransferState = {
     relay,
     connections: new WeakMap(),
+    group: { relay, links: new Map() },
+    relayed: new Set(),
     pendingMutations: new Set(),
     uploads: { store, secureAssetLocks: new Map(), resumable: new Map() },
   };
@@ -67,9 +74,14 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
     isWritingTo: (roomCode) => isWritingTo(state, roomCode),
     connectionClosed: (connection) => closeConnection(state, connection),
     abandonIdleUploads: () => void abandonIdleUploads(state.uploads),
-    // So far nobody but the clients of this relay is served.
-    meshConnectionChanged() {},
+    meshConnectionChanged(connection, online) {
+      const { group } = state;
+      if (online) attachLink(group, connection, (link, request) => serveMember(group, link, request));
+      else detachLink(group, connection);
+    },
     async close() {
+      for (const running of state.relayed) for (const download of running) download.end();
+      for (const connection of state.group.links.keys()) detachLink(state.group, connection);
       const running = [...state.uploads.secureAssetLocks.values()];
       await Promise.all(running.map((upload) => abandonSecureAssetUpload(state.uploads, upload)));
     },
@@ -79,6 +91,9 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
 interface TransferState {
   readonly relay: Pick<RelayState, "closing">;
   readonly connections: WeakMap<ApplicationConnection, ConnectionTransfers>;
+  readonly group: GroupAssets;
+  /** Those of every connection that is there. */
+  readonly relayed: Set<Set<RelayedDownload>>;
   /** One for each message that may change an asset, from its arrival until it was handled. */
   readonly pendingMutations: Set<{ roomCode: string }>;
   readonly uploads: AssetUploads;
@@ -97,7 +112,7 @@ function isWritingTo({ uploads, pendingMutations }: TransferState, roomCode: str
 }
 
 function findTransfers(
-  { connections }: TransferState,
+  { connections, relayed }: TransferState,
   connection: ApplicationConnection,
 ): ConnectionTransfers {
   const known = connections.get(connection);
@@ -105,11 +120,13 @@ function findTransfers(
   const transfers: ConnectionTransfers = {
     uploads: new Map(),
     downloads: new Map(),
+    relayed: new Set(),
     receiver: createReceiver(connection.socket),
     queue: new SerialQueue(),
     isClosed: false,
   };
   connections.set(connection, transfers);
+  relayed.add(transfers.relayed);
   return transfers;
 }
 
@@ -173,16 +190,21 @@ async function handleInTurn(
   message: AssetClientMessage,
 ): Promise<void> {
   const { uploads } = state;
-  const { receiver, downloads } = transfers;
+  const { receiver, downloads, relayed } = transfers;
   switch (message.type) {
     case "asset:head": {
       const { requestId, assetId } = message;
       const exists = typeof (await findStoredAsset(uploads.store, room.code, assetId)) === "object";
       return receiver.send({ type: "asset:head:result", requestId, assetId, exists });
     }
-    case "asset:download:start":
+    case "asset:download:start": {
+      const isHere = typeof (await findStoredAsset(uploads.store, room.code, message.assetId)) === "object";
+      if (!isHere && (await startRelayedDownload(state.group, room, receiver, relayed, message))) return;
       return beginAssetDownload(uploads.store, room.code, receiver, downloads, message);
+    }
     case "asset:download:ack":
+      for (const download of relayed)
+        if (download.isCalled(message.transferId)) return download.acknowledge(message.nextIndex);
       return acknowledgeAssetChunk(receiver, downloads, message);
     case "asset:upload:start": {
       const { transferId } = message;
@@ -228,6 +250,7 @@ async function endTransfer(
   if (!("transferId" in message)) return;
   const upload = transfers.uploads.get(message.transferId);
   if (upload) await abandonSecureAssetUpload(uploads, upload);
+  for (const download of transfers.relayed) if (download.isCalled(message.transferId)) download.end();
   await endAssetDownload(transfers.downloads, message.transferId);
 }
 
@@ -247,13 +270,15 @@ function refuse({ receiver }: ConnectionTransfers, message: AssetClientMessage, 
 
 /** Ends what the connection had under way, when its last message has been handled. Resumable uploads wait for the next. */
 async function closeConnection(
-  { connections, uploads }: TransferState,
+  { connections, relayed, uploads }: TransferState,
   connection: ApplicationConnection,
 ): Promise<void> {
   const transfers = connections.get(connection);
   if (!transfers) return;
   transfers.isClosed = true;
   await transfers.queue.settled();
+  for (const download of transfers.relayed) download.end();
+  relayed.delete(transfers.relayed);
   for (const id of transfers.downloads.keys()) await endAssetDownload(transfers.downloads, id);
   for (const upload of transfers.uploads.values())
     if (upload.resumeKey === null) await abandonSecureAssetUpload(uploads, upload);

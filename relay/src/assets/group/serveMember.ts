@@ -1,0 +1,65 @@
+import { type AssetClientMessage, isClientMessage } from "@vantorel/protocol";
+import { acknowledgeAssetChunk, beginAssetDownload, endAssetDownload } from "../downloads.js";
+import { findStoredAsset } from "../verification.js";
+import { findGroupRoom, type GroupAssetLink, type GroupAssets, isLinked, refersToAsset } from "./links.js";
+
+/** Of one link, whoever asks at its other end. */
+const MAX_REQUESTS = 64;
+const MAX_DOWNLOADS = 4;
+
+/** Answers what another computer of the group asks of the attachments here. Whatever else it sends is ignored. */
+export function serveMember(
+  assets: GroupAssets,
+  link: GroupAssetLink,
+  request: Record<string, unknown>,
+): void {
+  if (!isClientMessage(request) || link.requests >= MAX_REQUESTS) return;
+  const message = request as AssetClientMessage;
+  link.requests++;
+  void link.queue.run(async () => {
+    try {
+      if (isLinked(assets, link)) await answer(assets, link, message);
+    } catch {
+      link.receiver.send({
+        type: "asset:transfer:error",
+        requestId: "requestId" in message ? message.requestId : undefined,
+        transferId: "transferId" in message ? message.transferId : undefined,
+        code: "not_found",
+        message: "This attachment is not available on the connected desktop.",
+      });
+    } finally {
+      link.requests--;
+    }
+  });
+}
+
+async function answer(
+  assets: GroupAssets,
+  { downloads, receiver }: GroupAssetLink,
+  message: AssetClientMessage,
+): Promise<void> {
+  const { assetStore } = assets.relay;
+  const room = findGroupRoom(assets);
+  if (!room) throw new Error("room_closed");
+  switch (message.type) {
+    case "asset:head": {
+      const { requestId, assetId } = message;
+      const exists =
+        refersToAsset(room, assetId) &&
+        typeof (await findStoredAsset(assetStore, room.code, assetId)) === "object";
+      return receiver.send({ type: "asset:head:result", requestId, assetId, exists });
+    }
+    case "asset:download:start":
+      if (
+        !message.acknowledgedChunks ||
+        downloads.size >= MAX_DOWNLOADS ||
+        !refersToAsset(room, message.assetId)
+      )
+        throw new Error("refused");
+      return beginAssetDownload(assetStore, room.code, receiver, downloads, message);
+    case "asset:download:ack":
+      return acknowledgeAssetChunk(receiver, downloads, message);
+    case "asset:transfer:cancel":
+      return endAssetDownload(downloads, message.transferId);
+  }
+}

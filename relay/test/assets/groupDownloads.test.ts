@@ -1,0 +1,189 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
+import type { GroupPeerConnection } from "@vantorel/protocol/v2";
+import { temporaryFolder } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { RelayState } from "../../src/relayState.js";
+import type { RelayRoom } from "../../src/rooms/room.js";
+import { AssetClient, createContent } from "../support/assetClient.js";
+import { addRoom, createTestState } from "../support/context.js";
+import { FakeBridge } from "../support/fakeGroup.js";
+
+interface Computer {
+  name: string;
+  folder: string;
+  relay: RelayState;
+  room: RelayRoom;
+  client: AssetClient;
+}
+
+const NAMES = ["reader", "first", "second"];
+const CONTENT = createContent(20 * SECURE_ASSET_CHUNK_BYTES + 5);
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let reader: Computer;
+let first: Computer;
+let second: Computer;
+beforeEach(async () => {
+  folder = await temporaryFolder();
+  [reader, first, second] = (await Promise.all(NAMES.map(createComputer))) as [Computer, Computer, Computer];
+});
+afterEach(async () => {
+  for (const { client, relay } of [reader, first, second]) {
+    await client.disconnect();
+    await relay.assets.close();
+  }
+  await folder.remove();
+});
+
+/** A desktop of the group, with a note that holds "asset". */
+async function createComputer(name: string): Promise<Computer> {
+  const relay = await createTestState({ assetDirectory: join(folder.path, name) });
+  const room = addRoom(relay);
+  room.group.members = NAMES.map((deviceId) => ({
+    deviceId,
+    deviceKind: "desktop",
+    deviceName: deviceId,
+    pairedAt: 1,
+  }));
+  room.document.live.attachments = [{ assetId: "asset" }] as typeof room.document.live.attachments;
+  const bridge = new FakeBridge(room, name, {} as never);
+  relay.group.bridge = room.meshBridge = bridge;
+  return {
+    name,
+    folder: join(folder.path, name, room.code),
+    relay,
+    room,
+    client: new AssetClient(relay, room),
+  };
+}
+
+/** Links two computers in memory. Returns what cuts the link; `change` may alter what the second one says. */
+function link(one: Computer, other: Computer, change = (value: Record<string, unknown>) => value) {
+  let isOpen = true;
+  const ends = [one, other].map(() => ({
+    messages: new Set<(value: unknown) => void>(),
+    closes: new Set<() => void>(),
+  }));
+  const subscribe = <Handler>(handlers: Set<Handler>, handler: Handler) => {
+    handlers.add(handler);
+    return () => void handlers.delete(handler);
+  };
+  const close = () => {
+    isOpen = false;
+    for (const { closes } of ends) for (const handler of [...closes]) handler();
+  };
+  [one, other].forEach(({ relay }, index) => {
+    const { messages, closes } = ends[index]!;
+    const connection: GroupPeerConnection = {
+      profile: { roomCode: "123456" } as GroupPeerConnection["profile"],
+      transport: "lan",
+      remoteDeviceId: [other, one][index]!.name,
+      remoteFingerprintBase64: "",
+      get isOpen() {
+        return isOpen;
+      },
+      async send(value) {
+        if (!isOpen) throw new Error("secure_socket_not_open");
+        const sent = JSON.parse(JSON.stringify(value));
+        const received = index === 1 ? change(sent) : sent;
+        queueMicrotask(() => {
+          if (isOpen) for (const handler of [...ends[1 - index]!.messages]) handler(received);
+        });
+      },
+      flush: async () => {},
+      onMessage: (handler) => subscribe(messages, handler),
+      onClose: (handler) => subscribe(closes, handler),
+      close,
+    };
+    relay.assets.meshConnectionChanged(connection, true);
+  });
+  return close;
+}
+
+const startDownload = (requestId: string) =>
+  reader.client.send({
+    type: "asset:download:start",
+    requestId,
+    assetId: "asset",
+    acknowledgedChunks: true,
+    windowChunks: 8,
+  });
+
+test("an attachment that only another computer holds comes whole, from any index", async () => {
+  await first.client.upload("t", CONTENT);
+  link(reader, first);
+  link(reader, second);
+  expect(CONTENT.equals(await reader.client.download("asset", 8))).toBe(true);
+  const rest = await reader.client.download("asset", 1, 19);
+  expect(CONTENT.subarray(19 * SECURE_ASSET_CHUNK_BYTES).equals(rest)).toBe(true);
+  await expect(reader.client.download("asset")).rejects.toThrow("not_found: Attachment not found.");
+});
+
+test("nobody gets what no note holds, nor what is damaged, nor anything once removed", async () => {
+  await first.client.upload("t", CONTENT, { assetId: "other" });
+  await first.client.upload("u", CONTENT);
+  link(reader, first);
+  reader.room.document.live.attachments = [{ assetId: "asset" }, { assetId: "other" }] as never;
+  await expect(reader.client.download("other", 8)).rejects.toThrow("Attachment not found.");
+
+  const { members } = first.room.group;
+  first.room.group.members = [];
+  (first.room.meshBridge as FakeBridge).view.group = { ...first.room.group, members: members.slice(1) };
+  startDownload("removed");
+  const { client } = reader;
+  await expect(client.next("asset:download:meta")).rejects.toThrow("Attachment not found.");
+  (first.room.meshBridge as FakeBridge).view.group = { ...first.room.group, members };
+
+  await writeFile(join(first.folder, "asset.asset"), CONTENT.toReversed());
+  await expect(client.download("asset", 8)).rejects.toThrow("Attachment not found.");
+});
+
+test("a download goes on at the next computer when its source vanishes, and says so when there is none", async () => {
+  await first.client.upload("t", CONTENT);
+  await second.client.upload("t", CONTENT);
+  const cuts: (() => void)[] = [];
+  let chunks = 0;
+  // Both answer; whichever serves is cut after its tenth chunk.
+  const cutLater = (index: number) => (value: Record<string, unknown>) => {
+    if (value.type === "asset:download:chunk" && ++chunks === 10) queueMicrotask(() => cuts[index]!());
+    return value;
+  };
+  cuts.push(link(reader, first, cutLater(0)), link(reader, second, cutLater(1)));
+  expect(CONTENT.equals(await reader.client.download("asset", 8))).toBe(true);
+  expect(chunks).toBeGreaterThan(10);
+  chunks = 0;
+  await expect(reader.client.download("asset", 8)).rejects.toThrow(
+    "invalid_transfer: The attachment source disconnected.",
+  );
+});
+
+test.each<[string, Record<string, unknown>]>([
+  ["asset:download:meta", { chunkBytes: 16_384 }],
+  ["asset:download:meta", { assetId: "other" }],
+  ["asset:download:chunk", { dataBase64: '","type":"x' }],
+  ["asset:download:chunk", { transferId: "another" }],
+  ["asset:download:chunk", { index: 7 }],
+])("a source whose %s has %j is left", async (type, wrong) => {
+  await first.client.upload("t", CONTENT);
+  link(reader, first, (value) => (value.type === type ? { ...value, ...wrong } : value));
+  await expect(reader.client.download("asset", 8)).rejects.toThrow(
+    "invalid_transfer: The attachment source is unavailable. Reconnect it to continue.",
+  );
+});
+
+test("a hundred dropped downloads leave nothing open at their source", async () => {
+  await first.client.upload("t", CONTENT);
+  link(reader, first);
+  for (let index = 0; index < 100; index++) {
+    startDownload(`r${index}`);
+    if (index % 3 > 0) await reader.client.next("asset:download:meta");
+    // Cancelled, or gone without a word.
+    if (index % 2 > 0) reader.client.send({ type: "asset:transfer:cancel", transferId: `r${index}` });
+    else {
+      await reader.client.disconnect();
+      reader.client = new AssetClient(reader.relay, reader.room);
+    }
+  }
+  expect(CONTENT.equals(await reader.client.download("asset", 8))).toBe(true);
+});

@@ -120,6 +120,20 @@ test("an attachment that only another computer holds comes whole, from any index
   await expect(reader.client.download("asset")).rejects.toThrow("not_found: Attachment not found.");
 });
 
+test("more clients than a link serves at once get theirs in turn", async () => {
+  await first.client.upload("t", CONTENT);
+  link(reader, first);
+  const clients = Array.from(
+    { length: 10 },
+    (_, index) => new AssetClient(reader.relay, reader.room, `${index}`),
+  );
+  const loaded = clients.map((client) => client.download("asset", 8));
+  // One that goes while it waits takes nobody's place.
+  startDownload("dropped");
+  await reader.client.disconnect();
+  for (const content of await Promise.all(loaded)) expect(CONTENT.equals(content)).toBe(true);
+});
+
 test("nobody gets what no note holds, nor what is damaged, nor anything once removed", async () => {
   await first.client.upload("t", CONTENT, { assetId: "other" });
   await first.client.upload("u", CONTENT);

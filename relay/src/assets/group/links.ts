@@ -15,6 +15,9 @@ import { type AssetDownloads, type AssetReceiver, endAssetDownload } from "../do
 /** How long the other computers may take to say whether they have an asset. */
 const SOURCE_ANSWER_MS = 3000;
 
+/** Downloads that run at once in each direction of a link. The computer at its other end refuses any more. */
+export const MAX_LINK_DOWNLOADS = 4;
+
 /** A link to another computer of the group: it asks for attachments here, and is asked for its own. */
 export interface GroupAssetLink {
   readonly connection: GroupPeerConnection;
@@ -22,6 +25,8 @@ export interface GroupAssetLink {
   readonly pairedAt: number;
   /** Who waits for an answer, under the id of the request. What comes is as the other computer sent it. */
   readonly replies: Map<string, (reply: Record<string, unknown>) => void>;
+  /** What begins each download from there, in turn. Only the first ones have begun. */
+  readonly loading: (() => void)[];
   readonly queue: SerialQueue;
   /** Its requests that wait or run. */
   requests: number;
@@ -65,6 +70,7 @@ export function attachLink(
     connection,
     pairedAt,
     replies: new Map(),
+    loading: [],
     queue: new SerialQueue(),
     requests: 0,
     downloads: new Map(),
@@ -109,6 +115,18 @@ export function detachLink({ links }: GroupAssets, connection: GroupPeerConnecti
       code: "invalid_transfer",
       message: "The attachment source disconnected.",
     } satisfies AssetRelayMessage);
+}
+
+/** Begins a download from the link as soon as fewer run there than it takes. */
+export function takePlace({ loading }: GroupAssetLink, begin: () => void): void {
+  if (loading.push(begin) <= MAX_LINK_DOWNLOADS) begin();
+}
+
+/** Lets the next download begin; one that still waited never does. */
+export function leavePlace({ loading }: GroupAssetLink, begin: () => void): void {
+  const [index, next] = [loading.indexOf(begin), loading[MAX_LINK_DOWNLOADS]];
+  if (index >= 0) loading.splice(index, 1);
+  if (index >= 0 && index < MAX_LINK_DOWNLOADS) next?.();
 }
 
 export const createRequestId = (purpose: "head" | "download"): string =>

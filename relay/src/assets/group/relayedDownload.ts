@@ -14,7 +14,9 @@ import {
   type GroupAssetLink,
   type GroupAssets,
   isLinked,
+  leavePlace,
   sendRequest,
+  takePlace,
 } from "./links.js";
 
 /** Of one client. */
@@ -32,6 +34,8 @@ interface Source {
   readonly requestId: string;
   transferId?: string;
   acknowledged: number;
+  /** Asks for the asset. */
+  begin(): void;
 }
 
 /** A client's download of an asset that another computer of the group has. The client doesn't see where it comes from. */
@@ -63,21 +67,22 @@ export class RelayedDownload {
   begin(link: GroupAssetLink): void {
     const { acknowledgedChunks, assetId, windowChunks } = this.message;
     const startIndex = this.#acknowledged;
-    const source: Source = { link, requestId: createRequestId("download"), acknowledged: startIndex };
-    const { requestId } = source;
+    const requestId = createRequestId("download");
+    const source: Source = {
+      link,
+      requestId,
+      acknowledged: startIndex,
+      begin: () => {
+        this.#touch();
+        const request = { requestId, assetId, acknowledgedChunks, windowChunks, startIndex };
+        this.#send(source, { type: "asset:download:start", ...request });
+      },
+    };
     this.running.add(this);
     this.#tried.add(link);
     this.#source = source;
-    this.#touch();
     link.replies.set(requestId, (reply) => this.#receive(source, reply));
-    this.#send(source, {
-      type: "asset:download:start",
-      requestId,
-      assetId,
-      acknowledgedChunks,
-      windowChunks,
-      startIndex,
-    });
+    takePlace(link, source.begin);
   }
 
   acknowledge(nextIndex: number): void {
@@ -124,6 +129,7 @@ export class RelayedDownload {
     if (!source) return;
     source.link.replies.delete(source.requestId);
     if (isOpenThere) cancelAtSource(this.assets, source.link, source.transferId ?? source.requestId);
+    leavePlace(source.link, source.begin);
   }
 
   /** Goes on where the client is with another computer that has the same; without one the client is told why. */

@@ -1,11 +1,17 @@
 import { type AssetClientMessage, isClientMessage } from "@vantorel/protocol";
 import { acknowledgeAssetChunk, beginAssetDownload, endAssetDownload } from "../downloads.js";
 import { findStoredAsset } from "../verification.js";
-import { findGroupRoom, type GroupAssetLink, type GroupAssets, isLinked, refersToAsset } from "./links.js";
+import {
+  findGroupRoom,
+  type GroupAssetLink,
+  type GroupAssets,
+  isLinked,
+  MAX_LINK_DOWNLOADS,
+  refersToAsset,
+} from "./links.js";
 
-/** Of one link, whoever asks at its other end. */
+/** Of one link that wait or run. */
 const MAX_REQUESTS = 64;
-const MAX_DOWNLOADS = 4;
 
 /** Answers what another computer of the group asks of the attachments here. Whatever else it sends is ignored. */
 export function serveMember(
@@ -52,7 +58,7 @@ async function answer(
     case "asset:download:start":
       if (
         !message.acknowledgedChunks ||
-        downloads.size >= MAX_DOWNLOADS ||
+        downloads.size >= MAX_LINK_DOWNLOADS ||
         !refersToAsset(room, message.assetId)
       )
         throw new Error("refused");

@@ -21,11 +21,13 @@ const HOLDERS: readonly string[] = ["outbox", "document", "baseDocument", "accep
  * times. A long drawing takes 8 ms, so it is written once.
  */
 export function writeWithNotes(value: object): string {
-  const members = Object.entries(value).flatMap(([name, member]) => {
+  // Texts that are added to one another are copied once, at the very end; a joined list copies them at each level.
+  let members = "";
+  for (const [name, member] of Object.entries(value)) {
     const text = writeMember(name, member);
-    return text === undefined ? [] : [`${JSON.stringify(name)}:${text}`];
-  });
-  return `{${members.join()}}`;
+    if (text !== undefined) members += `${members && ","}${JSON.stringify(name)}:${text}`;
+  }
+  return `{${members}}`;
 }
 
 function writeMember(name: string, member: unknown): string | undefined {

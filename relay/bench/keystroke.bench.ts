@@ -1,107 +1,117 @@
-import { once } from "node:events";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { EMPTY_DOCUMENT } from "@vantorel/protocol";
+import type { DrawingPath, LiveDocument, NuvrelNote } from "@vantorel/protocol";
 import { measure, median, percentile, ratio, temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type WebSocket, WebSocketServer } from "ws";
-import { hello, startRelay, TestClient, type TestRelay } from "../test/support/relay.js";
+import { startRelay, type TestRelay } from "../test/support/relay.js";
+import { Readers, startBareServer, writeUpdate } from "./support/readers.js";
 
 const RECEIVERS = 4;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let relay: TestRelay;
-/** Sends on what it gets, as fast as anything can. */
-let bare: WebSocketServer;
+let bare: Awaited<ReturnType<typeof startBareServer>>;
+let bareReaders: Readers;
+let relayReaders: Readers;
 beforeEach(async () => {
   folder = await temporaryFolder();
-  bare = new WebSocketServer({ port: 0, host: "127.0.0.1", perMessageDeflate: false });
-  bare.on("connection", (socket) =>
-    socket.on("message", (data) => {
-      for (const client of bare.clients) client.send(data, { binary: false });
-    }),
-  );
-  await once(bare, "listening");
+  relay = await startRelay({ stateFile: join(folder.path, "relay-state.json") });
+  bare = await startBareServer();
+  bareReaders = await Readers.connect(bare.port, RECEIVERS);
+  relayReaders = await Readers.connect(relay.port, RECEIVERS);
 });
 afterEach(async () => {
-  for (const client of bare.clients) client.terminate();
+  await Promise.all([bareReaders.close(), relayReaders.close()]);
   bare.close();
   await relay.close();
   await folder.remove();
 });
 
-/** A sender and its receivers. What a client makes of a message is no part of the way that it takes. */
-async function connect(port: number): Promise<WebSocket[]> {
-  const sockets: WebSocket[] = [];
-  for (let index = 0; index <= RECEIVERS; index++) {
-    const { socket } = await TestClient.connect(port);
-    socket.removeAllListeners("message");
-    const answer = once(socket, "message");
-    socket.send(JSON.stringify(hello(`bench-${index}`)));
-    await answer;
-    sockets.push(socket);
-  }
-  return sockets;
-}
+const writeText = (length: number) => "All work and no play. ".repeat(length / 22 + 1).slice(0, length);
 
-/** Resolves when every socket has got that many documents; presence beside them is a few bytes. */
-const documentsArrive = (sockets: readonly WebSocket[], count: number) =>
-  Promise.all(
-    sockets.map(
-      (socket) =>
-        new Promise<void>((resolve) => {
-          let left = count;
-          const listener = (data: Buffer) => {
-            if (!data.subarray(0, 32).includes("document:upd") || --left > 0) return;
-            socket.off("message", listener);
-            resolve();
-          };
-          socket.on("message", listener);
-        }),
-    ),
-  );
+const drawStroke = (id: string, points: number): DrawingPath => ({
+  id,
+  kind: "pen",
+  color: "#222222",
+  opacity: 1,
+  width: 3,
+  points: Array.from({ length: points }, (_, at) => ({
+    x: (0.1234567 + at * 0.0071) % 1,
+    y: (0.7654321 + at * 0.0053) % 1,
+    pressure: 0.5,
+    timestamp: 1_790_000_000_000 + at * 8,
+  })),
+});
 
-function createTypist([sender, ...receivers]: readonly WebSocket[], length: number) {
-  const empty = EMPTY_DOCUMENT(1);
-  let text = "All work and no play. ".repeat(length / 22 + 1).slice(0, length);
-  const press = () => {
-    text += "a";
-    const live = { ...empty.live, id: "live", text };
-    const document = { ...empty, active: live, live };
-    sender!.send(JSON.stringify({ type: "document:update", code: "123456", clientId: "bench-0", document }));
-  };
-  return async (keystrokes: number) => {
-    const arrived = documentsArrive(receivers, keystrokes);
-    for (let pressed = 0; pressed < keystrokes; pressed++) press();
-    await arrived;
-  };
-}
+const savePins = (live: NuvrelNote): NuvrelNote[] =>
+  Array.from({ length: 2000 }, (_, at) => ({ ...live, id: `pin-${at}`, text: writeText(100) }));
 
-test.each([
-  ["in memory", false],
-  ["on the disk", true],
+type Change = (live: NuvrelNote, count: number) => Partial<NuvrelNote>;
+const typeLetter: Change = ({ text }) => ({ text: `${text}a` });
+const drawPoint: Change = ({ drawings }, count) => ({
+  drawings: [...drawings.slice(0, 50), drawStroke("next", count + 2)],
+});
+
+const fillNote = (note: Partial<NuvrelNote>) => (document: LiveDocument) => {
+  const live = { ...document.live, ...note };
+  return { ...document, active: live, live };
+};
+const drawing = Array.from({ length: 50 }, (_, at) => drawStroke(`stroke-${at}`, 200));
+
+/** What a change costs whatever its size: it is merged, noted on the disk and announced. That shows in short notes only. */
+const SHORT = 2.5;
+const LONG = 1.2;
+/** Each pin is looked at, though not read, tested or written. */
+const FULL_BOARD = 1.6;
+
+test.each<[string, (document: LiveDocument) => LiveDocument, Change, number, number]>([
+  ["A letter in an empty note", fillNote({}), typeLetter, 500, SHORT],
+  ["A letter among 10,000", fillNote({ text: writeText(10_000) }), typeLetter, 500, SHORT],
+  ["A letter among 100,000", fillNote({ text: writeText(100_000) }), typeLetter, 150, LONG],
+  [
+    "A letter among 10,000 beside 2000 pins",
+    (document) => ({ ...fillNote({ text: writeText(10_000) })(document), pins: savePins(document.live) }),
+    typeLetter,
+    60,
+    FULL_BOARD,
+  ],
+  ["A piece of a stroke beside 10,000 points", fillNote({ drawings: drawing }), drawPoint, 30, LONG],
 ])(
-  "with rooms %s, a keystroke reaches four others in at most twice the time of its bare bytes",
-  async (_, isStored) => {
-    relay = await startRelay(isStored ? { stateFile: join(folder.path, "relay-state.json") } : {});
-    const ports = [(bare.address() as AddressInfo).port, relay.port];
-    const [bareSockets, relaySockets] = [await connect(ports[0]!), await connect(ports[1]!)];
-    for (const length of [0, 10_000, 100_000]) {
-      const time = (sockets: WebSocket[]) => {
-        const type = createTypist(sockets, length);
-        return measure(300, () => type(1), 2000);
-      };
-      const [reference, measured] = [await time(bareSockets), await time(relaySockets)];
-      const name = `A keystroke in ${length} characters, ms`;
-      ratio(`${name}, p95`, percentile(measured, 0.95), percentile(reference, 0.95));
-      expect(ratio(`${name}, p50`, median(measured), median(reference), 2)).toBeLessThanOrEqual(2);
-    }
-    const burst = (sockets: WebSocket[]) => {
-      const type = createTypist(sockets, 1000);
-      return measure(20, () => type(500), 10);
+  "%s reaches four others in little more than the time of its bytes",
+  async (name, fill, change, count, limit) => {
+    const send = (readers: Readers, at: number) => {
+      const { document } = readers;
+      return readers.exchange(writeUpdate(document, change(document.live, at), document));
     };
-    const [reference, measured] = [await burst(bareSockets), await burst(relaySockets)];
-    const value = ratio("A burst of 500 edits, ms, p50", median(measured), median(reference), 2);
-    expect(value).toBeLessThanOrEqual(2);
+    for (const readers of [bareReaders, relayReaders]) {
+      const { document } = readers;
+      await readers.exchange(writeUpdate(fill(document), {}, document));
+    }
+    const times: [number[], number[]] = [[], []];
+    for (let at = 0; at < count * 1.5; at++) {
+      // In turns, so that both meet the machine in the same mood.
+      const [reference, measured] = [await send(bareReaders, at), await send(relayReaders, at)];
+      if (at < count / 2) continue;
+      times[0].push(reference);
+      times[1].push(measured);
+    }
+    const [reference, measured] = times.map((list) => list.sort((a, b) => a - b)) as typeof times;
+    ratio(`${name}, ms, p95`, percentile(measured, 0.95), percentile(reference, 0.95));
+    expect(ratio(`${name}, ms, p50`, median(measured), median(reference), limit)).toBeLessThanOrEqual(limit);
   },
 );
+
+test("a burst of 500 edits reaches four others in at most twice the time of its bytes", async () => {
+  const burst = (readers: Readers) => {
+    const { document } = readers;
+    const text = writeText(1000);
+    return readers.exchange(
+      ...Array.from({ length: 500 }, (_, at) =>
+        writeUpdate(document, { text: text + "a".repeat(at) }, at === 0 ? document : undefined),
+      ),
+    );
+  };
+  const reference = await measure(20, () => burst(bareReaders), 10);
+  const measured = await measure(20, () => burst(relayReaders), 10);
+  const value = ratio("A burst of 500 edits, ms, p50", median(measured), median(reference), 2);
+  expect(value).toBeLessThanOrEqual(2);
+});

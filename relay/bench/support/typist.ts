@@ -17,7 +17,7 @@ export interface TypistTask {
 /** A client that does with messages only what every client must: no screen, no merging. */
 interface Line {
   readonly identity: { readonly code: string; readonly clientId: string };
-  send(text: string): void;
+  send(message: object): void;
   listen(listener: (text: string) => void): void;
 }
 
@@ -26,7 +26,7 @@ async function openPlainLine(port: number): Promise<Line> {
   socket.removeAllListeners("message");
   return {
     identity: { code: "222222", clientId: randomUUID() },
-    send: (text) => socket.send(text),
+    send: (message) => socket.send(JSON.stringify(message)),
     listen: (listener) => socket.on("message", (data) => listener(data.toString())),
   };
 }
@@ -46,7 +46,7 @@ async function openSecureLine(memory: PhoneMemory): Promise<Line> {
   const identity = { code: "123456", clientId: deviceId, deviceId, deviceCredential, deviceKind: "mobile" };
   return {
     identity,
-    send: (text) => socket.send(text),
+    send: (message) => socket.send(JSON.stringify(message), message),
     listen(listener) {
       socket.onmessage = ({ data }) => listener(data);
     },
@@ -71,7 +71,7 @@ const nextArrival = () =>
   new Promise<void>((resolve) => {
     onArrival = resolve;
   });
-send(JSON.stringify(hello(clientId, { deviceName: "Typist", ...identity })));
+send(hello(clientId, { deviceName: "Typist", ...identity }));
 
 let letters = 0;
 async function type(text: string): Promise<number> {
@@ -79,9 +79,7 @@ async function type(text: string): Promise<number> {
   const live = { ...empty.live, id: "live", text: `${text}${clientId}${++letters}` };
   const confirmed = nextArrival();
   const start = now();
-  send(
-    JSON.stringify({ type: "document:update", code, clientId, document: { ...empty, active: live, live } }),
-  );
+  send({ type: "document:update", code, clientId, document: { ...empty, active: live, live } });
   await confirmed;
   // As between any two letters, everybody falls asleep.
   await setTimeout(3);

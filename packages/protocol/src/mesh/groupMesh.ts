@@ -2,10 +2,6 @@ import type { SecurePairingListener } from "../v2/listener/types.js";
 import type { SecureClientSocket } from "../v2/transport/clientSocket.js";
 import type { SecureReconnectProfile } from "../v2/transport/reconnectProfile.js";
 import type { RawSocket } from "../v2/wire/rawSocket.js";
-import type { GroupMeshDelivery, GroupMeshJournal } from "./records.js";
-
-const TICK_MS = 15_000;
-
 import { deepCopy } from "../values/deepCopy.js";
 import { createMeshState } from "./createMeshState.js";
 import { acceptOwnDeliveriesIn } from "./deliveries/acceptOwnDeliveries.js";
@@ -37,6 +33,9 @@ import { cancelJoin, type GroupJoinTarget, joinPairedSocket, joinPairing } from 
 import { forgetFormerAdmissions, hostPendingMerges, resumePending } from "./pairing/resumePairing.js";
 import { isDeviceReady } from "./readiness/isDeviceReady.js";
 import { networkChanged } from "./readiness/networkChanged.js";
+import type { GroupMeshDelivery, GroupMeshJournal } from "./records.js";
+
+const TICK_MS = 15_000;
 
 /** This computer's side of the links between all computers and phones of its group. */
 export interface GroupMesh {
@@ -87,7 +86,7 @@ export function createGroupMesh(options: GroupMeshOptions): GroupMesh {
       await save(mesh, (journal) => acceptOwnDeliveriesIn(mesh, journal));
       reconcile(mesh);
       void pollIntroductions(mesh);
-      if (!mesh.isClosed) timer ??= setInterval(() => tick(mesh), TICK_MS);
+      if (!mesh.isClosed) timer ??= setInterval(() => tick(mesh), options.tickMs ?? TICK_MS);
       await hostPendingMerges(mesh);
     },
     close() {

@@ -77,6 +77,8 @@ export interface GroupMeshOptions {
   readonly persist: (journal: GroupMeshJournal) => Promise<void>;
   /** Milliseconds since the epoch. */
   readonly now?: () => number;
+  /** Milliseconds from one look at all links and mailboxes to the next; 15,000 when absent. */
+  readonly tickMs?: number;
   /** Shared with whoever else asks the user; made by the mesh when absent. */
   readonly manualApproval?: ManualPairingApproval;
   /** Whether others may count on this computer; yes when absent. */

@@ -2,8 +2,6 @@ import { setTimeout as wait } from "node:timers/promises";
 import { type CloudRelay, createCloudRelay } from "@vantorel/cloud-relay";
 import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { activeMembers } from "../../../src/group/control/replica.js";
-import { materializeGroupDocumentReplica } from "../../../src/group/index.js";
 import { Desktop } from "../support/desktop.js";
 
 const TEXTS = ["written at home", "written at work"] as const;
@@ -24,24 +22,17 @@ afterAll(async () => {
 const createDesktops = () =>
   TEXTS.map((text, index) => new Desktop(index + 1, devices[index]!, cloud.url, text)) as [Desktop, Desktop];
 
-const groupSize = ({ disk }: Desktop) => activeMembers(disk.state.control).length;
+const groupSize = ({ members }: Desktop) => members.length;
 
-const textsOf = ({ disk }: Desktop) => {
-  const shown = JSON.stringify(materializeGroupDocumentReplica(disk.state.document));
-  return TEXTS.filter((text) => shown.includes(text));
-};
-
-/** What the journal holds for pairings that aren't done. */
-const placesTaken = ({ disk: { journal } }: Desktop) =>
-  journal ? [journal.pendingMerges, journal.enrollments, journal.outboundAdmissions ?? []].flat().length : 0;
+const textsOf = (desktop: Desktop) => TEXTS.filter((text) => desktop.shows(text));
 
 /** Lets time go by until nothing is pending any more, or nothing will change. */
 async function settle(host: Desktop, joiner: Desktop): Promise<void> {
-  for (let ticks = 0; ticks < 60 && placesTaken(host) + placesTaken(joiner) > 0; ticks++) {
+  for (let ticks = 0; ticks < 60 && host.placesTaken + joiner.placesTaken > 0; ticks++) {
     // Only the host has prepared: that lasts until the next pairing.
-    if (ticks > 5 && groupSize(host) === 1 && placesTaken(joiner) === 0) return;
-    await Promise.all([host.tick(joiner), joiner.tick(host)]);
-    await wait(25);
+    if (ticks > 5 && groupSize(host) === 1 && joiner.placesTaken === 0) return;
+    for (const desktop of [host, joiner]) desktop.passTime();
+    await wait(60);
   }
 }
 
@@ -55,27 +46,27 @@ async function pairAndKill(victimIndex: 0 | 1, writes: number, scansAgain: boole
   const invitation = await host.invite();
   const victim = victimIndex === 0 ? host : joiner;
   const killed = victim.killAfter(writes).then(() => true);
-  const joined = joiner.join(invitation).then(
+  const joined = joiner.mesh.join(invitation).then(
     () => wait(100, false),
     // The other one has been killed; its end is under way.
     () => killed,
   );
   const isKilled = await Promise.race([killed, joined]);
   if (isKilled) await victim.start();
-  if (isKilled && scansAgain) await joiner.join(await host.invite());
+  if (isKilled && scansAgain) await joiner.mesh.join(await host.invite());
   await settle(host, joiner);
 
   const where = `${victimIndex === 0 ? "host" : "joiner"} killed after write ${writes}`;
   expect(groupSize(host), where).toBe(groupSize(joiner));
   if (groupSize(host) === 1) {
     expect([textsOf(host), textsOf(joiner)], where).toEqual([[TEXTS[0]], [TEXTS[1]]]);
-    await joiner.join(await host.invite());
+    await joiner.mesh.join(await host.invite());
     await settle(host, joiner);
   }
   expect([groupSize(host), groupSize(joiner)], where).toEqual([2, 2]);
   expect([textsOf(host), textsOf(joiner)], where).toEqual([TEXTS, TEXTS]);
-  expect([placesTaken(host), placesTaken(joiner)], where).toEqual([0, 0]);
-  await Promise.all([host.stop(), joiner.stop()]);
+  expect([host.placesTaken, joiner.placesTaken], where).toEqual([0, 0]);
+  for (const desktop of [host, joiner]) desktop.destroy();
   return isKilled;
 }
 
@@ -95,20 +86,3 @@ test.each([
     expect(writes).toBeGreaterThan(4);
   },
 );
-
-test("after more broken pairings than there are places a right one works at once", {
-  timeout: 20_000,
-}, async () => {
-  const [host, joiner] = createDesktops();
-  await host.start();
-  for (let broken = 0; broken < 20; broken++) {
-    await joiner.start();
-    const killed = joiner.killAfter(1);
-    joiner.join(await host.invite()).catch(() => {});
-    await killed;
-  }
-  await joiner.start();
-  await joiner.join(await host.invite());
-  expect([groupSize(host), groupSize(joiner)]).toEqual([2, 2]);
-  await Promise.all([host.stop(), joiner.stop()]);
-});

@@ -1,45 +1,50 @@
 import { randomBytes } from "node:crypto";
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
 import type { TestDevice } from "@vantorel/testing/nativeCrypto";
-import { WebSocket } from "ws";
+import { WebSocket, WebSocketServer } from "ws";
 import { GroupSyncNode } from "../../../src/group/channel/groupSyncNode.js";
+import { activeMembers } from "../../../src/group/control/replica.js";
 import {
   createGroupControlReplica,
   createGroupDocumentReplica,
   type GroupSyncState,
+  materializeGroupDocumentReplica,
 } from "../../../src/group/index.js";
-import { createMeshState } from "../../../src/mesh/createMeshState.js";
-import type { GroupMeshJournal } from "../../../src/mesh/index.js";
-import { stopHosting, stopJoining } from "../../../src/mesh/pairing/closePairing.js";
-import { finishPending } from "../../../src/mesh/pairing/commitMerge.js";
-import { hostPairing } from "../../../src/mesh/pairing/hostPairing.js";
-import { joinPairing } from "../../../src/mesh/pairing/joinPairing.js";
-import type { PairingMesh } from "../../../src/mesh/pairing/negotiation.js";
-import { isCommittedIn } from "../../../src/mesh/pairing/pendingMerges.js";
-import {
-  forgetFormerAdmissions,
-  hostPendingMerges,
-  resumePending,
-} from "../../../src/mesh/pairing/resumePairing.js";
-import type { GroupPeerConnection } from "../../../src/v2/transport/peerConnection.js";
+import { createGroupMesh, type GroupMesh, type GroupMeshJournal } from "../../../src/mesh/index.js";
+import type { GroupJoinTarget } from "../../../src/mesh/pairing/joinPairing.js";
+import { parseGroupLanSession, parseGroupPairingLanInvitation } from "../../../src/v2/transport/groupLan.js";
 import { documentOf, emptyNote, standaloneState } from "../../group/support/computers.js";
 import { createMessageId } from "../../v2/support/device.js";
 import { memberOf } from "./records.js";
 
-/** Longer than a merge waits between two tries. */
-const TICK_MS = 16_000;
+const TICK_MS = 50;
+/** Longer than anything but a silent link waits for its next try. */
+const LATER_MS = 31_000;
+/** Nobody listens there. */
+const NOWHERE = "ws://127.0.0.1:9/";
+
+type Network = "cloud" | "lan";
 
 /** One life of the program, from its start until it is stopped or killed. */
 interface Run {
   readonly node: GroupSyncNode;
-  readonly mesh: PairingMesh;
-  readonly sockets: Set<WebSocket>;
+  readonly mesh: GroupMesh;
 }
 
-/** A desktop that pairs over a real relay, whose process can be killed right after anything that it has stored. */
+/**
+ * A whole desktop but for its windows. Its networks can be unplugged, and its process can be killed right after anything
+ * that it has stored.
+ */
 export class Desktop {
   readonly errors: string[] = [];
   readonly disk: { state: GroupSyncState; journal?: GroupMeshJournal };
-  readonly #id: string;
+  readonly id: string;
+  /** How often a mailbox was asked. */
+  requests = 0;
+  readonly #plugged = new Set<Network>(["cloud", "lan"]);
+  readonly #sockets = new Map<WebSocket, Network>();
+  #door: WebSocketServer | undefined;
   #run: Run | undefined;
   #clock = 0;
   #writesToLive = Number.POSITIVE_INFINITY;
@@ -49,14 +54,15 @@ export class Desktop {
     readonly index: number,
     readonly device: TestDevice,
     readonly relayUrl: string,
-    text: string,
+    /** On its live note. */
+    readonly text: string,
   ) {
-    this.#id = `desktop-number-${index}`;
-    const groupId = `local:${this.#id}`;
+    this.id = `desktop-number-${index}`;
+    const groupId = `local:${this.id}`;
     const member = {
       ...memberOf(standaloneState(index)),
-      deviceId: this.#id,
-      enrollmentId: `${this.#id}/1`,
+      deviceId: this.id,
+      enrollmentId: `${this.id}-1`,
       fingerprintBase64: device.fingerprintBase64,
     };
     const state: GroupSyncState = {
@@ -69,32 +75,59 @@ export class Desktop {
     this.disk = { state };
   }
 
+  /** From the next start on others reach it in the local network. */
+  async openDoor(): Promise<void> {
+    const door = new WebSocketServer({ port: 0, host: "127.0.0.1", perMessageDeflate: false });
+    await once(door, "listening");
+    door.on("connection", (socket, { headers }) => {
+      this.#hold(socket, "lan");
+      const offered = headers["sec-websocket-protocol"]?.split(",").map((name) => name.trim()) ?? [];
+      const [sessionId, invitationId] = [
+        parseGroupLanSession(offered),
+        parseGroupPairingLanInvitation(offered),
+      ];
+      const mesh = this.#plugged.has("lan") ? this.#run?.mesh : undefined;
+      const isTaken =
+        (sessionId && mesh?.acceptLanSocket(sessionId, socket)) ||
+        (invitationId && mesh?.acceptPairingLanSocket(invitationId, socket));
+      if (!isTaken) socket.close(4403, "Secure handshake failed");
+    });
+    this.#door = door;
+  }
+
   async start(): Promise<void> {
-    const sockets = new Set<WebSocket>();
     const onError = ({ message }: Error) => this.errors.push(message);
     const node = new GroupSyncNode({
       initialState: this.disk.state,
-      localDeviceId: this.#id,
+      localDeviceId: this.id,
       createId: createMessageId,
       persist: (state) =>
         this.#write(node, () => {
           this.disk.state = state;
         }),
-      onState() {},
+      onState: () => mesh.reconcileNodeChange(),
       onError,
     });
-    const state = createMeshState({
+    const isRunning = () => this.#run?.node === node;
+    const mesh = createGroupMesh({
       node,
       native: this.device.native,
-      localDeviceId: this.#id,
+      localDeviceId: this.id,
       roomCode: `12345${this.index}`,
       relayUrl: this.relayUrl,
-      createRawSocket(url, protocols = []) {
-        const socket = new WebSocket(url, protocols, { perMessageDeflate: false });
-        sockets.add(socket);
-        return socket;
+      lanUrls: this.#door && [`ws://127.0.0.1:${(this.#door.address() as AddressInfo).port}/sync/v2`],
+      createRawSocket: (url, protocols = []) => {
+        const network = new URL(url).host === new URL(this.relayUrl).host ? "cloud" : "lan";
+        const isReached = isRunning() && this.#plugged.has(network);
+        const options = { perMessageDeflate: false };
+        return this.#hold(new WebSocket(isReached ? url : NOWHERE, protocols, options), network);
       },
-      fetch: () => Promise.reject(new Error("Pairing asks no mailbox.")),
+      fetch: (url, request) => {
+        this.requests++;
+        return isRunning() && this.#plugged.has("cloud")
+          ? fetch(url, request)
+          : Promise.reject(new Error("There is no network."));
+      },
       randomBytes,
       createId: createMessageId,
       journal: this.disk.journal,
@@ -103,26 +136,23 @@ export class Desktop {
           this.disk.journal = journal;
         }),
       now: () => Date.now() + this.#clock,
+      tickMs: TICK_MS,
+      onManualPairingRequest: (request) => {
+        // Its user says yes to everybody, as soon as the question is on the screen.
+        if (request) setImmediate(() => mesh.decideManualPairing(request.attemptId, true));
+      },
       onError,
     });
-    const mesh: PairingMesh = Object.assign(state, {
-      calls: {
-        reconcile: () => resumePending(mesh),
-        redialMember() {},
-        requestPendingMergeState() {},
-        admitPairing(connection: GroupPeerConnection) {
-          connection.onClose(node.attach(connection));
-        },
-        createMergeDeliveries: () => [],
-        publishIntroductions: async () => {},
-        pollIntroductions() {},
-        acceptOwnDeliveriesIn: (journal: GroupMeshJournal) => journal,
-      },
-    });
-    this.#run = { node, mesh, sockets };
-    await forgetFormerAdmissions(mesh);
-    await hostPendingMerges(mesh);
-    resumePending(mesh);
+    this.#run = { node, mesh };
+    await mesh.start();
+  }
+
+  get node(): GroupSyncNode {
+    return this.#running.node;
+  }
+
+  get mesh(): GroupMesh {
+    return this.#running.mesh;
   }
 
   /** Resolves when this desktop has been killed right after its next writes, so many of them. */
@@ -133,39 +163,85 @@ export class Desktop {
     });
   }
 
-  async invite() {
-    return (await hostPairing(this.#running.mesh)).invitation;
+  async invite(): Promise<GroupJoinTarget> {
+    const { invitation } = await this.mesh.host();
+    return { invitation };
   }
 
-  join(invitation: Awaited<ReturnType<Desktop["invite"]>>): Promise<void> {
-    return joinPairing(this.#running.mesh, { invitation });
+  /** Unplugs a network, without a word to whoever is linked over it, or plugs it in again. */
+  plug(network: Network, isPlugged: boolean): void {
+    if (isPlugged) this.#plugged.add(network);
+    else this.#plugged.delete(network);
+    for (const [socket, of] of this.#sockets) if (!isPlugged && of === network) socket.terminate();
   }
 
-  /** Time goes by, and a linked member shows what it has. */
-  async tick(other: Desktop): Promise<void> {
-    const { mesh } = this.#running;
-    this.#clock += TICK_MS;
-    resumePending(mesh);
-    for (const merge of mesh.journal.pendingMerges)
-      if (merge.phase === "committed" && isCommittedIn(other.disk.state.control, merge))
-        await finishPending(mesh, merge.id);
+  /** Half a minute goes by. */
+  passTime(): void {
+    this.#clock += LATER_MS;
   }
 
-  /** Ends the process; what is stored stays. */
-  async stop(): Promise<void> {
-    const { mesh, node, sockets } = this.#running;
+  /** Writes on the live note. */
+  async type(text: string): Promise<void> {
+    const { document, history } = materializeGroupDocumentReplica(this.node.shared.document);
+    const live = { ...document.live, text, updatedAt: document.live.updatedAt + 1 };
+    const after = { ...document, live, active: live, version: document.version + 1 };
+    await this.node.updateDocument(document, after, history, []);
+  }
+
+  /** Whether a text is on any of its notes. */
+  shows(text: string): boolean {
+    return JSON.stringify(materializeGroupDocumentReplica(this.disk.state.document)).includes(text);
+  }
+
+  /** Whom it takes for the members of its group, by number. */
+  get members(): number[] {
+    return activeMembers(this.disk.state.control)
+      .map(({ deviceId }) => Number(deviceId.split("-").at(-1)))
+      .sort();
+  }
+
+  /** What its journal holds for pairings that aren't done. */
+  get placesTaken(): number {
+    const { pendingMerges = [], enrollments = [], outboundAdmissions = [] } = this.disk.journal ?? {};
+    return pendingMerges.length + enrollments.length + outboundAdmissions.length;
+  }
+
+  /** Closes the program as its user does. */
+  async close(): Promise<void> {
+    const { node, mesh } = this.#running;
+    await node.drain();
+    await mesh.close();
+    node.close();
+    this.#run = undefined;
+  }
+
+  /** Ends the process at once; what is stored stays. */
+  kill(): void {
+    const { mesh, node } = this.#running;
     this.#run = undefined;
     this.#writesToLive = Number.POSITIVE_INFINITY;
-    mesh.isClosed = true;
-    for (const socket of sockets) socket.terminate();
+    for (const socket of this.#sockets.keys()) socket.terminate();
+    // What a dead process was about to write never ends, and neither does this.
+    void mesh.close();
     node.close();
-    stopJoining(mesh);
-    await stopHosting(mesh);
+  }
+
+  /** Leaves nothing behind. */
+  destroy(): void {
+    if (this.#run) this.kill();
+    this.#door?.close();
   }
 
   get #running(): Run {
-    if (!this.#run) throw new Error(`${this.#id} doesn't run.`);
+    if (!this.#run) throw new Error(`${this.id} doesn't run.`);
     return this.#run;
+  }
+
+  #hold(socket: WebSocket, network: Network): WebSocket {
+    this.#sockets.set(socket, network);
+    socket.on("error", () => {});
+    socket.on("close", () => this.#sockets.delete(socket));
+    return socket;
   }
 
   async #write(writer: GroupSyncNode, put: () => void): Promise<void> {
@@ -175,7 +251,8 @@ export class Desktop {
     put();
     this.#writesToLive--;
     if (this.#writesToLive > 0) return;
-    void this.stop().then(() => this.#onKilled());
+    this.kill();
+    this.#onKilled();
     return death;
   }
 }

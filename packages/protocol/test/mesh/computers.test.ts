@@ -1,0 +1,159 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
+import { type CloudRelay, createCloudRelay } from "@vantorel/cloud-relay";
+import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { Desktop } from "./support/desktop.js";
+
+let cloud: CloudRelay;
+let devices: TestDevice[];
+const desktops: Desktop[] = [];
+
+beforeAll(async () => {
+  const many = { upgradesPerMinute: 100_000, requestsPerMinute: 100_000 };
+  cloud = await createCloudRelay({ port: 0, limits: many });
+  devices = await Promise.all(Array.from({ length: 6 }, () => startTestDevice()));
+});
+
+afterEach(() => {
+  for (const desktop of desktops.splice(0)) desktop.destroy();
+});
+
+afterAll(async () => {
+  for (const device of devices) device.close();
+  await cloud.close();
+});
+
+/** As many as are taken; each has written something already. */
+function createDesktops() {
+  const created = devices.map(
+    (device, index) => new Desktop(index + 1, device, cloud.url, `text of ${index + 1}`),
+  );
+  desktops.push(...created);
+  return created as [Desktop, Desktop, Desktop, Desktop, Desktop, Desktop];
+}
+
+/** Resolves when the condition holds; the test's own time limit ends the wait. */
+async function until(condition: () => unknown): Promise<void> {
+  while (!condition()) await wait(5);
+}
+
+const linksOf = ({ mesh }: Desktop) => mesh.transportSummary;
+
+const membersOf = (desktops: readonly Desktop[]) => desktops.map(({ members }) => members.join());
+
+/** Makes one group of these desktops. All of them must run. */
+async function unite([first, ...others]: readonly Desktop[]): Promise<void> {
+  for (const other of others) await other.mesh.join(await first!.invite());
+  await areLinked([first!, ...others]);
+}
+
+const areLinked = (desktops: readonly Desktop[]) =>
+  until(() =>
+    desktops.every((desktop) => linksOf(desktop).cloud + linksOf(desktop).lan === desktops.length - 1),
+  );
+
+test("two desktops pair by code through the cloud, move to the local network, and go back when that is lost", async () => {
+  const [one, other] = createDesktops();
+  await Promise.all([one.openDoor(), other.openDoor()]);
+  await Promise.all([one.start(), other.start()]);
+  const { pairingCode } = await one.mesh.host();
+  await other.mesh.join({ pairingCode });
+  await until(() =>
+    [one, other].every((desktop) => isDeepStrictEqual(linksOf(desktop), { lan: 1, cloud: 0 })),
+  );
+
+  one.plug("lan", false);
+  await until(() =>
+    [one, other].every((desktop) => isDeepStrictEqual(linksOf(desktop), { lan: 0, cloud: 1 })),
+  );
+  await one.type("over the cloud");
+  await until(() => other.shows("over the cloud"));
+  expect([one.errors, other.errors]).toEqual([[], []]);
+});
+
+test("five desktops become one group with a link between any two; a sixth is told why it can't come", async () => {
+  const all = createDesktops();
+  await Promise.all(all.map((desktop) => desktop.start()));
+  const [first, second, third, fourth, fifth, sixth] = all;
+  await second.mesh.join(await first.invite());
+  await fourth.mesh.join(await third.invite());
+  await fourth.mesh.join(await second.invite());
+  await fifth.mesh.join(await third.invite());
+  const group = [first, second, third, fourth, fifth];
+  await areLinked(group);
+  expect(membersOf(group)).toEqual(Array(5).fill("1,2,3,4,5"));
+  for (const { text } of group) await until(() => group.every((desktop) => desktop.shows(text)));
+
+  await expect(sixth.mesh.join(await first.invite())).rejects.toThrow(
+    "the combined group has 6 devices, but the verified device limit is 5.",
+  );
+  expect([sixth.members, sixth.placesTaken, first.placesTaken]).toEqual([[6], 0, 0]);
+  await first.type("goes on");
+  await until(() => group.every((desktop) => desktop.shows("goes on")));
+});
+
+test("a desktop that was away finds its group in its mailbox when only newcomers are there", async () => {
+  const [first, second, away, newcomer, last] = createDesktops();
+  await Promise.all([first, second, away, newcomer, last].map((desktop) => desktop.start()));
+  await unite([first, second, away]);
+  await away.close();
+  await newcomer.mesh.join(await first.invite());
+  await last.mesh.join(await newcomer.invite());
+  await areLinked([first, second, newcomer, last]);
+  await last.type("written meanwhile");
+  await until(() => newcomer.shows("written meanwhile"));
+  await Promise.all([first.close(), second.close()]);
+
+  await away.start();
+  await areLinked([away, newcomer, last]);
+  expect(away.members).toEqual([1, 2, 3, 4, 5]);
+  await until(() => away.shows("written meanwhile"));
+});
+
+test("two desktops without internet pair in the local network", async () => {
+  const [one, other] = createDesktops();
+  await Promise.all([one.openDoor(), other.openDoor()]);
+  for (const desktop of [one, other]) desktop.plug("cloud", false);
+  await Promise.all([one.start(), other.start()]);
+  await other.mesh.join(await one.invite());
+  await until(() =>
+    [one, other].every((desktop) => isDeepStrictEqual(linksOf(desktop), { lan: 1, cloud: 0 })),
+  );
+  await one.type("at home");
+  await until(() => other.shows("at home"));
+});
+
+test.each(["linked", "away"])(
+  "a removed desktop that is %s learns it and keeps its own pins",
+  async (place) => {
+    const [first, second, removed] = createDesktops();
+    await Promise.all([first, second, removed].map((desktop) => desktop.start()));
+    await unite([first, second, removed]);
+    if (place === "away") await removed.close();
+    await first.node.remove(removed.id);
+    await first.node.rename(second.id, "Another name");
+    await until(() => second.members.length === 2);
+    if (place === "away") {
+      await until(() => first.disk.journal?.controlOutbox?.length === 0);
+      await Promise.all([first.close(), second.close()]);
+      await removed.start();
+    }
+    await until(() => !removed.members.includes(3));
+    expect(removed.shows(removed.text)).toBe(true);
+  },
+);
+
+test("after a hundred broken pairings a right one works at once", async () => {
+  const [host, joiner] = createDesktops();
+  await host.start();
+  for (let broken = 0; broken < 100; broken++) {
+    await joiner.start();
+    const killed = joiner.killAfter(1);
+    joiner.mesh.join(await host.invite()).catch(() => {});
+    await killed;
+  }
+  await joiner.start();
+  await joiner.mesh.join(await host.invite());
+  expect(membersOf([host, joiner])).toEqual(["1,2", "1,2"]);
+});

@@ -18,7 +18,9 @@ async function measureMirror(pins: number): Promise<number> {
   const desktop = new Desktop(0, new Network());
   await desktop.start();
   await desktop.edit((document) => ({ ...document, pins: savePins(document.live, pins) }));
-  const { bridge, room } = desktop;
+  const { bridge, room, window } = desktop;
+  // What windows do with it is their own affair.
+  window.send = () => {};
   // While a change of the room is under way, nothing but the call below mirrors the group.
   const finish = bridge.beginLegacyMutation(room);
   const write = (change: (document: LiveDocument) => LiveDocument) =>

@@ -19,7 +19,7 @@ export function mirrorGroup(bridge: BridgeState): void {
   callbacks.onView({ ...view, ...(joined ?? readRoomContent(room)) });
   bridge.shown = shown;
   // The base follows the room, never the other way round: what is joined to an older base once more isn't there twice.
-  if (joined) void (hasSameContent(joined, view) ? kept.forget() : kept.keep(view));
+  if (joined && joined !== view) void (hasSameContent(joined, view) ? kept.forget() : kept.keep(view));
   if (isChanged) callbacks.onPeers();
 }
 

@@ -61,11 +61,15 @@ export function followTexts(
   after: LiveDocument,
   known: ReadonlyMap<string, readonly TextRun[]> = new Map(),
 ): TextHistory {
-  const notes = new Map([before.live, ...before.pins].map((note) => [note.id, note]));
+  const former = [before.live, ...before.pins];
+  let formerById: Map<string, NuvrelNote> | undefined;
   const { version } = after;
   const added: TextStep[] = [];
-  for (const note of [after.live, ...after.pins]) {
-    const previous = notes.get(note.id);
+  for (const [index, note] of [after.live, ...after.pins].entries()) {
+    if (former[index] === note) continue;
+    // Of thousands of pins, mostly one has changed, and it's in its place.
+    if (former[index]?.id !== note.id) formerById ??= new Map(former.map((known) => [known.id, known]));
+    const previous = former[index]?.id === note.id ? former[index] : formerById!.get(note.id);
     if (previous === note || (previous ? hasSameText(previous, note) : note.text === "")) continue;
     const compared = () =>
       previous && note.text !== ""

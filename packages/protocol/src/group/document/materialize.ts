@@ -53,17 +53,24 @@ export function noteVariants(id: string, note: ReplicatedNote): NuvrelNote[] {
   }));
 }
 
-const shownNotes = new WeakMap<ReplicatedNote, NuvrelNote>();
+/** A note as it is shown, and whether somebody has saved it. */
+interface ShownNote {
+  readonly note: NuvrelNote;
+  readonly isSaved: boolean;
+}
+
+const shownNotes = new WeakMap<ReplicatedNote, ShownNote>();
 
 /** The text that is shown. States never alter a note, so that most of them needn't be worked out again. */
-function showNote(id: string, note: ReplicatedNote): NuvrelNote {
+function showNote(id: string, note: ReplicatedNote): ShownNote {
   const known = shownNotes.get(note);
-  if (known?.id === id) return known;
-  const shown = noteVariants(id, note).at(-1)!;
+  if (known?.note.id === id) return known;
+  const shown = { note: noteVariants(id, note).at(-1)!, isSaved: isPinned(note) };
   if (!Object.isFrozen(note)) return shown;
-  Object.freeze(shown.attachments);
-  Object.freeze(shown.drawings);
-  shownNotes.set(note, Object.freeze(shown));
+  Object.freeze(shown.note.attachments);
+  Object.freeze(shown.note.drawings);
+  Object.freeze(shown.note);
+  shownNotes.set(note, shown);
   return shown;
 }
 
@@ -157,12 +164,10 @@ export function readView(state: GroupDocumentReplicaState): GroupDocumentView {
 
   let live = emptyLiveNote(liveId);
   const pins: NuvrelNote[] = [];
-  for (const [id, note] of Object.entries(notes)) {
-    const isSaved = isPinned(note);
-    if (id !== liveId && !isSaved && !formerLive.has(id)) continue;
-    const shown = showNote(id, note);
-    if (id === liveId) live = shown;
-    else if (isSaved || hasNuvrelNoteContent(shown)) pins.push(shown);
+  for (const id of Object.keys(notes)) {
+    const { note, isSaved } = showNote(id, notes[id]!);
+    if (id === liveId) live = note;
+    else if (isSaved || (formerLive.has(id) && hasNuvrelNoteContent(note))) pins.push(note);
   }
   pins.sort((left, right) => left.createdAt - right.createdAt || compareStableIdentifiers(left.id, right.id));
 

@@ -1,5 +1,6 @@
 import {
   applyPinTombstones,
+  archiveHomelessNotes,
   deepEqualSameKeys,
   isValidLiveDocument,
   joinDrawings,
@@ -58,8 +59,10 @@ export function joinRoomContent(
 ): RoomContent | null {
   const deletedPinIds = new Set([...group.deletedPinIds, ...room.deletedPinIds]);
   const current = applyPinTombstones(group.document, deletedPinIds);
+  const homeless: NuvrelNote[] = [];
+  const joins: NoteJoins = { ...JOINS, keepElsewhere: (note) => void homeless.push(note) };
   const joined = base
-    ? reconcileStaleDocument(current, room.document, base.document, JOINS)
+    ? reconcileStaleDocument(current, room.document, base.document, joins)
     : reconcileUnknownStaleDocument(current, room.document, deletedPinIds, group.history);
   const document: LiveDocument = {
     ...applyPinTombstones(joined, deletedPinIds),
@@ -74,7 +77,11 @@ export function joinRoomContent(
     group.history.filter(({ id }) => !known.has(id) || kept.has(id)),
     room.history.filter(({ id }) => !known.has(id)),
   );
-  return { document, history, deletedPinIds: [...deletedPinIds] };
+  return {
+    document,
+    history: [...archiveHomelessNotes(history, homeless)],
+    deletedPinIds: [...deletedPinIds],
+  };
 }
 
 /** Finds notes and history entries under the ids that they have in the group by now. */

@@ -1,13 +1,13 @@
 import {
   type AutoDeletedNote,
   addsContent,
-  createDerivedId,
+  createContentEntryId,
   createManualDeleteHistoryEntry,
+  detachHomelessNote,
   type LiveDocument,
   mergeAutoDeletedNotes,
   type NuvrelNote,
   type RoomDocumentState,
-  sha256HexOfText,
 } from "@vantorel/protocol";
 
 /** What one submission makes of the room's document. */
@@ -45,17 +45,14 @@ export function archiveUnseenContent(
     .map((note) => ({ note, seen: findCopies(note, bases) }));
 
   // Their own notes live on.
-  const apart = homeless.map((note) => ({
-    note: { ...note, id: createDerivedId("conflict:", note.id, 0) },
-    seen: [],
-  }));
+  const apart = homeless.map((note) => ({ note: detachHomelessNote(note), seen: [] }));
 
   let history = room.autoDeletedNotes;
   for (const { note, seen } of [...ours, ...theirs, ...apart]) {
     const entries = history.filter((entry) => entry.note.id === note.id);
     const known = [...seen, ...findCopies(note, [next]), ...entries.map((entry) => entry.note)];
     if (!addsContent(note, known)) continue;
-    const id = createEntryId(note);
+    const id = createContentEntryId(note);
     if (room.consumedHistoryIds.has(id)) continue;
     // Without a base it may be a copy that is merely old. Then it mustn't push newer entries out.
     const time = hasBase ? now : Math.min(now, note.updatedAt);
@@ -80,12 +77,6 @@ const findCopies = ({ id }: NuvrelNote, documents: readonly LiveDocument[]): Nuv
 export function withOwnEntryId(history: readonly AutoDeletedNote[], entry: AutoDeletedNote): AutoDeletedNote {
   const known = history.find(({ id }) => id === entry.id);
   return known && addsContent(entry.note, [known.note])
-    ? { ...entry, id: createEntryId({ ...entry.note, id: entry.id }) }
+    ? { ...entry, id: createContentEntryId({ ...entry.note, id: entry.id }) }
     : entry;
-}
-
-/** Follows from the content: what has left the history doesn't come back when a client repeats itself. */
-function createEntryId({ id, text, attachments, drawings }: NuvrelNote): string {
-  const hash = sha256HexOfText(JSON.stringify([text, attachments, drawings]));
-  return createDerivedId("manual-delete:", id, Number.parseInt(hash.slice(0, 13), 16));
 }

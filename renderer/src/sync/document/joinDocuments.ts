@@ -15,6 +15,9 @@ const joins: NoteJoins = {
   joinTexts: (notes) => joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null,
 };
 
+/** Gets what lost against another version and has no place on a full board. */
+export type KeepElsewhere = NonNullable<NoteJoins["keepElsewhere"]>;
+
 /**
  * One document with all that two of them made of the one they started from, joined as the relay does it. `base` must
  * be older than both: what it has and a side lacks counts as deleted by that side.
@@ -23,7 +26,11 @@ export function joinDocuments(
   base: LiveDocument,
   current: LiveDocument,
   incoming: LiveDocument,
+  keepElsewhere?: KeepElsewhere,
 ): LiveDocument {
-  const joined = reconcileStaleDocument(current, incoming, base, joins);
+  const joined = reconcileStaleDocument(current, incoming, base, {
+    ...joins,
+    ...(keepElsewhere && { keepElsewhere }),
+  });
   return { ...joined, version: Math.max(current.version, incoming.version) };
 }

@@ -7,7 +7,7 @@ import {
 import type { DocumentJournal, PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
 import { adoptDocument, type DocumentState } from "./documentState.js";
-import { joinDocuments } from "./joinDocuments.js";
+import { joinDocuments, type KeepElsewhere } from "./joinDocuments.js";
 import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
 
 /**
@@ -46,6 +46,7 @@ export function takeOverBoard(
   state: DocumentState,
   journal: DocumentJournal | null,
   hasRelay: boolean,
+  keepElsewhere: KeepElsewhere,
 ): DocumentState {
   if (journal?.state !== "pending" || journal.acceptedByPrimary)
     return state.accepted?.document ? { ...state, accepted: { ...state.accepted, document: null } } : state;
@@ -59,7 +60,7 @@ export function takeOverBoard(
   // tell which of this window's words are among it, once some were sent.
   if (isAhead(change, state) && state.outbox && (hasRelay || state.isSent)) return state;
   const deletedPinIds = unionTombstones(state.deletedPinIds, journal.deletedPinIds);
-  const { current, joined } = joinBoardChange(state, change, deletedPinIds);
+  const { current, joined } = joinBoardChange(state, change, deletedPinIds, keepElsewhere);
   // By its version the relay knows what has been sent of a document that goes on.
   const versioned = { ...joined, version: current.version };
   const document = preserveLocalActiveNavigation(
@@ -90,6 +91,7 @@ export function joinBoardChange(
   main: MainDocument,
   change: PendingOutbox,
   deletedPinIds: readonly string[],
+  keepElsewhere: KeepElsewhere,
 ): { current: LiveDocument; joined: LiveDocument } {
   const { document, outbox } = main;
   const isBehind = isAhead(change, main);
@@ -97,7 +99,7 @@ export function joinBoardChange(
   // Against the newer of two bases, what the other window never had would look deleted.
   const ancestor = isBehind && outbox ? outbox.baseDocument : change.baseDocument;
   const joined = ancestor
-    ? joinDocuments(ancestor, current, change.document)
+    ? joinDocuments(ancestor, current, change.document, keepElsewhere)
     : reconcileUnknownStaleDocument(current, change.document, new Set(deletedPinIds));
   return { current, joined };
 }

@@ -1,10 +1,12 @@
 import {
   type AutoDeletedNote,
+  archiveHomelessNotes,
   deepEqual,
   isSixDigits,
   isValidAutoDeletedNoteForSync,
   isValidLiveDocument,
   type LiveDocument,
+  type NuvrelNote,
   preserveLocalActiveNavigation,
 } from "@vantorel/protocol";
 import { readRoomClientJournal } from "../../storage/loadDocumentJournal.js";
@@ -68,9 +70,11 @@ function consolidate(storage: WindowStorage, request: ConsolidationRequest): Con
 
   const outbox = main?.state === "pending" ? main.outbox : null;
   const own = outbox?.document ?? currentDocument;
+  const homeless: NuvrelNote[] = [];
   const joined =
     board?.state === "pending"
-      ? joinBoardChange({ document: own, outbox }, board.outbox, deletedPinIds).joined
+      ? joinBoardChange({ document: own, outbox }, board.outbox, deletedPinIds, (note) => homeless.push(note))
+          .joined
       : own;
   const document = preserveLocalActiveNavigation(own, joined);
   if (!isValidLiveDocument(document)) return null;
@@ -78,7 +82,7 @@ function consolidate(storage: WindowStorage, request: ConsolidationRequest): Con
   const noteIds = [document.live, ...document.pins].map(({ id }) => id);
   const usedUp = pendingHistoryCommandIds(storage, code, noteIds);
   const isLeft = ({ id }: AutoDeletedNote) => !usedUp.has(id);
-  const archives = readHistoryArchiveOutbox(storage, code).filter(isLeft);
+  const archives = archiveHomelessNotes(readHistoryArchiveOutbox(storage, code).filter(isLeft), homeless);
   const { entries } = mergeHistoryEntries(request.currentHistory.filter(isLeft), archives);
   return {
     document,

@@ -1,5 +1,6 @@
 import {
   type AutoDeletedNote,
+  archiveHomelessNotes,
   type ClientMessage,
   createId,
   dropOldest,
@@ -54,6 +55,10 @@ export function listHistory(state: HistoryState, { live, pins }: LiveDocument): 
 
 export const archiveEntries = (state: HistoryState, entries: readonly AutoDeletedNote[]): HistoryState =>
   changeOwn(state, { archives: mergeAutoDeletedNotes(state.own.archives, entries) });
+
+/** Keeps versions of notes that a full board has no place for. */
+export const archiveHomeless = (state: HistoryState, notes: readonly NuvrelNote[]): HistoryState =>
+  changeOwn(state, { archives: archiveHomelessNotes(state.own.archives, notes) });
 
 export const deleteEntry = (state: HistoryState, historyId: string): HistoryState =>
   changeOwn(state, {

@@ -74,6 +74,16 @@ export function changeHistory(context: SessionContext, next: HistoryState): bool
   return true;
 }
 
+/** Takes entries that nobody else has, and tells the relay. False: they could not be stored, and nothing has changed. */
+export function archive(context: SessionContext, next: HistoryState): boolean {
+  const known = new Set(context.history.own.archives);
+  if (!changeHistory(context, next)) return false;
+  if (context.documents.isReady)
+    for (const entry of next.own.archives)
+      if (!known.has(entry)) send(context, { type: "history:archive", entry });
+  return true;
+}
+
 function showHistory(context: SessionContext): void {
   const entries = listHistory(context.history, context.documents.document);
   const shown = context.view.autoDeletedNotes;

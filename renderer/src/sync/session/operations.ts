@@ -6,9 +6,9 @@ import {
   type TextSelection,
 } from "@vantorel/protocol";
 import { clearDueNote, editDocument } from "../document/editDocument.js";
-import { joinDocuments } from "../document/joinDocuments.js";
-import { archiveEntries, deleteEntry, restoreEntry } from "../history/historyState.js";
-import { changeDocuments, changeHistory } from "./changes.js";
+import { joinDocuments, type KeepElsewhere } from "../document/joinDocuments.js";
+import { archiveEntries, archiveHomeless, deleteEntry, restoreEntry } from "../history/historyState.js";
+import { archive, changeDocuments, changeHistory } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
 
 const BEYOND_LIMITS = "This change is too large for Vantorel. It was not applied.";
@@ -20,18 +20,29 @@ export function setDocument(
 ): LiveDocument {
   const { documents, view, environment } = context;
   const { document } = documents;
+  const homeless: NuvrelNote[] = [];
   const changed =
-    typeof next === "function" ? next(document) : applyShownChange(view.document, document, next);
+    typeof next === "function"
+      ? next(document)
+      : applyShownChange(view.document, document, next, (note) => homeless.push(note));
   const state = editDocument(documents, changed, environment.clock.now());
   if (!state) context.show({ error: BEYOND_LIMITS });
-  else if (state !== documents) changeDocuments(context, state);
+  else if (state !== documents) {
+    if (homeless.length > 0) archive(context, archiveHomeless(context.history, homeless));
+    changeDocuments(context, state);
+  }
   return context.documents.document;
 }
 
 /** While others' strokes are played back, the screens show less than there is. */
-function applyShownChange(shown: LiveDocument, current: LiveDocument, next: LiveDocument): LiveDocument {
+function applyShownChange(
+  shown: LiveDocument,
+  current: LiveDocument,
+  next: LiveDocument,
+  keepElsewhere: KeepElsewhere,
+): LiveDocument {
   if (next === shown) return current;
-  return shown === current ? next : joinDocuments(shown, current, next);
+  return shown === current ? next : joinDocuments(shown, current, next, keepElsewhere);
 }
 
 export function setEditing(

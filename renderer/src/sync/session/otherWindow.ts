@@ -1,4 +1,4 @@
-import { isSixDigits } from "@vantorel/protocol";
+import { isSixDigits, type NuvrelNote } from "@vantorel/protocol";
 import { readImportedBoardJournal } from "../../relocation/sandboxImport.js";
 import type { DocumentJournal, PendingJournal } from "../../storage/documentJournal.js";
 import { readJournalAnnouncement } from "../../storage/journalAnnouncement.js";
@@ -15,8 +15,8 @@ import { readStorageKey } from "../../storage/windowStorage.js";
 import { repeat } from "../connection/clock.js";
 import { followPrimary, takeOverBoard } from "../document/otherWindow.js";
 import { readHistoryCommands } from "../history/historyCommands.js";
-import { followOtherCommands, listHistoryMessages } from "../history/historyState.js";
-import { changeDocuments, changeHistory, ownerOf } from "./changes.js";
+import { archiveHomeless, followOtherCommands, listHistoryMessages } from "../history/historyState.js";
+import { archive, changeDocuments, changeHistory, ownerOf } from "./changes.js";
 import { type BoardHeir, createBoardHeir } from "./closedBoard.js";
 import { type SessionContext, send } from "./context.js";
 import { announceJournal, ownJournalKey } from "./journal.js";
@@ -109,8 +109,11 @@ function createBoardFollower(context: SessionContext, heir: BoardHeir): (text: s
       context.documents.isReady ||
       (context.options.enabled !== false && now - seenAt < RELAY_RETURNS_WITHIN_MS);
     // What can't be taken over now can be later.
-    const next = takeOverBoard(context.documents, journal, hasRelay);
-    if (next !== context.documents) changeDocuments(context, next);
+    const homeless: NuvrelNote[] = [];
+    const next = takeOverBoard(context.documents, journal, hasRelay, (note) => homeless.push(note));
+    const isKept = () =>
+      homeless.length === 0 || archive(context, archiveHomeless(context.history, homeless));
+    if (next !== context.documents && isKept()) changeDocuments(context, next);
     heir.look(now - seenAt >= ANSWERED_WITHIN_MS && hasLeftSomething(context, journal) ? journal : null);
   };
 }

@@ -4,7 +4,7 @@ import { awaitPrimary } from "../document/otherWindow.js";
 import { dropRefused, giveUpDocument } from "../document/receiveDocument.js";
 import { submitDocument } from "../document/submitDocument.js";
 import { archiveEntries } from "../history/historyState.js";
-import { changeDocuments, changeHistory, submitDocuments } from "./changes.js";
+import { archive, changeDocuments, submitDocuments } from "./changes.js";
 import type { SessionContext } from "./context.js";
 import { leaveGroup } from "./moving.js";
 
@@ -39,7 +39,7 @@ function treatRefusal(context: SessionContext, last: InFlightUpdate): void {
 /** No relay will ever take this document. What was written in it goes to the history. */
 function giveUp(context: SessionContext): void {
   const given = giveUpDocument(context.documents, context.environment.clock.now());
-  if (given && changeHistory(context, archiveEntries(context.history, given.entries)))
+  if (given && archive(context, archiveEntries(context.history, given.entries)))
     changeDocuments(context, given.state);
 }
 

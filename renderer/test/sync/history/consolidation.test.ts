@@ -21,11 +21,11 @@ let storage: MemoryStorage;
 beforeEach(() => {
   storage = new MemoryStorage();
 });
-const store = (clientId: string, document: LiveDocument, deletedPinIds: string[] = []) =>
+const store = (clientId: string, document: LiveDocument, deletedPinIds: string[] = [], baseDocument = base) =>
   writeDocumentJournal(storage, documentJournalKey(CODE, clientId), {
     schemaVersion: 1,
     state: "pending",
-    outbox: { baseDocument: base, document },
+    outbox: { baseDocument, document },
     deletedPinIds,
     revision: 5,
   });
@@ -96,4 +96,15 @@ test("of two entries with one id the newer stays, at the place of the first; ten
   expect(mergeHistoryEntries(many, []).entries.map(({ deletedAt }) => deletedAt)).toEqual([
     11, 10, 9, 8, 7, 6, 5, 4, 3, 2,
   ]);
+});
+
+test("what a full board has no place for goes into the history", () => {
+  const pins = Array.from({ length: 2000 }, (_, index) => note(`p${index}`, "Milk"));
+  const write = (text: string, updatedAt: number) => documentOf(note("live", text, { updatedAt }), pins);
+  const baseDocument = write("one two three", 1);
+  store("main", write("one deux three", 9), [], baseDocument);
+  store("board", write("one zwei three", 8), [], baseDocument);
+  const { document, pendingHistoryArchives } = consolidate()!;
+  expect(document.live.text).toBe("one deux three");
+  expect(pendingHistoryArchives.map((entry) => entry.note.text)).toEqual(["one zwei three"]);
 });

@@ -1,5 +1,7 @@
 import { createManualDeleteHistoryEntry, type LiveDocument } from "@vantorel/protocol";
 import { beforeEach, expect, test, vi } from "vitest";
+import { writeDocumentJournal } from "../../../src/storage/journalRecord.js";
+import { documentJournalKey, PIN_BOARD_CLIENT_ID_KEY } from "../../../src/storage/storageKeys.js";
 import { openDocument } from "../../../src/sync/document/documentState.js";
 import { giveUpDocument, receiveSnapshot } from "../../../src/sync/document/receiveDocument.js";
 import { documentOf, note, stroke } from "../../support/notes.js";
@@ -336,4 +338,24 @@ test("the live note begins in the plain colour, and a phone in the group means t
   await window.connect({ document: documentOf(live), group: { ...group, members } });
   expect(window.state.document.live.color).toBeNull();
   expect(onPairingCommitted).toHaveBeenCalledOnce();
+});
+
+test("what the board wrote and a full document has no place for goes into the history", async () => {
+  const pins = Array.from({ length: 2000 }, (_, index) => note(`p${index}`, "Milk"));
+  const baseDocument = documentOf(note("live", "one two three"), pins, { version: 5 });
+  await window.connect({ document: baseDocument });
+  window.write("one deux three");
+  const boardId = window.storage.getItem(PIN_BOARD_CLIENT_ID_KEY)!;
+  writeDocumentJournal(window.storage, documentJournalKey(window.state.code, boardId), {
+    schemaVersion: 1,
+    state: "pending",
+    outbox: { baseDocument, document: documentOf(note("live", "one zwei three"), pins, { version: 5 }) },
+    deletedPinIds: [],
+    revision: 1,
+    awaitsPrimary: true,
+  });
+  window.clock.advance(200);
+  expect(window.state.document.live.text).toBe("one deux three");
+  expect(window.state.autoDeletedNotes.map((entry) => entry.note.text)).toEqual(["one zwei three"]);
+  expect(window.take("history:archive")).toHaveLength(1);
 });

@@ -93,7 +93,7 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
     settleStandalone: () => settleStandalone(bridge),
     beginLegacyMutation: (room) => beginRoomChange(bridge, room),
     mirror: () => mirrorGroup(bridge),
-    findNoteId: (id) => bridge.runtime.read().ids.noteId(id),
+    findNoteId: (id) => bridge.shown.ids.noteId(id),
     publishPresence: (presence) => bridge.runtime.presence.publish(presence),
     bootstrapFor(deviceId) {
       const { mesh, node, read } = bridge.runtime;

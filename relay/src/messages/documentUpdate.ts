@@ -1,4 +1,5 @@
 import { dropOldest, type RelayMessage } from "@vantorel/protocol";
+import { followNoteIds } from "../group/followNoteIds.js";
 import { reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import type { Submission } from "../merging/submissions.js";
 import { broadcast } from "../rooms/broadcast.js";
@@ -16,8 +17,8 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
   const { relay, room, clientId } = request;
   const sender = room.clients.get(clientId);
   if (!sender) throw new Error("The sender has left the room.");
-  const last = findLastSubmission(room, sender, message);
-  const update = reduceDocumentUpdate(room, message, last, relay.options.now());
+  const input = followNoteIds(room, message, findLastSubmission(room, sender, message));
+  const update = reduceDocumentUpdate(input.room, input.message, input.last, relay.options.now());
   if ("refusal" in update) return answerError(request, update.refusal);
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;

@@ -80,7 +80,7 @@ export interface GroupSyncBridge {
    */
   beginLegacyMutation(room: GroupRoom): () => Promise<void>;
   mirror(): void;
-  /** The id that a note has in the group by now: when groups join or part, notes get others. */
+  /** The id by which the room shows a note now: when groups join or part, notes get others. */
   findNoteId(id: string): string;
   publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;
   /** Null for a device that is no member. */

@@ -1,6 +1,8 @@
 import { cpSync } from "node:fs";
 import { join } from "node:path";
 import { createRelayServer, type RelayServerHandle } from "@vantorel/relay";
+import type { RelayServerOptions } from "@vantorel/relay/options";
+import type { RelayServices } from "@vantorel/relay/services/relayServices";
 import type { CreateSecureGateway, SecureGatewayHost } from "@vantorel/relay/services/secureGateway";
 import { temporaryFolder } from "@vantorel/testing";
 import { Link } from "./link.js";
@@ -13,10 +15,18 @@ export class RelayHost {
   links: Link[] = [];
   isDown = false;
 
-  private constructor(readonly now: () => number) {}
+  private constructor(
+    readonly now: () => number,
+    readonly more: RelayServerOptions,
+    readonly services: Partial<RelayServices>,
+  ) {}
 
-  static async open(now: () => number): Promise<RelayHost> {
-    const host = new RelayHost(now);
+  static async open(
+    now: () => number,
+    more: RelayServerOptions = {},
+    services: Partial<RelayServices> = {},
+  ): Promise<RelayHost> {
+    const host = new RelayHost(now, more, services);
     host.#folder = await temporaryFolder();
     await host.#start();
     return host;
@@ -41,8 +51,9 @@ export class RelayHost {
       assetDirectory: join(this.#folder.path, "assets"),
       now: this.now,
       secureTransport: {} as never,
+      ...this.more,
     };
-    this.#relay = await createRelayServer(0, options, { createSecureGateway });
+    this.#relay = await createRelayServer(0, options, { ...this.services, createSecureGateway });
   }
 
   connect(): Link {

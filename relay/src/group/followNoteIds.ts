@@ -1,0 +1,76 @@
+import type { DocumentUpdateMessage, LiveDocument } from "@vantorel/protocol";
+import type { MergingRoom } from "../merging/findBase.js";
+import { type NoteRenames, renameNotes } from "../merging/reusedNoteIds.js";
+import type { Submission } from "../merging/submissions.js";
+import type { RelayRoom } from "../rooms/room.js";
+
+/** A submission, and what it will be merged with. */
+interface MergingInput {
+  room: MergingRoom;
+  message: DocumentUpdateMessage;
+  last?: Submission;
+}
+
+/**
+ * When groups join or part, notes get other ids. A client that was writing at that moment goes on under the former ones
+ * until it has an answer, and what the room remembers of it has them too. Here all get the present ids, or the same words
+ * would be there in several notes.
+ */
+export function followNoteIds(
+  room: RelayRoom,
+  message: DocumentUpdateMessage,
+  last: Submission | undefined,
+): MergingInput {
+  const renames = findRenames(room, message, last);
+  if (renames.size === 0) return { room, message, last };
+  const { document, baseDocument, deletedPinIds } = message;
+  const present = (id: string) => renames.get(id) ?? id;
+  const startedFrom = room.documentHistory.get(document.version);
+  return {
+    room: {
+      ...room,
+      documentHistory: new Map(startedFrom && [[document.version, renameNotes(startedFrom, renames)]]),
+      protectedRestoredPins: renameKeys(room.protectedRestoredPins, present),
+    },
+    message: {
+      ...message,
+      document: renameNotes(document, renames),
+      ...(baseDocument && { baseDocument: renameNotes(baseDocument, renames) }),
+      ...(deletedPinIds && { deletedPinIds: deletedPinIds.map(present) }),
+    },
+    last: last && {
+      ...last,
+      document: renameNotes(last.document, renames),
+      origins: renameKeys(last.origins, present),
+      written: renameKeys(last.written, present),
+      renames: last.renames && new Map([...last.renames].map(([from, to]) => [from, present(to)])),
+    },
+  };
+}
+
+const renameKeys = <Value>(map: ReadonlyMap<string, Value>, present: (id: string) => string) =>
+  new Map([...map].map(([id, value]) => [present(id), value]));
+
+function findRenames(
+  { document: current, documentHistory, deletedPinIds, protectedRestoredPins, meshBridge }: RelayRoom,
+  { document, baseDocument, deletedPinIds: deleted = [] }: DocumentUpdateMessage,
+  last: Submission | undefined,
+): NoteRenames {
+  const renames = new Map<string, string>();
+  if (!meshBridge) return renames;
+  const look = (id: string) => {
+    const present = meshBridge.findNoteId(id);
+    if (present !== id) renames.set(id, present);
+  };
+  const lookIn = ({ live, pins }: LiveDocument) => {
+    if (live.id !== current.live.id) look(live.id);
+    // Of thousands of pins, nearly all are where the room has them.
+    for (const [index, { id }] of pins.entries()) if (id !== current.pins[index]?.id) look(id);
+  };
+  for (const known of [document, baseDocument, last?.document, documentHistory.get(document.version)])
+    if (known) lookIn(known);
+  for (const id of deleted) if (!deletedPinIds.has(id)) look(id);
+  for (const id of protectedRestoredPins.keys()) look(id);
+  for (const id of last?.renames?.values() ?? []) look(id);
+  return renames;
+}

@@ -18,3 +18,20 @@ test("two people who type at once in one note have every letter of both, in one 
   expect(one.text).toBe(two.text);
   expect([...one.text].sort().join("")).toBe([..."Milkabcdevwxyz"].sort().join(""));
 });
+
+test("two people who begin the empty live note at once have both beginnings", async () => {
+  const [one, two] = createDesktops(2) as [Desktop, Desktop];
+  one.connect(two);
+  await one.delete("live");
+  await settle();
+  const { room, node } = one;
+  const observed = node.observe();
+  await two.typeLive(() => "bread");
+  await settle();
+  const live = { ...room.document.live, text: "Milk " };
+  const after = { ...room.document, live, active: live };
+  await node.updateDocument(room.document, after, room.history, room.deletedPinIds, observed);
+  await settle(10);
+  expect([...one.text].sort().join("")).toBe([..."Milk bread"].sort().join(""));
+  expect(two.text).toBe(one.text);
+});

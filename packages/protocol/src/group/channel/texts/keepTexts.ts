@@ -81,10 +81,9 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     if (note.content === earlier) continue;
     const own = note.content.find((version) => version.actor === actor && version.counter === counter);
     if (!own || own.letters) continue;
-    const observed = entryOf(edit.observed.notes, id)?.content ?? earlier;
-    const versions = [...(edit.recent?.find(id) ?? []), ...earlier, ...observed];
-    const shown = observed.length > 0 ? findShown(observed) : undefined;
-    const parent = findText(versions, findNote(edit.before, id)) ?? shown;
+    const observed = findObserved(edit.observed, id, note);
+    const versions = [...(edit.recent?.find(id) ?? []), ...earlier, ...(observed ?? [])];
+    const parent = findText(versions, findNote(edit.before, id)) ?? (observed && findShown(observed));
     const letters = writeEdit(parent, own, versions);
     const stored = storeLetters(actor, letters);
     if (stored) edit.recent?.add(id, { ...own, letters: stored });
@@ -106,6 +105,11 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
   }
   return writer.finish();
 }
+
+/** What the author saw of a note. Nothing of one that others began meanwhile, though he has begun it too. */
+const findObserved = ({ notes }: State, id: string, { origin }: ReplicatedNote) =>
+  // The group may have been merged since, and its notes have other ids.
+  (entryOf(notes, id) ?? Object.values(notes).find((note) => note.origin === origin))?.content;
 
 const findNote = (document: LiveDocument | undefined, id: string): NuvrelNote | undefined =>
   document && [document.live, ...document.pins].find((note) => note.id === id);

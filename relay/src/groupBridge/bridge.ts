@@ -17,7 +17,8 @@ import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
 import { GroupPeers } from "./peers.js";
 import { findUnsharedBase, readRoomContent } from "./roomContent.js";
 import { startMesh } from "./runtime.js";
-import { PRODUCTION_POLICY } from "./sandbox/sandboxPolicy.js";
+import { prepareSandboxPairing, readSandboxDocumentImport } from "./sandbox/prepareSandboxPairing.js";
+import { createSandboxPolicy } from "./sandbox/sandboxPolicy.js";
 
 /** Opens the group of a room, or makes one; nothing runs before `start`. Fails with a text for the user. */
 export async function createGroupSyncBridge(
@@ -28,7 +29,7 @@ export async function createGroupSyncBridge(
   callbacks: GroupSyncBridgeCallbacks,
 ): Promise<GroupSyncBridge> {
   const files = new CheckpointFiles(options.stateFile, parts.fileSystem);
-  const sandbox = PRODUCTION_POLICY;
+  const sandbox = createSandboxPolicy(files, options, localDeviceId);
   const opened = await openCheckpoint(files, options, room, localDeviceId, sandbox);
   const kept = new KeptChanges(files, room.code);
   if (opened.isTakenAlong) kept.base = null;
@@ -87,7 +88,9 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
       const { shared } = bridge.runtime.node;
       return isGroupSyncStateStandalone(shared, localDeviceId, options.localFingerprintBase64);
     },
-    sandboxDocumentImport: undefined,
+    get sandboxDocumentImport() {
+      return readSandboxDocumentImport(bridge);
+    },
     start: () => start(bridge),
     close: () => close(bridge),
     settleStandalone: () => settleStandalone(bridge),
@@ -101,7 +104,7 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
       const deliveries = mesh.privateState.deliveries.filter(({ recipient }) => recipient === deviceId);
       return { state: node.state, profiles: deliveries.map(({ route }) => route) };
     },
-    async prepareSandboxPairing() {},
+    prepareSandboxPairing: () => prepareSandboxPairing(bridge),
     prepareForDataReset: () => prepareForDataReset(bridge),
   };
 }
@@ -138,8 +141,11 @@ function presentRuntime(bridge: BridgeState): {
       cancelJoin: () => mesh.cancelJoin(),
       decideManualPairing: (attemptId, approve) => mesh.decideManualPairing(attemptId, approve),
       isDeviceReady: (deviceId) => mesh.isDeviceReady(deviceId),
-      acceptPairingLanSocket: (invitationId, socket) => mesh.acceptPairingLanSocket(invitationId, socket),
-      acceptLanSocket: (sessionId, socket) => mesh.acceptLanSocket(sessionId, socket),
+      // Members of a group that this environment must not reach don't get in either.
+      acceptPairingLanSocket: (invitationId, socket) =>
+        !bridge.isQuarantined && mesh.acceptPairingLanSocket(invitationId, socket),
+      acceptLanSocket: (sessionId, socket) =>
+        !bridge.isQuarantined && mesh.acceptLanSocket(sessionId, socket),
     },
   };
 }
@@ -176,6 +182,8 @@ async function close(bridge: BridgeState): Promise<void> {
 /** Takes this desktop out of a shared group; resolves when the others know, or will learn it without this desktop. */
 async function prepareForDataReset(bridge: BridgeState): Promise<void> {
   await bridge.standaloneTask;
+  // The real users' group is out of reach, and none of a sandbox's business.
+  if (bridge.isQuarantined) return;
   const { localDeviceId, runtime } = bridge;
   const { mesh, node } = runtime;
   bridge.busy++;

@@ -2,12 +2,11 @@ import type { PairingGroupMember } from "@vantorel/protocol";
 import {
   createGroupControlReplica,
   createGroupDocumentReplica,
-  forkGroupDocumentReplica,
   type GroupDocumentReplicaState,
-  repairGroupDocumentReplicaOrigins,
 } from "@vantorel/protocol/group";
 import type { GroupRoom } from "../services/group.js";
 import { addDocumentImport, type GroupSyncCheckpoint } from "./checkpoint.js";
+import { forkDocument } from "./forkDocument.js";
 import { stableEnrollment } from "./identifiers.js";
 
 export interface Migration {
@@ -57,7 +56,5 @@ function createDocument(
 ): GroupDocumentReplicaState {
   const { groupId } = group;
   if (!source) return createGroupDocumentReplica(groupId, document, autoDeletedNotes, [...deletedPinIds]);
-  const { control, document: former } = source.state;
-  const scopes = control.aliases.map((alias) => alias.groupId);
-  return forkGroupDocumentReplica(repairGroupDocumentReplicaOrigins(former, scopes), groupId).state;
+  return forkDocument(source.state, groupId).state;
 }

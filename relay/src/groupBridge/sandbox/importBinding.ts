@@ -1,12 +1,8 @@
 import { deepEqual, isSha256Hex } from "@vantorel/protocol";
-import {
-  forkGroupDocumentReplica,
-  type GroupSyncState,
-  isGroupDocumentImportMapping,
-  repairGroupDocumentReplicaOrigins,
-} from "@vantorel/protocol/group";
+import { type GroupSyncState, isGroupDocumentImportMapping } from "@vantorel/protocol/group";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "../checkpoint.js";
 import type { CheckpointFiles } from "../checkpointFiles.js";
+import { forkDocument } from "../forkDocument.js";
 import { valueHash } from "../identifiers.js";
 import type { GroupSyncIdentity } from "../peers.js";
 
@@ -25,16 +21,6 @@ export const findLocalMember = ({ control }: GroupSyncState, local: GroupSyncIde
   control.members.find(
     ({ deviceId, fingerprintBase64 }) =>
       deviceId === local.deviceId && fingerprintBase64 === local.fingerprintBase64,
-  );
-
-/** The notes of a group for another one, and how their ids change on the way. */
-export const forkDocument = ({ control, document }: GroupSyncState, targetGroupId: string) =>
-  forkGroupDocumentReplica(
-    repairGroupDocumentReplicaOrigins(
-      document,
-      control.aliases.map(({ groupId }) => groupId),
-    ),
-    targetGroupId,
   );
 
 function check(isRight: boolean, message: string): asserts isRight {

@@ -3,9 +3,10 @@ import { deepEqual, isRecord, isSha256Hex } from "@vantorel/protocol";
 import { createGroupControlReplica, isGroupSyncStateStandalone } from "@vantorel/protocol/group";
 import { emptyGroupMeshJournal, type GroupMeshJournal } from "@vantorel/protocol/mesh";
 import { addDocumentImport, type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "../checkpoint.js";
+import { forkDocument } from "../forkDocument.js";
 import { createFreshId, valueHash } from "../identifiers.js";
 import type { GroupSyncIdentity } from "../peers.js";
-import { findLocalMember, forkDocument, isArchiveSuffix, localGroupId } from "./importBinding.js";
+import { findLocalMember, isArchiveSuffix, localGroupId } from "./importBinding.js";
 
 /** While a sandbox leaves its old group, this lies beside the checkpoint. */
 export const PAIRING_COMMIT_ENDING = ".sandbox-pairing.json";

@@ -32,7 +32,7 @@ type Options = Pick<
 const OTHER_ENVIRONMENT = "The saved sandbox pairing belongs to another environment.";
 
 /** In "production" nothing is held back; only a group that was made in a sandbox isn't taken up. */
-export const PRODUCTION_POLICY: SandboxPolicy = {
+const PRODUCTION_POLICY: SandboxPolicy = {
   recover: async (checkpoint) => checkpoint,
   async verify({ sandboxDocumentImport }) {
     if (sandboxDocumentImport !== undefined) throw new Error(OTHER_ENVIRONMENT);

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { deepCopy, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
 import type { GroupMeshJournal } from "@vantorel/protocol/mesh";
+import type { DeploymentEnvironment } from "@vantorel/protocol/v2";
 import { temporaryFolder } from "@vantorel/testing";
 import { createAssetTransfers } from "../../../src/assets/transfers.js";
 import { ensureGroupBridge } from "../../../src/group/ensureGroupBridge.js";
@@ -73,6 +74,8 @@ class Disk {
 export class Desktop {
   readonly disk = new Disk();
   readonly deviceId: string;
+  /** Holds from the next start. */
+  environment: DeploymentEnvironment = "production";
   relay!: RelayState;
   room!: RelayRoom;
   window!: FakeSocket;
@@ -128,6 +131,7 @@ export class Desktop {
       resolveRelayOptions({
         stateFile: join(this.#folder, "relay-state.json"),
         groupSync: groupSync as never,
+        environment: this.environment,
       }),
       {
         createAssetTransfers,

@@ -62,7 +62,7 @@ export class Network {
       cancelJoin() {},
       decideManualPairing: () => false,
       acceptPairingLanSocket: () => false,
-      acceptLanSocket: () => false,
+      acceptLanSocket: () => true,
       isDeviceReady: async () => true,
       networkChanged() {},
       introduce: (deliveries) => save({ ...journal, deliveries: [...deliveries] }),

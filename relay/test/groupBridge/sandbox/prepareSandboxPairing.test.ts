@@ -1,0 +1,133 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { localSandboxPairingRequired, prepareSandboxPairing } from "../../../src/group/sandbox.js";
+import { Desktop } from "../support/desktop.js";
+import { Network } from "../support/network.js";
+
+const REAL_ROUTE = { profile: { stableRelayUrl: "wss://relay.vantorel.example/v2/connect" } };
+
+let friend: Desktop;
+let sandbox: Desktop;
+
+/** Two computers of real users, and one of them starts as a sandbox. */
+beforeEach(async () => {
+  const network = new Network();
+  friend = new Desktop(0, network);
+  sandbox = new Desktop(1, network);
+  for (const desktop of [friend, sandbox]) await desktop.start();
+  await friend.bridge.mesh.host("654321");
+  await sandbox.bridge.mesh.join("654321");
+  await sandbox.pin("Milk");
+  await vi.waitFor(() => expect(friend.pins).toEqual(["Milk"]));
+  sandbox.disk.journal = {
+    ...sandbox.disk.journal!,
+    deliveries: [{ id: "route:pc0", recipient: "pc0", route: REAL_ROUTE as never }],
+  };
+  sandbox.environment = "sandbox";
+  await sandbox.start();
+});
+afterEach(async () => {
+  for (const desktop of [friend, sandbox]) await desktop.stop();
+});
+
+const isRequired = () => localSandboxPairingRequired(sandbox.relay, sandbox.roomCode, sandbox.deviceId);
+
+/** What every sandbox must be in the end, with these pins. */
+async function expectAlone(pins: string[]): Promise<void> {
+  expect([sandbox.members, sandbox.pins]).toEqual([["pc1"], pins]);
+  expect(sandbox.bridge.isStandalone).toBe(true);
+  expect(sandbox.bridge.sandboxPairingRequired).toBe(false);
+  expect(sandbox.disk.journal).toMatchObject({ profiles: [], deliveries: [] });
+  expect(await isRequired()).toBe(false);
+  expect(friend.pins).toEqual(["Milk"]);
+}
+
+test("a sandbox keeps away from the group of the real users, and leaves it with all notes when asked", async () => {
+  expect(sandbox.bridge.sandboxPairingRequired).toBe(true);
+  expect(await isRequired()).toBe(true);
+  await sandbox.pin("Bread");
+  await friend.type("secret");
+  expect(sandbox.members).toEqual(["pc0", "pc1"]);
+  expect([friend.bridge.onlinePeers, sandbox.bridge.onlinePeers]).toEqual([[], []]);
+  expect(sandbox.bridge.mesh.acceptLanSocket("pc0", {} as never)).toBe(false);
+  await sandbox.bridge.prepareForDataReset();
+  expect(sandbox.members).toEqual(["pc0", "pc1"]);
+
+  const { id } = sandbox.room.document.pins[0]!;
+  const { relay, roomCode, deviceId } = sandbox;
+  await Promise.all([
+    sandbox.bridge.prepareSandboxPairing(),
+    prepareSandboxPairing(relay, roomCode, deviceId),
+  ]);
+  await expectAlone(["Bread", "Milk"]);
+  expect(sandbox.room.document.live.text).toBe("");
+  expect(sandbox.bridge.sandboxDocumentImport).toMatchObject({ targetGroupId: "local:pc1" });
+  expect(sandbox.room.document.pins.map((pin) => pin.id)).toContain(sandbox.bridge.findNoteId(id));
+
+  await sandbox.start();
+  await expectAlone(["Bread", "Milk"]);
+  sandbox.environment = "production";
+  await expect(sandbox.start()).rejects.toThrow("belongs to another environment");
+});
+
+// As many durable writes as there are. The last kill comes when all is done.
+test.each([1, 2, 3, 4, 5, 6, 7])("killed after write %i, it lacks nothing and can go on", async (writes) => {
+  const killed = sandbox.disk.killAfter(writes);
+  const finished = sandbox.bridge.prepareSandboxPairing().then(() => "finished");
+  expect(await Promise.race([killed, finished])).toBe("killed");
+  expect(await isRequired()).toBe(true);
+  await sandbox.start();
+  expect(sandbox.bridge.sandboxPairingRequired).toBe(writes < 6);
+  // What was left behind must not get in the way of a group that has changed since.
+  await sandbox.pin("Bread");
+  await sandbox.start();
+  await sandbox.bridge.prepareSandboxPairing();
+  await expectAlone(["Bread", "Milk"]);
+});
+
+function failWrites(isFailing: (write: number) => boolean): void {
+  let write = 0;
+  const get = () => {
+    if (isFailing(++write)) throw new Error("The disk is full.");
+  };
+  Object.defineProperty(sandbox.disk, "failure", { configurable: true, get });
+}
+
+test("when one write fails, the notes can be changed as before and the next attempt may succeed", async () => {
+  const pins = ["Milk"];
+  for (let failing = 1; sandbox.bridge.sandboxPairingRequired; failing++) {
+    failWrites((write) => write === failing);
+    await sandbox.bridge.prepareSandboxPairing().catch(() => {});
+    failWrites(() => false);
+    await sandbox.pin(`Pin ${failing}`);
+    pins.push(`Pin ${failing}`);
+  }
+  expect(pins).toHaveLength(9);
+  await expectAlone(pins.sort());
+});
+
+test("when the old group can't be stored again, the next attempt goes on from there", async () => {
+  failWrites((write) => write >= 7);
+  await expect(sandbox.bridge.prepareSandboxPairing()).rejects.toThrow("The disk is full.");
+  await expect(sandbox.pin("Bread")).rejects.toThrow("Try again shortly");
+  failWrites(() => false);
+  await sandbox.bridge.prepareSandboxPairing();
+  await sandbox.pin("Bread");
+  await expectAlone(["Bread", "Milk"]);
+});
+
+test("what a phone wrote before the window came follows into the new group", async () => {
+  await sandbox.startRelay();
+  await sandbox.pin("Bread");
+  await sandbox.openGroup();
+  await sandbox.bridge.prepareSandboxPairing();
+  expect(sandbox.bridge.node.view.document.pins.map(({ text }) => text).sort()).toEqual(["Bread", "Milk"]);
+  await expectAlone(["Bread", "Milk"]);
+});
+
+test("an import that can't be proven opens no group", async () => {
+  await sandbox.bridge.prepareSandboxPairing();
+  const { sandboxDocumentImportArchive } = JSON.parse(await readFile(sandbox.stateFile, "utf8"));
+  await writeFile(`${sandbox.stateFile}.sandbox-retired-${sandboxDocumentImportArchive}.json`, "{}");
+  await expect(sandbox.start()).rejects.toThrow("could not be verified");
+});

@@ -51,6 +51,8 @@ export interface GroupBinding {
   bridge?: GroupSyncBridge;
   /** Shared by all who ask while the bridge is being opened. */
   opening?: Promise<GroupSyncBridge>;
+  /** Why the group couldn't be opened, as the window was told. */
+  toldFailure?: string;
   /** The latest join that each socket asked for. */
   readonly joinRequests: Map<ApplicationSocket, GroupJoinAttempt>;
   /** The join of each socket that the mesh is working on. */

@@ -1,6 +1,6 @@
 import type { HelloMessage } from "@vantorel/protocol";
 import { restorePreviouslyPairedDesktopGroup } from "../consolidation/restoreDesktop.js";
-import { ensureGroupBridge } from "../group/ensureGroupBridge.js";
+import { openGroupOfWindow } from "../group/ensureGroupBridge.js";
 import type { RelayState } from "../relayState.js";
 import {
   broadcast,
@@ -78,10 +78,13 @@ async function admit(
   if (refusal) return refusal;
 
   const { client, hasNewGroup, isStored } = enterRoom(relay, connection, room, claim);
-  if (isLocalDesktop(relay, claim)) await ensureGroupBridge(relay, room, claim.deviceId);
+  const groupFailure = isLocalDesktop(relay, claim)
+    ? await openGroupOfWindow(relay, room, claim.deviceId)
+    : undefined;
   // Before anybody hears of it: what is reported must outlive the process.
   if (isStored) schedulePersistence(relay);
   welcome(relay, room, client);
+  if (groupFailure !== undefined) sendError(socket, "invalid_message", groupFailure);
   if (role === "primary" && isInvited) spendInvite(relay, room, hello.code, invite);
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
   if (hasNewGroup)

@@ -2,6 +2,7 @@ import type { RelayState } from "../relayState.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridge } from "../services/group.js";
 import { createBridgeCallbacks } from "./bridgeCallbacks.js";
+import { describeFailure } from "./describeFailure.js";
 
 /**
  * Joins the local desktop's room to its group and returns the bridge, started; undefined on a relay without
@@ -30,6 +31,31 @@ export async function ensureGroupBridge(
     throw new Error("A different group already owns this desktop installation.");
   room.meshBridge = bridge;
   return bridge;
+}
+
+/**
+ * The same for the main window's hello. A group that can't be opened keeps nobody from his notes: the room goes on by
+ * itself, and the next hello tries again. Returns what the window has to hear of that, each reason once.
+ */
+export async function openGroupOfWindow(
+  relay: RelayState,
+  room: RelayRoom,
+  localDeviceId: string,
+): Promise<string | undefined> {
+  const { group } = relay;
+  try {
+    await ensureGroupBridge(relay, room, localDeviceId);
+    group.toldFailure = undefined;
+  } catch (error) {
+    // That is no failure to open: this room isn't the one of the group.
+    if (group.bridge) throw error;
+    console.warn("Vantorel group synchronization:", describeFailure(error, "failed"));
+    const isForPeople = error instanceof Error && error.name === "Error" && !("code" in error);
+    const reason = isForPeople ? error.message : "The saved group could not be opened. Your data was kept.";
+    if (reason === group.toldFailure) return undefined;
+    group.toldFailure = reason;
+    return reason;
+  }
 }
 
 /** The desktop was removed from the bridge's group and now stands alone in another room. */

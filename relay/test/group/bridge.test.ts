@@ -212,19 +212,21 @@ test("a window joins one group at a time, and hears nothing of a join that it ca
   expect(typesOf(desktop)).not.toContain("group:join:result");
 });
 
-test("a group that can't be opened fails the hello, and the next one tries again", async () => {
+test("a group that can't be opened keeps nobody from his notes, is told once, and opened by the next hello", async () => {
   await relay.close();
   relay = await startRelay({ groupSync, services: { group: group.service } });
-  group.openFailure = new Error("The saved group belongs to a different desktop session.");
-  const client = await relay.connect();
-  client.send(hello("one"));
-  await client.next("error");
-  client.socket.close();
-  await client.closed;
-  desktop = await relay.join("one");
-  other = desktop;
-  write(desktop, "one", "Milk");
-  expect((await desktop.next("document:updated")).document.live.text).toBe("Milk");
+  const openFailure = new Error("The saved group belongs to a different desktop session.");
+  const heard: string[][] = [];
+  for (const failure of [openFailure, openFailure, undefined]) {
+    group.openFailure = failure;
+    desktop = await relay.join("one");
+    await desktop.settle();
+    heard.push(desktop.received.flatMap((message) => (message.type === "error" ? [message.message] : [])));
+    write(desktop, "one", `${desktop.document.live.text}x`);
+    await desktop.next("document:updated");
+  }
+  expect(heard).toEqual([[openFailure.message], [], []]);
+  expect(group.bridge.view.document.live.text).toBe("xxx");
 });
 
 test("the sandbox is prepared for the saved connection only", async () => {

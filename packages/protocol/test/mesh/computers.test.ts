@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import { type CloudRelay, createCloudRelay } from "@vantorel/cloud-relay";
 import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { ControlOutboxEntry } from "../../src/mesh/records.js";
 import { Desktop } from "./support/desktop.js";
 
 let cloud: CloudRelay;
@@ -125,22 +126,26 @@ test("two desktops without internet pair in the local network", async () => {
 });
 
 test.each(["linked", "away"])(
-  "a removed desktop that is %s learns it and keeps its own pins",
+  "a removed desktop that is %s learns it and keeps its own pins, whatever becomes of its group",
   async (place) => {
-    const [first, second, removed] = createDesktops();
-    await Promise.all([first, second, removed].map((desktop) => desktop.start()));
+    const [first, second, removed, newcomer] = createDesktops();
+    await Promise.all([first, second, removed, newcomer].map((desktop) => desktop.start()));
     await unite([first, second, removed]);
     if (place === "away") await removed.close();
     await first.node.remove(removed.id);
     await first.node.rename(second.id, "Another name");
-    await until(() => second.members.length === 2);
+    await newcomer.mesh.join(await first.invite());
+    await areLinked([first, second, newcomer]);
     if (place === "away") {
-      await until(() => first.disk.journal?.controlOutbox?.length === 0);
-      await Promise.all([first.close(), second.close()]);
+      const isForRemoved = ({ route }: ControlOutboxEntry) => route.profile.remoteDeviceId === removed.id;
+      await until(() => !first.disk.journal?.controlOutbox?.some(isForRemoved));
+      // Only the cloud can tell it now.
+      await Promise.all([first, second, newcomer].map((desktop) => desktop.close()));
       await removed.start();
     }
     await until(() => !removed.members.includes(3));
     expect(removed.shows(removed.text)).toBe(true);
+    expect(removed.errors).toEqual([]);
   },
 );
 

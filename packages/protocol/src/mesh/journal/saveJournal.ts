@@ -1,8 +1,8 @@
 import { activeMembers, sameRef } from "../../group/control/replica.js";
 import type { GroupControlMemberRef } from "../../group/records.js";
 import { recordSyncWireDiagnostic, syncWireChangeMask } from "../../syncTiming.js";
-import { canonicalJson } from "../../values/canonicalJson.js";
 import { deepCopy } from "../../values/deepCopy.js";
+import { deepEqual } from "../../values/equality.js";
 import { recordLan } from "../lanStages.js";
 import type { MeshState } from "../mesh.js";
 import type { GroupLanTrace } from "../options.js";
@@ -46,7 +46,7 @@ export function save(
     if (mesh.isClosed) throw new Error("Group synchronization is closed.");
     const next = dropUnusedKeys(mesh, update(mesh.journal));
     if (!isGroupMeshJournal(next)) throw new Error("The secure group journal exceeds its safe limit.");
-    if (isSame(next, mesh.journal)) return;
+    if (deepEqual(next, mesh.journal)) return;
     recordSyncWireDiagnostic("wire.private", () => ({
       privateChanges: syncWireChangeMask(mesh.journal, next, MEASURED_FIELDS),
     }));
@@ -55,14 +55,6 @@ export function save(
     if (trace) recordLan(mesh, "hintPersisted", { trace });
     mesh.journal = next;
   });
-}
-
-/** Merges hold whole groups, so that lists which nobody has touched are not read. */
-function isSame(next: GroupMeshJournal, journal: GroupMeshJournal): boolean {
-  const fields = new Set([...Object.keys(next), ...Object.keys(journal)]) as Set<keyof GroupMeshJournal>;
-  return [...fields].every(
-    (field) => next[field] === journal[field] || canonicalJson(next[field]) === canonicalJson(journal[field]),
-  );
 }
 
 function dropUnusedKeys({ options }: MeshState, journal: GroupMeshJournal): GroupMeshJournal {

@@ -3,6 +3,7 @@ import type { GroupControlReplica, GroupSyncState } from "../../group/records.js
 import type { SecureListenerEnrollment } from "../../v2/listener/types.js";
 import type { SecureReconnectProfile } from "../../v2/transport/reconnectProfile.js";
 import { canonicalJson } from "../../values/canonicalJson.js";
+import { deepEqual } from "../../values/equality.js";
 import { hasReceipts } from "../journal/hasReceipts.js";
 import { MAX_ENROLLMENTS, MAX_PENDING_MERGES } from "../journal/isGroupMeshJournal.js";
 import type { GroupMeshJournal, PendingMerge } from "../records.js";
@@ -24,9 +25,12 @@ export const hasSameRemote = (left: PendingMerge, right: PendingMerge): boolean 
   left.remote.deviceId === right.remote.deviceId &&
   left.remote.fingerprintBase64 === right.remote.fingerprintBase64;
 
-/** Two states as both devices of a pairing compare them, whatever the order of the fields. */
+/**
+ * Two states as both devices of a pairing compare them, whatever the order of the fields. They are hardly ever
+ * different, and large groups take seconds to be written as texts.
+ */
 export const isSameProposal = (left: GroupSyncState, right: GroupSyncState): boolean =>
-  left === right || canonicalJson(left) === canonicalJson(right);
+  deepEqual(left, right) || canonicalJson(left) === canonicalJson(right);
 
 /** The journal without these merges, and without the admissions that no other merge needs. */
 export function withoutMerges(

@@ -32,7 +32,7 @@ async function settle(host: Desktop, joiner: Desktop): Promise<void> {
     // Only the host has prepared: that lasts until the next pairing.
     if (ticks > 5 && groupSize(host) === 1 && joiner.placesTaken === 0) return;
     for (const desktop of [host, joiner]) desktop.passTime();
-    await wait(60);
+    await wait(25);
   }
 }
 

@@ -18,7 +18,7 @@ import { documentOf, emptyNote, standaloneState } from "../../group/support/comp
 import { createMessageId } from "../../v2/support/device.js";
 import { memberOf } from "./records.js";
 
-const TICK_MS = 50;
+const TICK_MS = 20;
 /** Longer than anything but a silent link waits for its next try. */
 const LATER_MS = 31_000;
 /** Nobody listens there. */

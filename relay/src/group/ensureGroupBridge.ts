@@ -87,6 +87,7 @@ async function openBridge(
   room.meshBridge = bridge;
   try {
     if (relay.closing) throw new Error("The relay is closing.");
+    await removeRevoked(room, bridge);
     await bridge.start();
   } catch (error) {
     // A bridge that never started would keep the desktop out of its group until the next restart.
@@ -94,6 +95,17 @@ async function openBridge(
     throw error;
   }
   return bridge;
+}
+
+/** Who was removed while the group was closed must not come back with it. */
+async function removeRevoked(
+  { group, revokedDeviceIds }: RelayRoom,
+  { localDeviceId, node, sandboxPairingRequired }: GroupSyncBridge,
+): Promise<void> {
+  if (sandboxPairingRequired) return;
+  const present = new Set([localDeviceId, ...group.members.map(({ deviceId }) => deviceId)]);
+  for (const { deviceId } of node.view.group.members)
+    if (revokedDeviceIds.has(deviceId) && !present.has(deviceId)) await node.remove(deviceId);
 }
 
 async function retireBridge({ group, rooms }: RelayState, bridge: GroupSyncBridge): Promise<void> {

@@ -1,3 +1,4 @@
+import { describeFailure } from "../group/describeFailure.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
 import {
@@ -9,7 +10,10 @@ import {
 import { removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
 import type { RelayRoom } from "../rooms/room.js";
 import { schedulePersistence } from "../state/persistence.js";
-import { cloudListenerRemovalTransition } from "./cloudListenerRemoval.js";
+import {
+  type CloudListenerRemovalTransition,
+  cloudListenerRemovalTransition,
+} from "./cloudListenerRemoval.js";
 
 /**
  * Removes a member or connected device for good. It hears of that before its connections close, the others before they
@@ -46,18 +50,26 @@ export function performDeviceRemoval(
   if (changed) broadcast(room, { type: "group:updated", group: room.group, updatedBy: removedBy });
 }
 
-/** A phone has ended its pairing from its side: dissolves every room of exactly that phone and one desktop. */
+/**
+ * A phone has ended its pairing from its side: dissolves every room of exactly that phone and one desktop. A desktop that
+ * has a group keeps it, with its notes, and goes on there without the phone.
+ */
 export function onListenerRemovalCommitted(relay: RelayState, remoteDeviceId: string): void {
-  for (const room of relay.rooms.values()) dissolvePair(relay, room, remoteDeviceId);
+  const endPairing = relay.options.groupSync && relay.group.service ? removeFromGroup : dissolvePair;
+  for (const room of relay.rooms.values()) {
+    const transition = cloudListenerRemovalTransition(room.group, remoteDeviceId);
+    if (transition) endPairing(relay, room, transition);
+  }
 }
 
-function dissolvePair(relay: RelayState, room: RelayRoom, phoneId: string): void {
-  const transition = cloudListenerRemovalTransition(room.group, phoneId);
-  if (!transition) return;
-  const { desktopDeviceId } = transition;
+function dissolvePair(
+  relay: RelayState,
+  room: RelayRoom,
+  { group, remoteMobileDeviceId: phoneId, desktopDeviceId }: CloudListenerRemovalTransition,
+): void {
   permanentlyRevokeDeviceState(room, phoneId);
   permanentlyRevokeDeviceState(room, desktopDeviceId);
-  room.group = transition.group;
+  room.group = group;
   room.lastActiveAt = relay.options.now();
   schedulePersistence(relay);
 
@@ -71,4 +83,22 @@ function dissolvePair(relay: RelayState, room: RelayRoom, phoneId: string): void
     });
     disconnectRemoved(room, clientId, connection);
   }
+}
+
+/** A group that is closed now learns of it when it is opened. */
+function removeFromGroup(
+  relay: RelayState,
+  room: RelayRoom,
+  { remoteMobileDeviceId: phoneId }: CloudListenerRemovalTransition,
+): void {
+  if (!room.meshBridge) performDeviceRemoval(relay, room, phoneId, phoneId, phoneId);
+  else
+    room.meshBridge.node
+      .remove(phoneId)
+      .catch((error) =>
+        console.warn(
+          "Vantorel group synchronization:",
+          describeFailure(error, "The phone is still a member."),
+        ),
+      );
 }

@@ -79,6 +79,8 @@ export class Desktop {
   relay!: RelayState;
   room!: RelayRoom;
   window!: FakeSocket;
+  /** Phones that have proved their keys. */
+  phones: { deviceId: string; fingerprintBase64: string }[] = [];
   #folder = "";
   #removeFolder = async () => {};
 
@@ -124,7 +126,7 @@ export class Desktop {
       stateFile: this.stateFile,
       native: {} as never,
       relayUrl: "wss://relay.example/v2/connect",
-      loadPeerFingerprints: async () => [],
+      loadPeerFingerprints: async () => this.phones,
       ...journal,
     };
     this.relay = await createRelayState(

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { Phone } from "@vantorel/phone";
+import { GroupPhone } from "@vantorel/phone/groupPhone";
 import type { ShellWindow } from "@vantorel/shell";
 import { temporaryFolder } from "@vantorel/testing";
 import { bundleForPage } from "@vantorel/testing/bundle";
@@ -13,8 +13,8 @@ const FILM_BYTES = 24 * 1024 * 1024;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let application: RunningApplication;
-let phone: Phone;
-let windowClient: string;
+let phone: GroupPhone;
+let user: string;
 
 const until = (condition: () => unknown) => expect.poll(condition, { timeout: 60_000, interval: 20 });
 const sha256 = (content: Uint8Array) => createHash("sha256").update(content).digest("hex");
@@ -30,13 +30,13 @@ const has = (window: ShellWindow, selector: string) =>
 
 beforeAll(async () => {
   folder = await temporaryFolder();
-  [windowClient] = await Promise.all([
-    bundleForPage(join(import.meta.dirname, "support/page/windowClient.ts"), "bundle"),
+  [user] = await Promise.all([
+    bundleForPage(join(import.meta.dirname, "support/page/user.ts"), "user"),
     buildApplication(folder.path),
   ]);
 });
 afterAll(async () => {
-  phone?.close();
+  await phone?.close();
   await application?.quit();
   await rm(folder.path, { recursive: true, force: true, maxRetries: 5 }); // the browser ends a moment later
 });
@@ -66,14 +66,11 @@ const PROGRESS =
 
 test("a picture and a large file reach a phone whole, though the connection is cut, and are there after a restart", async () => {
   let window = await start();
-  await window.evaluate("localStorage.setItem('nuvrel.desktopPairingCode', '654321'); location.reload()");
-  await until(() => has(window, "main h1")).toBe(true);
-  await window.evaluate(`${windowClient};0`);
-  await window.evaluate("windowClient.open()");
+  await window.evaluate(`${user};globalThis.user = user;0`);
   const cloudPort = application.relayPort + 10_000;
   trustCertificate(await readFile(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), cloudPort);
-  phone = await Phone.start({ name: "Phone", cloudRelayUrl: `wss://127.0.0.1:${cloudPort}/v2/connect` });
-  await phone.pairByLink((await window.evaluate("windowClient.invite('111111')")) as string);
+  phone = await GroupPhone.start({ name: "Phone", cloudRelayUrl: `wss://127.0.0.1:${cloudPort}/v2/connect` });
+  await phone.pairByLink((await window.evaluate("user.invite().then(({ link }) => link)")) as string);
   await until(() => has(window, "[contenteditable=plaintext-only]")).toBe(true); // it has seen the phone come
   // So that the test can cut the line that carries the file.
   await window.evaluate(`(() => {
@@ -126,7 +123,8 @@ test("a picture and a large file reach a phone whole, though the connection is c
   await until(() => readFile(savedAs).then(sha256, () => null)).toBe(expected[1]);
 
   // Refused with one sentence: it stays here, marked, and nothing of it lies anywhere else.
-  const stored = await readdir(join(folder.path, "data/assets/654321"));
+  const room = (await window.evaluate("localStorage.getItem('nuvrel.desktopPairingCode')")) as string;
+  const stored = await readdir(join(folder.path, "data/assets", room));
   await window.evaluate(paste([["fake.png", "image/png", "new Blob(['no picture'])"]]));
   await until(() => window.evaluate("document.querySelector('[data-unshared]')?.title")).toBe(
     "Other devices can’t get this. Image bytes do not identify a supported raster image.",
@@ -134,7 +132,7 @@ test("a picture and a large file reach a phone whole, though the connection is c
   expect(await window.evaluate("document.body.textContent")).toContain(
     "Couldn’t attach this file. Try again.",
   );
-  expect(await readdir(join(folder.path, "data/assets/654321"))).toEqual(stored);
+  expect(await readdir(join(folder.path, "data/assets", room))).toEqual(stored);
 
   await application.quit();
   await rm(join(folder.path, "data/assets"), { recursive: true });

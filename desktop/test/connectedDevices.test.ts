@@ -5,27 +5,26 @@ import { rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { Phone, type PhoneOptions } from "@vantorel/phone";
+import { GroupPhone, type GroupPhoneOptions } from "@vantorel/phone/groupPhone";
 import { temporaryFolder } from "@vantorel/testing";
 import { bundle, bundleForPage } from "@vantorel/testing/bundle";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { WebSocket } from "ws";
 import { trustCertificate } from "../src/start/cloudRelay.js";
 import { buildApplication } from "./support/application.js";
 import { freePort } from "./support/freePort.js";
 
 let program: Awaited<ReturnType<typeof temporaryFolder>>;
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
-let windowClient: string;
+let user: string;
 let port: number;
 const running = new Set<ChildProcess>();
-const phones: Phone[] = [];
+const phones: GroupPhone[] = [];
 
 beforeAll(async () => {
   program = await temporaryFolder();
   const support = join(import.meta.dirname, "support");
-  [windowClient] = await Promise.all([
-    bundleForPage(join(support, "page/windowClient.ts"), "bundle"),
+  [user] = await Promise.all([
+    bundleForPage(join(support, "page/user.ts"), "user"),
     buildApplication(program.path),
     bundle(join(support, "drivenApplication.ts"), "application", program.path),
   ]);
@@ -36,7 +35,7 @@ beforeEach(async () => {
   port = await freePort();
 });
 afterEach(async () => {
-  for (const phone of phones.splice(0)) phone.close();
+  for (const phone of phones.splice(0)) await phone.close();
   for (const child of running) {
     child.kill("SIGKILL");
     await once(child, "exit");
@@ -70,49 +69,40 @@ async function start(environment?: NodeJS.ProcessEnv) {
     if (error) throw new Error(error);
     return value;
   };
-  await run(`${windowClient};0`);
+  await run(`${user};globalThis.user = user;0`);
   return { child, run, said };
 }
 
-async function switchOn(name: string, options: Partial<PhoneOptions> = {}): Promise<Phone> {
+async function switchOn(name: string, options: Partial<GroupPhoneOptions> = {}): Promise<GroupPhone> {
   trustCertificate(readFileSync(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), port + 10_000);
   const cloudRelayUrl = `wss://127.0.0.1:${port + 10_000}/v2/connect`;
-  const phone = await Phone.start({ name, cloudRelayUrl, ...options });
+  const phone = await GroupPhone.start({ name, cloudRelayUrl, ...options });
   phones.push(phone);
   return phone;
 }
-
-/** Of a phone that isn't in the network of the computer. */
-const cloudOnly: PhoneOptions["createRawSocket"] = (url, protocols = []) => {
-  if (url.startsWith("ws:")) throw new Error("Out of reach.");
-  return new WebSocket(url, protocols, { perMessageDeflate: false });
-};
 
 test("a window and phones write together, also after the application was killed", {
   timeout: 60_000,
 }, async () => {
   let { child, run } = await start();
-  expect(await run("windowClient.open()")).toBe("");
   const near = await switchOn("Near");
-  await near.pairByLink(await run("windowClient.invite('111111')"));
-  const far = await switchOn("Far", { createRawSocket: cloudOnly });
-  await run("windowClient.invite('222222')");
-  await run("windowClient.approveNext()");
-  await far.pairByCode("222222");
-  expect(far.transport).toBe("cloud");
-
-  await run("windowClient.write('window ')");
-  await expect.poll(() => far.document.live.text).toBe("window ");
-  far.write("phone ");
-  await expect.poll(() => run("windowClient.text()")).toBe("window phone ");
+  await near.pairByLink((await run<{ link: string }>("user.invite()")).link);
+  await run("user.write('window ')");
+  await expect.poll(() => near.document.live.text).toBe("window ");
+  const far = await switchOn("Far");
+  const { code } = await run<{ code: string }>("user.invite()");
+  await Promise.all([far.pairByCode(code), run("user.press('Approve')")]);
+  await far.write("phone ");
+  await expect.poll(() => run("user.text()")).toBe("window phone ");
+  await expect.poll(() => near.document.live.text).toBe("window phone ");
 
   child.kill("SIGKILL");
   await once(child, "exit");
-  near.write("offline ");
+  await near.write("offline ");
   ({ child, run } = await start());
-  await expect.poll(() => [near.status, far.status], { timeout: 15_000 }).toEqual(["online", "online"]);
-  expect(await run("windowClient.open()")).toBe("window phone offline ");
+  await expect.poll(() => run("user.text()"), { timeout: 30_000 }).toBe("window phone offline ");
   await expect.poll(() => far.document.live.text).toBe("window phone offline ");
+  expect([...near.failures, ...far.failures]).toEqual([]);
 });
 
 test("a start whose port is taken ends with one sentence", async () => {
@@ -135,10 +125,10 @@ describe("an installation whose key is lost", () => {
     timeout: 60_000,
   }, async () => {
     const first = await start();
-    await first.run("windowClient.open()");
-    await first.run("windowClient.write('typed')");
+    await first.run("user.invite()"); // the relay knows the window
+    await first.run("user.press('Use without pairing')");
+    await first.run("user.write('typed')");
     const state = () => readFileSync(join(folder.path, "data/relay-state.json"), "utf8");
-    await expect.poll(state).toContain("typed");
     first.child.kill("SIGTERM");
     await once(first.child, "exit");
     const saved = state();
@@ -146,7 +136,10 @@ describe("an installation whose key is lost", () => {
 
     const kept = await start(await answering(1));
     expect(kept.said.join("")).toContain("This computer’s identity can’t be read.");
-    await expect(kept.run("windowClient.open()")).rejects.toThrow("secure_local_profile_unavailable");
+    await expect
+      .poll(() => kept.run("document.body.textContent"))
+      .toContain("Couldn’t load your saved connection. Restart Vantorel.");
+    expect(await kept.run("JSON.stringify(localStorage)")).toContain("typed");
     kept.child.kill("SIGTERM");
     await once(kept.child, "exit");
     expect(state()).toBe(saved);
@@ -154,7 +147,7 @@ describe("an installation whose key is lost", () => {
     // Its output closes with that of the process that takes over, which ends at once for want of input.
     await once(launch(await answering(0)).child, "close");
     const { run } = await start();
-    expect(await run("windowClient.open()")).toBe("");
+    await run("user.invite()");
   });
 });
 
@@ -166,9 +159,7 @@ test("a quit ends everything within seconds although the cloud relay never answe
     join(folder.path, "cloud-relay-public-config.generated.json"),
     JSON.stringify({ cloudRelayUrl: `wss://127.0.0.1:${silentPort}/v2/connect` }),
   );
-  const { child, run } = await start();
-  await run("windowClient.open()");
-  run("windowClient.invite('111111')").catch(() => {});
+  const { child } = await start(); // its window invites other devices at once
   await once(silent, "connection");
   const started = performance.now();
   child.kill("SIGTERM");

@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { Phone } from "@vantorel/phone";
+import { GroupPhone } from "@vantorel/phone/groupPhone";
 import type { ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { bundleForPage } from "@vantorel/testing/bundle";
@@ -14,7 +14,7 @@ let display: Display;
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let application: RunningApplication;
 let window: ShellWindow;
-let phone: Phone;
+let phone: GroupPhone;
 
 const SOON = { timeout: 8000, interval: 20 };
 const until = (condition: () => unknown) => expect.poll(condition, SOON);
@@ -38,24 +38,26 @@ const PHONE_CARET = "document.querySelector('body > [aria-hidden=true]')?.style.
 
 beforeAll(async () => {
   [display, folder] = await Promise.all([openDisplay(), temporaryFolder()]);
-  const [windowClient] = await Promise.all([
-    bundleForPage(join(import.meta.dirname, "support/page/windowClient.ts"), "bundle"),
+  const page = join(import.meta.dirname, "support/page");
+  const [user, windowClient] = await Promise.all([
+    bundleForPage(join(page, "user.ts"), "user"),
+    bundleForPage(join(page, "windowClient.ts"), "windowClient"),
     buildApplication(folder.path),
   ]);
   const environment = { ...process.env, DISPLAY: display.name };
   application = await startApplication(folder.path, folder.path, { environment });
   window = await vi.waitUntil(() => application.shell.windows()[0], SOON);
   await vi.waitUntil(isPairingShown, SOON);
-  await window.evaluate(`${windowClient};0`);
-  await window.evaluate("windowClient.open(localStorage.getItem('nuvrel.desktopPairingCode'))");
+  await window.evaluate(`${user};${windowClient};Object.assign(globalThis, { user, windowClient });0`);
   const cloudPort = application.relayPort + 10_000;
   trustCertificate(await readFile(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), cloudPort);
-  phone = await Phone.start({ name: "Phone", cloudRelayUrl: `wss://127.0.0.1:${cloudPort}/v2/connect` });
-  await phone.pairByLink((await window.evaluate("windowClient.invite('111111')")) as string);
+  phone = await GroupPhone.start({ name: "Phone", cloudRelayUrl: `wss://127.0.0.1:${cloudPort}/v2/connect` });
+  await phone.pairByLink((await window.evaluate("user.invite().then(({ link }) => link)")) as string);
   await vi.waitUntil(hasCaret, SOON); // the window has seen the phone come
+  await window.evaluate("windowClient.open()");
 });
 afterAll(async () => {
-  phone?.close();
+  await phone?.close();
   await application?.quit();
   await display?.close();
   await rm(folder.path, { recursive: true, force: true, maxRetries: 5 }); // the browser ends a moment later
@@ -67,7 +69,7 @@ test("a hand, a second client and a phone write at once: the caret stays, and ev
   await until(() => phone.document.live.text).toBe("first line\n");
   const typed = hand("type", "--delay", "30", " one two three four five six");
   for (let word = 0; word < 12; word++) {
-    phone.write(`p${word} `);
+    void phone.write(`p${word} `);
     await window.evaluate(`windowClient.write('w${word} ')`);
   }
   await typed;

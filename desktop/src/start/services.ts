@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { getSystemErrorMap } from "node:util";
-import type { GroupSyncState } from "@vantorel/protocol/group";
+import { activeGroupControlMembers, isGroupSyncState } from "@vantorel/protocol/group";
+import { isGroupMeshJournal } from "@vantorel/protocol/mesh";
 import { createVantorelNativeCrypto, type SecurePeerRecord } from "@vantorel/protocol/v2";
 import { createRelayServer, getSecureLanUrls, type RelayServerHandle } from "@vantorel/relay";
 import type { DesktopSavedSession } from "@vantorel/renderer/bridge/desktopBridge";
@@ -10,9 +11,11 @@ import type { SessionState } from "../bridge/sessionRequests.js";
 import { createDesktopCryptoService, type DesktopCryptoService } from "../crypto/cryptoService.js";
 import { GROUP_CHECKPOINT_FILE_NAME } from "../storage/dataFiles.js";
 import { createDesktopIdentityStore } from "../storage/identityStore.js";
+import { createMeshJournal } from "../storage/meshJournal.js";
 import { createSecurePeerStore, type SecurePeerStore } from "../storage/securePeerStore.js";
 import type { ResetState } from "./appReset.js";
 import { type CloudRelayAccess, findCloudRelay } from "./cloudRelay.js";
+import { createComputerGroups } from "./computerGroups.js";
 import { createLocalSecureProfile, type LocalSecureProfileBase } from "./localSecureProfile.js";
 import { createRelayOptions } from "./relayOptions.js";
 import { readDesktopSavedSession } from "./sessionRecovery.js";
@@ -33,12 +36,6 @@ const LOST_IDENTITY: readonly unknown[] = [
   "IDENTITY_MISSING_WITH_SAVED_STATE",
 ];
 const LOST_PEERS: unknown = "SECURE_PEER_STORE_CORRUPT";
-
-/** This release joins no groups. A checkpoint is another release's, and nothing here may write beside it. */
-const NO_GROUPS = {
-  validateState: (_value: unknown): _value is GroupSyncState => false,
-  activeMembers: () => [],
-};
 
 /**
  * What runs behind the windows. Each part is there from its start to the end of the process, or absent: one that
@@ -126,7 +123,8 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
       readDesktopSavedSession({
         stateFile: join(userData, GROUP_CHECKPOINT_FILE_NAME),
         fingerprintBase64: profile.remoteFingerprintBase64,
-        ...NO_GROUPS,
+        validateState: isGroupSyncState,
+        activeMembers: activeGroupControlMembers,
       });
     this.readSavedDesktopSession(); // a damaged one must not be written over
     this.#cloudRelay = await findCloudRelay(programFolder, userData, port);
@@ -150,8 +148,14 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
           await peerStore.save({ schemaVersion: 2, peers });
           this.updateSecurePeerSummary(peers);
         },
+        meshJournal: createMeshJournal({
+          secretStore: shell.secrets,
+          userData,
+          isJournal: isGroupMeshJournal,
+        }),
         environment: process.env,
       }),
+      { group: createComputerGroups(process.env) },
     );
   }
 

@@ -5,4 +5,5 @@ export { retireGroupMeshJournal } from "./journal/controlOutbox.js";
 export { isGroupMeshJournal } from "./journal/isGroupMeshJournal.js";
 export { emptyGroupMeshJournal } from "./journal/lists.js";
 export type * from "./options.js";
+export { createGroupLanDiagnostics } from "./readiness/groupLanDiagnostics.js";
 export type * from "./records.js";

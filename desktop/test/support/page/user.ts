@@ -1,0 +1,52 @@
+// What a user does in the window of the live note. Runs in its page.
+
+/** Resolves to what `find` gives as soon as that is something. */
+async function appear<Value>(find: () => Value | null | undefined): Promise<Value> {
+  for (;;) {
+    const found = find();
+    if (found) return found;
+    await new Promise(requestAnimationFrame);
+  }
+}
+
+const findNote = () => document.querySelector<HTMLElement>("[role=textbox][contenteditable]");
+const findQrCode = () => document.querySelector('[aria-label^="Pairing QR code"] svg');
+
+/** Presses the button with this text or label. */
+export async function press(name: string): Promise<void> {
+  const isMeant = (button: HTMLElement) => button.ariaLabel === name || button.textContent.trim() === name;
+  (await appear(() => [...document.querySelectorAll("button")].find(isMeant))).click();
+}
+
+/** Resolves when another device can come: by the link of the QR code or by the six digits below. */
+export async function invite(): Promise<{ link: string; code: string }> {
+  if (
+    await appear(() => findNote() ?? document.querySelector("main h1")).then((shown) => shown === findNote())
+  ) {
+    await press("Open connected devices");
+    await press("Add device");
+  }
+  const image = await appear(findQrCode);
+  return { link: readQrCode(image), code: image.parentElement!.ariaLabel!.slice(-6) };
+}
+
+/** Nothing here can read a picture, so this asks React what it was made from. */
+function readQrCode(image: Element): string {
+  type Fiber = { return: Fiber; memoizedProps: { value?: string } };
+  const key = Object.keys(image).find((name) => name.startsWith("__reactFiber$"))!;
+  let fiber = (image as unknown as Record<string, Fiber>)[key]!;
+  while (fiber.memoizedProps.value === undefined) fiber = fiber.return;
+  return fiber.memoizedProps.value;
+}
+
+/** The text of the live note. */
+export const text = (): string => findNote()?.textContent.replace(/\n$/, "") ?? "";
+
+/** Writes at its end. */
+export async function write(words: string): Promise<void> {
+  const note = await appear(findNote);
+  note.focus();
+  getSelection()!.selectAllChildren(note);
+  getSelection()!.collapseToEnd();
+  document.execCommand("insertText", false, words);
+}

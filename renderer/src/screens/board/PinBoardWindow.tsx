@@ -20,6 +20,7 @@ export function PinBoardWindow() {
         mediaAuth={mediaAuth}
         spellCheck={spellCheck}
         document={session.document}
+        renamedNotes={session.renamedNotes}
         autoDeletedNotes={session.autoDeletedNotes}
         isSynchronized={session.status === "connected"}
         primaryJournalArrivalRevision={session.primaryJournalArrivalRevision}

@@ -94,7 +94,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const { mode } = modes.state;
   const isDrawing = mode === "drawing";
 
-  const editing = useNoteEditing(document, {
+  const editing = useNoteEditing(document, props.renamedNotes, {
     clientId,
     isDrawing,
     layout,

@@ -11,6 +11,8 @@ export interface LivePinEditorProps {
   deviceId: string;
   assetToken: string | null;
   document: LiveDocument;
+  /** Former ids of notes, with the present ones. */
+  renamedNotes?: ReadonlyMap<string, string>;
   /** When the note will be cleared, by this computer's clock. */
   autoClearPresentationDeadline: number | null;
   devices: readonly ConnectedDevice[];

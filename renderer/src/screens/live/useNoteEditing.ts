@@ -3,10 +3,14 @@ import { useLayoutEffect, useRef, useState } from "react";
 import { NoteEditing, type NoteEditingHost } from "./note/NoteEditing.js";
 
 /** The changes of the open note, which outlive every note that is shown. */
-export function useNoteEditing(document: LiveDocument, host: NoteEditingHost): NoteEditing {
+export function useNoteEditing(
+  document: LiveDocument,
+  renamed: ReadonlyMap<string, string> | undefined,
+  host: NoteEditingHost,
+): NoteEditing {
   const latest = useRef(host);
   latest.current = host;
   const [editing] = useState(() => new NoteEditing(document, () => latest.current));
-  useLayoutEffect(() => editing.receive(document), [editing, document]);
+  useLayoutEffect(() => editing.receive(document, renamed), [editing, document, renamed]);
   return editing;
 }

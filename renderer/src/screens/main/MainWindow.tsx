@@ -59,6 +59,7 @@ export function MainWindow() {
         deviceId={deviceId}
         assetToken={session.assetToken}
         document={document}
+        renamedNotes={session.renamedNotes}
         autoClearPresentationDeadline={session.autoClearPresentationDeadline}
         devices={devices}
         peerConnecting={pairing.isConnecting}

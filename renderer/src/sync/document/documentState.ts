@@ -13,6 +13,7 @@ import {
   type PendingOutbox,
 } from "../../storage/documentJournal.js";
 import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
+import { findRenamedNotes, NO_RENAMED_NOTES, type RenamedNotes, renameNotes } from "./renamedNotes.js";
 
 /** A document that was sent on the present connection. */
 export type InFlightUpdate = PendingOutbox;
@@ -55,6 +56,12 @@ export interface DocumentState {
   readonly awaitsPrimary: boolean;
   /** The main window: the pin board's revision that it took over last. */
   readonly accepted: AcceptedRevision | null;
+  /** The groups that the room has belonged to, the present one last. */
+  readonly groupIds: readonly string[];
+  /** What has got new ids since the window opened. */
+  readonly renamedNotes: RenamedNotes;
+  /** The user is just writing in the open note. */
+  readonly isWriting: boolean;
   readonly sandboxDocumentImport?: GroupDocumentImportMapping;
 }
 
@@ -63,10 +70,12 @@ export interface StoredDocuments {
   role: ClientRole;
   journal: DocumentJournal | null;
   primaryJournal?: DocumentJournal | null;
+  /** The group that the room belonged to last. */
+  groupId?: string;
 }
 
 export function openDocument(
-  { role, journal, primaryJournal = null }: StoredDocuments,
+  { role, journal, primaryJournal = null, groupId }: StoredDocuments,
   now: number = Date.now(),
 ): DocumentState {
   const isWaiting = journal?.state === "pending" && !isAcceptedByPrimary(journal, primaryJournal);
@@ -93,6 +102,9 @@ export function openDocument(
       journal?.acceptedRevision === undefined
         ? null
         : { revision: journal.acceptedRevision, document: journal.acceptedDocument ?? null },
+    groupIds: groupId === undefined ? [] : [groupId],
+    renamedNotes: NO_RENAMED_NOTES,
+    isWriting: false,
   };
   const sandboxDocumentImport = (journal ?? primaryJournal)?.sandboxDocumentImport;
   return sandboxDocumentImport === undefined ? state : { ...state, sandboxDocumentImport };
@@ -117,13 +129,18 @@ export function createJournal(state: DocumentState): DocumentJournal | null {
 
 /** Shows a document in which nothing of this window is missing. The user's choice of note stays. */
 export function adoptDocument(state: DocumentState, incoming: LiveDocument): DocumentState {
-  const kept = keepUnchangedNotes(state.document, normalizeTimerOff(incoming));
+  const renamed = findRenamedNotes(state.document, incoming, state.groupIds);
+  const shown = renameNotes(state.document, renamed);
+  const kept = keepUnchangedNotes(shown, normalizeTimerOff(incoming));
+  // The live note may have become a saved pin beside another group's. Nobody is to end a word in that one.
+  const isMoved = state.isWriting && renamed.has(state.document.live.id);
   return {
     ...state,
     outbox: null,
     answered: null,
     isSent: false,
     awaitsPrimary: false,
-    document: preserveLocalActiveNavigation(state.document, kept),
+    document: preserveLocalActiveNavigation(isMoved ? { ...shown, live: kept.live } : shown, kept),
+    renamedNotes: renamed.size === 0 ? state.renamedNotes : new Map([...state.renamedNotes, ...renamed]),
   };
 }

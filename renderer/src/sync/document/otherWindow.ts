@@ -9,6 +9,7 @@ import { unionTombstones } from "../../storage/tombstones.js";
 import { adoptDocument, type DocumentState } from "./documentState.js";
 import { joinDocuments, type KeepElsewhere } from "./joinDocuments.js";
 import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
+import { findRenamedNotes, renameInOutbox, renameNotes } from "./renamedNotes.js";
 
 /**
  * The relay doesn't let the pin board in: until it does, the main window sends the board's changes. What the board has
@@ -50,12 +51,15 @@ export function takeOverBoard(
 ): DocumentState {
   if (journal?.state !== "pending" || journal.acceptedByPrimary)
     return state.accepted?.document ? { ...state, accepted: { ...state.accepted, document: null } } : state;
-  const { outbox, revision = 0, firstRevision = revision } = journal;
+  const { revision = 0, firstRevision = revision } = journal;
   if (revision === state.accepted?.revision || !journal.awaitsPrimary) return state;
+  const { baseDocument, document: written } = journal.outbox;
+  const renamed = findRenamedNotes(baseDocument ?? written, state.document, state.groupIds);
+  const outbox = renameInOutbox(journal.outbox, renamed);
 
   // Of a change that goes on, the first part is here already.
   const taken = state.accepted && state.accepted.revision >= firstRevision ? state.accepted.document : null;
-  const change = taken ? { ...outbox, baseDocument: taken } : outbox;
+  const change = taken ? { ...outbox, baseDocument: renameNotes(taken, renamed) } : outbox;
   // The board knows what others wrote meanwhile, and the relay will bring it here as well. Without the relay, nobody can
   // tell which of this window's words are among it, once some were sent.
   if (isAhead(change, state) && state.outbox && (hasRelay || state.isSent)) return state;

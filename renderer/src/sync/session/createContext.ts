@@ -29,11 +29,18 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
   const window = resolveWindowIdentity(storage, options);
   const { code, clientId, deviceId, isBoard } = window;
   finishSandboxDocumentImport(storage, { code, clientId, owner: ownerOf(isBoard) });
+  const deviceName = getDeviceName(isBoard ? {} : options);
+  const group = readPairingGroup(
+    storage,
+    pairingGroupKey(code),
+    createLocalPairingGroup(deviceId, deviceName, "desktop", now),
+  );
   const documents = openDocument(
     {
       role: isBoard ? "auxiliary" : "primary",
       journal: loadDocumentJournal(storage, code, clientId),
       primaryJournal: isBoard ? readDocumentJournal(storage, documentJournalKey(code, deviceId)) : null,
+      groupId: group.groupId,
     },
     now,
   );
@@ -45,12 +52,6 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
   );
   const { document } = documents;
   const { autoClearDeadline } = document;
-  const deviceName = getDeviceName(isBoard ? {} : options);
-  const group = readPairingGroup(
-    storage,
-    pairingGroupKey(code),
-    createLocalPairingGroup(deviceId, deviceName, "desktop", now),
-  );
   const devices = isBoard ? NO_DEVICE_RECORDS : readDeviceRecords(storage, code);
   const context: SessionContext = {
     environment,
@@ -80,6 +81,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
       pairingInviteReady: false,
       pairingUrl: "",
       document,
+      renamedNotes: documents.renamedNotes,
       autoClearPresentationDeadline: autoClearDeadline,
       autoDeletedNotes: listHistory(history, document),
       peers: [],

@@ -8,6 +8,7 @@ import type {
   TextSelection,
 } from "@vantorel/protocol";
 import type { KnownDevice } from "../devices/knownDevices.js";
+import type { RenamedNotes } from "../document/renamedNotes.js";
 
 export type SyncStatus = "connecting" | "connected" | "disconnected" | "error";
 
@@ -49,6 +50,8 @@ export interface SyncSessionState {
   /** The pairing link; empty while there is none. */
   readonly pairingUrl: string;
   readonly document: LiveDocument;
+  /** Notes that got other ids since the window opened, as when their group became part of another one: old id to new id. */
+  readonly renamedNotes: RenamedNotes;
   /** By this computer's clock; null while nothing is due. */
   readonly autoClearPresentationDeadline: number | null;
   /** Newest first. */

@@ -9,6 +9,7 @@ import {
 } from "../devices/deviceRenames.js";
 import { type KnownDevice, knownDeviceKey, renamePairedDevice } from "../devices/knownDevices.js";
 import { listConnectedDevices } from "../devices/listConnectedDevices.js";
+import { enterGroup } from "../document/renamedNotes.js";
 import { type SessionContext, send } from "./context.js";
 import type { ConnectedDevice, SyncSessionOptions, SyncSessionState } from "./desktopSyncSession.js";
 
@@ -81,6 +82,7 @@ const withThisDevice = (
 
 export function storeGroup(context: SessionContext, group: PairingGroupState): void {
   const { window, environment } = context;
+  context.documents = enterGroup(context.documents, group.groupId);
   context.show({ group });
   if (!window.isBoard) writePairingGroup(environment.storage, pairingGroupKey(window.code), group);
 }

@@ -51,6 +51,7 @@ export function setEditing(
   selection?: TextSelection,
   activeNoteId?: string,
 ): void {
+  context.documents = { ...context.documents, isWriting: isEditing };
   send(context, { type: "presence:update", isEditing, selection, activeNoteId });
 }
 

@@ -13,7 +13,7 @@ const requestFrame = (context: SessionContext): (() => void) =>
   context.environment.animation.request((now) => {
     const { document, frames } = sampleRemoteDocumentFrames(context.playback.frames, now);
     context.playback = { frames, cancel: frames.length > 0 ? requestFrame(context) : null };
-    if (document) context.show({ document });
+    if (document) context.show({ document, renamedNotes: context.documents.renamedNotes });
   });
 
 export function stopPlayback(context: SessionContext): void {

@@ -1,6 +1,7 @@
 import type { RelayError, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel/protocol";
 import { planSnapshot } from "../connection/planSnapshot.js";
 import { receiveDocument, receiveRestoredPin } from "../document/receiveDocument.js";
+import { enterGroup } from "../document/renamedNotes.js";
 import { receiveHistory } from "../history/historyState.js";
 import { isRemoteTransientUpdate } from "../playback/remotePlayback.js";
 import { replicateAttachments } from "./attachments.js";
@@ -82,6 +83,7 @@ export function receiveMessage(context: SessionContext, message: RelayMessage): 
 function receiveRoom(context: SessionContext, snapshot: RoomSnapshot): void {
   if (followRoom(context, snapshot)) return;
   followSandboxImport(context, snapshot);
+  context.documents = enterGroup(context.documents, snapshot.group.groupId);
   const isFirst = context.isNew && !context.window.isBoard;
   const plan = planSnapshot(context, snapshot, { isFirst, now: context.environment.clock.now() });
   context.isNew = false;

@@ -14,6 +14,7 @@ import type { BoardHost } from "../../../src/screens/board/state/boardState.js";
 export class TestRoom {
   document: LiveDocument;
   history: readonly AutoDeletedNote[] = [];
+  renamedNotes: ReadonlyMap<string, string> = new Map();
   /** Refuses every change, as a session does with one that is too large. */
   isFull = false;
   /** Called after each change, also those that the board makes. */
@@ -25,10 +26,11 @@ export class TestRoom {
 
   /** A new object for each state, as a screen gets it. */
   get host(): BoardHost {
-    const { document, history } = this;
+    const { document, history, renamedNotes } = this;
     return {
       code: "123456",
       document,
+      renamedNotes,
       autoDeletedNotes: history,
       isSynchronized: true,
       primaryJournalArrivalRevision: 0,
@@ -53,6 +55,13 @@ export class TestRoom {
           this.history.filter((entry) => entry.id !== id),
         ),
     };
+  }
+
+  /** The room's group has become part of another one. */
+  rename(pinId: string, newId: string): void {
+    this.renamedNotes = new Map([...this.renamedNotes, [pinId, newId]]);
+    const pins = this.document.pins.map((pin) => (pin.id === pinId ? { ...pin, id: newId } : pin));
+    this.#show({ ...this.document, pins });
   }
 
   #show(document: LiveDocument, history = this.history): void {

@@ -119,6 +119,22 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(focused).toBe("Edit saved pin");
 });
 
+it("a pin that gets another id stays open in its place, with its caret and all that can be taken back", async () => {
+  await card("Soup").getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Edit saved pin");
+  await page.keyboard.press("Home");
+  await page.keyboard.type("Hot ");
+  const before = await boxOf("Soup");
+  await page.evaluate(() => window.board.room.rename("Soup", "soup of all"));
+  await page.keyboard.type("red ");
+  await expect.poll(texts).toContain("Hot red Soup first line");
+  expect(await boxOf("Soup")).toEqual(before);
+  expect(await page.evaluate(() => window.board.room.history)).toEqual([]);
+  for (let step = 0; step < 8; step++) await page.keyboard.press("Control+z");
+  await expect.poll(texts).toContain("Soup first line");
+});
+
 it("what the session refuses doesn't stay in the open pin either, and one writes on without it", async () => {
   const setFull = (isFull: boolean) =>
     page.evaluate((isNowFull) => {

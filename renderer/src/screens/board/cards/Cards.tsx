@@ -117,7 +117,7 @@ export function Cards({ state }: { state: BoardState }) {
         );
         return (
           <PinCard
-            key={id}
+            key={board.keyOf(id)}
             pin={pin}
             left={card.left}
             top={card.top}

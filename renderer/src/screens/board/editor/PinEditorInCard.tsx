@@ -11,7 +11,7 @@ export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width
   const { id } = pin;
   return (
     <PinNoteEditor
-      key={id}
+      key={board.keyOf(id)}
       code={code}
       mediaAuth={mediaAuth}
       spellCheck={spellCheck}

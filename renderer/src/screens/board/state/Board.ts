@@ -3,10 +3,10 @@ import type { PinPositions, Size } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
 import type { BoardViewport } from "../viewport/BoardViewport.js";
-import { type BoardHistory, EMPTY_BOARD_HISTORY } from "./boardHistory.js";
+import { type BoardHistory, EMPTY_BOARD_HISTORY, renamePins } from "./boardHistory.js";
 import { filterPins, rememberLast, searchPins, sortBackToFront, sortNewestFirst } from "./boardLists.js";
 import { type BoardLayout, writeBoardLayout } from "./boardRecords.js";
-import { type BoardHost, type BoardState, openBoardState } from "./boardState.js";
+import { type BoardHost, type BoardState, openBoardState, renameInState } from "./boardState.js";
 import type { RecordKeeper } from "./RecordKeeper.js";
 
 /**
@@ -25,6 +25,8 @@ export class Board {
   hasSeenFirstSync = false;
   /** The open pin as it was last written here; null while nothing was. */
   written: NuvrelNote | null = null;
+  /** The ids that renamed pins had at first. */
+  readonly #firstIds = new Map<string, string>();
 
   constructor(
     host: BoardHost,
@@ -71,9 +73,25 @@ export class Board {
   /** Takes over what the session shows now. */
   receive(host: BoardHost): void {
     const isNew = host.document.pins !== this.#document.pins;
+    if (host.renamedNotes && host.renamedNotes !== this.#host.renamedNotes) this.#rename(host.renamedNotes);
     this.#host = host;
     this.#document = host.document;
     if (isNew) this.records.note(this.#listRecords);
+  }
+
+  #rename(names: ReadonlyMap<string, string>): void {
+    const nameOf = (id: string) => names.get(id) ?? id;
+    const { written } = this;
+    this.#state = renameInState(this.#state, names);
+    this.history = renamePins(this.history, names);
+    this.knownPinIds = new Set([...this.knownPinIds].map(nameOf));
+    this.written = written && { ...written, id: nameOf(written.id) };
+    for (const [formerId, id] of names) this.#firstIds.set(id, formerId);
+  }
+
+  /** The same for a pin as long as the window is open: whoever writes in it goes on when it gets another id. */
+  keyOf(id: string): string {
+    return this.#firstIds.get(id) ?? id;
   }
 
   /** Changes the shared document; false when the session refused it. */

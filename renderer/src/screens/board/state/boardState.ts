@@ -48,6 +48,8 @@ export const openBoardState = (layout: BoardLayout): BoardState => ({
 export interface BoardHost {
   readonly code: string;
   readonly document: LiveDocument;
+  /** Former ids of pins, with the present ones. */
+  readonly renamedNotes?: ReadonlyMap<string, string>;
   readonly autoDeletedNotes: readonly AutoDeletedNote[];
   /** The relay is there. */
   readonly isSynchronized: boolean;
@@ -58,6 +60,24 @@ export interface BoardHost {
   archiveDeletedNote(note: NuvrelNote): AutoDeletedNote | null;
   restoreAutoDeletedNote(historyId: string): NuvrelNote | null;
   deleteAutoDeletedNote(historyId: string): void;
+}
+
+/** The same board, whose pins have other ids now. */
+export function renameInState(state: BoardState, names: ReadonlyMap<string, string>): BoardState {
+  const nameOf = (id: string) => names.get(id) ?? id;
+  const nameOfOne = (id: string | null) => (id === null ? null : nameOf(id));
+  const renameKeys = <Value>(values: ReadonlyMap<string, Value>) =>
+    new Map(Array.from(values, ([id, value]) => [nameOf(id), value] as const));
+  return {
+    ...state,
+    positions: renameKeys(state.positions),
+    sizes: renameKeys(state.sizes),
+    order: state.order.map(nameOf),
+    selection: state.selection.map(nameOf),
+    anchor: nameOfOne(state.anchor),
+    editing: nameOfOne(state.editing),
+    hovered: nameOfOne(state.hovered),
+  };
 }
 
 export const NOTHING_SELECTED = {

@@ -51,9 +51,17 @@ export class NoteEditing {
     return this.#document;
   }
 
-  /** Takes a document of the session. What is new in it was changed elsewhere. */
-  receive(document: LiveDocument): void {
+  /**
+   * Takes a document of the session. What is new in it was changed elsewhere. `renamed`: former ids of notes, with the
+   * present ones.
+   */
+  receive(document: LiveDocument, renamed: ReadonlyMap<string, string> = new Map()): void {
     if (document === this.#document) return;
+    for (const [formerId, id] of renamed) {
+      const history = this.#histories.get(formerId);
+      if (history) this.#histories.set(id, history);
+      this.#histories.delete(formerId);
+    }
     for (const entry of collectEditHistoryEntries(this.#document, document))
       this.#histories.set(entry.before.id, recordOthersChange(this.#historyOf(entry.before), entry));
     this.#document = document;

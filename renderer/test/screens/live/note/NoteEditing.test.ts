@@ -110,3 +110,11 @@ it("a change that the session can't keep is told, and nothing remembers it", () 
   opened.editing.undoLastChange();
   expect(opened.note.text).toBe("full");
 });
+
+it("what was done can be taken back after the note got another id", () => {
+  const opened = openEditing({ text: "Milk" });
+  opened.change(write(4, " and honey"));
+  opened.receive((note) => ({ ...note, id: "another" }));
+  opened.editing.undoLastChange();
+  expect(opened.note).toMatchObject({ id: "another", text: "Milk" });
+});

@@ -42,9 +42,10 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
       return editing.applyNoteChange(document.active.id, change, record);
     },
     receive(change: (note: NuvrelNote) => NuvrelNote) {
+      const { id } = document.active;
       const note = { ...change(document.active), updatedAt: document.active.updatedAt + 1 };
       document = { ...document, active: note, live: note } satisfies LiveDocument;
-      editing.receive(document);
+      editing.receive(document, new Map(id === note.id ? [] : [[id, note.id]]));
     },
   };
 }

@@ -1,0 +1,69 @@
+import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
+import { mapGroupDocumentImportedId } from "@vantorel/protocol/group";
+import type { PendingOutbox } from "../../storage/documentJournal.js";
+
+/** Former ids of notes, each with the present one. */
+export type RenamedNotes = ReadonlyMap<string, string>;
+
+export const NO_RENAMED_NOTES: RenamedNotes = new Map();
+
+/** More groups than a room ever belongs to while a window is open. */
+const MAX_GROUPS = 8;
+
+/** The room belongs to that group from now on. */
+export const enterGroup = <State extends { readonly groupIds: readonly string[] }>(
+  state: State,
+  groupId: string,
+): State =>
+  state.groupIds.at(-1) === groupId
+    ? state
+    : { ...state, groupIds: [...state.groupIds.filter((id) => id !== groupId), groupId].slice(-MAX_GROUPS) };
+
+const listNotes = ({ live, pins }: LiveDocument): NuvrelNote[] => [live, ...pins];
+
+/**
+ * Notes that the newer document has under other ids. A group that becomes part of another one renames its notes, and
+ * tells the windows nothing of it; but the new ids follow from the old ones.
+ */
+export function findRenamedNotes(
+  known: LiveDocument,
+  newer: LiveDocument,
+  groupIds: readonly string[],
+): RenamedNotes {
+  if (groupIds.length < 2 || (known.pins === newer.pins && known.live.id === newer.live.id))
+    return NO_RENAMED_NOTES;
+  const targetGroupId = groupIds.at(-1)!;
+  const mappings = groupIds.slice(0, -1).map((sourceGroupId) => ({
+    sourceGroupId,
+    targetGroupId,
+    steps: [{ sourceGroupId, targetGroupId, remap: true }],
+  }));
+  const present = new Set(listNotes(newer).map(({ id }) => id));
+  const renamed = new Map<string, string>();
+  for (const { id } of listNotes(known)) {
+    if (present.has(id)) continue;
+    const ids = mappings.map((mapping) => mapGroupDocumentImportedId(mapping, id));
+    const newId = ids.find((candidate) => present.has(candidate));
+    if (newId !== undefined) renamed.set(id, newId);
+  }
+  return renamed.size > 0 ? renamed : NO_RENAMED_NOTES;
+}
+
+export function renameNotes(document: LiveDocument, renamed: RenamedNotes): LiveDocument {
+  if (renamed.size === 0) return document;
+  const rename = (note: NuvrelNote): NuvrelNote => {
+    const id = renamed.get(note.id);
+    return id === undefined ? note : { ...note, id };
+  };
+  const { active, live, pins } = document;
+  return { ...document, active: rename(active), live: rename(live), pins: pins.map(rename) };
+}
+
+export const renameInOutbox = (outbox: PendingOutbox, renamed: RenamedNotes): PendingOutbox =>
+  renamed.size === 0
+    ? outbox
+    : {
+        ...outbox,
+        baseDocument: outbox.baseDocument && renameNotes(outbox.baseDocument, renamed),
+        document: renameNotes(outbox.document, renamed),
+      };

@@ -1,0 +1,77 @@
+import type { PairingGroupState } from "@vantorel/protocol";
+import { mapGroupDocumentImportedId } from "@vantorel/protocol/group";
+import { beforeEach, expect, test, vi } from "vitest";
+import { writeDocumentJournal } from "../../../src/storage/journalRecord.js";
+import { documentJournalKey, PIN_BOARD_CLIENT_ID_KEY } from "../../../src/storage/storageKeys.js";
+import { documentOf, note } from "../../support/notes.js";
+import { TestWindow } from "./testWindow.js";
+
+vi.spyOn(console, "debug").mockImplementation(() => {});
+
+const steps = [{ sourceGroupId: "ours", targetGroupId: "theirs", remap: true }];
+const renamed = (id: string) =>
+  mapGroupDocumentImportedId({ sourceGroupId: "ours", targetGroupId: "theirs", steps }, id);
+const before = documentOf(note("live", "Bread"), [note("pin", "Milk")], { version: 5 });
+/** The room's group has become part of another one, whose live note is everybody's now. */
+const after = documentOf(
+  note("their live", "Tea"),
+  [note(renamed("pin"), "Milk"), note(renamed("live"), "Bread")],
+  { version: 6 },
+);
+
+let window: TestWindow;
+const enterGroup = (groupId: string) =>
+  window.receive({
+    type: "group:updated",
+    group: { ...window.state.group, groupId },
+    updatedBy: "group:mesh",
+  });
+beforeEach(async () => {
+  window = new TestWindow();
+  const group: PairingGroupState = { ...window.state.group, groupId: "ours" };
+  await window.connect({ document: before, group });
+});
+
+test("whoever is writing stays in the note, whatever its id and place; others see the shared live note", () => {
+  const { setEditing } = window.session.operations;
+  setEditing(true);
+  enterGroup("theirs");
+  window.update(after, { updatedBy: "group:mesh" });
+  expect(window.state.document.active).toMatchObject({ id: renamed("live"), text: "Bread" });
+  expect(window.state.renamedNotes.get("pin")).toBe(renamed("pin"));
+});
+
+test("who isn't writing sees the shared live note", () => {
+  enterGroup("theirs");
+  window.update(after, { updatedBy: "group:mesh" });
+  expect(window.state.document.active.text).toBe("Tea");
+});
+
+test("an open pin stays open, also where the new ids come with the next connection", async () => {
+  const { setDocument } = window.session.operations;
+  window.update(setDocument((document) => ({ ...document, active: document.pins[0]! })));
+  window.lose();
+  await window.connect({ document: after, group: { ...window.state.group, groupId: "theirs" } });
+  expect(window.state.document.active).toMatchObject({ id: renamed("pin"), text: "Milk" });
+});
+
+test("what the board wrote in a pin under its former id is joined with that pin", () => {
+  enterGroup("theirs");
+  window.update(after, { updatedBy: "group:mesh" });
+  const boardId = window.storage.getItem(PIN_BOARD_CLIENT_ID_KEY)!;
+  const write = (text: string, revision: number) => {
+    writeDocumentJournal(window.storage, documentJournalKey(window.state.code, boardId), {
+      schemaVersion: 1,
+      state: "pending",
+      outbox: { baseDocument: before, document: { ...before, pins: [note("pin", text, { updatedAt: 9 })] } },
+      deletedPinIds: [],
+      revision,
+      firstRevision: 1,
+      awaitsPrimary: true,
+    });
+    window.clock.advance(200);
+  };
+  write("Milk and", 1);
+  write("Milk and honey", 2);
+  expect(window.state.document.pins.map(({ text }) => text)).toEqual(["Milk and honey", "Bread"]);
+});

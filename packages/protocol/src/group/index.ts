@@ -10,7 +10,12 @@ export {
   mergePairedCore,
   mergePairedGroupControlReplicas,
 } from "./control/pairing.js";
-export * from "./control/receipts.js";
+export {
+  applyGroupControlMergeReceipt,
+  isGroupControlMergeReceipt,
+  mergeCommittedGroupControlReplica,
+  mergeGroupControlReplicaWithReceipts,
+} from "./control/receipts.js";
 export {
   activeGroupControlMembers,
   canonicalize,

@@ -1,11 +1,14 @@
 import { sha256HexOfText } from "../incrementalSha256.js";
 import { MAX_SECURE_APPLICATION_MESSAGE_BYTES } from "../v2/records/frame.js";
-import { canonicalJson } from "../values/canonicalJson.js";
-import { deepEqualSameKeys } from "../values/equality.js";
 import { compareStableIdentifiers } from "../values/identifiers.js";
 import { isRecord } from "../values/primitives.js";
 import { createPairedGroupControlMerge, MAX_ADMISSION_AHEAD_MS } from "./control/pairing.js";
-import { isGroupControlMergeReceipt, mergeGroupControlReplicaWithReceipts } from "./control/receipts.js";
+import {
+  chooseReceipt,
+  isClockJump,
+  isGroupControlMergeReceipt,
+  mergeGroupControlReplicaWithReceipts,
+} from "./control/receipts.js";
 import {
   activeMembers,
   createGroupControlReplica,
@@ -37,8 +40,6 @@ const MAX_MERGES = 64;
 const MAX_MAPPINGS = 64;
 /** A message between members carries a state and little else, so that whatever is committed can be sent. */
 export const MAX_GROUP_SYNC_STATE_BYTES = MAX_SECURE_APPLICATION_MESSAGE_BYTES - 64 * 1024;
-/** More than ten years of typing ten letters a second. */
-const MAX_CLOCK_JUMP = 2 ** 32;
 
 export const isGroupSyncState = (value: unknown): value is GroupSyncState =>
   isRecord(value) &&
@@ -178,9 +179,7 @@ function joinReceipts(
   const receipts = new Map(left.map((receipt) => [receipt.receiptId, receipt]));
   for (const receipt of right) {
     const known = receipts.get(receipt.receiptId);
-    // The id follows from the content. Should somebody have changed that, all choose the same one.
-    if (!known || (!deepEqualSameKeys(known, receipt) && canonicalJson(receipt) < canonicalJson(known)))
-      receipts.set(receipt.receiptId, receipt);
+    receipts.set(receipt.receiptId, known ? chooseReceipt(known, receipt) : receipt);
   }
   return [...receipts.values()].sort((a, b) => compareStableIdentifiers(a.receiptId, b.receiptId));
 }
@@ -209,12 +208,11 @@ function extendMappings(
  * nobody could write any more.
  */
 function hasClockJump(from: GroupSyncState, to: GroupSyncState): boolean {
-  const jumps = (known: number, claimed: number) => claimed - known > MAX_CLOCK_JUMP;
   return (
-    jumps(from.control.clock, to.control.clock) ||
-    jumps(from.document.documentVersion, to.document.documentVersion) ||
+    isClockJump(from.control.clock, to.control.clock) ||
+    isClockJump(from.document.documentVersion, to.document.documentVersion) ||
     Object.entries(to.document.clock).some(([actor, counter]) =>
-      jumps(entryOf(from.document.clock, actor) ?? 0, counter),
+      isClockJump(entryOf(from.document.clock, actor) ?? 0, counter),
     )
   );
 }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import {
+  createGroupControlMergeReceipt,
   type GroupSyncState,
   groupSyncDocumentActor,
   groupSyncMember,
@@ -86,6 +87,51 @@ test("a member whose clocks claim the impossible is refused", () => {
   }
 });
 
+test.each<[string, (now: GroupSyncState, before: GroupSyncState) => GroupSyncState]>([
+  [
+    "tells another story of it",
+    (now) => ({ ...now, merges: now.merges.map((receipt) => ({ ...receipt, admission: { at: 0 } })) }),
+  ],
+  [
+    "spreads its id alone",
+    ({ control: { committedMergeIds } }, before) => ({
+      ...before,
+      control: { ...before.control, committedMergeIds },
+    }),
+  ],
+  [
+    "makes up another one with an absurd clock",
+    (now, { control }) => {
+      const stranger = { ...withPins(7, 0).state.control, clock: Number.MAX_SAFE_INTEGER - 9 };
+      const pairing = { localMember: control.members[0]!, remoteMember: stranger.members[0]! };
+      return {
+        ...now,
+        merges: [...now.merges, createGroupControlMergeReceipt(control, stranger, pairing, NOW)],
+      };
+    },
+  ],
+])("a member that %s keeps nobody from following a merge", (_name, forge) => {
+  const [a, away, forger, joining] = [withPins(0, 0), withPins(1, 0), withPins(2, 0), withPins(3, 0)];
+  a.pair(away, NOW);
+  a.pair(forger, NOW);
+  away.receive(a);
+  const before = forger.state;
+  a.pair(joining, NOW);
+  forger.receive(a);
+  const forged = forge(forger.state, before);
+  expect(isGroupSyncState(forged)).toBe(true);
+  for (const victim of [a, away])
+    try {
+      victim.state = mergeGroupSyncStates(victim.state, overTheWire(forged), forger);
+    } catch {
+      // To refuse it is as good.
+    }
+  away.receive(a);
+  a.receive(away);
+  expect(away.text).toBe(a.text);
+  expect(away.state.control).toMatchObject({ clock: 3, members: { length: 4 } });
+});
+
 test("empty live notes of merged groups take no place of a pin, and too many pins are named", () => {
   const [full, empty, other] = [withPins(0, 2000), withPins(1, 0), withPins(2, 3)];
   full.pair(empty, NOW);
@@ -105,10 +151,21 @@ test("a state with one thing wrong is none, and mappings get their normal form",
     { document: standaloneState(5).document },
     { merges: Array(65).fill(state.merges[0]) },
     { documentMappings: Array(65).fill(state.documentMappings[0]) },
+    // It could be read, but not be written any more.
+    { merges: [{ ...state.merges[0], later: JSON.parse("[".repeat(2000) + "]".repeat(2000)) }] },
   ];
   expect(isGroupSyncState(overTheWire(state))).toBe(true);
   for (const fields of damage) expect(isGroupSyncState({ ...state, ...fields })).toBe(false);
   expect(normalizeGroupSyncStateMappings(state)).toBe(state);
   const doubled = { ...state, documentMappings: [...state.documentMappings, ...state.documentMappings] };
   expect(normalizeGroupSyncStateMappings(doubled)).toEqual(state);
+});
+
+test("receipts stand in the order of their code units, whatever the language", () => {
+  const [a, b] = [withPins(0, 0), withPins(1, 0)];
+  a.pair(b, NOW);
+  const [receipt] = a.state.merges;
+  const merges = ["b", "B", "a", "ä"].map((receiptId) => ({ ...receipt!, receiptId }));
+  const merged = mergeGroupSyncStates({ ...a.state, merges: [] }, { ...b.state, merges }, b);
+  expect(merged.merges.map(({ receiptId }) => receiptId)).toEqual(["B", "a", "b", "ä"]);
 });

@@ -1,5 +1,6 @@
 import { canonicalJson } from "../../values/canonicalJson.js";
-import { isAbsentOr, isRecord, isWholeNumber } from "../../values/primitives.js";
+import { deepEqualSameKeys } from "../../values/equality.js";
+import { hasBoundedNesting, isAbsentOr, isRecord, isWholeNumber } from "../../values/primitives.js";
 import type { GroupControlMemberRef, GroupControlMergeReceipt, GroupControlReplica } from "../records.js";
 import { GroupControlError } from "./errors.js";
 import { finishJoin, joinRecords, requireKnownMembers } from "./join.js";
@@ -13,6 +14,12 @@ import {
   requireReplica,
   sameEnrollment,
 } from "./replica.js";
+
+/** More than ten years of typing ten letters a second. */
+const MAX_CLOCK_JUMP = 2 ** 32;
+
+/** Whether somebody claims more changes than there can have been. At the end of its clock, a group could write no more. */
+export const isClockJump = (known: number, claimed: number): boolean => claimed - known > MAX_CLOCK_JUMP;
 
 /** Whether the value has the form of a receipt. What it says is tested when it is applied. */
 export function isGroupControlMergeReceipt(value: unknown): value is GroupControlMergeReceipt {
@@ -28,7 +35,9 @@ export function isGroupControlMergeReceipt(value: unknown): value is GroupContro
     isRecord(pairing) &&
     isGroupControlMemberRef(pairing.localMember) &&
     isGroupControlMemberRef(pairing.remoteMember) &&
-    isGroupControlReplica(result)
+    isGroupControlReplica(result) &&
+    // Unknown fields travel along. Those of the records have been tested.
+    hasBoundedNesting({ ...value, sources: [], result: null })
   );
 }
 
@@ -47,6 +56,29 @@ function verifyReceipt(receipt: GroupControlMergeReceipt, latestAdmission: numbe
       "The pairing merge receipt does not match its committed result.",
     );
   return expected.replica;
+}
+
+function isTrue(receipt: GroupControlMergeReceipt): boolean {
+  try {
+    verifyReceipt(receipt, Number.POSITIVE_INFINITY);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Of two receipts with one id, the one that everybody keeps. The id follows from the content, so that at most one says
+ * what happened; the altered one would leave those behind who still have to follow the merge.
+ */
+export function chooseReceipt(
+  left: GroupControlMergeReceipt,
+  right: GroupControlMergeReceipt,
+): GroupControlMergeReceipt {
+  if (deepEqualSameKeys(left, right)) return left;
+  const isLeftTrue = isTrue(left);
+  if (isLeftTrue !== isTrue(right)) return isLeftTrue ? left : right;
+  return canonicalJson(right) < canonicalJson(left) ? right : left;
 }
 
 const hasMembersOf = (record: GroupControlReplica, other: GroupControlReplica): boolean =>
@@ -107,14 +139,20 @@ function bringForward(
   receipts: readonly GroupControlMergeReceipt[],
 ): GroupControlReplica {
   let current = record;
-  let pending = receipts.filter(({ receiptId }) => !record.committedMergeIds.includes(receiptId));
+  // An id alone is no merge: whoever spreads it in advance would keep the record from ever taking part.
+  let pending = receipts.filter(
+    ({ receiptId, result }) =>
+      !record.committedMergeIds.includes(receiptId) || !containsBaseline(record, result),
+  );
   for (let count = -1; count !== pending.length; ) {
     count = pending.length;
     pending = pending.filter((receipt) => {
       if (!receipt.sources.some((source) => startsFrom(current, source))) return true;
       try {
         // The time is not judged again: a computer whose clock is slow must follow its group all the same.
-        current = joinRecords(current, verifyReceipt(receipt, Number.POSITIVE_INFINITY));
+        const merged = verifyReceipt(receipt, Number.POSITIVE_INFINITY);
+        if (isClockJump(current.clock, merged.clock)) return true;
+        current = joinRecords(current, merged);
         return false;
       } catch {
         return true;

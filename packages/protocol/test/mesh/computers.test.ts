@@ -149,6 +149,16 @@ test.each(["linked", "away"])(
   },
 );
 
+test("two desktops that join each other at once both get in", async () => {
+  const [one, other] = createDesktops();
+  await Promise.all([one.start(), other.start()]);
+  const [toOne, toOther] = [await one.invite(), await other.invite()];
+  await Promise.all([one.mesh.join(toOther), other.mesh.join(toOne)]);
+  await until(() => one.placesTaken + other.placesTaken === 0);
+  expect(membersOf([one, other])).toEqual(["1,2", "1,2"]);
+  expect(one.notes).toBe(2);
+});
+
 test("after a hundred broken pairings a right one works at once", async () => {
   const [host, joiner] = createDesktops();
   await host.start();

@@ -28,8 +28,16 @@ export const isUndecided = ({ pairing, options }: MeshState, merge: PendingMerge
 
 export const storePending = (mesh: MeshState, merge: PendingMerge): Promise<void> => {
   const preparedAt = readClock(mesh);
+  // Two computers may join each other at once. Were each to give up what it hosts, neither would get in.
+  const isCrossing = ({ role, profile }: PendingMerge) =>
+    role === "host" &&
+    merge.role === "joiner" &&
+    [...mesh.pairing.listenerNegotiations].some(
+      (connection) => connection.isOpen && connection.profile.sessionId === profile.sessionId,
+    );
+  const isReplaceable = (other: PendingMerge) => isUndecided(mesh, other) && !isCrossing(other);
   return save(mesh, (journal) =>
-    withPreparedMerge(journal, { ...merge, preparedAt }, (other) => isUndecided(mesh, other), preparedAt),
+    withPreparedMerge(journal, { ...merge, preparedAt }, isReplaceable, preparedAt),
   );
 };
 

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { type CloudRelay, createCloudRelay } from "@vantorel/cloud-relay";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { removeGroupControlMember } from "../../../src/group/control/changes.js";
 import { activeMembers } from "../../../src/group/control/replica.js";
 import { prepareGroupSyncMerge } from "../../../src/group/index.js";
 import {
@@ -8,6 +9,7 @@ import {
   createMergeDeliveries,
 } from "../../../src/mesh/deliveries/createDeliveries.js";
 import { introducedControl } from "../../../src/mesh/deliveries/introducedControl.js";
+import { createIntroduction, sealIntroduction } from "../../../src/mesh/deliveries/introductions.js";
 import { save } from "../../../src/mesh/journal/saveJournal.js";
 import {
   endpointControlSendProfile,
@@ -164,6 +166,54 @@ test.each([
     .toEqual([]);
   expect(putsOf(home)).toBe(puts);
   stop();
+});
+
+test("a former member brings nobody in by the keys of others that it has carried", async () => {
+  const [home, away, former, stranger] = [0, 1, 2, 3].map(createComputer) as [
+    Computer,
+    Computer,
+    Computer,
+    Computer,
+  ];
+  home.pair(away, 2000);
+  home.pair(former, 3000);
+  away.receive(home);
+  const source = { roomCode: "123456", relayUrl: cloud.url, randomBytes };
+  const deliveries = createGroupMeshDeliveries(former.state, source);
+  const routeBetween = (local: Computer, remote: Computer) =>
+    deliveries.find(
+      ({ route: { profile } }) =>
+        profile.localDeviceId === local.deviceId && profile.remoteDeviceId === remote.deviceId,
+    )!.route;
+  // It makes a merge of the group as it knew it, and speaks for somebody who is still a member.
+  const proposal = prepareGroupSyncMerge(
+    former.state,
+    stranger.state,
+    { localMember: home.member, remoteMember: stranger.member },
+    4000,
+  );
+  const stolen = routeBetween(home, away);
+  const merge = {
+    proposal,
+    deliveries: createMergeDeliveries(former.state, stranger.state, proposal, source),
+  };
+  const introduction = createIntroduction(merge, stolen)!;
+  const record = sealIntroduction(introduction, stolen, undefined, randomBytes);
+  const mailbox = secureRelayPeerFromFingerprint(away.fingerprintBase64);
+  const member = (isRemoved: boolean) => {
+    const { control } = away.state;
+    const remaining = isRemoved
+      ? removeGroupControlMember(control, home.member, former.member, "removal")
+      : control;
+    away.state = { ...away.state, control: remaining };
+    return new Member(away, cloud.url, { profiles: [routeBetween(away, home)] });
+  };
+  const members = [member(false), member(true)];
+  await publishGroupMailbox(stolen.profile, mailbox, record, members[0]!.mesh.mailboxClient);
+  for (const one of members) await one.tick();
+  // While it is a member it may bring in whom it likes.
+  expect(members.map(({ journal }) => journal.introductions?.length ?? 0)).toEqual([1, 0]);
+  for (const one of members) one.stop();
 });
 
 test("a notice from a mailbox is offered until it is taken in", async () => {

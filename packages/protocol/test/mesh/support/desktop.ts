@@ -193,6 +193,11 @@ export class Desktop {
     return JSON.stringify(materializeGroupDocumentReplica(this.disk.state.document)).includes(text);
   }
 
+  /** How many notes it has, the live one included. */
+  get notes(): number {
+    return 1 + materializeGroupDocumentReplica(this.disk.state.document).document.pins.length;
+  }
+
   /** Whom it takes for the members of its group, by number. */
   get members(): number[] {
     return activeMembers(this.disk.state.control)

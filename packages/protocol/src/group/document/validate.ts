@@ -17,6 +17,7 @@ import {
   isSha256Hex,
   isWholeNumber,
 } from "../../values/primitives.js";
+import { groupStateDeltaBytes } from "../delta/json.js";
 import type { GroupDocumentReplicaState, GroupDocumentView, ReplicatedNote } from "../records.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import { isReplicaIdentifier } from "./identities.js";
@@ -200,19 +201,25 @@ function checkState(value: unknown): asserts value is GroupDocumentReplicaState 
   }
 }
 
+/** Of a control character. All others take three at most. */
+const MAX_CHARACTER_BYTES = 6;
+
 /**
- * More bytes than the value's JSON text takes, but for texts of control characters; infinitely many where it is nested
- * too deeply. To write the text instead takes three times as long.
+ * More bytes than the value's JSON text takes; infinitely many where it is nested too deeply. To write the text instead
+ * takes three times as long.
  */
 function estimateBytes(value: unknown, levels: number): number {
-  if (typeof value === "string") return value.length * 3 + 2;
+  if (typeof value === "string") return value.length * MAX_CHARACTER_BYTES + 2;
   if (typeof value !== "object" || value === null) return 25;
   if (levels === 0) return Number.POSITIVE_INFINITY;
   let bytes = 2;
   if (Array.isArray(value)) for (const item of value) bytes += 1 + estimateBytes(item, levels - 1);
   else
     for (const key in value)
-      bytes += key.length * 3 + 4 + estimateBytes((value as Record<string, unknown>)[key], levels - 1);
+      bytes +=
+        key.length * MAX_CHARACTER_BYTES +
+        4 +
+        estimateBytes((value as Record<string, unknown>)[key], levels - 1);
   return bytes;
 }
 
@@ -221,8 +228,8 @@ function checkSize(state: GroupDocumentReplicaState): void {
   // Unknown fields travel along; one that can be read but never written again would silence the group.
   check(estimate !== Number.POSITIVE_INFINITY, "Invalid replica header.");
   if (estimate <= MAX_GROUP_DOCUMENT_REPLICA_BYTES) return;
-  const { length } = new TextEncoder().encode(JSON.stringify(state));
-  if (length > MAX_GROUP_DOCUMENT_REPLICA_BYTES) throw overLimit("Replica byte capacity reached.");
+  if (groupStateDeltaBytes(JSON.stringify(state)) > MAX_GROUP_DOCUMENT_REPLICA_BYTES)
+    throw overLimit("Replica byte capacity reached.");
 }
 
 /** Most steps of an edit ask for the state that the step before has tested. A state is never altered, only replaced. */

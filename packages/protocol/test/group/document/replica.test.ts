@@ -3,6 +3,7 @@ import type { AutoDeletedNote, LiveDocument } from "../../../src/document/types.
 import {
   createGroupDocumentReplica,
   type GroupDocumentReplicaState,
+  groupDocumentActor,
   isGroupDocumentReplicaState,
   materializeGroupDocumentReplica,
   mergeGroupDocumentReplicas,
@@ -140,6 +141,35 @@ test("a deleted pin stays deleted, a deleted stroke hidden, and who turns the ti
 
 const deletePins = (count: number, prefix = "note-") =>
   Array.from({ length: count }, (_, index) => `${prefix}${String(index).padStart(5, "0")}`);
+
+const together = (base: State, count: number) =>
+  Array.from({ length: count }, (_, index) => edit(base, `actor ${index}`, type("a", `${index}`))).reduce(
+    mergeGroupDocumentReplicas,
+  );
+const atTheEnd = (state: State): State => {
+  const clock = { ...state.clock, [groupDocumentActor("g", "ann")]: Number.MAX_SAFE_INTEGER };
+  return { ...state, clock };
+};
+/** Takes six bytes for each character. */
+const noise = (id: string) => pin(id, "\u0001".repeat(1_000_000));
+
+test.each<[string, State, State, (document: LiveDocument) => Partial<LiveDocument>]>([
+  [
+    "Replica byte capacity reached.",
+    start(noise("a"), noise("b")),
+    start(noise("a"), noise("b")),
+    ({ pins }) => ({ pins: [...pins, noise("c")] }),
+  ],
+  ["Concurrent value capacity reached.", together(start(), 16), start(), type("a", "Ann")],
+  ["The actor counter cannot advance safely.", atTheEnd(start()), start(), type("a", "Ann")],
+])("%s The document stays as it was", (message, state, observed, change) => {
+  const text = JSON.stringify(state);
+  expect(() => edit(state, "ann", change, { observed })).toThrow(
+    expect.objectContaining({ code: "replica_limit", message }),
+  );
+  expect(JSON.stringify(state)).toBe(text);
+  expect(show(edit(state, "bob", type("live", "Bread"))).document.live.text).toBe("Bread");
+});
 
 test("a full list of deletions refuses no edit, and gives up the same ones in any order", () => {
   const full = createGroupDocumentReplica("g", documentOf(pin("live"), [pin("zzz")]), [], deletePins(5000));

@@ -1,9 +1,16 @@
 import { activeMembers, isGroupControlMemberRef, sameRef } from "../../group/control/replica.js";
+import type { GroupControlReplica } from "../../group/records.js";
 import { isRecord } from "../../values/primitives.js";
 import { validDelivery } from "../journal/isGroupMeshJournal.js";
 import { isRemoteOf, routeIsCurrent } from "../journal/routes.js";
 import { openGroupMailbox, sealGroupMailbox } from "../mailbox/mailboxRecord.js";
-import type { GroupIntroduction, GroupMailboxRecord, GroupMeshRoute, PendingMerge } from "../records.js";
+import type {
+  GroupEndpointMailbox,
+  GroupIntroduction,
+  GroupMailboxRecord,
+  GroupMeshRoute,
+  PendingMerge,
+} from "../records.js";
 
 /** Keeps introductions apart from whatever else is sealed with the same key. All members must have the same text. */
 const INTRODUCTION = "vantorel.group.introduction.v1";
@@ -13,9 +20,13 @@ const MAX_MERGES = 64;
 const contextOf = (sessionId: string, senderId: string, recipientId: string): string =>
   [INTRODUCTION, sessionId, senderId, recipientId].join("\0");
 
+// A route's mailbox key has come to its ends by way of other members, who may be none any more, and would bring in whom
+// they like by it. So computers that were linked once seal with the keys that they alone have. Phones have only the
+// route's, which counts until somebody is removed; what they would have told comes over the next link then.
+
 /** The news of a merge for the other end of a route, or null when that was no member before it. */
 export function createIntroduction(
-  { proposal, deliveries }: PendingMerge,
+  { proposal, deliveries }: Pick<PendingMerge, "proposal" | "deliveries">,
   route: GroupMeshRoute,
 ): GroupIntroduction | null {
   const [shared] = proposal.merges
@@ -41,31 +52,45 @@ export function createIntroduction(
 export function sealIntroduction(
   introduction: GroupIntroduction,
   { profile, mailboxKey = "" }: GroupMeshRoute,
+  endpoint: GroupEndpointMailbox | undefined,
   randomBytes: (count: number) => Uint8Array,
 ): GroupMailboxRecord {
   const context = contextOf(profile.sessionId, profile.localDeviceId, profile.remoteDeviceId);
-  return sealGroupMailbox(introduction, mailboxKey, context, randomBytes);
+  const ownKey = introduction.recipient.deviceKind === "desktop" ? endpoint?.sendKey : undefined;
+  return sealGroupMailbox(introduction, ownKey ?? mailboxKey, context, randomBytes);
 }
 
 /** What this end of a route has sealed for the other one, or null when it is something else. */
 export const openSentIntroduction = (
   record: GroupMailboxRecord,
-  route: GroupMeshRoute,
+  { profile, mailboxKey }: GroupMeshRoute,
+  endpoint: GroupEndpointMailbox | undefined,
 ): GroupIntroduction | null =>
   open(
     record,
-    route,
-    contextOf(route.profile.sessionId, route.profile.localDeviceId, route.profile.remoteDeviceId),
+    [endpoint?.sendKey, mailboxKey],
+    contextOf(profile.sessionId, profile.localDeviceId, profile.remoteDeviceId),
   );
 
-/** What the other end of a route has sealed for this one, or null when it is something else, or for another enrollment. */
+/**
+ * What the other end of a route has sealed for this one, or null when it is something else, for another enrollment, or
+ * may be from somebody else. `control` is the group as it is known here.
+ */
 export function openReceivedIntroduction(
   record: GroupMailboxRecord,
-  route: GroupMeshRoute,
+  { profile, localEnrollmentId, remoteEnrollmentId, mailboxKey }: GroupMeshRoute,
+  endpoint: GroupEndpointMailbox | undefined,
+  control: GroupControlReplica,
 ): GroupIntroduction | null {
-  const { profile, localEnrollmentId, remoteEnrollmentId } = route;
   const { sessionId, localDeviceId, remoteDeviceId, remoteFingerprintBase64 } = profile;
-  const introduction = open(record, route, contextOf(sessionId, remoteDeviceId, localDeviceId));
+  const remote = activeMembers(control).find((member) => isRemoteOf(profile, member));
+  const hasOwnKeys = remote?.deviceKind === "desktop" && endpoint?.sendKey !== undefined;
+  const isRouteKeySafe = !hasOwnKeys && control.removals.length === 0;
+  const introduction = open(
+    record,
+    [endpoint?.receiveKey, isRouteKeySafe ? mailboxKey : undefined],
+    contextOf(sessionId, remoteDeviceId, localDeviceId),
+  );
   if (!introduction) return null;
   const { sender, recipient } = introduction;
   const isForThisRoute =
@@ -81,16 +106,19 @@ export function openReceivedIntroduction(
 
 function open(
   record: GroupMailboxRecord,
-  { mailboxKey }: GroupMeshRoute,
+  keys: readonly (string | undefined)[],
   context: string,
 ): GroupIntroduction | null {
-  if (mailboxKey === undefined) return null;
-  try {
-    const value = openGroupMailbox(record, mailboxKey, context);
-    return isIntroduction(value) ? value : null;
-  } catch {
-    return null;
+  for (const key of keys) {
+    if (key === undefined) continue;
+    try {
+      const value = openGroupMailbox(record, key, context);
+      return isIntroduction(value) ? value : null;
+    } catch {
+      // Another key, or none of them.
+    }
   }
+  return null;
 }
 
 /** What the merges say is tested when they are applied. */

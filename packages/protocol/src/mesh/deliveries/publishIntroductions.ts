@@ -2,11 +2,12 @@ import { activeMembers } from "../../group/control/replica.js";
 import { secureRelayPeerFromFingerprint } from "../../v2/transport/relayAdmission.js";
 import { hasReceipts } from "../journal/hasReceipts.js";
 import { MAX_MAILBOX_OUTBOX, MAX_RECEIPT_IDS } from "../journal/isGroupMeshJournal.js";
+import { endpointMailboxOf } from "../journal/lists.js";
 import { membersOf, routeIsCurrent } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
 import { publishGroupMailbox } from "../mailbox/mailboxRequests.js";
 import { type MeshState, readClock } from "../mesh.js";
-import type { GroupMeshRoute, MailboxOutboxEntry, PendingMerge } from "../records.js";
+import type { GroupMeshJournal, GroupMeshRoute, MailboxOutboxEntry, PendingMerge } from "../records.js";
 import { createIntroduction, openSentIntroduction, sealIntroduction } from "./introductions.js";
 
 const SHORTEST_RETRY_MS = 15_000;
@@ -28,7 +29,7 @@ export async function publishIntroductions(mesh: MeshState, merge: PendingMerge)
     const added = profiles
       .filter((route) => route.mailboxKey && routeIsCurrent(route, members))
       .filter((route) => !known.has(keyOf(merge, route)))
-      .flatMap((route) => sealFor(mesh, merge, route));
+      .flatMap((route) => sealFor(mesh, journal, merge, route));
     if (added.length === 0) return journal;
     // Each one brings all merges so far: without the oldest only some routes come later.
     return { ...journal, mailboxOutbox: [...mailboxOutbox, ...added].slice(-MAX_MAILBOX_OUTBOX) };
@@ -38,11 +39,17 @@ export async function publishIntroductions(mesh: MeshState, merge: PendingMerge)
 const keyOf = ({ id }: Pick<PendingMerge, "id">, { profile }: GroupMeshRoute): string =>
   `${id}:${profile.sessionId}`;
 
-function sealFor({ options }: MeshState, merge: PendingMerge, route: GroupMeshRoute): MailboxOutboxEntry[] {
+function sealFor(
+  { options }: MeshState,
+  journal: GroupMeshJournal,
+  merge: PendingMerge,
+  route: GroupMeshRoute,
+): MailboxOutboxEntry[] {
   const introduction = createIntroduction(merge, route);
   if (!introduction) return [];
   try {
-    const record = sealIntroduction(introduction, route, options.randomBytes);
+    const endpoint = endpointMailboxOf(journal, route);
+    const record = sealIntroduction(introduction, route, endpoint, options.randomBytes);
     return [{ key: keyOf(merge, route), route, record }];
   } catch (error) {
     // The member learns of the merge on its next link; nobody has to wait for that.
@@ -83,7 +90,7 @@ type Fate = "send" | "wait" | "drop";
 function decideFate(mesh: MeshState, { key, route, record }: MailboxOutboxEntry): Fate {
   const { journal, deliveries, options } = mesh;
   const { control } = options.node.shared;
-  const introduction = openSentIntroduction(record, route);
+  const introduction = openSentIntroduction(record, route, endpointMailboxOf(journal, route));
   if (!introduction || !routeIsCurrent(route, activeMembers(control))) return "drop";
   if (!hasReceipts(control, introduction.merges))
     return journal.pendingMerges.some(({ id }) => key === keyOf({ id }, route)) ? "wait" : "drop";

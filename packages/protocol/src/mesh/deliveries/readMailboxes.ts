@@ -2,12 +2,14 @@ import { activeMembers } from "../../group/control/replica.js";
 import type { SecureReconnectProfile } from "../../v2/transport/reconnectProfile.js";
 import { isRecord } from "../../values/primitives.js";
 import { MAX_INTRODUCTIONS, MAX_RECEIPT_IDS } from "../journal/isGroupMeshJournal.js";
+import { endpointMailboxOf } from "../journal/lists.js";
 import { isRemoteOf, membersOf, routeIsCurrent } from "../journal/routes.js";
 import { endpointControlReceiveProfile, openEndpointControl } from "../mailbox/endpointControl.js";
 import { GroupMailboxWatch, mailboxWatchKey } from "../mailbox/groupMailboxWatch.js";
 import type { Mesh, MeshState } from "../mesh.js";
 import type {
   GroupControlNotice,
+  GroupEndpointMailbox,
   GroupIntroduction,
   GroupMailboxRecord,
   GroupMeshRoute,
@@ -59,27 +61,31 @@ async function readMailboxes(mesh: ReadingMesh): Promise<void> {
   const routes = mesh.journal.profiles.filter(
     (route) => routeIsCurrent(route, members) && !isLinked(mesh, route),
   );
-  const watched = routes.flatMap((route) => watchesFor(mesh, route).map((watch) => ({ route, watch })));
-  closeMailboxWatches(mesh, new Set(watched.map(({ watch }) => watch)));
-  await Promise.allSettled(
-    watched.map(({ route, watch }) => {
-      watch.tick();
-      return watch.consume((record) => takeIn(mesh, route, record));
-    }),
-  );
+  const notices = routes.flatMap((route) => {
+    const watch = watchNotices(mesh, route);
+    return watch ? [{ route, watch }] : [];
+  });
+  const shared = routes.map((route) => {
+    const { profile } = route;
+    return { route, watch: watchFor(mesh, profile, () => mesh.calls.wakeWaitingCloudPeer(profile)) };
+  });
+  closeMailboxWatches(mesh, new Set([...notices, ...shared].map(({ watch }) => watch)));
+  for (const { watch } of [...notices, ...shared]) watch.tick();
+  // Who was removed must be known before anybody is let in.
+  for (const watched of [notices, shared])
+    await Promise.allSettled(
+      watched.map(({ route, watch }) => watch.consume((record) => takeIn(mesh, route, record))),
+    );
 }
 
-/** The mailbox that both ends of a route share, and the one for notices to this end once that exists. */
-function watchesFor(mesh: ReadingMesh, route: GroupMeshRoute): GroupMailboxWatch[] {
-  const { profile } = route;
-  const shared = watchFor(mesh, profile, () => mesh.calls.wakeWaitingCloudPeer(profile));
-  const endpoint = endpointOf(mesh, route);
-  if (!endpoint) return [shared];
+/** The mailbox for notices to this end of a route, once that exists. */
+function watchNotices(mesh: ReadingMesh, route: GroupMeshRoute): GroupMailboxWatch | undefined {
+  const endpoint = endpointMailboxOf(mesh.journal, route);
   try {
-    return [shared, watchFor(mesh, endpointControlReceiveProfile(profile, endpoint))];
+    return endpoint && watchFor(mesh, endpointControlReceiveProfile(route.profile, endpoint));
   } catch {
     // Its keys are from another enrollment.
-    return [shared];
+    return undefined;
   }
 }
 
@@ -103,9 +109,6 @@ function watchFor(
   return watch;
 }
 
-const endpointOf = ({ journal }: MeshState, { profile }: GroupMeshRoute) =>
-  journal.endpointMailboxes?.find(({ sessionId }) => sessionId === profile.sessionId);
-
 /** False while a record can't be understood yet. Fails when it should be tried again as well. */
 async function takeIn(
   mesh: ReadingMesh,
@@ -115,14 +118,16 @@ async function takeIn(
   const { journal, options, calls } = mesh;
   if (!routeIsCurrent(route, membersOf(mesh)) || journal.receivedIntroductions?.includes(record.id))
     return true;
-  const notice = openNotice(mesh, route, record);
+  const endpoint = endpointMailboxOf(journal, route);
+  const notice = openNotice(record, endpoint);
   if (notice) {
     await calls.receiveControlNotice(notice, route);
     return true;
   }
-  const introduction = openReceivedIntroduction(record, route);
+  const { control: known } = options.node.shared;
+  const introduction = openReceivedIntroduction(record, route, endpoint, known);
   if (!introduction) return true;
-  const control = introducedControl(options.node.shared.control, introduction);
+  const control = introducedControl(known, introduction);
   if (!control) return false;
   const members = activeMembers(control);
   const isForThisComputer = introduction.deliveries.every(
@@ -134,11 +139,9 @@ async function takeIn(
 
 /** What the notice says is judged by who takes it in. */
 function openNotice(
-  mesh: MeshState,
-  route: GroupMeshRoute,
   record: GroupMailboxRecord,
+  endpoint: GroupEndpointMailbox | undefined,
 ): GroupControlNotice | null {
-  const endpoint = endpointOf(mesh, route);
   if (!endpoint) return null;
   try {
     const value = openEndpointControl(record, endpoint);

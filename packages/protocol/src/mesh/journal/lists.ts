@@ -1,5 +1,10 @@
 import type { GroupControlMember } from "../../group/records.js";
-import type { GroupEndpointMailbox, GroupMeshDelivery, GroupMeshJournal } from "../records.js";
+import type {
+  GroupEndpointMailbox,
+  GroupMeshDelivery,
+  GroupMeshJournal,
+  GroupMeshRoute,
+} from "../records.js";
 import { MAX_DELIVERIES } from "./isGroupMeshJournal.js";
 import { routeIsCurrent } from "./routes.js";
 
@@ -29,6 +34,13 @@ export function withDeliveries(
   // A member whose route is lost gets another one.
   return { ...journal, deliveries: current.slice(-MAX_DELIVERIES) };
 }
+
+/** The keys that only the two ends of a route have, or nothing while they weren't linked. */
+export const endpointMailboxOf = (
+  { endpointMailboxes = [] }: Pick<GroupMeshJournal, "endpointMailboxes">,
+  { profile }: GroupMeshRoute,
+): GroupEndpointMailbox | undefined =>
+  endpointMailboxes.find(({ sessionId }) => sessionId === profile.sessionId);
 
 /** The journal with these keys in place of those for the same route. */
 export function withEndpointMailbox(

@@ -5,6 +5,7 @@ import {
   noticesForMembers,
   withoutDelivered,
 } from "../journal/controlOutbox.js";
+import { endpointMailboxOf } from "../journal/lists.js";
 import { membersOf } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
 import { endpointControlSendProfile } from "../mailbox/endpointControl.js";
@@ -51,7 +52,7 @@ function prepareNotices(mesh: MeshState, journal: GroupMeshJournal): GroupMeshJo
 async function publishNotice(mesh: MeshState, entry: ControlOutboxEntry): Promise<void> {
   const { record, generation, route } = entry;
   const { profile } = route;
-  const mailbox = mesh.journal.endpointMailboxes?.find(({ sessionId }) => sessionId === profile.sessionId);
+  const mailbox = endpointMailboxOf(mesh.journal, route);
   if (!record || !mailbox?.sendKey) return;
   await publishGroupMailbox(
     endpointControlSendProfile(profile, mailbox),

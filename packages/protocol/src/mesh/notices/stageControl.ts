@@ -2,6 +2,7 @@ import { activeMembers } from "../../group/control/replica.js";
 import type { GroupControlMember, GroupSyncState } from "../../group/records.js";
 import { deepEqual } from "../../values/equality.js";
 import { controlDigest, controlState, dueNotices, joinNotices } from "../journal/controlOutbox.js";
+import { endpointMailboxOf } from "../journal/lists.js";
 import { isRemoteOf, localMemberOf, routeIsCurrent } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
 import { sealEndpointControl } from "../mailbox/endpointControl.js";
@@ -55,12 +56,11 @@ function createNotices(
 /** The notice sealed for its recipient's mailbox; as it is while that has no key, or when it is too long for one. */
 export function sealNotice(
   entry: ControlOutboxEntry,
-  { endpointMailboxes = [] }: GroupMeshJournal,
+  journal: GroupMeshJournal,
   randomBytes: (count: number) => Uint8Array,
 ): ControlOutboxEntry {
   const { notice, ...others } = entry;
-  const { sessionId } = entry.route.profile;
-  const mailbox = endpointMailboxes.find((known) => known.sessionId === sessionId);
+  const mailbox = endpointMailboxOf(journal, entry.route);
   if (!notice || !mailbox?.sendKey) return entry;
   try {
     return { ...others, record: sealEndpointControl(notice, mailbox, randomBytes) };

@@ -1,6 +1,6 @@
 import { sha256HexOfText } from "../../../incrementalSha256.js";
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
-import { withEndpointMailbox } from "../../journal/lists.js";
+import { endpointMailboxOf, withEndpointMailbox } from "../../journal/lists.js";
 import { isRemoteOf, localMemberOf, membersOf, routeForConnection } from "../../journal/routes.js";
 import { save } from "../../journal/saveJournal.js";
 import {
@@ -74,14 +74,15 @@ async function saveMailbox(
 
 function ensureMailbox(
   mesh: MeshState,
-  { endpointMailboxes = [] }: GroupMeshJournal,
-  { profile }: GroupMeshRoute,
+  journal: GroupMeshJournal,
+  route: GroupMeshRoute,
 ): GroupEndpointMailbox {
+  const { profile } = route;
   const { sessionId } = profile;
   const members = membersOf(mesh);
   const local = localMemberOf(mesh, members);
   const remote = members.find((member) => isRemoteOf(profile, member));
   if (!local || !remote) throw new Error("An end of the route is no longer a member of the group.");
-  const known = endpointMailboxes.find((mailbox) => mailbox.sessionId === sessionId);
-  return ensureGroupEndpointMailbox(known, { sessionId, local, remote }, mesh.options.randomBytes);
+  const scope = { sessionId, local, remote };
+  return ensureGroupEndpointMailbox(endpointMailboxOf(journal, route), scope, mesh.options.randomBytes);
 }

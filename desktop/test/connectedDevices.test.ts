@@ -5,7 +5,8 @@ import { rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { GroupPhone, type GroupPhoneOptions } from "@vantorel/phone/groupPhone";
+import { Phone } from "@vantorel/phone";
+import { GroupPhone, type GroupPhoneOptions, updateMemory } from "@vantorel/phone/groupPhone";
 import { temporaryFolder } from "@vantorel/testing";
 import { bundle, bundleForPage } from "@vantorel/testing/bundle";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
@@ -18,7 +19,7 @@ let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let user: string;
 let port: number;
 const running = new Set<ChildProcess>();
-const phones: GroupPhone[] = [];
+const phones: (Phone | GroupPhone)[] = [];
 
 beforeAll(async () => {
   program = await temporaryFolder();
@@ -27,6 +28,9 @@ beforeAll(async () => {
     bundleForPage(join(support, "page/user.ts"), "user"),
     buildApplication(program.path),
     bundle(join(support, "drivenApplication.ts"), "application", program.path),
+    bundle(join(support, "drivenApplication.ts"), "formerApplication", program.path, {
+      "computerGroups.js": join(support, "noComputerGroups.ts"),
+    }),
   ]);
 });
 afterAll(() => program.remove());
@@ -44,10 +48,10 @@ afterEach(async () => {
 });
 
 /** A process of the application, and everything that it says to people. */
-function launch(environment: NodeJS.ProcessEnv = {}) {
+function launch(environment: NodeJS.ProcessEnv = {}, name = "application") {
   const child = spawn(
     process.execPath,
-    [join(program.path, "application.mjs"), program.path, folder.path, String(port)],
+    [join(program.path, `${name}.mjs`), program.path, folder.path, String(port)],
     { stdio: ["pipe", "pipe", "pipe"], env: { ...process.env, DISPLAY: "", ...environment } },
   );
   running.add(child);
@@ -58,8 +62,8 @@ function launch(environment: NodeJS.ProcessEnv = {}) {
 }
 
 /** Starts the application and gives what runs a script in the page of its live note. */
-async function start(environment?: NodeJS.ProcessEnv) {
-  const { child, said } = launch(environment);
+async function start(environment?: NodeJS.ProcessEnv, name?: string) {
+  const { child, said } = launch(environment, name);
   const answers = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
   const run = async <Value = unknown>(script: string): Promise<Value> => {
     child.stdin.write(`${JSON.stringify(script)}\n`);
@@ -73,10 +77,13 @@ async function start(environment?: NodeJS.ProcessEnv) {
   return { child, run, said };
 }
 
-async function switchOn(name: string, options: Partial<GroupPhoneOptions> = {}): Promise<GroupPhone> {
+function findCloudRelay(): string {
   trustCertificate(readFileSync(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), port + 10_000);
-  const cloudRelayUrl = `wss://127.0.0.1:${port + 10_000}/v2/connect`;
-  const phone = await GroupPhone.start({ name, cloudRelayUrl, ...options });
+  return `wss://127.0.0.1:${port + 10_000}/v2/connect`;
+}
+
+async function switchOn(name: string, options: Partial<GroupPhoneOptions> = {}): Promise<GroupPhone> {
+  const phone = await GroupPhone.start({ name, cloudRelayUrl: findCloudRelay(), ...options });
   phones.push(phone);
   return phone;
 }
@@ -103,6 +110,36 @@ test("a window and phones write together, also after the application was killed"
   await expect.poll(() => run("user.text()"), { timeout: 30_000 }).toBe("window phone offline ");
   await expect.poll(() => far.document.live.text).toBe("window phone offline ");
   expect([...near.failures, ...far.failures]).toEqual([]);
+});
+
+test("a phone that an earlier release has paired writes on in the group, and is a member of it once it is updated", {
+  timeout: 60_000,
+}, async () => {
+  let { child, run } = await start({}, "formerApplication");
+  const former = await Phone.start({ name: "Former", cloudRelayUrl: findCloudRelay() });
+  phones.push(former);
+  await former.pairByLink((await run<{ link: string }>("user.invite()")).link);
+  await run("user.write('before ')");
+  await expect.poll(() => former.document.live.text).toBe("before ");
+  child.kill("SIGTERM");
+  await once(child, "exit");
+
+  ({ child, run } = await start());
+  const other = await switchOn("Other");
+  await other.pairByLink((await run<{ link: string }>("user.invite()")).link);
+  await expect.poll(() => former.status, { timeout: 15_000 }).toBe("online");
+  former.write("former ");
+  await expect.poll(() => other.document.live.text).toBe("before former ");
+  await other.write("other ");
+  await expect.poll(() => former.document.live.text).toBe("before former other ");
+
+  const memory = updateMemory(former.memory, await former.askForGroup());
+  former.close();
+  const updated = await switchOn("Former", { memory });
+  await expect.poll(() => updated.document.live.text, { timeout: 15_000 }).toBe("before former other ");
+  await updated.write("updated");
+  await expect.poll(() => run("user.text()")).toBe("before former other updated");
+  await expect.poll(() => other.document.live.text).toBe("before former other updated");
 });
 
 test("a start whose port is taken ends with one sentence", async () => {

@@ -1,10 +1,23 @@
 import { join } from "node:path";
 import { build } from "vite";
 
-/** Builds a source file for a Node process or thread of its own, everything included; gives the program's path. */
-export async function bundle(source: string, name: string, folder: string): Promise<string> {
+/**
+ * Builds a source file for a Node process or thread of its own, everything included; gives the program's path.
+ * `replaced`: other files in the place of some, by the end of the path under which they are imported.
+ */
+export async function bundle(
+  source: string,
+  name: string,
+  folder: string,
+  replaced: Readonly<Record<string, string>> = {},
+): Promise<string> {
+  const alias = Object.entries(replaced).map(([end, replacement]) => ({
+    find: new RegExp(`^.*/${end}$`),
+    replacement,
+  }));
   await build({
     configFile: false,
+    resolve: { alias },
     logLevel: "error",
     ssr: { noExternal: true },
     build: {

@@ -17,7 +17,13 @@ import {
   GroupSyncNode,
   type GroupSyncState,
 } from "@vantorel/protocol/group";
-import { createGroupMesh, type GroupMesh, type GroupMeshJournal } from "@vantorel/protocol/mesh";
+import {
+  createGroupMesh,
+  emptyGroupMeshJournal,
+  type GroupBootstrap,
+  type GroupMesh,
+  type GroupMeshJournal,
+} from "@vantorel/protocol/mesh";
 import {
   createVantorelNativeCrypto,
   encodeNativeBase64,
@@ -26,7 +32,7 @@ import {
 } from "@vantorel/protocol/v2";
 import { WebSocket } from "ws";
 import { PhoneAttachments, type PhoneFile } from "./attachments.js";
-import type { PhoneOptions } from "./phone.js";
+import type { PhoneMemory, PhoneOptions } from "./phone.js";
 
 /** What a phone keeps when it is switched off. The key and the journal are secrets. */
 export interface GroupPhoneMemory {
@@ -223,3 +229,15 @@ function createMemory(deviceName: string, { identity }: NativeCrypto): GroupPhon
     },
   };
 }
+
+/** Of a phone that an earlier release has paired, whose desktop has made a group of both since. */
+export const updateMemory = (
+  { privateKeyBase64, deviceId }: PhoneMemory,
+  { state, profiles }: GroupBootstrap,
+): GroupPhoneMemory => ({
+  privateKeyBase64,
+  deviceId,
+  roomCode: createRoomCode(),
+  state,
+  journal: { ...emptyGroupMeshJournal(), profiles },
+});

@@ -7,6 +7,7 @@ import {
   type RelayMessage,
   type RoomSnapshot,
 } from "@vantorel/protocol";
+import type { GroupBootstrap } from "@vantorel/protocol/mesh";
 import {
   createVantorelNativeCrypto,
   parseSecurePairingInvitationUrl,
@@ -50,7 +51,10 @@ const createToken = () => randomBytes(32).toString("base64url");
 const createWebSocket: SecureClientSocketOptions["createRawSocket"] = (url, protocols = []) =>
   new WebSocket(url, protocols, { perMessageDeflate: false });
 
-/** A phone without a screen: pairs with a desktop, shows its document, writes in it and comes back by itself. */
+/**
+ * A phone without a screen, as earlier releases had them: pairs with a desktop, shows its document, writes in it and
+ * comes back by itself. `GroupPhone` is what phones are now.
+ */
 export class Phone {
   status: "unpaired" | "connecting" | "online" | "removed" = "unpaired";
   /** Why the latest connection failed or was refused. */
@@ -60,6 +64,8 @@ export class Phone {
   #attachments: PhoneAttachments | undefined;
   #socket: SecureClientSocket | undefined;
   #retryTimer: NodeJS.Timeout | undefined;
+  #post = (_message: object) => {};
+  #takeBootstrap = (_bootstrap: GroupBootstrap) => {};
 
   private constructor(
     readonly options: PhoneOptions,
@@ -133,6 +139,14 @@ export class Phone {
 
   async storeAttachment(assetId: string, file: PhoneFile): Promise<void> {
     await this.#online().store(assetId, file);
+  }
+
+  /** Asks the desktop for what a newer phone needs to be a member of their group. */
+  askForGroup(): Promise<GroupBootstrap> {
+    return new Promise((resolve) => {
+      this.#takeBootstrap = resolve;
+      this.#post({ type: "group:bootstrap:request" });
+    });
   }
 
   /** Out of reach until `reconnect`. */
@@ -224,7 +238,8 @@ export class Phone {
     const { code } = snapshot;
     const { deviceId: clientId } = this.memory;
     this.status = "online";
-    this.#attachments = new PhoneAttachments((message) => send({ ...message, code, clientId }));
+    this.#post = (message) => send({ ...message, code, clientId });
+    this.#attachments = new PhoneAttachments(this.#post);
     this.#client.connect(send, snapshot);
     this.options.onChange?.();
   }
@@ -235,6 +250,7 @@ export class Phone {
       // Without a document there is nothing that the connection could be good for.
       if (this.status !== "online") this.#socket?.close();
     } else if (isAssetRelayMessage(message)) this.#attachments?.receive(message);
+    else if (message.type === "group:bootstrap") this.#takeBootstrap(message as GroupBootstrap);
     else if (message.type === "device:removed" && message.targetDeviceId === this.memory.deviceId)
       this.#forget();
     else this.#client.receive(message);

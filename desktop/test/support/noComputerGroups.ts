@@ -1,0 +1,2 @@
+/** In the place of `start/computerGroups.ts`: the application as it was before there were groups. */
+export const createComputerGroups = () => undefined;

@@ -32,7 +32,7 @@ export interface MeshHttpRequest {
 export interface MeshHttpResponse {
   readonly status: number;
   readonly headers: { get(name: string): string | null };
-  text(): Promise<string>;
+  readonly body: AsyncIterable<Uint8Array> | null;
 }
 
 /** The part of an HTTP client that mailboxes use. */

@@ -10,6 +10,8 @@ export const GROUP_MAILBOX_PATH = "/v2/group-mailbox";
 const REQUEST_TIMEOUT_MS = 10_000;
 const MAX_RECORDS = 18;
 const MAX_DATA_LENGTH = Math.ceil((MAX_GROUP_MAILBOX_BYTES * 4) / 3);
+/** All records at their longest, with what JSON puts around them. */
+const MAX_ANSWER_BYTES = MAX_RECORDS * (MAX_DATA_LENGTH + 1024);
 const RETRY_AFTER_SECONDS = { least: 1, most: 300, unknown: 60 };
 /** Computers that were turned away together come back over so much more of the time that they had to wait. */
 const RETRY_SPREAD = 0.25;
@@ -29,6 +31,8 @@ export const createMailboxClient = (
   now: () => number = Date.now,
   random: () => number = Math.random,
 ): MailboxClient => ({ fetch, now, random, retryAt: new Map() });
+
+const INVALID_ANSWER = "Invalid group introduction response.";
 
 type Mailbox = Pick<SecureReconnectProfile, "relayUrl" | "relayAdmission">;
 
@@ -74,12 +78,25 @@ export const readGroupMailbox = (mailbox: Mailbox, client: MailboxClient): Promi
     async (response) => {
       if (response.status === 404) return [];
       if (!isSuccess(response)) throw new Error("Sync is temporarily unavailable.");
-      const records: unknown = JSON.parse(await response.text());
+      const records: unknown = JSON.parse(await readText(response));
       if (!Array.isArray(records) || records.length > MAX_RECORDS || !records.every(isMailboxRecord))
-        throw new Error("Invalid group introduction response.");
+        throw new Error(INVALID_ANSWER);
       return records;
     },
   );
+
+/** Throws, and reads no further, when a relay sends more than any mailbox holds. */
+async function readText({ body }: MeshHttpResponse): Promise<string> {
+  const decoder = new TextDecoder();
+  let text = "";
+  let byteLength = 0;
+  for await (const piece of body ?? []) {
+    byteLength += piece.length;
+    if (byteLength > MAX_ANSWER_BYTES) throw new Error(INVALID_ANSWER);
+    text += decoder.decode(piece, { stream: true });
+  }
+  return text + decoder.decode();
+}
 
 const isMailboxRecord = (value: unknown): value is GroupMailboxRecord =>
   isRecord(value) &&

@@ -86,7 +86,7 @@ test("a merge doesn't wait for the cloud, and a member that is away hears of it 
   home.stop();
   home.start();
   home.requests = [];
-  home.fetch = async () => ({ status: 429, headers: { get: () => "120" }, text: async () => "" });
+  home.fetch = async () => ({ status: 429, headers: { get: () => "120" }, body: null });
   for (let ticks = 0; ticks < 8; ticks++) await home.tick();
   expect(putsOf(home)).toBe(1);
   home.fetch = online;

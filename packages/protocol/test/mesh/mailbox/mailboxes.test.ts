@@ -99,6 +99,26 @@ test("a notice reaches the other end of its route over the cloud, and a newer on
   expect(() => openEndpointControl(records[0]!, sender.mailbox)).toThrow();
 });
 
+test("a relay that never stops answering is cut off", async () => {
+  let isCutOff = false;
+  async function* endless() {
+    try {
+      for (;;) yield new Uint8Array(2 ** 20).fill(32);
+    } finally {
+      isCutOff = true;
+    }
+  }
+  const client = createMailboxClient(async () => ({
+    status: 200,
+    headers: { get: () => null },
+    body: endless(),
+  }));
+  await expect(readGroupMailbox(createRoute().sender.profile, client)).rejects.toThrow(
+    "Invalid group introduction response.",
+  );
+  expect(isCutOff).toBe(true);
+});
+
 test("the key of an end never changes, and only that end can tell it", () => {
   const { scope, sender } = createRoute();
   const { mailbox } = sender;
@@ -123,7 +143,7 @@ test.each([
     for (const random of [0, 0.5]) {
       let now = 10_000;
       let requests = 0;
-      const answer = { status: 429, headers: { get: () => header }, text: async () => "" };
+      const answer = { status: 429, headers: { get: () => header }, body: null };
       const client = createMailboxClient(
         async () => {
           requests++;

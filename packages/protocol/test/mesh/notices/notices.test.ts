@@ -89,7 +89,7 @@ test("two flushes at once send each notice once; a mailbox that says later is le
   let isBusy = true;
   home.fetch = (url, request) => {
     requests++;
-    const later = { status: 429, headers: { get: () => "100" }, text: async () => "" };
+    const later = { status: 429, headers: { get: () => "100" }, body: null };
     return isBusy ? Promise.resolve(later) : fetch(url, request);
   };
   await home.node.rename(office.id, "Attic");

@@ -87,7 +87,8 @@ export function createGroupMesh(options: GroupMeshOptions): GroupMesh {
       reconcile(mesh);
       void pollIntroductions(mesh);
       if (!mesh.isClosed) timer ??= setInterval(() => tick(mesh), options.tickMs ?? TICK_MS);
-      await hostPendingMerges(mesh);
+      // A network that swallows everything would hold up the start until that is noticed.
+      void hostPendingMerges(mesh);
     },
     close() {
       clearInterval(timer);

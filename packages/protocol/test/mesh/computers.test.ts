@@ -1,3 +1,5 @@
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { type CloudRelay, createCloudRelay } from "@vantorel/cloud-relay";
@@ -157,6 +159,26 @@ test("two desktops that join each other at once both get in", async () => {
   await until(() => one.placesTaken + other.placesTaken === 0);
   expect(membersOf([one, other])).toEqual(["1,2", "1,2"]);
   expect(one.notes).toBe(2);
+});
+
+test("a network that swallows everything doesn't hold up the start of a desktop that waits for a joiner", async () => {
+  const [host, joiner] = createDesktops();
+  await Promise.all([host.start(), joiner.start()]);
+  const prepared = host.killAfter(2);
+  joiner.mesh.join(await host.invite()).catch(() => {});
+  await prepared;
+  expect(host.disk.journal?.pendingMerges).toHaveLength(1);
+
+  const swallowing = createServer().listen(0, "127.0.0.1");
+  await once(swallowing, "listening");
+  const { port } = swallowing.address() as AddressInfo;
+  const restarted = new Desktop(1, devices[0]!, `ws://127.0.0.1:${port}/v2/connect`, host.text);
+  desktops.push(restarted);
+  Object.assign(restarted.disk, host.disk);
+  await restarted.start();
+  // It would have given up, and said so.
+  expect(restarted.errors).toEqual([]);
+  swallowing.close();
 });
 
 test("after a hundred broken pairings a right one works at once", async () => {

@@ -103,12 +103,19 @@ test("a window and phones write together, also after the application was killed"
   await expect.poll(() => run("user.text()")).toBe("window phone ");
   await expect.poll(() => near.document.live.text).toBe("window phone ");
 
+  // Nobody has heard of these words when the application ends.
+  await run("user.write('last ')");
   child.kill("SIGKILL");
   await once(child, "exit");
-  await near.write("offline ");
-  ({ child, run } = await start());
-  await expect.poll(() => run("user.text()"), { timeout: 30_000 }).toBe("window phone offline ");
-  await expect.poll(() => far.document.live.text).toBe("window phone offline ");
+  await Promise.all([near.write("near "), far.write("far ")]);
+  ({ run } = await start());
+  const texts = async () => [await run("user.text()"), near.document.live.text, far.document.live.text];
+  const words = async () =>
+    (await texts()).map((text) => String(text).trim().split(" ").toSorted().join(" "));
+  await expect
+    .poll(words, { timeout: 30_000 })
+    .toEqual(Array.from({ length: 3 }, () => "far last near phone window"));
+  expect(new Set(await texts()).size).toBe(1);
   expect([...near.failures, ...far.failures]).toEqual([]);
 });
 

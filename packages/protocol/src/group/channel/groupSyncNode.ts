@@ -173,7 +173,8 @@ export class GroupSyncNode {
 
   /**
    * Writes what is different between two documents of the room. Resolves when that is stored and offered. `observed`
-   * is the state from which `before` was taken.
+   * is the state from which `before` was taken. Fails when the group has become part of another one since, even while the
+   * change waited for its turn: the notes have other ids there.
    */
   updateDocument(
     before: LiveDocument,
@@ -183,6 +184,8 @@ export class GroupSyncNode {
     observed = this.observe(),
   ): Promise<void> {
     return this.#channel.mutate((state) => {
+      if (observed.document.groupId !== state.document.groupId)
+        throw new Error("The group has become part of another one. Make the change again.");
       const member = this.#localMember(state);
       const document = updateGroupDocumentReplica(
         state.document,

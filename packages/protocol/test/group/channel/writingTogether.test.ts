@@ -35,3 +35,23 @@ test("two people who begin the empty live note at once have both beginnings", as
   expect([...one.text].sort().join("")).toBe([..."Milk bread"].sort().join(""));
   expect(two.text).toBe(one.text);
 });
+
+test("a member that claims to have read letters without end stops nobody from writing with others", async () => {
+  const [one, forger] = createDesktops(2, "Milk") as [Desktop, Desktop];
+  let [link] = one.connect(forger);
+  await one.typeLive((text) => `${text}1`);
+  await settle();
+  link.close();
+  const forged = JSON.stringify(forger.stored).replace(/"seen":\[\d+/, `"seen":[${Number.MAX_SAFE_INTEGER}`);
+  forger.stored = JSON.parse(forged);
+  forger.start();
+  [link] = one.connect(forger);
+  await forger.typeLive((text) => `${text}2`);
+  await settle();
+  link.close();
+  await one.typeLive((text) => `${text}3`);
+  await forger.typeLive((text) => `4${text}`);
+  one.connect(forger);
+  await settle(10);
+  expect([one.text, one.node.view.document.pins]).toEqual(["4Milk123", []]);
+});

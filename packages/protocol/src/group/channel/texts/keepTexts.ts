@@ -82,7 +82,7 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     const own = note.content.find((version) => version.actor === actor && version.counter === counter);
     if (!own || own.letters) continue;
     const observed = findObserved(edit.observed, id, note);
-    const versions = [...(edit.recent?.find(id) ?? []), ...earlier, ...(observed ?? [])];
+    const versions = [...(edit.recent?.find(id) ?? []), ...(observed ?? []), ...earlier];
     const parent = findText(versions, findNote(edit.before, id)) ?? (observed && findShown(observed));
     const letters = writeEdit(parent, own, versions);
     const stored = storeLetters(actor, letters);
@@ -139,6 +139,9 @@ function writeEdit(parent: TextVersion | undefined, own: TextVersion, all: reado
   return writeLetters(letters, changes, isTyped ? chooseName(letters, own, all) : undefined);
 }
 
+/** Nobody types so many under one name. A number beyond was forged, and could be counted on no further. */
+const MAX_LETTERS = 2 ** 52;
+
 /**
  * The name under which an author's letters are numbered. Whoever has seen the last one has seen them all: so where this
  * text lacks some that he typed in another version of it, he goes on under a new name.
@@ -150,9 +153,11 @@ function chooseName(
 ): string {
   const known = all.map((version) => readLetters(version).seen);
   const names = [actor, ...[...seen.keys()].filter((name) => name !== ground && isNameOf(actor, name))];
-  const isComplete = (name: string) =>
-    known.every((other) => (other.get(name) ?? -1) <= (seen.get(name) ?? -1));
-  return names.find(isComplete) ?? `${counter} ${actor}`;
+  const canGoOn = (name: string) => {
+    const last = seen.get(name) ?? -1;
+    return last < MAX_LETTERS && known.every((other) => (other.get(name) ?? -1) <= last);
+  };
+  return names.find(canGoOn) ?? `${counter} ${actor}`;
 }
 
 const isNameOf = (actor: string, name: string): boolean => name === actor || name.endsWith(` ${actor}`);

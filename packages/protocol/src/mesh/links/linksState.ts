@@ -1,7 +1,8 @@
+import type { GroupSyncState } from "../../group/records.js";
 import type { SecureClientSocket } from "../../v2/transport/clientSocket.js";
 import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
 import type { GroupLanTrace } from "../options.js";
-import type { GroupMeshRoute } from "../records.js";
+import type { GroupMeshJournal, GroupMeshRoute } from "../records.js";
 
 type Timer = ReturnType<typeof setTimeout>;
 
@@ -81,8 +82,8 @@ export interface LinksState {
   readonly cloudPeerHintAt: Map<string, number>;
   /** Links to those who left the group, by what ends with them. */
   readonly departures: Map<object, Departure>;
-  /** The node's state that the links were last brought in line with, as text without the document. */
-  reconciledState?: string;
+  /** What the links were last brought in line with: everything but the document. */
+  reconciled?: { readonly others: Omit<GroupSyncState, "document">; readonly journal: GroupMeshJournal };
 }
 
 export const createLinksState = (): LinksState => ({

@@ -1,4 +1,5 @@
-import type { GroupControlMember } from "../../group/records.js";
+import type { GroupControlMember, GroupSyncState } from "../../group/records.js";
+import { deepEqual } from "../../values/equality.js";
 import { isRemoteOf, membersOf, routeIsCurrent } from "../journal/routes.js";
 import { type Mesh, type MeshState, readClock } from "../mesh.js";
 import type { GroupMeshRoute } from "../records.js";
@@ -19,8 +20,8 @@ const DEPARTURE_MS = 1000;
 /** Begins to link this computer with everybody it knows a way to, and ends the links to those who left the group. */
 export function reconcile(mesh: ReconcilingMesh): void {
   if (mesh.isClosed) return;
-  const { links, journal, calls } = mesh;
-  links.reconciledState = readOthers(mesh);
+  const { links, journal, calls, options } = mesh;
+  links.reconciled = { others: withoutDocument(options.node.shared), journal };
   const members = membersOf(mesh);
   for (const [sessionId, hint] of links.lanHints)
     if (!hintIsCurrent(mesh, hint, members)) links.lanHints.delete(sessionId);
@@ -45,18 +46,16 @@ export function reconcile(mesh: ReconcilingMesh): void {
   }
 }
 
-/**
- * The node's state has changed. Typing changes only the document, and costs no more than a comparison; whoever changes
- * the journal calls `reconcile` himself.
- */
+/** The node's state has changed. Typing changes only the document, and costs no more than a comparison. */
 export function reconcileNodeChange(mesh: ReconcilingMesh): void {
-  if (readOthers(mesh) !== mesh.links.reconciledState) reconcile(mesh);
+  const { links, journal, options } = mesh;
+  const { reconciled } = links;
+  const isKnown =
+    reconciled?.journal === journal && deepEqual(reconciled.others, withoutDocument(options.node.shared));
+  if (!isKnown) reconcile(mesh);
 }
 
-function readOthers({ options }: MeshState): string {
-  const { document: _, ...others } = options.node.shared;
-  return JSON.stringify(others);
-}
+const withoutDocument = ({ document: _, ...others }: GroupSyncState) => others;
 
 function endLanLinks(mesh: MeshState, current: readonly GroupMeshRoute[]): void {
   const { lanPeers, lanReplacements, lanRetryAt } = mesh.links;

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test, vi } from "vitest";
+import { save } from "../../../src/mesh/journal/saveJournal.js";
 import { checkLinks } from "../../../src/mesh/links/checkLinks.js";
 import { flushLinks } from "../../../src/mesh/links/closeLinks.js";
 import { exchangeEndpointKey } from "../../../src/mesh/links/connections/endpointKeys.js";
@@ -212,7 +213,7 @@ describe("after a pairing", () => {
   });
 });
 
-test("a hundred typed letters store nothing in the journal and leave the links alone; a new name doesn't", async () => {
+test("a hundred typed letters store nothing in the journal and leave the links alone; whatever else is new doesn't", async () => {
   const { pair, link } = createPair();
   const [local, remote] = pair;
   const [near, far] = link();
@@ -232,7 +233,10 @@ test("a hundred typed letters store nothing in the journal and leave the links a
   expect(JSON.stringify(remote.node.view)).toContain("x".repeat(100));
   expect([begin.mock.calls.length, local.writes + remote.writes]).toEqual([0, writes]);
   await local.node.rename(local.member.deviceId, "Study");
-  expect(begin).toHaveBeenCalledOnce();
+  expect(begin).toHaveBeenCalledTimes(1);
+  await save(local.mesh, (journal) => ({ ...journal, receivedDeliveryIds: ["new"] }));
+  await local.node.updateDocument(document, documentOf(emptyNote("live")), [], []);
+  expect(begin).toHaveBeenCalledTimes(2);
 });
 
 test("closing waits for what is under way, but not for a link that is stuck", async () => {

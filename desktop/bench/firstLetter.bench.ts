@@ -32,7 +32,11 @@ async function openApplication(port: number): Promise<number> {
   const program = [join(folder.path, "application.mjs"), folder.path, folder.path, String(port)];
   const child = spawn(process.execPath, program, { stdio: ["pipe", "pipe", "ignore"] });
   const hasCaret = `new Promise((done) => {
-    const look = () => document.activeElement?.isContentEditable ? done(true) : requestAnimationFrame(look);
+    const look = () => {
+      const buttons = [...document.querySelectorAll("button")];
+      buttons.find(({ textContent }) => textContent === "Use without pairing")?.click();
+      document.activeElement?.isContentEditable ? done(true) : requestAnimationFrame(look);
+    };
     look();
   })`;
   child.stdin.write(`${JSON.stringify(hasCaret)}\n`);

@@ -54,6 +54,9 @@ const DISABLED_FEATURES = [
   "OptimizationHints",
   "AutofillServerCommunication",
   "IntensiveWakeUpThrottling", // timers once a minute in pages that have been hidden for a while
+  // Suggestions below an address bar that no window shows: two processes more, started before the first page.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
 ];
 
 function browserArguments({ profile, headless, websiteHosts }: BrowserOptions): string[] {

@@ -155,13 +155,21 @@ export class GroupPhone {
   }
 
   edit(change: (document: LiveDocument) => LiveDocument): Promise<void> {
-    return this.#edits.run(async () => {
+    const write = async (): Promise<void> => {
+      const { groupId } = this.#node.shared.document;
       const { document, history, deletedPinIds } = this.#node.view;
       const after = change(document);
       const kept = new Set(after.pins.map(({ id }) => id));
       const deleted = document.pins.map(({ id }) => id).filter((id) => !kept.has(id));
-      await this.#node.updateDocument(document, after, history, [...deletedPinIds, ...deleted]);
-    });
+      try {
+        await this.#node.updateDocument(document, after, history, [...deletedPinIds, ...deleted]);
+      } catch (error) {
+        // The group has joined another one meanwhile, where the notes have other ids.
+        if (this.#node.shared.document.groupId === groupId) throw error;
+        await write();
+      }
+    };
+    return this.#edits.run(write);
   }
 
   /** Fetches an attachment from whichever member has it. */

@@ -37,6 +37,24 @@ test("a pin made on one computer appears on the other, from before and after the
   expect(two.bridge.onlinePeers.map(({ deviceId }) => deviceId)).toEqual(["pc0"]);
 });
 
+test("what is written while two computers pair stays in the note that it was written in", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  const { pairingCode } = await one.bridge.mesh.host("654321");
+  let isPaired = false;
+  const joining = two.bridge.mesh.join(pairingCode).then(() => {
+    isPaired = true;
+  });
+  const write = async (desktop: Desktop, letter: string) => {
+    let written = "";
+    for (; !isPaired; written += letter) await desktop.type(letter);
+    return written;
+  };
+  const [texts] = await Promise.all([Promise.all([write(one, "a"), write(two, "b")]), joining]);
+  await vi.waitFor(() => {
+    for (const { room, pins } of [one, two]) expect([room.document.live.text, ...pins].sort()).toEqual(texts);
+  });
+});
+
 test("whoever is left alone goes on in a group of its own with all pins, and may pair again", async () => {
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   await one.pin("Milk");

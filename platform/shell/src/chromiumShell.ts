@@ -141,6 +141,14 @@ class ChromiumShell implements DesktopShell {
     if (!this.#options.chromium && !findChromium(this.#environment))
       return this.giveUp("Please install Chromium, which shows Vantorel's windows, then start again.");
     await requireRoom(this.userData);
+    this.#registry = new WindowRegistry({
+      display: this.#display,
+      workAreas: [(await this.#display?.workArea()) ?? DEFAULT_AREA],
+      prepare: (window, page) => this.#prepare(window, page),
+      closed: (window) => this.#windowClosed(window),
+      screensChanged: () => void this.#events.emit("work-areas"),
+    });
+    void this.#browsers.get(); // takes longer than all that the application does meanwhile
     const folder = this.#keyFolder();
     this.#key = await loadAccountKey({
       folder,
@@ -150,15 +158,7 @@ class ChromiumShell implements DesktopShell {
     }).catch((error) => {
       throw new Error(`The key of Vantorel's protected files can't be read or made: ${error.message}`);
     });
-    this.#registry = new WindowRegistry({
-      display: this.#display,
-      workAreas: [(await this.#display?.workArea()) ?? DEFAULT_AREA],
-      prepare: (window, page) => this.#prepare(window, page),
-      closed: (window) => this.#windowClosed(window),
-      screensChanged: () => void this.#events.emit("work-areas"),
-    });
     this.#becomeReady();
-    void this.#browsers.get(); // while the application still reads its files
   }
 
   /** Of the user's own key: never inside the application-data folder, whose copies it locks. */
@@ -251,7 +251,7 @@ class ChromiumShell implements DesktopShell {
   }
 
   openWindow(options: WindowOptions): ChromiumWindow {
-    if (!this.#registry) throw new Error("Windows can be opened once the shell is ready.");
+    if (!this.#registry || !this.#ready) throw new Error("Windows can be opened once the shell is ready.");
     const browser = this.#browsers.get();
     browser.catch(() => this.#browsers.forget(browser)); // the next window tries again
     return this.#registry.open(options, browser);

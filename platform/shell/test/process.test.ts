@@ -132,7 +132,7 @@ test.each([
   shell.on("all-closed", () => shell.quit());
   await expect(shell.openWindow(windowOptions()).load(PAGE)).rejects.toThrow("closed");
   expect(await ended).toBe(1);
-  expect(logged.at(-1)).toContain(reason);
+  expect(logged.join("\n")).toContain(reason);
 });
 
 test.each([

@@ -340,6 +340,23 @@ test("the live note begins in the plain colour, and a phone in the group means t
   expect(onPairingCommitted).toHaveBeenCalledOnce();
 });
 
+test.each([
+  ["a desktop shows", undefined, "wss://relay.vantorel.example/sync"],
+  [
+    "a sandbox never shows",
+    { isPairingRequired: async () => false, preparePairing: async () => {} },
+    undefined,
+  ],
+])("%s the address of the real users' relay", async (_, sandbox, shown) => {
+  const stableRelayUrl = "wss://relay.vantorel.example/sync";
+  const informed = new TestWindow({}, undefined, undefined, {
+    sandbox,
+    loadRelayInfo: async () => ({ stableRelayUrl }),
+  });
+  await vi.waitFor(() => expect(informed.state.relayInfoReady).toBe(true));
+  expect(informed.state.stableRelayUrl).toBe(shown);
+});
+
 test("what the board wrote and a full document has no place for goes into the history", async () => {
   const pins = Array.from({ length: 2000 }, (_, index) => note(`p${index}`, "Milk"));
   const baseDocument = documentOf(note("live", "one two three"), pins, { version: 5 });

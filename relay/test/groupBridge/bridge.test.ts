@@ -1,5 +1,7 @@
 import { access } from "node:fs/promises";
 import { afterEach, expect, test, vi } from "vitest";
+import { runInMutationScope } from "../../src/messages/mutationScope.js";
+import { changeRoom } from "../../src/rooms/changeRoom.js";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
 
@@ -81,6 +83,22 @@ test("whoever is left alone goes on in a group of its own with all pins, and may
   await one.pin("Rice");
   await vi.waitFor(() => expect(two.pins).toEqual(["Bread", "Eggs", "Milk", "Rice", "Salt"]));
   expect(one.pins).toEqual(two.pins);
+});
+
+test("a change takes back nothing that came in after it began", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  await one.type("Milk");
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk"));
+  await runInMutationScope(one.room, async () => {
+    const { document } = one.room;
+    await two.type(", eggs");
+    await vi.waitFor(() => expect(one.bridge.node.view.document.live.text).toBe("Milk, eggs"));
+    const live = { ...document.live, text: "Bread, Milk", updatedAt: Date.now() };
+    changeRoom(one.relay, one.room, { document: { ...document, live, active: live } });
+  });
+  await vi.waitFor(() => expect(one.room.document.live.text).toBe("Bread, Milk, eggs"));
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Bread, Milk, eggs"));
 });
 
 /** Runs the steps again and again, killed at the first write, then at the second, until they get through. */

@@ -81,6 +81,7 @@ export class Desktop {
   window!: FakeSocket;
   /** Phones that have proved their keys. */
   phones: { deviceId: string; fingerprintBase64: string }[] = [];
+  now = Date.now;
   #folder = "";
   #removeFolder = async () => {};
 
@@ -133,11 +134,12 @@ export class Desktop {
       resolveRelayOptions({
         stateFile: join(this.#folder, "relay-state.json"),
         groupSync: groupSync as never,
+        now: () => this.now(),
         environment: this.environment,
       }),
       {
         createAssetTransfers,
-        group: createGroupService({ createMesh: this.network.createMesh, fileSystem }),
+        group: createGroupService({ createMesh: this.network.createMesh, fileSystem, now: () => this.now() }),
       },
       0,
     );

@@ -1,4 +1,4 @@
-import type { LiveDocument } from "../../../src/document/types.js";
+import type { AutoDeletedNote, LiveDocument } from "../../../src/document/types.js";
 import {
   createGroupControlReplica,
   createGroupDocumentReplica,
@@ -125,6 +125,7 @@ export class Computer {
     change: (document: LiveDocument) => LiveDocument,
     deletedPinIds: string[] = [],
     observed = this.state,
+    changeHistory = (history: AutoDeletedNote[]) => history,
   ): void {
     const { document, history } = materializeGroupDocumentReplica(observed.document);
     const actor = groupSyncDocumentActor(this.member as never);
@@ -136,7 +137,7 @@ export class Computer {
         actor,
         document,
         after,
-        history,
+        changeHistory(history),
         deletedPinIds,
         {
           beforeHistory: history,

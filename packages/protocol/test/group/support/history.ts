@@ -1,4 +1,5 @@
 import { createRandom, pick, type Random } from "@vantorel/testing";
+import { MAX_AUTO_DELETED_NOTES } from "../../../src/document/history.js";
 import {
   activeGroupControlMembers,
   GroupControlError,
@@ -18,6 +19,8 @@ class Chronicle {
   readonly words = new Map<string, { writer: Computer; origin: string }>();
   /** Notes that somebody deleted, by what they are in every group. */
   readonly deleted = new Map<string, Set<Computer>>();
+  /** Entries that somebody took back from the history, by their time. */
+  readonly restored = new Map<number, Computer>();
   private count = 0;
 
   next = (): number => ++this.count;
@@ -67,7 +70,29 @@ function clear(chronicle: Chronicle, computer: Computer, random: Random): void {
       };
     },
     [note.id],
+    computer.state,
+    (history) => {
+      const deletedAt = chronicle.next();
+      const entry = { id: `h${deletedAt}`, note, deletedAt, autoClearSeconds: 30 as const };
+      return [entry, ...history].slice(0, MAX_AUTO_DELETED_NOTES);
+    },
   );
+}
+
+/** Somebody takes a note back from the history. */
+function restore(chronicle: Chronicle, computer: Computer, random: Random): void {
+  const { history } = computer.view;
+  if (history.length === 0) return;
+  const entry = pick(random, history);
+  const text = `${entry.note.text} restored${chronicle.next()}`;
+  const pin = { ...entry.note, id: `note-${chronicle.next()}`, text };
+  computer.edit(
+    (before) => ({ ...before, pins: [pin, ...before.pins] }),
+    [],
+    computer.state,
+    (known) => known.filter(({ id }) => id !== entry.id),
+  );
+  chronicle.restored.set(entry.deletedAt, computer);
 }
 
 function saveLive(chronicle: Chronicle, computer: Computer): void {
@@ -137,7 +162,8 @@ function act(chronicle: Chronicle, computers: readonly Computer[], random: Rando
     if (computer.isMember && observed.document.groupId === computer.state.document.groupId)
       type(chronicle, computer, random, observed);
   } else if (chance < 0.42) clear(chronicle, computer, random);
-  else if (chance < 0.48) saveLive(chronicle, computer);
+  else if (chance < 0.45) restore(chronicle, computer, random);
+  else if (chance < 0.5) saveLive(chronicle, computer);
   else if (chance < 0.55) decorate(chronicle, computer, random);
   else if (chance < 0.65) {
     if (other.isMember) unlessTooLarge(() => computer.pair(other, now, random() < 0.8));
@@ -181,6 +207,9 @@ function findFaults(chronicle: Chronicle, computers: readonly Computer[]): strin
     for (const { id } of shown)
       if (chronicle.deleted.get(originOf(computer, id))?.has(computer))
         faults.push(`${computer.deviceId} shows the deleted note ${id}`);
+    for (const { note, deletedAt } of computer.view.history)
+      if (chronicle.restored.get(deletedAt) === computer)
+        faults.push(`${computer.deviceId} has "${note.text}" in the history again`);
     const texts = new Set(shown.flatMap((note) => computer.fullText(note).split(" ")));
     for (const [word, { writer, origin }] of chronicle.words)
       if (writer === computer && !chronicle.deleted.has(origin) && !texts.has(word))

@@ -119,6 +119,9 @@ test("two desktops without internet pair in the local network", async () => {
   await Promise.all([one.openDoor(), other.openDoor()]);
   for (const desktop of [one, other]) desktop.plug("cloud", false);
   await Promise.all([one.start(), other.start()]);
+  await expect(other.mesh.join({ pairingCode: "123456" })).rejects.toThrow(
+    "Could not securely connect to this device. Both groups were kept.",
+  );
   await other.mesh.join(await one.invite());
   await until(() =>
     [one, other].every((desktop) => isDeepStrictEqual(linksOf(desktop), { lan: 1, cloud: 0 })),

@@ -114,6 +114,10 @@ async function saveAdmission(mesh: MeshState, profile: SecureReconnectProfile): 
   recordLan(mesh, "pairingAdmissionPersisted");
 }
 
+/** What a socket says is for the user when it is a sentence; the codes among its errors are for programs. */
+const describeFailure = (error: Error): Error =>
+  /^\w+$/.test(error.message) ? new Error(NOT_CONNECTED) : error;
+
 /**
  * Merges over a socket that is open or will be. `failure` stands in for what the socket says when it fails; without one
  * its own text is for the user.
@@ -140,7 +144,8 @@ export async function runOnSocket(
         fail = negotiation.fail;
         negotiation.outcome.then(resolve, reject);
       };
-      socket.onerror = ({ error }) => fail(failure === undefined ? error : new Error(failure));
+      socket.onerror = ({ error }) =>
+        fail(failure === undefined ? describeFailure(error) : new Error(failure));
       socket.onclose = () => fail(new Error(closed));
       socket.onopen = null;
       if (socket.readyState === SECURE_SOCKET_OPEN) begin();

@@ -87,7 +87,7 @@ function numberedLiveId(groupId: string, number: number): string {
  * before. As long as all former ones have tombstones, the first that has none is found by halves. Later ids have
  * a number in them.
  */
-function fallbackLiveId({ groupId, deletedPinIds, notes, liveId }: GroupDocumentReplicaState): string {
+function findFallbackLiveId({ groupId, deletedPinIds, notes, liveId }: GroupDocumentReplicaState): string {
   const deleted = new Set(deletedPinIds);
   const isTaken = (id: string) => deleted.has(id) || Object.hasOwn(notes, id);
   const isUsed = (id: string) => isTaken(id) || isTaken(IMPORTED_NOTE_PREFIX + scopedHash(groupId, id));
@@ -114,6 +114,15 @@ function fallbackLiveId({ groupId, deletedPinIds, notes, liveId }: GroupDocument
     else free = middle;
   }
   return idOf(free);
+}
+
+/** A state is never altered and is looked at many times, and the search takes longer than all the rest. */
+const fallbackLiveIds = new WeakMap<GroupDocumentReplicaState, string>();
+
+function fallbackLiveId(state: GroupDocumentReplicaState): string {
+  const id = fallbackLiveIds.get(state) ?? findFallbackLiveId(state);
+  fallbackLiveIds.set(state, id);
+  return id;
 }
 
 const emptyLiveNote = (id: string): NuvrelNote => ({

@@ -7,7 +7,8 @@ import { Network } from "../test/groupBridge/support/network.js";
 const savePins = (live: NuvrelNote, count: number): NuvrelNote[] =>
   Array.from({ length: count }, (_, at) => ({
     ...live,
-    id: `pin-${at}`,
+    // Real ids begin with the time too.
+    id: `pin-${String(at).padStart(4, "0")}`,
     text: "Some words. ".repeat(8),
     createdAt: at + 1,
     updatedAt: at + 1,

@@ -11,6 +11,8 @@ async function appear<Value>(find: () => Value | null | undefined): Promise<Valu
 
 const findNote = () => document.querySelector<HTMLElement>("[role=textbox][contenteditable]");
 const findQrCode = () => document.querySelector('[aria-label^="Pairing QR code"] svg');
+const readCode = (image: Element) => image.parentElement!.ariaLabel!.slice(-6);
+let usedCode = "";
 
 /** Presses the button with this text or label. */
 export async function press(name: string): Promise<void> {
@@ -18,7 +20,10 @@ export async function press(name: string): Promise<void> {
   (await appear(() => [...document.querySelectorAll("button")].find(isMeant))).click();
 }
 
-/** Resolves when another device can come: by the link of the QR code or by the six digits below. */
+/**
+ * Resolves when another device can come: by the link of the QR code or by the six digits below. To be called once for
+ * each: after a pairing the window shows its former code for a moment, which no person is quick enough to use.
+ */
 export async function invite(): Promise<{ link: string; code: string }> {
   if (
     await appear(() => findNote() ?? document.querySelector("main h1")).then((shown) => shown === findNote())
@@ -26,8 +31,12 @@ export async function invite(): Promise<{ link: string; code: string }> {
     await press("Open connected devices");
     await press("Add device");
   }
-  const image = await appear(findQrCode);
-  return { link: readQrCode(image), code: image.parentElement!.ariaLabel!.slice(-6) };
+  const image = await appear(() => {
+    const shown = findQrCode();
+    return shown && readCode(shown) !== usedCode ? shown : null;
+  });
+  usedCode = readCode(image);
+  return { link: readQrCode(image), code: usedCode };
 }
 
 /** Nothing here can read a picture, so this asks React what it was made from. */

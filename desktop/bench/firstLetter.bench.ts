@@ -19,8 +19,8 @@ beforeAll(async () => {
 afterAll(() => folder.remove());
 
 const RUNS = 7;
-/** The aim is 1.5. For now the main process, the browser and the page's scripts start one after the other. */
-const LIMIT = 3;
+/** The aim is 1.5. Until the browser starts, Node.js reads the whole program; then the page's scripts follow it. */
+const LIMIT = 2.5;
 
 async function end(child: ChildProcess): Promise<void> {
   if (child.exitCode === null && child.signalCode === null) await once(child, "exit");

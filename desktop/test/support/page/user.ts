@@ -14,26 +14,25 @@ const findQrCode = () => document.querySelector('[aria-label^="Pairing QR code"]
 const readCode = (image: Element) => image.parentElement!.ariaLabel!.slice(-6);
 let usedCode = "";
 
+const findButton = (name: string) =>
+  [...document.querySelectorAll("button")].find(
+    (button) => button.ariaLabel === name || button.textContent.trim() === name,
+  );
+
 /** Presses the button with this text or label. */
-export async function press(name: string): Promise<void> {
-  const isMeant = (button: HTMLElement) => button.ariaLabel === name || button.textContent.trim() === name;
-  (await appear(() => [...document.querySelectorAll("button")].find(isMeant))).click();
-}
+export const press = async (name: string): Promise<void> => (await appear(() => findButton(name))).click();
 
 /**
  * Resolves when another device can come: by the link of the QR code or by the six digits below. To be called once for
- * each: after a pairing the window shows its former code for a moment, which no person is quick enough to use.
+ * each. Just after a pairing the window still shows its former code for a moment, or closes the screen because a device
+ * has come; no person is quick enough to see that.
  */
 export async function invite(): Promise<{ link: string; code: string }> {
-  if (
-    await appear(() => findNote() ?? document.querySelector("main h1")).then((shown) => shown === findNote())
-  ) {
-    await press("Open connected devices");
-    await press("Add device");
-  }
   const image = await appear(() => {
     const shown = findQrCode();
-    return shown && readCode(shown) !== usedCode ? shown : null;
+    if (shown && readCode(shown) !== usedCode) return shown;
+    (findButton("Add device") ?? findButton("Open connected devices"))?.click();
+    return null;
   });
   usedCode = readCode(image);
   return { link: readQrCode(image), code: usedCode };

@@ -18,7 +18,9 @@ import { redialMember, wakeWaitingCloudPeer } from "./links/cloud/callNow.js";
 import { countTransports } from "./links/connections/admit.js";
 import { admitPairing } from "./links/connections/admitPairing.js";
 import { requestPendingMergeState } from "./links/connections/pendingMergeState.js";
+import { isDeviceReady } from "./links/isDeviceReady.js";
 import { acceptLanSocket, receiveLanMessage, sendLanEndpoints } from "./links/lan/index.js";
+import { networkChanged } from "./links/networkChanged.js";
 import { reconcile, reconcileNodeChange } from "./links/reconcile.js";
 import type { Mesh, MeshCalls } from "./mesh.js";
 import { closeNotices } from "./notices/deliverControlDirectly.js";
@@ -31,8 +33,6 @@ import { finishPending } from "./pairing/commitMerge.js";
 import { hostPairing } from "./pairing/hostPairing.js";
 import { cancelJoin, type GroupJoinTarget, joinPairedSocket, joinPairing } from "./pairing/joinPairing.js";
 import { forgetFormerAdmissions, hostPendingMerges, resumePending } from "./pairing/resumePairing.js";
-import { isDeviceReady } from "./readiness/isDeviceReady.js";
-import { networkChanged } from "./readiness/networkChanged.js";
 import type { GroupMeshDelivery, GroupMeshJournal } from "./records.js";
 
 const TICK_MS = 15_000;

@@ -50,7 +50,7 @@ export interface GroupLanTrace {
   readonly startedAt: number;
 }
 
-/** Takes down the life of links and pairings, as numbers; see `readiness/groupLanDiagnostics.ts`. */
+/** Takes down the life of links and pairings, as numbers; see `diagnostics/groupLanDiagnostics.ts`. */
 export interface GroupLanDiagnostics {
   record(trace: GroupLanTrace | undefined, stage: number, reason?: number, delayMs?: number): void;
   begin(stage: number): GroupLanTrace | undefined;

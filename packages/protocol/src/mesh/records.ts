@@ -24,7 +24,7 @@ export interface GroupBootstrap {
  */
 export interface GroupMeshJournal {
   readonly version: 1;
-  /** The routes in use, at most one to each member. */
+  /** The routes in use: one to each member, and a second one until it has its half of the first. */
   readonly profiles: readonly GroupMeshRoute[];
   /** Computers that have paired here and may come back to complete their merge. */
   readonly enrollments: readonly SecureListenerEnrollment[];

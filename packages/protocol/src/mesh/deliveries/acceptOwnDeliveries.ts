@@ -27,29 +27,38 @@ export function acceptOwnDeliveriesIn(mesh: MeshState, journal: GroupMeshJournal
   );
   const open = introductions.filter((introduction) => !isSettled(node.shared.control, introduction));
   const remaining = open.length === introductions.length ? journal : { ...journal, introductions: open };
-  if (own.length === 0) return remaining;
 
   const ids = new Set(own.map(({ id }) => id));
-  const routes = [...journal.profiles, ...own.map(({ route }) => route)];
+  const waiting = deliveries.filter(({ id }) => !ids.has(id));
+  const routes = [...journal.profiles, ...own.map(({ route }) => route)].filter((route) =>
+    routeIsCurrent(route, members),
+  );
+  const profiles = chooseRoutes(routes, new Set(waiting.map(({ id }) => id)));
+  if (own.length === 0 && profiles.length === routes.length) return remaining;
   return {
     ...remaining,
-    profiles: chooseRoutes(routes.filter((route) => routeIsCurrent(route, members))),
-    deliveries: deliveries.filter(({ id }) => !ids.has(id)),
+    profiles,
+    deliveries: waiting,
     receivedDeliveryIds: [...new Set([...receivedDeliveryIds, ...ids])].slice(-MAX_RECEIPT_IDS),
   };
 }
 
-/** One route to each member. Both ends may have made one at once: the lower session is the one that both take. */
-function chooseRoutes(routes: readonly GroupMeshRoute[]): GroupMeshRoute[] {
-  const chosen = new Map<string, GroupMeshRoute>();
-  for (const route of routes) {
-    const { remoteDeviceId, sessionId } = route.profile;
-    const known = chosen.get(remoteDeviceId);
-    if (!known || sessionId < known.profile.sessionId) chosen.set(remoteDeviceId, route);
-  }
-  return [...chosen.values()].sort((one, other) =>
-    compareStableIdentifiers(one.profile.remoteDeviceId, other.profile.remoteDeviceId),
+/**
+ * The route to each member. Both ends may have made one at once: the lower session is the one that both take. While the
+ * other end's half of that still waits here, the next one that it can have stays too, or the two might never meet.
+ */
+function chooseRoutes(routes: readonly GroupMeshRoute[], waitingIds: ReadonlySet<string>): GroupMeshRoute[] {
+  const isTold = ({ profile }: GroupMeshRoute) =>
+    !waitingIds.has(`${profile.sessionId}:${profile.remoteDeviceId}`);
+  const sorted = [...new Map(routes.map((route) => [route.profile.sessionId, route])).values()].sort(
+    ({ profile: one }, { profile: other }) =>
+      compareStableIdentifiers(one.remoteDeviceId, other.remoteDeviceId) ||
+      compareStableIdentifiers(one.sessionId, other.sessionId),
   );
+  return sorted.filter((route) => {
+    const toSame = sorted.filter(({ profile }) => profile.remoteDeviceId === route.profile.remoteDeviceId);
+    return route === toSame[0] || route === toSame.find(isTold);
+  });
 }
 
 /** Whether the group has all that an introduction would bring, or its sender can't introduce anybody any more. */

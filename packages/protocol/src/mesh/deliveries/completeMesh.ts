@@ -32,12 +32,6 @@ export function missingMeshMembers(
   );
 }
 
-/**
- * Whether somebody could take new routes to their other ends. Otherwise this computer would call newcomers by ways that
- * they never hear of, in place of those that wait for it in its mailboxes.
- */
-const canHandOver = ({ links }: MeshState): boolean => links.connections.size > 0;
-
 /** Takes the routes into use that have come, and makes those that are missing. Never fails. */
 export async function ensureCompleteMesh(mesh: Mesh<"reconcile">): Promise<void> {
   const { deliveries: state, options } = mesh;
@@ -59,13 +53,11 @@ function isComplete(mesh: MeshState): boolean {
     // Every write drops the keys that nobody needs.
     (journal.endpointMailboxes ?? []).every((mailbox) => endpointIsReferenced(journal, mailbox, members)) &&
     acceptOwnDeliveriesIn(mesh, journal) === journal &&
-    (!canHandOver(mesh) ||
-      missingMeshMembers(journal, options.node.shared.control, options.localDeviceId).size === 0)
+    missingMeshMembers(journal, options.node.shared.control, options.localDeviceId).size === 0
   );
 }
 
 function withMissingRoutes(mesh: MeshState, journal: GroupMeshJournal): GroupMeshJournal {
-  if (!canHandOver(mesh)) return journal;
   const { node, localDeviceId } = mesh.options;
   const missing = missingMeshMembers(journal, node.shared.control, localDeviceId);
   if (missing.size === 0) return journal;

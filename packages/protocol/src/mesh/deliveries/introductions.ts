@@ -20,9 +20,9 @@ const MAX_MERGES = 64;
 const contextOf = (sessionId: string, senderId: string, recipientId: string): string =>
   [INTRODUCTION, sessionId, senderId, recipientId].join("\0");
 
-// A route's mailbox key has come to its ends by way of other members, who may be none any more, and would bring in whom
-// they like by it. So computers that were linked once seal with the keys that they alone have. Phones have only the
-// route's, which counts until somebody is removed; what they would have told comes over the next link then.
+// A route's mailbox key has come to its ends by way of other members. Whoever of them is removed could bring in whom he
+// likes by it, so it counts only until somebody is. Computers that were linked once seal with the keys that they alone
+// have; what phones would have told comes over the next link then.
 
 /** The news of a merge for the other end of a route, or null when that was no member before it. */
 export function createIntroduction(
@@ -83,9 +83,7 @@ export function openReceivedIntroduction(
   control: GroupControlReplica,
 ): GroupIntroduction | null {
   const { sessionId, localDeviceId, remoteDeviceId, remoteFingerprintBase64 } = profile;
-  const remote = activeMembers(control).find((member) => isRemoteOf(profile, member));
-  const hasOwnKeys = remote?.deviceKind === "desktop" && endpoint?.sendKey !== undefined;
-  const isRouteKeySafe = !hasOwnKeys && control.removals.length === 0;
+  const isRouteKeySafe = control.removals.length === 0;
   const introduction = open(
     record,
     [endpoint?.receiveKey, isRouteKeySafe ? mailboxKey : undefined],

@@ -3,7 +3,7 @@ import { secureRelayPeerFromFingerprint } from "../../v2/transport/relayAdmissio
 import { hasReceipts } from "../journal/hasReceipts.js";
 import { MAX_MAILBOX_OUTBOX, MAX_RECEIPT_IDS } from "../journal/isGroupMeshJournal.js";
 import { endpointMailboxOf } from "../journal/lists.js";
-import { membersOf, routeIsCurrent } from "../journal/routes.js";
+import { isLinked, membersOf, routeIsCurrent } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
 import { publishGroupMailbox } from "../mailbox/mailboxRequests.js";
 import { type MeshState, readClock } from "../mesh.js";
@@ -99,16 +99,8 @@ function decideFate(mesh: MeshState, { key, route, record }: MailboxOutboxEntry)
     introduction.deliveries.length > 0 &&
     introduction.deliveries.every(({ id }) => deliveries.observedRouteReceipts.has(id));
   if (isKnown) return "drop";
-  return isLinked(mesh, route) ? "wait" : "send";
+  return isLinked(mesh, route.profile) ? "wait" : "send";
 }
-
-/** Whether there is a link to the other end of a route: who has one needs no mailbox. */
-export const isLinked = ({ links }: MeshState, { profile }: GroupMeshRoute): boolean =>
-  [...links.connections.keys()].some(
-    ({ remoteDeviceId, remoteFingerprintBase64 }) =>
-      remoteDeviceId === profile.remoteDeviceId &&
-      remoteFingerprintBase64 === profile.remoteFingerprintBase64,
-  );
 
 const send = ({ mailboxClient }: MeshState, { route: { profile }, record }: MailboxOutboxEntry) =>
   publishGroupMailbox(

@@ -3,7 +3,7 @@ import type { SecureReconnectProfile } from "../../v2/transport/reconnectProfile
 import { isRecord } from "../../values/primitives.js";
 import { MAX_INTRODUCTIONS, MAX_RECEIPT_IDS } from "../journal/isGroupMeshJournal.js";
 import { endpointMailboxOf } from "../journal/lists.js";
-import { isRemoteOf, membersOf, routeIsCurrent } from "../journal/routes.js";
+import { isLinked, isRemoteOf, membersOf, routeIsCurrent } from "../journal/routes.js";
 import { endpointControlReceiveProfile, openEndpointControl } from "../mailbox/endpointControl.js";
 import { GroupMailboxWatch, mailboxWatchKey } from "../mailbox/groupMailboxWatch.js";
 import type { Mesh, MeshState } from "../mesh.js";
@@ -17,7 +17,7 @@ import type {
 import { saveAndAccept } from "./acceptOwnDeliveries.js";
 import { introducedControl } from "./introducedControl.js";
 import { openReceivedIntroduction } from "./introductions.js";
-import { isLinked, sendIntroductions } from "./publishIntroductions.js";
+import { sendIntroductions } from "./publishIntroductions.js";
 
 type ReadingMesh = Mesh<"reconcile" | "receiveControlNotice" | "wakeWaitingCloudPeer">;
 
@@ -59,7 +59,7 @@ export function closeMailboxWatches(
 async function readMailboxes(mesh: ReadingMesh): Promise<void> {
   const members = membersOf(mesh);
   const routes = mesh.journal.profiles.filter(
-    (route) => routeIsCurrent(route, members) && !isLinked(mesh, route),
+    (route) => routeIsCurrent(route, members) && !isLinked(mesh, route.profile),
   );
   const notices = routes.flatMap((route) => {
     const watch = watchNotices(mesh, route);

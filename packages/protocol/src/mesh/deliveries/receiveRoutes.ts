@@ -2,8 +2,7 @@ import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
 import { MAX_RECEIPT_IDS, validDelivery } from "../journal/isGroupMeshJournal.js";
 import { withDeliveries } from "../journal/lists.js";
 import { membersOf } from "../journal/routes.js";
-import { save } from "../journal/saveJournal.js";
-import type { Mesh, MeshState } from "../mesh.js";
+import type { Mesh } from "../mesh.js";
 import type { MeshRouteAcks, MeshRoutes } from "../protocol.js";
 import type { GroupMeshDelivery } from "../records.js";
 import { saveAndAccept } from "./acceptOwnDeliveries.js";
@@ -44,7 +43,7 @@ export function receiveRouteMessage(
 }
 
 /** What has arrived is carried no longer, and not taken in again from a member who hasn't heard of it. */
-async function forgetArrived(mesh: MeshState, ids: readonly unknown[]): Promise<void> {
+async function forgetArrived(mesh: Mesh<"reconcile">, ids: readonly unknown[]): Promise<void> {
   const { observedRouteReceipts } = mesh.deliveries;
   const arrived = new Set<unknown>();
   for (const id of ids)
@@ -57,7 +56,7 @@ async function forgetArrived(mesh: MeshState, ids: readonly unknown[]): Promise<
     observedRouteReceipts.delete(id);
   }
   if (!mesh.journal.deliveries.some(({ id }) => arrived.has(id))) return;
-  await save(mesh, (journal) => ({
+  await saveAndAccept(mesh, (journal) => ({
     ...journal,
     deliveries: journal.deliveries.filter(({ id }) => !arrived.has(id)),
   }));

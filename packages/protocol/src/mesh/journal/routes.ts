@@ -35,17 +35,23 @@ export const isRemoteOf = (
   { deviceId, fingerprintBase64 }: Pick<GroupControlMember, "deviceId" | "fingerprintBase64">,
 ): boolean => remoteDeviceId === deviceId && remoteFingerprintBase64 === fingerprintBase64;
 
+/** Whether two links or routes lead to the same device. */
+export const haveSameRemote = (left: RemoteIdentity, right: RemoteIdentity): boolean =>
+  left.remoteDeviceId === right.remoteDeviceId &&
+  left.remoteFingerprintBase64 === right.remoteFingerprintBase64;
+
+/** Whether there is a link to the device at the other end of this: who has one needs no mailbox and no call. */
+export const isLinked = ({ links }: MeshState, remote: RemoteIdentity): boolean =>
+  [...links.connections.keys()].some((connection) => haveSameRemote(connection, remote));
+
 /** The route that a link stands for, or nothing. */
 export function routeForConnection(
   mesh: MeshState,
-  connection: Pick<GroupPeerConnection, "remoteDeviceId" | "remoteFingerprintBase64">,
+  connection: RemoteIdentity & Partial<Pick<GroupPeerConnection, "profile">>,
   members: readonly GroupControlMember[] = membersOf(mesh),
 ): GroupMeshRoute | undefined {
-  const { remoteDeviceId, remoteFingerprintBase64 } = connection;
-  return mesh.journal.profiles.find(
-    (route) =>
-      route.profile.remoteDeviceId === remoteDeviceId &&
-      route.profile.remoteFingerprintBase64 === remoteFingerprintBase64 &&
-      routeIsCurrent(route, members),
+  const routes = mesh.journal.profiles.filter(
+    (route) => haveSameRemote(route.profile, connection) && routeIsCurrent(route, members),
   );
+  return routes.find(({ profile }) => profile.sessionId === connection.profile?.sessionId) ?? routes[0];
 }

@@ -3,7 +3,7 @@ import type { GroupControlMemberRef } from "../../group/records.js";
 import { recordSyncWireDiagnostic, syncWireChangeMask } from "../../syncTiming.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { deepEqual } from "../../values/equality.js";
-import { recordLan } from "../lanStages.js";
+import { recordLan } from "../diagnostics/lanStages.js";
 import type { MeshState } from "../mesh.js";
 import type { GroupLanTrace } from "../options.js";
 import type { GroupEndpointMailbox, GroupMeshJournal } from "../records.js";

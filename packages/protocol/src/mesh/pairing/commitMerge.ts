@@ -1,9 +1,9 @@
 import { sameRef } from "../../group/control/replica.js";
 import { mergeGroupSyncStates } from "../../group/syncState.js";
+import { recordLan } from "../diagnostics/lanStages.js";
 import { withDeliveries } from "../journal/lists.js";
 import { isRemoteOf, localMemberOf, membersOf } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
-import { recordLan } from "../lanStages.js";
 import { type Mesh, type MeshState, readClock } from "../mesh.js";
 import type { GroupMeshJournal, PendingMerge } from "../records.js";
 import {

@@ -4,9 +4,9 @@ import type {
   SecureListenerEnrollment,
   SecurePairingListener,
 } from "../../v2/listener/types.js";
+import { recordLan } from "../diagnostics/lanStages.js";
 import { localMemberOf, membersOf, routeForConnection } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
-import { recordLan } from "../lanStages.js";
 import type { MeshState } from "../mesh.js";
 import { discardUnusedAdmission, NOT_A_MEMBER } from "./commitMerge.js";
 import { negotiateHost } from "./negotiateHost.js";

@@ -7,9 +7,9 @@ import {
   type SecureReconnectProfile,
 } from "../../v2/transport/reconnectProfile.js";
 import type { SecureSocketTarget } from "../../v2/transport/types.js";
+import { recordLan } from "../diagnostics/lanStages.js";
 import { localMemberOf, membersOf } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
-import { recordLan } from "../lanStages.js";
 import type { MeshState } from "../mesh.js";
 import { discardUnusedAdmission, NOT_A_MEMBER } from "./commitMerge.js";
 import { negotiateJoiner } from "./negotiateJoiner.js";

@@ -2,7 +2,7 @@ import { groupSyncMember, prepareGroupSyncMerge } from "../../group/syncState.js
 import type { ListenerPeerConnection } from "../../v2/listener/types.js";
 import { MAX_SECURE_APPLICATION_MESSAGE_BYTES } from "../../v2/records/frame.js";
 import { encodeUtf8 } from "../../v2/strictText.js";
-import { recordLan } from "../lanStages.js";
+import { recordLan } from "../diagnostics/lanStages.js";
 import { isMeshJoinerMessage, MESH, type MeshJoinerMessage, type MeshPrepare } from "../protocol.js";
 import type { PendingMerge } from "../records.js";
 import { answerBootstrap } from "./answerBootstrap.js";

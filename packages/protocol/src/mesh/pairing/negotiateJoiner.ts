@@ -1,7 +1,7 @@
 import { groupSyncMember, prepareGroupSyncMerge } from "../../group/syncState.js";
 import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
 import { SerialQueue } from "../../values/serialQueue.js";
-import { recordLan } from "../lanStages.js";
+import { recordLan } from "../diagnostics/lanStages.js";
 import { isMeshHostMessage, MESH, type MeshHostMessage, type MeshPrepare } from "../protocol.js";
 import type { PendingMerge } from "../records.js";
 import { commitMerge, MERGE_REMOVED, MERGE_UNKNOWN, retireUndecided, storePending } from "./commitMerge.js";

@@ -1,8 +1,11 @@
-import { expect, test } from "vitest";
+import { randomBytes } from "node:crypto";
+import { expect, test, vi } from "vitest";
+import type { GroupControlMember } from "../../../src/group/index.js";
 import { flushDeliveries } from "../../../src/mesh/deliveries/announceRoutes.js";
+import { ensureCompleteMesh } from "../../../src/mesh/deliveries/completeMesh.js";
 import { introduce } from "../../../src/mesh/deliveries/receiveRoutes.js";
 import type { Computer } from "../../group/support/computers.js";
-import { deliveryOf } from "../support/records.js";
+import { deliveryOf, profileOf, routeOf } from "../support/records.js";
 import { createComputer, link, Member } from "./member.js";
 
 /** So many computers that are one group, without any route. */
@@ -52,6 +55,35 @@ test("members that all make the missing routes at once agree on one for each pai
   expect(group.flatMap(({ requests }) => requests)).toEqual([]);
   expect(group.flatMap(({ errors }) => errors)).toEqual([]);
   for (const member of group) member.stop();
+});
+
+test("who made a better route alone keeps the one that the other end knows, until that has the better one", async () => {
+  const [back, newcomer] = createGroup(2) as [Member, Member];
+  const sessionsOf = ({ journal }: Member) => journal.profiles.map(({ profile }) => profile.sessionId);
+  const [here, there] = back.disk.state.control.members as [GroupControlMember, GroupControlMember];
+  const sessionId = "z".repeat(43);
+  const halfOf = (local: GroupControlMember, remote: GroupControlMember) => ({
+    id: `${sessionId}:${local.deviceId}`,
+    recipient: local.deviceId,
+    route: { ...routeOf(local, remote), profile: profileOf(local, remote, { sessionId }) },
+  });
+  // Somebody else has made this one, and met only the newcomer.
+  await introduce(newcomer.mesh, [halfOf(there, here)]);
+  // What is made here is better.
+  vi.spyOn(back.mesh.options, "randomBytes").mockImplementation((count) => randomBytes(count).fill(0, 0, 16));
+  await ensureCompleteMesh(back.mesh);
+  const [better] = sessionsOf(back);
+  await introduce(back.mesh, [halfOf(here, there)]);
+  expect(sessionsOf(back)).toEqual([better, sessionId]);
+
+  link(back, newcomer);
+  await expect
+    .poll(async () => {
+      await Promise.all([back, newcomer].map((member) => member.tick()));
+      return [back, newcomer].map(sessionsOf);
+    })
+    .toEqual([[better], [better]]);
+  for (const member of [back, newcomer]) member.stop();
 });
 
 test("whatever waits for a member that is away is announced, and again at once when the link failed", async () => {

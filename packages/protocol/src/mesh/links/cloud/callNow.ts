@@ -1,6 +1,6 @@
 import type { GroupControlMemberRef } from "../../../group/records.js";
 import type { SecureReconnectProfile } from "../../../v2/transport/reconnectProfile.js";
-import { isRemoteOf, membersOf, routeIsCurrent } from "../../journal/routes.js";
+import { haveSameRemote, isLinked, isRemoteOf, membersOf, routeIsCurrent } from "../../journal/routes.js";
 import { mailboxWatchKey } from "../../mailbox/groupMailboxWatch.js";
 import { type MeshState, readClock } from "../../mesh.js";
 import { dropCloudPeer } from "./dropCloudPeer.js";
@@ -17,18 +17,16 @@ export function redialMember(mesh: MeshState, member: GroupControlMemberRef): vo
 /** The other end of a route is at the cloud relay: calls it now when the next call waits for its time. */
 export function wakeWaitingCloudPeer(mesh: MeshState, profile: SecureReconnectProfile): void {
   const { journal, links } = mesh;
-  const { sessionId, remoteDeviceId, remoteFingerprintBase64 } = profile;
-  const remote = { deviceId: remoteDeviceId, fingerprintBase64: remoteFingerprintBase64 };
+  const { sessionId } = profile;
   const members = membersOf(mesh);
   const isKnown = journal.profiles.some(
     (route) =>
       route.profile.sessionId === sessionId &&
       mailboxWatchKey(route.profile) === mailboxWatchKey(profile) &&
-      isRemoteOf(route.profile, remote) &&
+      haveSameRemote(route.profile, profile) &&
       routeIsCurrent(route, members),
   );
-  const isLinked = [...links.connections.keys()].some((connection) => isRemoteOf(connection, remote));
-  if (!isKnown || isLinked || !links.peers.get(sessionId)?.retry) return;
+  if (!isKnown || isLinked(mesh, profile) || !links.peers.get(sessionId)?.retry) return;
   const now = readClock(mesh);
   for (const [session, hintedAt] of links.cloudPeerHintAt)
     if (now - hintedAt >= WAKE_INTERVAL_MS) links.cloudPeerHintAt.delete(session);

@@ -1,13 +1,13 @@
 import { socketConnection } from "../../../group/channel/socketConnection.js";
 import { SecureClientSocket } from "../../../v2/transport/clientSocket.js";
-import { membersOf, routeIsCurrent } from "../../journal/routes.js";
 import {
   beginLan,
   GROUP_LAN_REASONS,
   type GroupLanReason,
   groupLanFailureReason,
   recordLan,
-} from "../../lanStages.js";
+} from "../../diagnostics/lanStages.js";
+import { membersOf, routeIsCurrent } from "../../journal/routes.js";
 import type { Mesh, MeshState } from "../../mesh.js";
 import type { GroupIntroduction, GroupMeshRoute } from "../../records.js";
 import { admit, type LinkMesh } from "../connections/admit.js";

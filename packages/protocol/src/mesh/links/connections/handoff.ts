@@ -1,5 +1,5 @@
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
-import { routeForConnection } from "../../journal/routes.js";
+import { haveSameRemote, routeForConnection } from "../../journal/routes.js";
 import type { MeshState } from "../../mesh.js";
 import { sendQuietly } from "./sendQuietly.js";
 
@@ -19,17 +19,9 @@ export function finishAdmissionHandoff(mesh: MeshState, connection: GroupPeerCon
     for (const admission of admissions) admission.close();
 }
 
-const findAdmissions = (
-  { links }: MeshState,
-  { remoteDeviceId, remoteFingerprintBase64 }: GroupPeerConnection,
-): GroupPeerConnection[] =>
+const findAdmissions = ({ links }: MeshState, connection: GroupPeerConnection): GroupPeerConnection[] =>
   [...links.connections]
-    .filter(
-      ([other, { isAdmission }]) =>
-        isAdmission &&
-        other.remoteDeviceId === remoteDeviceId &&
-        other.remoteFingerprintBase64 === remoteFingerprintBase64,
-    )
+    .filter(([other, { isAdmission }]) => isAdmission && haveSameRemote(other, connection))
     .map(([other]) => other);
 
 const isOrdinaryLink = (mesh: MeshState, connection: GroupPeerConnection): boolean =>

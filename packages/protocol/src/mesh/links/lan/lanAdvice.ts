@@ -1,7 +1,7 @@
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
+import { beginLan, recordLan } from "../../diagnostics/lanStages.js";
 import { membersOf, routeForConnection } from "../../journal/routes.js";
 import { save } from "../../journal/saveJournal.js";
-import { beginLan, recordLan } from "../../lanStages.js";
 import type { MeshState } from "../../mesh.js";
 import { MESH, type MeshLanEndpoints } from "../../protocol.js";
 import type { GroupMeshJournal, GroupMeshRoute } from "../../records.js";

@@ -2,14 +2,14 @@ import { socketConnection } from "../../../group/channel/socketConnection.js";
 import { SecureClientSocket } from "../../../v2/transport/clientSocket.js";
 import type { SecureRouteDiagnostic } from "../../../v2/transport/types.js";
 import type { RawSocket } from "../../../v2/wire/rawSocket.js";
-import { membersOf, routeIsCurrent } from "../../journal/routes.js";
 import {
   beginLan,
   GROUP_LAN_REASONS,
   type GroupLanStage,
   groupLanFailureReason,
   recordLan,
-} from "../../lanStages.js";
+} from "../../diagnostics/lanStages.js";
+import { membersOf, routeIsCurrent } from "../../journal/routes.js";
 import { type Mesh, readClock } from "../../mesh.js";
 import type { GroupMeshRoute } from "../../records.js";
 import { admit, type LinkMesh } from "../connections/admit.js";

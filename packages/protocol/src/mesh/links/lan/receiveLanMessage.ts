@@ -1,6 +1,6 @@
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
+import { recordLan } from "../../diagnostics/lanStages.js";
 import { membersOf, routeForConnection, routeIsCurrent } from "../../journal/routes.js";
-import { recordLan } from "../../lanStages.js";
 import type { MeshState } from "../../mesh.js";
 import type { MeshLanEndpoints, MeshLanReady, MeshLanReadyAck } from "../../protocol.js";
 import type { GroupMeshRoute } from "../../records.js";

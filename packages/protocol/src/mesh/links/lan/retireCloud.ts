@@ -1,7 +1,7 @@
 import type { GroupControlMember } from "../../../group/records.js";
 import { SECURE_SOCKET_OPEN } from "../../../v2/transport/clientSocket.js";
-import { isRemoteOf, membersOf, routeIsCurrent } from "../../journal/routes.js";
-import { recordLan } from "../../lanStages.js";
+import { recordLan } from "../../diagnostics/lanStages.js";
+import { haveSameRemote, isRemoteOf, membersOf, routeIsCurrent } from "../../journal/routes.js";
 import type { MeshState } from "../../mesh.js";
 import type { GroupMeshRoute } from "../../records.js";
 import { dropCloudPeer } from "../cloud/dropCloudPeer.js";
@@ -13,7 +13,7 @@ export function retireCloudForLan(
   members: readonly GroupControlMember[] = membersOf(mesh),
 ): void {
   const { links, journal, pairing } = mesh;
-  const { sessionId, remoteDeviceId, remoteFingerprintBase64 } = route.profile;
+  const { sessionId } = route.profile;
   const lan = links.lanPeers.get(sessionId);
   // A dead line takes long to close. It is no reason to hang up on the one that works.
   const isInUse = lan?.opened && lan.remoteReady && lan.socket.readyState === SECURE_SOCKET_OPEN;
@@ -25,12 +25,7 @@ export function retireCloudForLan(
   // The link on which two groups become one is needed until they are.
   if (journal.pendingMerges.some(({ remote }) => isRemoteOf(route.profile, remote))) return;
   for (const [connection, { transport, stop }] of [...links.connections]) {
-    if (
-      transport !== "cloud" ||
-      connection.remoteDeviceId !== remoteDeviceId ||
-      connection.remoteFingerprintBase64 !== remoteFingerprintBase64
-    )
-      continue;
+    if (transport !== "cloud" || !haveSameRemote(connection, route.profile)) continue;
     stop();
     const { sessionId: ownSession } = connection.profile;
     if (ownSession !== sessionId) pairing.listener?.removePeer(ownSession);

@@ -1,5 +1,5 @@
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
-import { GROUP_LAN_REASONS, recordLan } from "../../lanStages.js";
+import { GROUP_LAN_REASONS, recordLan } from "../../diagnostics/lanStages.js";
 import type { MeshState } from "../../mesh.js";
 import { MESH, type MeshLanReady, type MeshLanReadyAck } from "../../protocol.js";
 import type { GroupMeshLanPeer } from "../linksState.js";

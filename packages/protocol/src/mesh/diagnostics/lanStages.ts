@@ -1,5 +1,5 @@
-import type { MeshState } from "./mesh.js";
-import type { GroupLanTrace } from "./options.js";
+import type { MeshState } from "../mesh.js";
+import type { GroupLanTrace } from "../options.js";
 
 /** The steps in the life of links and pairings as the diagnostics number them, from 1 on. */
 const STAGES = [

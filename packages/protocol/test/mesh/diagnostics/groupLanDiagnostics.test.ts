@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
-import { groupLanFailureReason } from "../../../src/mesh/lanStages.js";
 import {
   createGroupLanDiagnostics,
   GROUP_LAN_QA_MARKER,
   type GroupLanEvent,
-} from "../../../src/mesh/readiness/groupLanDiagnostics.js";
+} from "../../../src/mesh/diagnostics/groupLanDiagnostics.js";
+import { groupLanFailureReason } from "../../../src/mesh/diagnostics/lanStages.js";
 
 function start(limit?: number) {
   const events: GroupLanEvent[] = [];

@@ -1,12 +1,12 @@
 import { SECURE_SOCKET_OPEN } from "../../v2/transport/clientSocket.js";
 import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
 import { retryMailboxesNow } from "../deliveries/readMailboxes.js";
-import { dropCloudPeer } from "../links/cloud/dropCloudPeer.js";
-import { giveUpLink } from "../links/giveUpLink.js";
-import { dropLanPeer, type LanMesh } from "../links/lan/lanPeer.js";
 import type { Mesh } from "../mesh.js";
 import { retryPendingNow } from "../pairing/resumePairing.js";
 import { MESH, type MeshPing } from "../protocol.js";
+import { dropCloudPeer } from "./cloud/dropCloudPeer.js";
+import { giveUpLink } from "./giveUpLink.js";
+import { dropLanPeer, type LanMesh } from "./lan/lanPeer.js";
 
 /** A link that the change has left alone answers within this time. */
 const HANDOFF_MS = 1500;

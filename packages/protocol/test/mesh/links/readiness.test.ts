@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { admit } from "../../../src/mesh/links/connections/admit.js";
+import { isDeviceReady } from "../../../src/mesh/links/isDeviceReady.js";
+import { networkChanged } from "../../../src/mesh/links/networkChanged.js";
 import { MESH } from "../../../src/mesh/protocol.js";
-import { isDeviceReady } from "../../../src/mesh/readiness/isDeviceReady.js";
-import { networkChanged } from "../../../src/mesh/readiness/networkChanged.js";
 import type { VantorelNativeCrypto } from "../../../src/v2/crypto/nativeCryptoTypes.js";
 import { fingerprint } from "../../group/support/computers.js";
-import { createPair, type LanComputer, linkOverCloud, MemoryLink } from "../links/lan/lanComputer.js";
+import { createPair, type LanComputer, linkOverCloud, MemoryLink } from "./lan/lanComputer.js";
 
 const devices = [1, 2].map((index) => ({
   native: { status: () => new Promise(() => {}) } as unknown as VantorelNativeCrypto,

@@ -1,5 +1,5 @@
-import { GROUP_LAN_REASONS, GROUP_LAN_STAGE_COUNT } from "../lanStages.js";
 import type { GroupLanDiagnostics, GroupLanTrace } from "../options.js";
+import { GROUP_LAN_REASONS, GROUP_LAN_STAGE_COUNT } from "./lanStages.js";
 
 /** Whoever looks into a fault in the field switches the recorder on by it. It guards nothing. */
 export const GROUP_LAN_QA_MARKER = "5ac17d3-harbor4-slate-quill62-19750318";

@@ -8,13 +8,7 @@ import type {
   GroupControlReplica,
 } from "../records.js";
 import { GroupControlError } from "./errors.js";
-import {
-  isLaterEnrollment,
-  joinRecords,
-  requireOneIdentityPerDevice,
-  requireRoom,
-  retireFormerEnrollments,
-} from "./join.js";
+import { isLaterEnrollment, joinRecords, requireOneIdentityPerDevice, requireRoom } from "./join.js";
 import {
   activeMembers,
   canonicalize,
@@ -75,12 +69,7 @@ export function mergePairedCore(
     active.some((other) => other.deviceId === member.deviceId && isLaterEnrollment(other, member)),
   );
   const removals = former.map((member) => ({ ...projectRef(member), stamp }));
-  const merged = retireFormerEnrollments({
-    ...joined,
-    clock,
-    members,
-    removals: [...joined.removals, ...removals],
-  });
+  const merged = { ...joined, clock, members, removals: [...joined.removals, ...removals] };
   requireRoom(activeMembers(merged).length, activeMembers(theirs).length);
   return canonicalize(merged);
 }

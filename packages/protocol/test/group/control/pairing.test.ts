@@ -70,6 +70,18 @@ test("a device that comes back keeps its latest admission", () => {
   ]);
 });
 
+test("a pairing leaves a device where it is listed, as all releases do, though it had a later place that it lost", () => {
+  const [a, b, c] = createComputers(3);
+  const [before, listed] = [b.state, b.member];
+  b.startAlone(NOW);
+  c.pair(b, NOW);
+  c.state = { ...c.state, control: removeGroupControlMember(c.state.control, c.member, b.member, "op") };
+  a.pair(new Computer(1, before), NOW);
+  const pairing = { localMember: a.member, remoteMember: c.member };
+  const { replica } = createPairedGroupControlMerge(a.state.control, c.state.control, pairing, 1, NOW);
+  expect(activeGroupControlMembers(replica)).toContainEqual(expect.objectContaining(listed));
+});
+
 test("a receipt that was altered, or leads on from another group, changes nothing", () => {
   const [a, b, c] = createComputers(3);
   const start = a.state.control;

@@ -56,8 +56,12 @@ export function mergeDesktopShadowState(
   const savedIds = new Set(document.pins.map(({ id }) => id));
   const wanted = [...reenrolledIds, ...rooms.flatMap((room) => [...room.protectedRestoredPins.keys()])];
   const protectedIds = [...new Set(wanted)].filter((id) => savedIds.has(id)).sort();
+  const {
+    groupBase = { document: canonical.document, history: canonical.autoDeletedNotes, deletedPinIds: [] },
+  } = canonical;
   return {
     ...canonical,
+    groupBase,
     document,
     documentHistory: new Map([[document.version, document]]),
     autoDeletedNotes,

@@ -10,12 +10,11 @@ import type { BridgeState, GroupRuntime } from "./bridgeState.js";
 import { beginRoomChange, changeGroupDocument, shareKeptChanges } from "./changeGroup.js";
 import { CheckpointFiles } from "./checkpointFiles.js";
 import { openGroup, settleStandalone } from "./goAlone.js";
-import { KeptChanges } from "./keptChanges.js";
 import { mirrorGroup } from "./mirrorGroup.js";
 import { openCheckpoint } from "./openCheckpoint.js";
 import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
 import { GroupPeers } from "./peers.js";
-import { findUnsharedBase, readRoomContent } from "./roomContent.js";
+import { readRoomContent } from "./roomContent.js";
 import { startMesh } from "./runtime.js";
 import { prepareSandboxPairing, readSandboxDocumentImport } from "./sandbox/prepareSandboxPairing.js";
 import { createSandboxPolicy } from "./sandbox/sandboxPolicy.js";
@@ -30,13 +29,8 @@ export async function createGroupSyncBridge(
 ): Promise<GroupSyncBridge> {
   const files = new CheckpointFiles(options.stateFile, parts.fileSystem);
   const sandbox = createSandboxPolicy(files, options, localDeviceId);
-  const opened = await openCheckpoint(files, options, room, localDeviceId, sandbox);
-  const kept = new KeptChanges(files, room.code);
-  if (opened.isTakenAlong) kept.base = null;
-  else {
-    await kept.load();
-    if (kept.base === undefined) kept.base = findUnsharedBase(room);
-  }
+  const { onBase } = callbacks;
+  const opened = await openCheckpoint({ files, options, room, localDeviceId, sandbox, onBase });
   const bridge = {
     options,
     parts,
@@ -48,7 +42,6 @@ export async function createGroupSyncBridge(
     peers: new GroupPeers(),
     deliveries: opened.deliveries,
     isQuarantined: sandbox.isQuarantined(opened.journal),
-    kept,
     isRefusalTold: false,
     busy: 0,
     needsMirror: false,
@@ -175,7 +168,6 @@ async function close(bridge: BridgeState): Promise<void> {
     await mesh.close();
   } finally {
     node.close();
-    await bridge.kept.settled();
   }
 }
 

@@ -8,7 +8,6 @@ import type { GroupMesh, GroupMeshDelivery } from "@vantorel/protocol/mesh";
 import type { GroupRoom, GroupSyncBridgeCallbacks } from "../services/group.js";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
 import type { CheckpointFiles } from "./checkpointFiles.js";
-import type { KeptChanges } from "./keptChanges.js";
 import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
 import type { GroupPeers } from "./peers.js";
 import type { PresentIds } from "./roomContent.js";
@@ -51,7 +50,6 @@ export interface BridgeState {
 
   /** What the room shows of the group; whatever people change there is judged against it. */
   shown: SharedContent;
-  readonly kept: KeptChanges;
   /** The people of the room know that the group is full. */
   isRefusalTold: boolean;
   /** Changes on their way from the room into the group. Meanwhile the room stays as it is. */

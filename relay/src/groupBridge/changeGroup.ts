@@ -26,7 +26,7 @@ export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Pro
       bridge.isRefusalTold = false;
     } catch (error) {
       if (!isOutOfSpace(error)) throw error;
-      await bridge.kept.keep(bridge.kept.base ?? before);
+      if (room.groupBase === undefined) bridge.callbacks.onBase(before);
       tellRefusal(bridge);
     }
   });
@@ -41,9 +41,9 @@ export const changeGroupDocument = (
 
 /** Writes what the room has and the group lacks, if anything. Where that can't be, the room keeps it and says so. */
 export async function shareKeptChanges(bridge: BridgeState): Promise<void> {
-  const { callbacks, kept, localDeviceId, room, shown } = bridge;
+  const { callbacks, localDeviceId, room, shown } = bridge;
   const isMember = shown.view.group.members.some(({ deviceId }) => deviceId === localDeviceId);
-  if (kept.base === undefined || !isMember) return;
+  if (room.groupBase === undefined || !isMember) return;
   const content = readRoomContent(room);
   try {
     await whileBusy(bridge, () => writeChange(bridge, content, content, shown.observed))();
@@ -82,11 +82,11 @@ async function writeChange(
   after: RoomContent,
   observed: ObservedGroupState,
 ): Promise<void> {
-  const { kept, runtime } = bridge;
+  const { callbacks, room, runtime } = bridge;
   const { node } = runtime;
   const { groupId } = node.shared.document;
   // After a pairing the notes have other ids, and what the room kept for itself belongs to this change too.
-  const isDirect = kept.base === undefined && observed.document.groupId === groupId;
+  const isDirect = room.groupBase === undefined && observed.document.groupId === groupId;
   const change = isDirect ? { before, after, observed } : rebase(bridge, before, after);
   try {
     await node.updateDocument(
@@ -100,14 +100,14 @@ async function writeChange(
     if (node.shared.document.groupId === groupId) throw error;
     return writeChange(bridge, before, after, observed);
   }
-  await kept.forget();
+  if (room.groupBase !== undefined) callbacks.onBase(undefined);
 }
 
 /** The same change, made in what the group has now. */
 function rebase(bridge: BridgeState, before: RoomContent, after: RoomContent) {
   const { view, observed } = bridge.runtime.read();
-  const { base = before } = bridge.kept;
-  const joined = joinToGroup(bridge, after, base);
+  const { groupBase = before } = bridge.room;
+  const joined = joinToGroup(bridge, after, groupBase);
   if (!joined) throw new Error(STORAGE_FULL);
   return { before: view, after: joined, observed };
 }

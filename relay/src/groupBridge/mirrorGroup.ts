@@ -9,17 +9,18 @@ import {
 
 /** Makes the room show the group as it is now, together with what the group has no place for. */
 export function mirrorGroup(bridge: BridgeState): void {
-  const { callbacks, kept, peers, room, runtime } = bridge;
+  const { callbacks, peers, room, runtime } = bridge;
   bridge.needsMirror = false;
   const shown = runtime.read();
   const { view } = shown;
   const isChanged = peers.isChangedBy(() => peers.followMembers(view.group.members));
-  const joined = kept.base === undefined ? view : joinToGroup(bridge, readRoomContent(room), kept.base);
+  const { groupBase } = room;
+  const joined = groupBase === undefined ? view : joinToGroup(bridge, readRoomContent(room), groupBase);
   // Both may be too much for one document. Then neither is lost: the group's is stored, and the room keeps its own.
   callbacks.onView({ ...view, ...(joined ?? readRoomContent(room)) });
   bridge.shown = shown;
   // The base follows the room, never the other way round: what is joined to an older base once more isn't there twice.
-  if (joined && joined !== view) void (hasSameContent(joined, view) ? kept.forget() : kept.keep(view));
+  if (joined && joined !== view) callbacks.onBase(hasSameContent(joined, view) ? undefined : view);
   if (isChanged) callbacks.onPeers();
 }
 

@@ -5,12 +5,13 @@ import {
   type GroupMeshDelivery,
   type GroupMeshJournal,
 } from "@vantorel/protocol/mesh";
-import type { GroupRoom } from "../services/group.js";
+import type { GroupRoom, GroupSyncBridgeCallbacks } from "../services/group.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
 import type { CheckpointFiles } from "./checkpointFiles.js";
 import { createRoomCheckpoint } from "./migrateRoom.js";
 import type { GroupBridgeOptions } from "./options.js";
 import { findInterruptedRollover, isRetiredSource, retireGroup } from "./rollover.js";
+import { readRoomContent } from "./roomContent.js";
 import type { SandboxPolicy } from "./sandbox/sandboxPolicy.js";
 
 export interface OpenedCheckpoint {
@@ -18,21 +19,23 @@ export interface OpenedCheckpoint {
   readonly journal: GroupMeshJournal;
   /** The first routes of a group that was made just now. */
   readonly deliveries: readonly GroupMeshDelivery[];
-  /** The notes are those of a former group; the room may have some of its own. */
-  readonly isTakenAlong: boolean;
+}
+
+interface Opening {
+  readonly files: CheckpointFiles;
+  readonly options: GroupBridgeOptions;
+  readonly room: GroupRoom;
+  readonly localDeviceId: string;
+  readonly sandbox: SandboxPolicy;
+  readonly onBase: GroupSyncBridgeCallbacks["onBase"];
 }
 
 /**
  * The stored group of a room, or a new one for a room that has none yet. Fails with a text for the user; what is
  * stored is then still there, and the next attempt begins anew.
  */
-export async function openCheckpoint(
-  files: CheckpointFiles,
-  options: GroupBridgeOptions,
-  room: GroupRoom,
-  localDeviceId: string,
-  sandbox: SandboxPolicy,
-): Promise<OpenedCheckpoint> {
+export async function openCheckpoint(opening: Opening): Promise<OpenedCheckpoint> {
+  const { files, options, room, localDeviceId, sandbox } = opening;
   const { localFingerprintBase64: fingerprint, loadJournal } = options;
   await files.removeLeftovers();
   let stored = await sandbox.recover(await files.read());
@@ -45,7 +48,7 @@ export async function openCheckpoint(
     stored = null;
   } else if (stored === null) source = await findInterruptedRollover(files, room, localDeviceId, fingerprint);
 
-  if (stored === null) return migrate(files, options, room, localDeviceId, source);
+  if (stored === null) return migrate(opening, source);
   if (
     !isGroupSyncCheckpoint(stored) ||
     stored.localDeviceId !== localDeviceId ||
@@ -53,14 +56,11 @@ export async function openCheckpoint(
   )
     throw new Error("The saved group belongs to a different desktop session. Existing data was kept.");
   const journal = (await loadJournal()) ?? emptyGroupMeshJournal();
-  return { checkpoint: stored, journal, deliveries: [], isTakenAlong: false };
+  return { checkpoint: stored, journal, deliveries: [] };
 }
 
 async function migrate(
-  files: CheckpointFiles,
-  options: GroupBridgeOptions,
-  room: GroupRoom,
-  localDeviceId: string,
+  { files, options, room, localDeviceId, onBase }: Opening,
   source: GroupSyncCheckpoint | null,
 ): Promise<OpenedCheckpoint> {
   const { localFingerprintBase64, relayUrl, loadJournal, loadPeerFingerprints, saveJournal } = options;
@@ -69,6 +69,8 @@ async function migrate(
     peers.map(({ deviceId, fingerprintBase64 }) => [deviceId, fingerprintBase64]),
   ).set(localDeviceId, localFingerprintBase64);
   const checkpoint = createRoomCheckpoint({ room, localDeviceId, fingerprints, source });
+  // People go on writing. And beside the notes of a former group, the room may have some of its own.
+  onBase(source ? null : readRoomContent(room));
 
   const { code, group, document, autoDeletedNotes, deletedPinIds } = room;
   await files.writeOnce(
@@ -83,5 +85,5 @@ async function migrate(
   // The checkpoint comes last: until it is there, all this is done anew.
   await saveJournal(journal);
   await files.write(checkpoint);
-  return { checkpoint, journal, deliveries, isTakenAlong: source !== null };
+  return { checkpoint, journal, deliveries };
 }

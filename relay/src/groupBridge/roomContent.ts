@@ -6,7 +6,6 @@ import {
   joinDrawings,
   joinNoteTexts,
   type LiveDocument,
-  MAX_DOCUMENT_HISTORY,
   mergeAutoDeletedNotes,
   type NoteJoins,
   type NuvrelNote,
@@ -120,18 +119,4 @@ export function renameContent(
     history: history.map((entry) => ({ ...entry, id: entryId(entry.id), note: rename(entry.note) })),
     deletedPinIds: deletedPinIds.map(noteId),
   };
-}
-
-/**
- * What a room had before people changed it while its group was closed: phones come back before the desktop's window
- * does. Undefined when nobody has, null when too much has happened since.
- */
-export function findUnsharedBase({
-  document,
-  documentHistory,
-}: Readonly<RoomDocumentState>): RoomContent | null | undefined {
-  const [oldest = document] = documentHistory.values();
-  if (oldest === document) return undefined;
-  const isComplete = documentHistory.size < MAX_DOCUMENT_HISTORY;
-  return isComplete ? { document: oldest, history: [], deletedPinIds: [] } : null;
 }

@@ -39,6 +39,7 @@ export function changeRoom(
   keptTexts?: ReadonlyMap<string, readonly TextRun[]>,
 ): void {
   const document = change.document && dropIdleDeadline(withOwnVersion(change.document, room));
+  const groupBase = findGroupBase(relay, room);
   if (!document) Object.assign(room, change);
   else {
     encodeDocument(room, document);
@@ -47,7 +48,15 @@ export function changeRoom(
     rememberDocumentVersion(room);
     scheduleAutoDelete(relay, room);
   }
+  room.groupBase = groupBase;
   schedulePersistence(relay);
+}
+
+/** While the group is closed, the room goes on by itself: the first change parts them. */
+function findGroupBase({ options }: RelayState, room: RelayRoom): RelayRoom["groupBase"] {
+  const { document, autoDeletedNotes: history, groupBase, meshBridge } = room;
+  if (!options.groupSync || meshBridge || groupBase !== undefined) return groupBase;
+  return { document, history, deletedPinIds: [] };
 }
 
 /** Clients name the document that they started from by its version. In a group, others may have used the next one too. */

@@ -5,6 +5,7 @@ import type {
   RoomDocumentState,
   RoomPeer,
 } from "@vantorel/protocol";
+import type { GroupDocumentView } from "@vantorel/protocol/group";
 import type { Submission } from "../merging/submissions.js";
 import type { TextHistory } from "../merging/textHistory.js";
 import type { ApplicationSocket } from "../services/applicationSocket.js";
@@ -27,6 +28,11 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
   submissions: Map<string, ClientSubmission>;
   /** Follows the document. */
   readonly textHistory: TextHistory;
+  /**
+   * What the room and its group had in common before the room changed and the group couldn't follow: by that the next
+   * opening tells whose change is whose. Undefined while both have the same, null when nobody knows. Noted with each change.
+   */
+  groupBase?: GroupDocumentView | null;
   /** Device ids and client ids. Stored. */
   revokedDeviceIds: Set<string>;
   /** Milliseconds since the epoch. Stored. */

@@ -7,7 +7,7 @@ import type {
   RoomPeer,
   TextSelection,
 } from "@vantorel/protocol";
-import type { GroupDocumentImportMapping } from "@vantorel/protocol/group";
+import type { GroupDocumentImportMapping, GroupDocumentView } from "@vantorel/protocol/group";
 import type { GroupBootstrap } from "@vantorel/protocol/mesh";
 import type {
   DeploymentEnvironment,
@@ -21,6 +21,7 @@ import type { WebSocket } from "ws";
 export interface GroupRoom extends Readonly<RoomDocumentState> {
   readonly code: string;
   readonly group: PairingGroupState;
+  readonly groupBase?: GroupDocumentView | null;
 }
 
 /** What the group's replicated state says now. */
@@ -92,6 +93,8 @@ export interface GroupSyncBridge {
 /** What the relay does when the group changes. */
 export interface GroupSyncBridgeCallbacks {
   onView(view: GroupSyncView): void;
+  /** The room's `groupBase` is another one from now on. */
+  onBase(base: GroupDocumentView | null | undefined): void;
   onPresentationChange(): void;
   onPeers(): void;
   onInvitationInvalidated(): void;

@@ -186,7 +186,8 @@ function replaceLog(file: string, lines: readonly Buffer[]): void {
  */
 export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
   const file = findLogFile(stateFile, stateText);
-  const lines = [...rooms.values()].flatMap((room) => (room.submissions.size > 0 ? writeLine(room, []) : []));
+  const hasTexts = ({ submissions, groupBase }: RelayRoom) => submissions.size > 0 || groupBase !== undefined;
+  const lines = [...rooms.values()].flatMap((room) => (hasTexts(room) ? writeLine(room, []) : []));
   try {
     rmSync(file, { force: true });
     if (lines.length > 0) replaceLog(file, lines);

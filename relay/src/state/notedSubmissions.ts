@@ -1,4 +1,10 @@
-import { isRecord, isValidLiveDocument, type LiveDocument, type TextRun } from "@vantorel/protocol";
+import {
+  type AutoDeletedNote,
+  isRecord,
+  isValidLiveDocument,
+  type LiveDocument,
+  type TextRun,
+} from "@vantorel/protocol";
 import type { Submission } from "../merging/submissions.js";
 import {
   createTextHistory,
@@ -8,6 +14,7 @@ import {
 } from "../merging/textHistory.js";
 import type { ClientSubmission, RelayRoom } from "../rooms/room.js";
 import { applyDifference, findDifference } from "./difference.js";
+import { normalizeAutoDeletedNotes } from "./normalize.js";
 
 /**
  * What clients submitted last and how the texts have changed, as the change log tells it. Mostly lists of numbers, since
@@ -19,7 +26,12 @@ interface NotedTexts {
   since: number;
   /** The steps that the log hasn't told before. */
   steps: NotedStep[];
+  /** What the room had in common with its group, where the log hasn't told it before. */
+  base?: NotedBase;
 }
+
+/** Nothing while they have the same. The document is told by its difference to the room's. */
+type NotedBase = [] | [null] | [difference: unknown, history: readonly AutoDeletedNote[]];
 
 /** The document is told by its difference to the room's. */
 type NotedSubmission = [
@@ -38,6 +50,7 @@ type NotedStep = [version: number, noteId: string, kept: number[] | null];
 export interface ToldTexts {
   submissions: ReadonlySet<Submission>;
   history: TextHistory;
+  base: RelayRoom["groupBase"];
 }
 
 /**
@@ -47,13 +60,16 @@ export interface ToldTexts {
 export const findToldTexts = (room: RelayRoom): ToldTexts => ({
   submissions: new Set(room.meshBroadcasts ? [] : room.submissions.values()),
   history: room.textHistory,
+  base: room.groupBase,
 });
 
 /** Whether there is anything that `told` lacks. */
 export const hasNewTexts = (room: RelayRoom, told: ToldTexts | undefined): boolean => {
-  const { submissions, history } = findToldTexts(room);
+  const { submissions, history, base } = findToldTexts(room);
   return (
-    history !== told?.history || [...submissions].some((submission) => !told.submissions.has(submission))
+    history !== told?.history ||
+    base !== told.base ||
+    [...submissions].some((submission) => !told.submissions.has(submission))
   );
 };
 
@@ -71,8 +87,25 @@ export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
     steps: steps
       .slice(last ? steps.lastIndexOf(last) + 1 : 0)
       .map(({ version, noteId, kept }) => [version, noteId, writeRuns(kept)]),
+    ...(room.groupBase !== told?.base && { base: describeBase(room) }),
   };
   return JSON.stringify(noted);
+}
+
+const describeBase = ({ groupBase, document }: RelayRoom): NotedBase =>
+  groupBase
+    ? [findDifference(document, groupBase.document) ?? {}, groupBase.history]
+    : groupBase === null
+      ? [null]
+      : [];
+
+function readBase([difference, history]: NotedBase, current: unknown): RelayRoom["groupBase"] {
+  if (difference === undefined || difference === null) return difference;
+  const document = applyDifference(current, difference);
+  // Without it nothing of the room counts as deleted.
+  return isValidLiveDocument(document)
+    ? { document, history: normalizeAutoDeletedNotes(history), deletedPinIds: [] }
+    : null;
 }
 
 function describe(
@@ -111,6 +144,7 @@ function readRuns(numbers: number[] | null): TextRun[] | null {
 export interface ReadTexts {
   submissions: ReadonlyMap<string, ClientSubmission>;
   textHistory: TextHistory;
+  groupBase?: RelayRoom["groupBase"];
 }
 
 /**
@@ -124,7 +158,7 @@ export function followNotedTexts(
 ): ReadTexts | undefined {
   if (noted === undefined) return earlier;
   try {
-    const { submissions, since, steps } = noted as NotedTexts;
+    const { submissions, since, steps, base } = noted as NotedTexts;
     const known = earlier?.textHistory.steps ?? [];
     const added = steps.map(
       ([version, noteId, kept]): TextStep => ({ version, noteId, kept: readRuns(kept) }),
@@ -138,6 +172,7 @@ export function followNotedTexts(
         }),
       ),
       textHistory: { since, steps: [...known, ...added].filter(({ version }) => version > since) },
+      groupBase: base ? readBase(base, document) : earlier?.groupBase,
     };
   } catch {
     return undefined;
@@ -178,8 +213,8 @@ function readSubmission(
 export function readNotedTexts(
   told: unknown,
   document: LiveDocument,
-): Pick<RelayRoom, "submissions" | "textHistory"> {
+): Pick<RelayRoom, "submissions" | "textHistory" | "groupBase"> {
   if (!isRecord(told)) return { submissions: new Map(), textHistory: createTextHistory(document) };
-  const { submissions, textHistory } = told as unknown as ReadTexts;
-  return { submissions: new Map(submissions), textHistory };
+  const { submissions, textHistory, groupBase } = told as unknown as ReadTexts;
+  return { submissions: new Map(submissions), textHistory, groupBase };
 }

@@ -17,7 +17,15 @@ async function act(desktop: Desktop, random: Random, word: string, said: string[
   const edit = random() < 0.5 ? desktop.type(`${word} `) : desktop.pin(word);
   const end = await Promise.race([killed, edit]);
   if (end !== "killed") said.push(word);
-  if (isKilled) await desktop.start();
+  if (!isKilled) return;
+  await desktop.startRelay();
+  // Phones may be back before the desktop's window, whose hello opens the group.
+  for (let count = Math.floor(random() * 3); count > 0; count--) {
+    await desktop.type(`${word}-${count} `);
+    said.push(`${word}-${count}`);
+    if (random() < 0.3) await desktop.startRelay();
+  }
+  await desktop.openGroup();
 }
 
 /** Three computers whose people write at once, pair meanwhile, and are killed now and then. */

@@ -14,10 +14,18 @@ interface Computer {
   readonly links: Map<Computer, GroupPeerConnection>;
 }
 
+/** Lets a message arrive, behind all others that went the same way. */
+type Carry = (way: object, arrive: () => void) => void;
+
 /** Links the computers of a test in memory. Who hosts with a code is joined by that code; groups merge at once. */
 export class Network {
   readonly #computers = new Map<string, Computer>();
   readonly #hosts = new Map<string, Computer>();
+  readonly #carry: Carry;
+
+  constructor(carry: Carry = (_way, arrive) => queueMicrotask(arrive)) {
+    this.#carry = carry;
+  }
 
   createMesh = (options: GroupMeshOptions): GroupMesh => {
     const computer: Computer = { options, isOpen: false, links: new Map() };
@@ -81,12 +89,26 @@ export class Network {
     for (const link of computer.links.values()) link.close();
   }
 
+  /** A computer without a network keeps its group, and meets the others when the network is back. */
+  setOnline(deviceId: string, isOnline: boolean): void {
+    const computer = this.#computers.get(deviceId);
+    if (!computer) return;
+    computer.isOpen = isOnline;
+    if (isOnline) this.#linkMembers();
+    else for (const link of [...computer.links.values()]) link.close();
+  }
+
+  /** What a mesh does every few seconds. */
+  refresh(): void {
+    for (const { isOpen, options } of this.#computers.values()) if (isOpen) options.node.refresh();
+  }
+
   #linkMembers(): void {
     const computers = [...this.#computers.values()].filter(({ isOpen }) => isOpen);
     for (const one of computers)
       for (const other of computers)
         if (one !== other && !one.links.has(other) && isMember(one, other) && isMember(other, one))
-          link(one, other);
+          link(one, other, this.#carry);
   }
 }
 
@@ -98,7 +120,7 @@ function isMember({ options }: Computer, { options: { localDeviceId } }: Compute
   }
 }
 
-function link(one: Computer, other: Computer): void {
+function link(one: Computer, other: Computer, carry: Carry): void {
   let isOpen = true;
   const ends = [one, other].map((computer) => ({
     computer,
@@ -128,7 +150,7 @@ function link(one: Computer, other: Computer): void {
       async send(value) {
         if (!isOpen) throw new Error("secure_socket_not_open");
         const text = JSON.stringify(value);
-        queueMicrotask(() => {
+        carry(far, () => {
           if (isOpen) for (const handler of [...far.onMessage]) handler(JSON.parse(text));
         });
       },

@@ -1,0 +1,73 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { Desktop } from "./support/desktop.js";
+import { Network } from "./support/network.js";
+
+// What a room has and its group lacks: written while the group was closed, or when it had no space.
+
+const desktops: Desktop[] = [];
+afterEach(async () => {
+  for (const desktop of desktops.splice(0)) await desktop.stop();
+});
+
+async function startPair(): Promise<[Desktop, Desktop]> {
+  const network = new Network();
+  const [one, two] = [new Desktop(0, network), new Desktop(1, network)];
+  desktops.push(one, two);
+  await one.start();
+  await two.start();
+  await one.pin("Milk");
+  const { pairingCode } = await one.bridge.mesh.host("654321");
+  await two.bridge.mesh.join(pairingCode);
+  await vi.waitFor(() => expect(two.pins).toEqual(["Milk"]));
+  return [one, two];
+}
+
+test("what is written while the group is closed outlives a restart and joins what others wrote", async () => {
+  const [one, two] = await startPair();
+  await one.type("Eggs and salt");
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Eggs and salt"));
+  await one.startRelay();
+  // More than the versions that a room remembers.
+  for (const letter of "for everybody in the house") await one.type(letter);
+  await one.edit(
+    ({ pins: _pins, ...document }) => ({ ...document, pins: [] }),
+    [one.room.document.pins[0]!.id],
+  );
+  await two.edit((document) => {
+    const live = { ...document.live, text: "Eggs, salt", updatedAt: Date.now() };
+    return { ...document, live, active: live };
+  });
+  await one.startRelay();
+  await one.openGroup();
+  const text = "Eggs, saltfor everybody in the house";
+  await vi.waitFor(() => {
+    for (const { pins, room } of [one, two]) expect([room.document.live.text, pins]).toEqual([text, []]);
+  });
+});
+
+test("what a full disk kept out of the group is there after a kill", async () => {
+  const [one, two] = await startPair();
+  one.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
+  await one.type("Eggs");
+  one.disk.failure = undefined;
+  await one.start();
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Eggs"));
+  expect([one.room.document.live.text, one.pins, two.pins]).toEqual(["Eggs", ["Milk"], ["Milk"]]);
+});
+
+test("a room's own notes stay when those of a former group come along, killed at any write", async () => {
+  for (let writes = 1; ; writes++) {
+    const [one, two] = await startPair();
+    await one.bridge.node.remove(two.deviceId);
+    await vi.waitFor(() => expect(two.members).toEqual(["pc0"]));
+    await two.startRelay();
+    two.enterRoom("222222");
+    await two.pin("Bread");
+    await two.startRelay();
+    const killed = two.disk.killAfter(writes);
+    const end = await Promise.race([killed, two.openGroup().then(() => "done")]);
+    if (end === "killed") await two.start();
+    expect(two.pins, `killed after write ${writes}`).toEqual(["Bread", "Milk"]);
+    if (end === "done") return;
+  }
+});

@@ -193,6 +193,8 @@ test("a former member brings nobody in by the keys of others that it has carried
     4000,
   );
   const stolen = routeBetween(home, away);
+  const { sessionId } = stolen.profile;
+  const ownKey = secret();
   const merge = {
     proposal,
     deliveries: createMergeDeliveries(former.state, stranger.state, proposal, source),
@@ -206,13 +208,27 @@ test("a former member brings nobody in by the keys of others that it has carried
       ? removeGroupControlMember(control, home.member, former.member, "removal")
       : control;
     away.state = { ...away.state, control: remaining };
-    return new Member(away, cloud.url, { profiles: [routeBetween(away, home)] });
+    return new Member(away, cloud.url, {
+      profiles: [routeBetween(away, home)],
+      endpointMailboxes: [{ sessionId, local: away.member, remote: home.member, receiveKey: ownKey }],
+    });
   };
   const members = [member(false), member(true)];
   await publishGroupMailbox(stolen.profile, mailbox, record, members[0]!.mesh.mailboxClient);
   for (const one of members) await one.tick();
   // While it is a member it may bring in whom it likes.
   expect(members.map(({ journal }) => journal.introductions?.length ?? 0)).toEqual([1, 0]);
+
+  // The other end itself has a key that nobody else has seen.
+  const ends = { sessionId, local: home.member, remote: away.member, receiveKey: secret(), sendKey: ownKey };
+  const own = sealIntroduction(introduction, stolen, ends, randomBytes);
+  await publishGroupMailbox(stolen.profile, mailbox, own, members[0]!.mesh.mailboxClient);
+  await expect
+    .poll(async () => {
+      await members[1]!.tick();
+      return members[1]!.journal.introductions?.length;
+    })
+    .toBe(1);
   for (const one of members) one.stop();
 });
 

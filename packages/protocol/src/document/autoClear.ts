@@ -18,6 +18,20 @@ export const normalizeAutoClearSeconds = (value: unknown): AutoClearSeconds =>
 export const getAutoClearSeconds = (document: LiveDocument): AutoClearSeconds =>
   normalizeAutoClearSeconds(document.autoClearSeconds);
 
+/** The option after this one, beginning again after the last. */
+export const nextAutoClearOption = (seconds: number): AutoClearSeconds =>
+  AUTO_CLEAR_OPTIONS[(AUTO_CLEAR_OPTIONS as readonly number[]).indexOf(seconds) + 1] ?? 0;
+
+/** When a note that changes now will be cleared, or null while it is empty, uploading or the timer is off. */
+export function computeAutoClearDeadline(
+  seconds: number,
+  note: NuvrelNote,
+  now: number = Date.now(),
+): number | null {
+  const runs = seconds > 0 && hasNuvrelNoteContent(note) && !hasPendingAttachmentUpload(note);
+  return runs ? now + AUTO_CLEAR_IDLE_MS + seconds * 1000 : null;
+}
+
 /** The same on every device, so that a note cleared in two places enters the history once. */
 export const createAutoDeleteEntryId = (noteId: string, deadline: number): string =>
   createDerivedId("auto-delete:", noteId, deadline);

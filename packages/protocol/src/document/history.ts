@@ -1,6 +1,6 @@
 import { cloneNuvrelNote, isValidNuvrelNoteForSync } from "../note/note.js";
-import type { NuvrelNote } from "../note/types.js";
-import { createId } from "../values/identifiers.js";
+import type { NoteColor, NuvrelNote } from "../note/types.js";
+import { createDerivedId, createId } from "../values/identifiers.js";
 import {
   hasBoundedNesting,
   isBoundedIdentifier,
@@ -13,6 +13,19 @@ import type { AutoDeletedNote, LiveDocument } from "./types.js";
 
 /** Entries that a room keeps. */
 export const MAX_AUTO_DELETED_NOTES = 10;
+
+/** The history entry of a note that the user deletes, in the colour that it showed. */
+export const createManualDeleteHistoryEntry = (
+  note: NuvrelNote,
+  defaultColor: NoteColor,
+  now: number = Date.now(),
+): AutoDeletedNote => ({
+  id: createDerivedId("manual-delete:", note.id, now),
+  note: { ...cloneNuvrelNote(note), color: note.color ?? defaultColor },
+  deletedAt: now,
+  autoClearSeconds: 0,
+  deletionReason: "manual",
+});
 
 export function isValidAutoDeletedNoteForSync(value: unknown): value is AutoDeletedNote {
   if (!isRecord(value)) return false;

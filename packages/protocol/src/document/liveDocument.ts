@@ -69,3 +69,11 @@ export function preserveLocalActiveNavigation(local: LiveDocument, incoming: Liv
     local.active.id === local.live.id ? undefined : incoming.pins.find((pin) => pin.id === local.active.id);
   return { ...incoming, active: openPin ?? incoming.live };
 }
+
+/** The document with the live note and the default colour back to normal; the same document where they are. */
+export function resetLiveNoteColor(document: LiveDocument): LiveDocument {
+  if (document.defaultColor === "default" && document.live.color === null) return document;
+  const live = { ...document.live, color: null };
+  const active = document.active.id === live.id ? live : document.active;
+  return { ...document, defaultColor: "default", live, active };
+}

@@ -1,29 +1,8 @@
-import {
-  AUTO_CLEAR_IDLE_MS,
-  AUTO_CLEAR_OPTIONS,
-  normalizeAutoClearSeconds,
-} from "../../document/autoClear.js";
-import type { AutoClearSeconds } from "../../document/types.js";
-import { hasNuvrelNoteContent, hasPendingAttachmentUpload } from "../../note/note.js";
-import type { NuvrelNote } from "../../note/types.js";
+import { normalizeAutoClearSeconds } from "../../document/autoClear.js";
 
 const FINAL_SECONDS_MS = 5000;
 /** Pixels: below it the outline's round ends would meet. */
 const MIN_OUTLINE_WIDTH = 42;
-
-/** When a note that changes now will be cleared, or null while it is empty, uploading or the timer is off. */
-export function computeAutoClearDeadline(
-  seconds: number,
-  note: NuvrelNote,
-  now: number = Date.now(),
-): number | null {
-  const runs = seconds > 0 && hasNuvrelNoteContent(note) && !hasPendingAttachmentUpload(note);
-  return runs ? now + AUTO_CLEAR_IDLE_MS + seconds * 1000 : null;
-}
-
-/** The option after this one, beginning again after the last. */
-export const nextAutoClearOption = (seconds: number): AutoClearSeconds =>
-  AUTO_CLEAR_OPTIONS[(AUTO_CLEAR_OPTIONS as readonly number[]).indexOf(seconds) + 1] ?? 0;
 
 /** How much of the countdown is left: 1 until the idle grace is over or while nothing counts down, then down to 0. */
 export function autoClearRemainingFraction(

@@ -3,30 +3,8 @@ import {
   autoClearOutlineDashOffset,
   autoClearOutlinePath,
   autoClearRemainingFraction,
-  computeAutoClearDeadline,
   isAutoClearFinalSeconds,
-  nextAutoClearOption,
 } from "../../../src/editing/presentation/autoClearCountdown.js";
-import { asset, note } from "../../note/samples.js";
-
-it("a note is due after its idle time and the interval, unless it is empty, uploading or the timer is off", () => {
-  const written = note({ text: "a" });
-  expect(computeAutoClearDeadline(15, written, 1000)).toBe(21_000);
-  expect(computeAutoClearDeadline(0, written, 1000)).toBeNull();
-  expect(computeAutoClearDeadline(15, note({ text: " \n" }), 1000)).toBeNull();
-  const uploading = note({ text: "\uFFFC", attachments: [asset({ uploadingDeviceId: "phone" })] });
-  expect(computeAutoClearDeadline(15, uploading, 1000)).toBeNull();
-});
-
-it.each([
-  [0, 15],
-  [15, 30],
-  [30, 60],
-  [60, 0],
-  [45, 0],
-])("after %d seconds comes %d", (seconds, next) => {
-  expect(nextAutoClearOption(seconds)).toBe(next);
-});
 
 it.each<[string, number, number | null, number, number, boolean]>([
   ["during the idle time", 30, 100_000, 66_000, 1, false],

@@ -1,10 +1,33 @@
 import { describe, expect, it } from "vitest";
-import { isValidAutoDeletedNoteForSync } from "../../../src/document/history.js";
-import { applyAttachmentUploadMarkers } from "../../../src/editing/presentation/attachmentUploadMarkers.js";
-import { resetLiveNoteColor } from "../../../src/editing/presentation/liveNoteColor.js";
-import { createManualDeleteHistoryEntry } from "../../../src/editing/presentation/manualDeletion.js";
-import { liveDocument } from "../../document/samples.js";
-import { asset, note } from "../../note/samples.js";
+import {
+  applyAttachmentUploadMarkers,
+  computeAutoClearDeadline,
+  createManualDeleteHistoryEntry,
+  isValidAutoDeletedNoteForSync,
+  nextAutoClearOption,
+  resetLiveNoteColor,
+} from "../../src/index.js";
+import { asset, note } from "../note/samples.js";
+import { liveDocument } from "./samples.js";
+
+it("a note is due after its idle time and the interval, unless it is empty, uploading or the timer is off", () => {
+  const written = note({ text: "a" });
+  expect(computeAutoClearDeadline(15, written, 1000)).toBe(21_000);
+  expect(computeAutoClearDeadline(0, written, 1000)).toBeNull();
+  expect(computeAutoClearDeadline(15, note({ text: " \n" }), 1000)).toBeNull();
+  const uploading = note({ text: "\uFFFC", attachments: [asset({ uploadingDeviceId: "phone" })] });
+  expect(computeAutoClearDeadline(15, uploading, 1000)).toBeNull();
+});
+
+it.each([
+  [0, 15],
+  [15, 30],
+  [30, 60],
+  [60, 0],
+  [45, 0],
+])("after %d seconds comes %d", (seconds, next) => {
+  expect(nextAutoClearOption(seconds)).toBe(next);
+});
 
 it("a deleted note enters the history in the colour that it showed, whatever the length of its id", () => {
   const entry = createManualDeleteHistoryEntry(note({ id: "n1" }), "yellow", 1234);

@@ -1,8 +1,7 @@
-import { getAutoClearSeconds } from "../../document/autoClear.js";
-import type { LiveDocument } from "../../document/types.js";
-import { hasPendingAttachmentUpload } from "../../note/note.js";
-import type { Attachment, NuvrelNote } from "../../note/types.js";
-import { computeAutoClearDeadline } from "./autoClearCountdown.js";
+import { hasPendingAttachmentUpload } from "../note/note.js";
+import type { Attachment, NuvrelNote } from "../note/types.js";
+import { computeAutoClearDeadline, getAutoClearSeconds } from "./autoClear.js";
+import type { LiveDocument } from "./types.js";
 
 /** By asset id, or by attachment id without one: whether this device is uploading the content or has finished. */
 export type AttachmentUploadMarkers = ReadonlyMap<string, boolean>;

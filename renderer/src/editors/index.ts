@@ -1,4 +1,4 @@
-/** What the screens build notes from. The rest of this folder is the editors' own; icons come from `icons/icons.ts`. */
+/** What the screens build notes from. The rest of this folder is the editors' own; icons come from `icons/icons.tsx`. */
 
 // Drawings, over the text of the same note.
 export { DrawingCanvas } from "./drawing/DrawingCanvas.js";

@@ -23,9 +23,9 @@ import {
   RichTextPreview,
   RichTextToolbar,
 } from "../../src/editors/index.js";
-import { AutoClearButton } from "../../src/screens/controls/AutoClearButton.js";
-import { AutoClearOutline } from "../../src/screens/controls/AutoClearOutline.js";
-import { PinColorPicker } from "../../src/screens/controls/PinColorPicker.js";
+import { AutoClearButton } from "../../src/screens/live/noteTools/AutoClearButton.js";
+import { AutoClearOutline } from "../../src/screens/live/noteTools/AutoClearOutline.js";
+import { PinColorPicker } from "../../src/screens/live/noteTools/PinColorPicker.js";
 import styles from "./EditorsPage.module.css";
 import { loadFile, samplePicture } from "./localMedia.js";
 import { useDrawingLayer } from "./useDrawingLayer.js";

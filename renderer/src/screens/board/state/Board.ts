@@ -3,11 +3,11 @@ import type { PinPositions, Size } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
 import type { BoardViewport } from "../viewport/BoardViewport.js";
-import { type BoardHistory, EMPTY_BOARD_HISTORY, renamePins } from "./boardHistory.js";
 import { filterPins, rememberLast, searchPins, sortBackToFront, sortNewestFirst } from "./boardLists.js";
 import { type BoardLayout, writeBoardLayout } from "./boardRecords.js";
 import { type BoardHost, type BoardState, openBoardState, renameInState } from "./boardState.js";
 import type { RecordKeeper } from "./RecordKeeper.js";
+import { type BoardHistory, EMPTY_BOARD_HISTORY, renamePins } from "./undoSteps.js";
 
 /**
  * The board of this window: what it knows itself, and the shared document as it was last. Everything that the user does

@@ -16,15 +16,15 @@ import { estimatePinCardSize } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
+import type { BoardLayout } from "./boardRecords.js";
+import { NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
 import {
   describeStep,
   EMPTY_BOARD_HISTORY,
   forgetDeletion,
   type NoteChanges,
   recordStep,
-} from "./boardHistory.js";
-import type { BoardLayout } from "./boardRecords.js";
-import { NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
+} from "./undoSteps.js";
 
 /** Board units below an open card for its tools. */
 const ROOM_FOR_TOOLS = 88;

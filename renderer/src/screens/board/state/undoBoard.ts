@@ -1,6 +1,7 @@
 import { createId, hasSameContent, MAX_SYNC_PINS, type NuvrelNote } from "@vantorel/protocol";
 import { repeatChange } from "../../undo/noteHistory.js";
 import type { Board } from "./Board.js";
+import { explainRefusal, removePins } from "./pinActions.js";
 import {
   applyLayout,
   type BoardHistory,
@@ -8,8 +9,7 @@ import {
   type PinChange,
   renameInStep,
   renamePins,
-} from "./boardHistory.js";
-import { explainRefusal, removePins } from "./pinActions.js";
+} from "./undoSteps.js";
 
 /** Takes back the newest action. */
 export const undoBoardChange = (board: Board): void => moveStep(board, "done", "undone", 0);

@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { clearNote } from "../../../../src/screens/content/noteChanges.js";
 import { placeAttachments } from "../../../../src/screens/content/placeAttachments.js";
 import { saveLivePin } from "../../../../src/screens/live/note/boardPins.js";
-import { setAutoDeleteSeconds } from "../../../../src/screens/live/note/noteChanges.js";
+import { setAutoDeleteSeconds } from "../../../../src/screens/live/note/colourAndTimer.js";
 import { contentOf, insertPicture, openEditing, write } from "./openEditing.js";
 
 const LAYOUT = { version: 1, width: 424, height: 425 } as const;

@@ -8,7 +8,7 @@ import {
 import type { NoteChange as PlainNoteChange } from "../../content/noteChanges.js";
 import type { NoteChange } from "./NoteEditing.js";
 
-// What only the tools of the live note's window do.
+// What the live note alone has: the colour of what is written next, and the time after which it is cleared.
 
 /** The first thing that is put into a note settles its colour. */
 export const settleColor =

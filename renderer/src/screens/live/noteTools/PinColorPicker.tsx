@@ -1,9 +1,9 @@
 import { NOTE_SWATCH_COLORS, type NoteColor } from "@vantorel/protocol";
 import type { MouseEvent } from "react";
-import bars from "../../controls/bars.module.css";
-import { IconButton, KEEPS_FOCUS } from "../../controls/IconButton.js";
-import { Swatch } from "../../controls/Swatch.js";
-import { CloseIcon, PinIcon } from "../../editors/icons/icons.js";
+import bars from "../../../controls/bars.module.css";
+import { IconButton, KEEPS_FOCUS } from "../../../controls/IconButton.js";
+import { Swatch } from "../../../controls/Swatch.js";
+import { CloseIcon, PinIcon } from "../../../editors/icons/icons.js";
 import styles from "./PinColorPicker.module.css";
 
 export interface PinColorPickerProps {

@@ -1,7 +1,7 @@
 import { isAutoClearFinalSeconds, nextAutoClearOption } from "@vantorel/protocol";
 import { useEffect, useRef, useState } from "react";
-import { IconButton, KEEPS_FOCUS } from "../../controls/IconButton.js";
-import { TimerIcon } from "../../editors/icons/icons.js";
+import { IconButton, KEEPS_FOCUS } from "../../../controls/IconButton.js";
+import { TimerIcon } from "../../../editors/icons/icons.js";
 import styles from "./AutoClearButton.module.css";
 
 export interface AutoClearButtonProps {

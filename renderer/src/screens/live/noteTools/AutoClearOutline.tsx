@@ -4,7 +4,7 @@ import {
   autoClearRemainingFraction,
 } from "@vantorel/protocol";
 import { useEffect, useRef, useState } from "react";
-import { useElementSize } from "../../controls/useElementSize.js";
+import { useElementSize } from "../../../controls/useElementSize.js";
 import styles from "./AutoClearOutline.module.css";
 
 export interface AutoClearOutlineProps {

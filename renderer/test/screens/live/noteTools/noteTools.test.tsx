@@ -2,9 +2,9 @@
 import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { AutoClearButton } from "../../../src/screens/controls/AutoClearButton.js";
-import { AutoClearOutline } from "../../../src/screens/controls/AutoClearOutline.js";
-import { PinColorPicker } from "../../../src/screens/controls/PinColorPicker.js";
+import { AutoClearButton } from "../../../../src/screens/live/noteTools/AutoClearButton.js";
+import { AutoClearOutline } from "../../../../src/screens/live/noteTools/AutoClearOutline.js";
+import { PinColorPicker } from "../../../../src/screens/live/noteTools/PinColorPicker.js";
 
 Object.assign(globalThis, {
   IS_REACT_ACT_ENVIRONMENT: true,

@@ -1,12 +1,12 @@
 import { NOTE_COLORS, type NoteColor } from "@vantorel/protocol";
 import { type MouseEvent, useEffect, useRef, useState } from "react";
-import bars from "../../controls/bars.module.css";
-import { IconButton, KEEPS_FOCUS } from "../../controls/IconButton.js";
-import { ClearIcon, PinIcon } from "../../editors/icons/icons.js";
-import { AutoClearButton } from "../controls/AutoClearButton.js";
-import { AutoClearOutline } from "../controls/AutoClearOutline.js";
-import { PinColorPicker } from "../controls/PinColorPicker.js";
+import bars from "../../../controls/bars.module.css";
+import { IconButton, KEEPS_FOCUS } from "../../../controls/IconButton.js";
+import { ClearIcon, PinIcon } from "../../../editors/icons/icons.js";
+import { AutoClearButton } from "./AutoClearButton.js";
+import { AutoClearOutline } from "./AutoClearOutline.js";
 import styles from "./NoteTools.module.css";
+import { PinColorPicker } from "./PinColorPicker.js";
 
 export interface NoteToolsProps {
   color: NoteColor;

@@ -1,6 +1,7 @@
 import type { DeviceKind } from "@vantorel/protocol";
 import { Ellipsis, Monitor, Pencil, Smartphone } from "lucide-react";
 import { IconButton } from "../../controls/IconButton.js";
+import menus from "../../controls/menu.module.css";
 import { TrashIcon } from "../../editors/icons/icons.js";
 import styles from "./ConnectedDevicesDialog.module.css";
 
@@ -44,7 +45,10 @@ export function DeviceRow({ kind, name, isLive, status, menu }: DeviceDescriptio
         </IconButton>
       )}
       {menu?.isOpen && (
-        <div role="menu" className={`${styles.menu} ${menu.opensUpwards ? styles.upwards : ""}`}>
+        <div
+          role="menu"
+          className={`${menus.menu} ${styles.menu} ${menu.opensUpwards ? styles.upwards : ""}`}
+        >
           <button type="button" role="menuitem" onClick={menu.onRename}>
             <Pencil size={18} />
             Rename
@@ -53,7 +57,7 @@ export function DeviceRow({ kind, name, isLive, status, menu }: DeviceDescriptio
             <button
               type="button"
               role="menuitem"
-              className={styles.danger}
+              className={menus.danger}
               disabled={menu.isRemoving}
               aria-busy={menu.isRemoving}
               onClick={menu.onRemove}

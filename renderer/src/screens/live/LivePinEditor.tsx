@@ -19,6 +19,7 @@ import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
 import { clearDrawings, clearNote, setDrawings, setImageWidth, setText } from "../content/noteChanges.js";
 import { usePinContent } from "../content/usePinContent.js";
 import { useRefusals } from "../content/useRefusals.js";
+import { CHANGE_TOO_LARGE } from "../notices/describeError.js";
 import { FIRST_DRAWING_SETTINGS } from "../tools/drawingSettings.js";
 import { LiveHeader } from "./LiveHeader.js";
 import { LivePinDialogs, type Overlay } from "./LivePinDialogs.js";
@@ -46,7 +47,6 @@ import { useUndoKeys } from "./useUndoKeys.js";
 /** Pixels of the note before it is laid out. */
 const FIRST_SIZE = { width: 420, height: 354 };
 
-const TOO_LARGE = "This change is too large for Vantorel. It was not applied.";
 const FULL_BOARD = "The pin board is full. Delete a pin there, then try again.";
 
 /** The main window's screen: the live note with everything that can be done to it. */
@@ -101,7 +101,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
     setDocument: props.onDocumentChange,
     showTextLimit: () => editor.current?.showTextLimit(),
     showRefusal() {
-      setError(TOO_LARGE);
+      setError(CHANGE_TOO_LARGE);
       dropRefused();
     },
   });

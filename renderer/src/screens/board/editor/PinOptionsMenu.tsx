@@ -1,10 +1,10 @@
 import { BringToFront, Copy, CopyPlus, SendToBack } from "lucide-react";
 import { type RefObject, useRef } from "react";
 import { KEEPS_FOCUS } from "../../../controls/IconButton.js";
+import menu from "../../../controls/menu.module.css";
 import { useBriefly } from "../../../controls/useBriefly.js";
 import { ClearIcon, TrashIcon } from "../../../editors/icons/icons.js";
 import { copyElementAsPng } from "../../../editors/index.js";
-import menu from "../menu.module.css";
 import styles from "./PinNoteEditor.module.css";
 import { useViewportClamp } from "./useViewportClamp.js";
 

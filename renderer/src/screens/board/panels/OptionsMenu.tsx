@@ -1,9 +1,9 @@
 import { NOTE_SWATCH_COLORS } from "@vantorel/protocol";
 import { Check } from "lucide-react";
 import { Button } from "../../../controls/Button.js";
+import menu from "../../../controls/menu.module.css";
 import { FilterIcon, PinBoardIcon, TrashIcon } from "../../../editors/icons/icons.js";
 import { useBoardScreen } from "../BoardContext.js";
-import menu from "../menu.module.css";
 import { PIN_COLOUR_NAMES } from "../pinColours.js";
 import type { BoardState } from "../state/boardState.js";
 import { arrangeNewestFirst, toggleColourFilter } from "../state/viewActions.js";

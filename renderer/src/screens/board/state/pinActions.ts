@@ -11,6 +11,7 @@ import {
   mergeNoteThreeWay,
   type NuvrelNote,
 } from "@vantorel/protocol";
+import { CHANGE_TOO_LARGE } from "../../notices/describeError.js";
 import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
 import { estimatePinCardSize } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
@@ -32,12 +33,11 @@ const ROOM_FOR_TOOLS = 88;
 const COPY_SHIFT = 32;
 
 const FULL_BOARD = "The pin board is full. Delete a pin, then try again.";
-const REFUSED = "This change is too large for Vantorel. It was not applied.";
 
 /** Says why the session took no more pins. */
 export function explainRefusal(board: Board, added: number): void {
   const isFull = board.document.pins.length + added > MAX_SYNC_PINS;
-  board.change({ error: isFull ? FULL_BOARD : REFUSED });
+  board.change({ error: isFull ? FULL_BOARD : CHANGE_TOO_LARGE });
 }
 
 /** Remembers an action that is done: `before` is the layout from its beginning. */

@@ -1,6 +1,7 @@
 import type { NuvrelNote } from "@vantorel/protocol";
 import { useEffect, useRef, useState } from "react";
 import { IconButton } from "../../../controls/IconButton.js";
+import menus from "../../../controls/menu.module.css";
 import { ClearIcon, HomeIcon, InfoIcon, MoreIcon, TrashIcon } from "../../../editors/icons/icons.js";
 import header from "../LiveHeader.module.css";
 import styles from "./SavedPinHeader.module.css";
@@ -47,19 +48,14 @@ export function SavedPinHeader({ note, isMenuOpen, onMenuChange, ...actions }: S
             className={styles.dismiss}
             onClick={() => onMenuChange(false)}
           />
-          <div role="menu" aria-label="Pin options" className={styles.menu}>
+          <div role="menu" aria-label="Pin options" className={`${menus.menu} ${styles.menu}`}>
             <button type="button" role="menuitem" onClick={choose(actions.onShowInfo)}>
               <InfoIcon /> Pin info
             </button>
             <button type="button" role="menuitem" onClick={choose(actions.onClear)}>
               <ClearIcon color="#FFFFFF" /> Clear pin
             </button>
-            <button
-              type="button"
-              role="menuitem"
-              className={styles.danger}
-              onClick={choose(actions.onDelete)}
-            >
+            <button type="button" role="menuitem" className={menus.danger} onClick={choose(actions.onDelete)}>
               <TrashIcon /> Delete
             </button>
           </div>

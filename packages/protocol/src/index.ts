@@ -51,7 +51,6 @@ export * from "./merge/conflictPins.js";
 export { addsContent } from "./merge/droppedContent.js";
 export * from "./merge/noteComparison.js";
 export * from "./merge/threeWay.js";
-export * from "./merge/timerOff.js";
 export * from "./messages/acceptList.js";
 export * from "./messages/assetTransfer.js";
 export * from "./messages/clientEnvelope.js";

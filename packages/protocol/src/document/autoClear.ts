@@ -22,6 +22,17 @@ export const getAutoClearSeconds = (document: LiveDocument): AutoClearSeconds =>
 export const nextAutoClearOption = (seconds: number): AutoClearSeconds =>
   AUTO_CLEAR_OPTIONS[(AUTO_CLEAR_OPTIONS as readonly number[]).indexOf(seconds) + 1] ?? 0;
 
+/** The document with its timer fields in agreement: off means no deadline, and a deadline is a finite time. */
+export function normalizeTimerOff(document: LiveDocument): LiveDocument {
+  const { autoClearSeconds, autoClearDeadline } = document;
+  if (getAutoClearSeconds(document) === 0) {
+    const isOff = autoClearSeconds === 0 && autoClearDeadline === null;
+    return isOff ? document : { ...document, autoClearSeconds: 0, autoClearDeadline: null };
+  }
+  const hasUsableDeadline = autoClearDeadline === null || Number.isFinite(autoClearDeadline);
+  return hasUsableDeadline ? document : { ...document, autoClearDeadline: null };
+}
+
 /** When a note that changes now will be cleared, or null while it is empty, uploading or the timer is off. */
 export function computeAutoClearDeadline(
   seconds: number,

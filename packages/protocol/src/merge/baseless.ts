@@ -1,3 +1,4 @@
+import { normalizeTimerOff } from "../document/autoClear.js";
 import type { AutoDeletedNote, LiveDocument } from "../document/types.js";
 import { hasNuvrelNoteContent } from "../note/note.js";
 import type { NoteColor, NuvrelNote } from "../note/types.js";
@@ -5,7 +6,6 @@ import { allocateConflictPin } from "./conflictPins.js";
 import { addsContent } from "./droppedContent.js";
 import { isSafeNoteExtension, sameNoteContent, sameNoteVisuals } from "./noteComparison.js";
 import { chooseActiveNote, exchangeLiveNote } from "./noteRoles.js";
-import { normalizeTimerOff } from "./timerOff.js";
 
 /** Which of two versions of a note stays when nobody knows what they both started from. */
 export interface UnknownNoteResolution {

@@ -1,3 +1,4 @@
+import { normalizeTimerOff } from "../document/autoClear.js";
 import type { LiveDocument } from "../document/types.js";
 import { hasNuvrelNoteContent } from "../note/note.js";
 import type { DrawingPath, NuvrelNote } from "../note/types.js";
@@ -6,7 +7,6 @@ import { reconcileUnknownStaleNote } from "./baseless.js";
 import { keepDroppedContent } from "./droppedContent.js";
 import { type NoteTextBundle, noteTextBundle } from "./noteComparison.js";
 import { chooseActiveNote, exchangeLiveNote } from "./noteRoles.js";
-import { normalizeTimerOff } from "./timerOff.js";
 
 /** The value of the side that changed it; where both did and differ, what `resolve` answers. */
 export function mergeChangedValue<T>(

@@ -6,7 +6,7 @@ import { lineSettingsAt } from "../model/formattingState.js";
 import { lineEndAt, lineStartAt } from "../model/lines.js";
 import { replaceText } from "../model/replaceText.js";
 import { marksAt } from "../model/typingMarks.js";
-import { leaveCaretAnchor } from "../view/besideAnchors.js";
+import { leaveCaretAnchor } from "../view/caretAnchor.js";
 import { moveFocusOffset, readFocusOffset } from "../view/viewSelection.js";
 import { isSuppressedMarkerCaret, withListKind } from "./listFormatting.js";
 import type { TextInput } from "./TextInput.js";

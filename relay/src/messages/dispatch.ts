@@ -56,7 +56,7 @@ export async function dispatchClientMessage(
   if (isAssetMessage(message)) return relay.assets.handleMessage(connection, message);
   if (await handleOutsideScope(request, message, bridge)) return;
 
-  await runInMutationScope(room, () => changeRoom(request, message));
+  await runInMutationScope(relay, room, () => changeRoom(request, message));
 }
 
 function isStillInGroup({ room, clientId }: ClientRequest, { node }: GroupSyncBridge): boolean {

@@ -1,15 +1,21 @@
 import type { RelayMessage } from "@vantorel/protocol";
+import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { findShownHistory } from "../rooms/messageSpace.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridge } from "../services/group.js";
+import { schedulePersistence } from "../state/persistence.js";
 
 /**
  * Applies a change to a room. Where the room belongs to a group, its clients hear of the change only once the
  * group has it: until then all broadcasts are held back, and when that fails the room shows the group's state
  * again as if nothing had happened.
  */
-export async function runInMutationScope(room: RelayRoom, change: () => void | Promise<void>): Promise<void> {
+export async function runInMutationScope(
+  relay: RelayState,
+  room: RelayRoom,
+  change: () => void | Promise<void>,
+): Promise<void> {
   const bridge = room.meshBridge;
   if (!bridge) return change();
   const finish = bridge.beginLegacyMutation(room);
@@ -18,11 +24,12 @@ export async function runInMutationScope(room: RelayRoom, change: () => void | P
   try {
     await change();
   } finally {
-    await closeScope(room, bridge, finish, submissions);
+    await closeScope(relay, room, bridge, finish, submissions);
   }
 }
 
 async function closeScope(
+  relay: RelayState,
   room: RelayRoom,
   bridge: GroupSyncBridge,
   finish: () => Promise<void>,
@@ -46,7 +53,10 @@ async function closeScope(
     broadcast(room, ...held.filter(({ type }) => type === "asset:available"));
     throw error;
   }
-  broadcast(room, ...takeHeld().map((message) => rebase(room, message)));
+  const held = takeHeld();
+  // Only now may the disk know what the client has submitted, and at once: it may send that again after a kill.
+  schedulePersistence(relay);
+  broadcast(room, ...held.map((message) => rebase(room, message)));
 }
 
 /** The group may have merged more into the room meanwhile, and what clients get must be its newest state. */

@@ -342,7 +342,7 @@ test("news of an attachment outlive a change that fails in the group meanwhile",
     throw new Error("Sync storage is full.");
   };
   room.meshBridge = { beginLegacyMutation: () => fail, mirror() {} } as unknown as GroupSyncBridge;
-  const change = runInMutationScope(room, async () => void (await client.upload("t", TEXT)));
+  const change = runInMutationScope(relay, room, async () => void (await client.upload("t", TEXT)));
   await expect(change).rejects.toThrow("Sync storage is full.");
   expect(await other.next("asset:available")).toMatchObject({ assetId: "asset" });
 });

@@ -45,7 +45,7 @@ test("after 2001 cleared notes one can write, restore and pair as on the first d
   const { relay, room } = one;
   const entry = room.autoDeletedNotes[0]!;
   expect(entry.note.text).toBe(`Note ${CLEARS}`);
-  await runInMutationScope(room, () => {
+  await runInMutationScope(relay, room, () => {
     expect(restoreAutoDeletedNote(relay, room, entry.id, "window", entry.note.id)).toBe("applied");
   });
   await one.type("Milk");

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
 import { changeRoom } from "../../src/rooms/changeRoom.js";
 import { Desktop } from "./support/desktop.js";
@@ -89,7 +90,7 @@ test("a change takes back nothing that came in after it began", async () => {
   await pair(one, two);
   await one.type("Milk");
   await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk"));
-  await runInMutationScope(one.room, async () => {
+  await runInMutationScope(one.relay, one.room, async () => {
     const { document } = one.room;
     await two.type(", eggs");
     await vi.waitFor(() => expect(one.bridge.node.view.document.live.text).toBe("Milk, eggs"));
@@ -114,6 +115,31 @@ async function surviveKills(
     await recover(desktop);
   }
 }
+
+test("what a window sends again after a kill is there once", async () => {
+  const [one] = (await startDesktops(1)) as [Desktop];
+  await one.type("Milk ");
+  const baseDocument = one.room.document;
+  const live = { ...baseDocument.live, text: "Milk eggs ", updatedAt: Date.now() };
+  const document = { ...baseDocument, live, active: live, version: baseDocument.version + 1 };
+  const send = () => {
+    const { relay, room } = one;
+    const message = {
+      type: "document:update",
+      code: room.code,
+      clientId: "window",
+      document,
+      baseDocument,
+    } as const;
+    return runInMutationScope(relay, room, () =>
+      updateDocument({ relay, room, clientId: "window", connection: undefined as never }, message),
+    );
+  };
+  await send();
+  await one.start();
+  await send();
+  expect(one.room.document.live.text).toBe("Milk eggs ");
+});
 
 test("a first start that is killed at any write is made good by the next one", async () => {
   const network = new Network();

@@ -174,7 +174,7 @@ export class Desktop {
   ): Promise<void> {
     const { relay, room } = this;
     await room.meshBridge?.settleStandalone();
-    await runInMutationScope(room, () => {
+    await runInMutationScope(relay, room, () => {
       const document = { ...change(room.document), version: room.document.version + 1 };
       changeRoom(relay, room, { document, deletedPinIds: new Set([...room.deletedPinIds, ...deleted]) });
     });

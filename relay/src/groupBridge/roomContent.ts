@@ -2,6 +2,7 @@ import {
   applyPinTombstones,
   archiveHomelessNotes,
   deepEqualSameKeys,
+  hasNuvrelNoteContent,
   isValidLiveDocument,
   joinDrawings,
   joinNoteTexts,
@@ -48,14 +49,15 @@ const JOINS: NoteJoins = {
 };
 
 /**
- * The group's content with what the room has changed since `base`. Without a base nothing counts as deleted in the
+ * The group's content with what the room has changed since `origin`. Without that nothing counts as deleted in the
  * room. Null when both don't fit into one document.
  */
 export function joinRoomContent(
   group: RoomContent,
-  room: RoomContent,
-  base: RoomContent | null,
+  changed: RoomContent,
+  origin: RoomContent | null,
 ): RoomContent | null {
+  const { room, base } = shareLiveNote(group, changed, origin);
   const deletedPinIds = new Set([...group.deletedPinIds, ...room.deletedPinIds]);
   const current = applyPinTombstones(group.document, deletedPinIds);
   const homeless: NuvrelNote[] = [];
@@ -81,6 +83,27 @@ export function joinRoomContent(
     history: [...archiveHomelessNotes(history, homeless)],
     deletedPinIds: [...deletedPinIds],
   };
+}
+
+/**
+ * There is one live note. Where the group has another one than the room began with, the group's stays, and what people
+ * wrote in the room's is a saved pin, under the id by which they go on writing there.
+ */
+function shareLiveNote(group: RoomContent, room: RoomContent, base: RoomContent | null) {
+  const { live: shared, pins } = group.document;
+  if (!base || base.document.live.id === shared.id || room.document.live.id === shared.id)
+    return { room, base };
+  const known = new Set(pins.map(({ id }) => id));
+  const share = ({ document, ...content }: RoomContent): RoomContent => {
+    const { live } = document;
+    const saved = known.has(live.id) || hasNuvrelNoteContent(live) ? [live] : [];
+    const others = document.pins.filter(({ id }) => id !== shared.id);
+    return {
+      ...content,
+      document: { ...document, active: shared, live: shared, pins: [...saved, ...others] },
+    };
+  };
+  return { room: share(room), base: share(base) };
 }
 
 /** Finds notes and history entries under the ids that they have in the group by now. */

@@ -21,7 +21,8 @@ export type NoteRenames = ReadonlyMap<string, string>;
 
 /**
  * When two devices save the same live note at once, each begins a new one, and people go on writing there. There is only
- * one live note: whoever comes second means the first one's.
+ * one live note: whoever comes second means the first one's. So does who begins an empty one that is gone, as when the
+ * room's group has joined another with a live note of its own.
  */
 export function findSameLiveNote(
   current: LiveDocument,
@@ -32,7 +33,8 @@ export function findSameLiveNote(
   const isNew =
     base !== undefined &&
     ![base, incoming].some((document) => findNote(document, ours)) &&
-    ![base, current].some((document) => findNote(document, theirs));
+    !findNote(current, theirs) &&
+    (!findNote(base, theirs) || (base.live.id === theirs && !hasNuvrelNoteContent(base.live)));
   return new Map(isNew ? [[theirs, ours]] : []);
 }
 

@@ -20,6 +20,7 @@ export async function runInMutationScope(
   if (!bridge) return change();
   const finish = bridge.beginLegacyMutation(room);
   room.meshBroadcasts = [];
+  room.meshBase = { document: room.document, history: room.autoDeletedNotes, deletedPinIds: [] };
   const submissions = new Map(room.submissions);
   try {
     await change();
@@ -38,6 +39,7 @@ async function closeScope(
   const takeHeld = () => {
     const held = room.meshBroadcasts ?? [];
     room.meshBroadcasts = undefined;
+    room.meshBase = undefined;
     return held;
   };
   try {

@@ -41,6 +41,8 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
   meshBridge?: GroupSyncBridge;
   /** Present while a change waits to be written into the group: what to send afterwards. */
   meshBroadcasts?: RelayMessage[];
+  /** Present at the same time: what the room and its group had in common before. */
+  meshBase?: GroupDocumentView;
   /** Code of the local desktop's open invitation into its group. */
   meshInviteCode?: string;
 }

@@ -186,7 +186,7 @@ function replaceLog(file: string, lines: readonly Buffer[]): void {
  */
 export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
   const file = findLogFile(stateFile, stateText);
-  const hasTexts = ({ submissions, groupBase }: RelayRoom) => submissions.size > 0 || groupBase !== undefined;
+  const hasTexts = (room: RelayRoom) => room.submissions.size > 0 || findToldTexts(room).base !== undefined;
   const lines = [...rooms.values()].flatMap((room) => (hasTexts(room) ? writeLine(room, []) : []));
   try {
     rmSync(file, { force: true });

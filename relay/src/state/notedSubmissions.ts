@@ -1,10 +1,4 @@
-import {
-  type AutoDeletedNote,
-  isRecord,
-  isValidLiveDocument,
-  type LiveDocument,
-  type TextRun,
-} from "@vantorel/protocol";
+import { isRecord, isValidLiveDocument, type LiveDocument, type TextRun } from "@vantorel/protocol";
 import type { Submission } from "../merging/submissions.js";
 import {
   createTextHistory,
@@ -30,8 +24,8 @@ interface NotedTexts {
   base?: NotedBase;
 }
 
-/** Nothing while they have the same. The document is told by its difference to the room's. */
-type NotedBase = [] | [null] | [difference: unknown, history: readonly AutoDeletedNote[]];
+/** Nothing while they have the same, null when nobody knows, else the difference to the room's. */
+type NotedBase = [] | [null] | [difference: unknown];
 
 /** The document is told by its difference to the room's. */
 type NotedSubmission = [
@@ -54,13 +48,13 @@ export interface ToldTexts {
 }
 
 /**
- * The submissions that may be told: none while a change waits for the group. After a kill the room shows what the group
- * has, and a client that sends again what is missing there must not be taken for one that changed nothing.
+ * While a change waits for the group, it counts as the room's own: nobody knows after a kill whether the group has it.
+ * What the two had in common is told once more with the next change, not for its own sake.
  */
-export const findToldTexts = (room: RelayRoom): ToldTexts => ({
-  submissions: new Set(room.meshBroadcasts ? [] : room.submissions.values()),
-  history: room.textHistory,
-  base: room.groupBase,
+export const findToldTexts = ({ submissions, textHistory, groupBase, meshBase }: RelayRoom): ToldTexts => ({
+  submissions: new Set(submissions.values()),
+  history: textHistory,
+  base: groupBase === undefined ? meshBase : groupBase,
 });
 
 /** Whether there is anything that `told` lacks. */
@@ -75,36 +69,37 @@ export const hasNewTexts = (room: RelayRoom, told: ToldTexts | undefined): boole
 
 /** The room's submissions and the steps of its texts as JSON, without those that the log has told before. */
 export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
-  const { submissions } = findToldTexts(room);
+  const { base } = findToldTexts(room);
   const { since, steps } = room.textHistory;
   const last = told?.history.steps.at(-1);
   const noted: NotedTexts = {
-    submissions: [...room.submissions].flatMap(([clientId, submission]) => {
-      if (!submissions.has(submission)) return [];
-      return [told?.submissions.has(submission) ? clientId : describe(clientId, submission, room.document)];
-    }),
+    submissions: Array.from(room.submissions, ([clientId, submission]) =>
+      told?.submissions.has(submission) ? clientId : describe(clientId, submission, room.document),
+    ),
     since,
     steps: steps
       .slice(last ? steps.lastIndexOf(last) + 1 : 0)
       .map(({ version, noteId, kept }) => [version, noteId, writeRuns(kept)]),
-    ...(room.groupBase !== told?.base && { base: describeBase(room) }),
+    ...(base !== told?.base && { base: describeBase(room, base) }),
   };
   return JSON.stringify(noted);
 }
 
-const describeBase = ({ groupBase, document }: RelayRoom): NotedBase =>
-  groupBase
-    ? [findDifference(document, groupBase.document) ?? {}, groupBase.history]
-    : groupBase === null
-      ? [null]
-      : [];
+function describeBase({ document, autoDeletedNotes }: RelayRoom, base: RelayRoom["groupBase"]): NotedBase {
+  if (!base) return base === null ? [null] : [];
+  const { history } = base;
+  return [
+    findDifference({ document, autoDeletedNotes }, { document: base.document, autoDeletedNotes: history }) ??
+      {},
+  ];
+}
 
-function readBase([difference, history]: NotedBase, current: unknown): RelayRoom["groupBase"] {
+function readBase([difference]: NotedBase, room: NotedRoom): RelayRoom["groupBase"] {
   if (difference === undefined || difference === null) return difference;
-  const document = applyDifference(current, difference);
+  const { document, autoDeletedNotes } = applyDifference(room, difference) as NotedRoom;
   // Without it nothing of the room counts as deleted.
   return isValidLiveDocument(document)
-    ? { document, history: normalizeAutoDeletedNotes(history), deletedPinIds: [] }
+    ? { document, history: normalizeAutoDeletedNotes(autoDeletedNotes), deletedPinIds: [] }
     : null;
 }
 
@@ -147,14 +142,20 @@ export interface ReadTexts {
   groupBase?: RelayRoom["groupBase"];
 }
 
+/** A room as it is stored. */
+interface NotedRoom {
+  document?: unknown;
+  autoDeletedNotes?: unknown;
+}
+
 /**
- * What the log has told after one more line; `document` is the room's by then. A line that makes no sense ends all that
+ * What the log has told after one more line; `room` is the room by then. A line that makes no sense ends all that
  * was known.
  */
 export function followNotedTexts(
   earlier: ReadTexts | undefined,
   noted: unknown,
-  document: unknown,
+  { document, autoDeletedNotes }: NotedRoom,
 ): ReadTexts | undefined {
   if (noted === undefined) return earlier;
   try {
@@ -172,7 +173,7 @@ export function followNotedTexts(
         }),
       ),
       textHistory: { since, steps: [...known, ...added].filter(({ version }) => version > since) },
-      groupBase: base ? readBase(base, document) : earlier?.groupBase,
+      groupBase: base ? readBase(base, { document, autoDeletedNotes }) : earlier?.groupBase,
     };
   } catch {
     return undefined;

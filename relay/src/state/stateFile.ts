@@ -152,7 +152,7 @@ function applyChanges(
     const told = earlier?.notedTexts as ReadTexts | undefined;
     changed.set(change.code, {
       ...room,
-      notedTexts: followNotedTexts(told, change.notedTexts, room.document),
+      notedTexts: followNotedTexts(told, change.notedTexts, room),
     });
   }
   return [...changed].flatMap(

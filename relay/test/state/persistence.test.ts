@@ -183,23 +183,20 @@ test("a damaged document takes no other change with it", async () => {
   expect([loaded.document, loaded.revokedDeviceIds.has("stolen")]).toEqual([document, true]);
 });
 
-test("what the group may not have yet is no base after a kill", async () => {
-  const changeInGroup = () => {
-    room.meshBroadcasts = [];
-    submit("one", "Milk");
-    change();
-  };
-  const load = async () => (await loadRooms(stateFile)).get(room.code)!.submissions;
-  changeInGroup();
-  room.meshBroadcasts = undefined;
-  schedulePersistence(relay);
+test("a change that waits for the group counts as the room's own after a kill", async () => {
+  const load = async () => (await loadRooms(stateFile)).get(room.code)!;
+  const { document, autoDeletedNotes: history } = room;
+  room.meshBase = { document, history, deletedPinIds: [] };
+  submit("one", "Milk");
+  Object.assign(room, { document: { ...document, version: document.version + 1, autoClearSeconds: 15 } });
   change();
-  expect(await load()).toEqual(room.submissions);
-
+  expect(await load()).toMatchObject({ groupBase: room.meshBase, submissions: room.submissions });
   await persistNow(relay);
-  changeInGroup();
-  expect((await load()).size).toBe(0);
-  room.meshBroadcasts = undefined;
+  expect((await load()).groupBase).toEqual(room.meshBase);
+  room.meshBase = undefined;
+  change();
+  expect((await load()).groupBase).toBeUndefined();
+  Object.assign(room, { document });
   room.submissions.clear();
 });
 

@@ -75,7 +75,7 @@ export function restart(room: RelayRoom, lines: readonly Line[], now: number): v
   const connected = lines.filter((line) => line.window.send);
   for (const line of lines) line.disconnect(true);
   const stored = JSON.parse(Buffer.concat(writeMembers(Object.entries(encodeRoom(room)))).toString());
-  const notedTexts = followNotedTexts(undefined, JSON.parse(encodeTexts(room)), stored.document);
+  const notedTexts = followNotedTexts(undefined, JSON.parse(encodeTexts(room)), stored);
   Object.assign(room, readStoredRoom({ ...stored, notedTexts }, now).room);
   for (const line of connected) line.connect();
 }

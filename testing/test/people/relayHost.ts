@@ -64,12 +64,13 @@ export class RelayHost {
     return link;
   }
 
-  /** Everybody loses the connection. A killed relay leaves the disk as it is at that moment. */
-  async stop(isKilled: boolean): Promise<void> {
+  /** Everybody loses the connection. A killed relay leaves the disk as it is at that moment, when `ended` is called. */
+  async stop(isKilled: boolean, ended = () => {}): Promise<void> {
     const abandoned = this.#folder;
     this.#folder = await temporaryFolder();
     if (!isKilled) await this.#relay.close();
     this.isDown = true;
+    ended();
     for (const link of this.links.splice(0)) link.cut();
     cpSync(abandoned.path, this.#folder.path, { recursive: true });
     await this.#relay.close();

@@ -69,9 +69,17 @@ export class Marks {
     return { ...note, text: note.text.slice(0, place) + mark + note.text.slice(place), updatedAt: now };
   }
 
-  /** Marks that are nowhere, and marks that one note has twice. Without a history nothing counts as lost. */
-  findFaults({ live, pins }: LiveDocument, history: readonly AutoDeletedNote[] | null): string[] {
-    const shown = [live, ...pins].map(({ text }) => text);
+  /**
+   * Marks that are nowhere, and marks that one note has twice, or with `isAlone` two notes have. Without a history nothing
+   * counts as lost.
+   */
+  findFaults(
+    { live, pins }: LiveDocument,
+    history: readonly AutoDeletedNote[] | null,
+    isAlone = false,
+  ): string[] {
+    const texts = [live, ...pins].map(({ text }) => text);
+    const shown = isAlone ? [texts.join("|")] : texts;
     const kept = [...shown, ...(history ?? []).map(({ note }) => note.text)];
     const marks = Array.from({ length: this.#count }, (_, index) => String.fromCharCode(0x4e00 + index));
     return [

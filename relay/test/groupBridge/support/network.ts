@@ -89,6 +89,11 @@ export class Network {
     for (const link of computer.links.values()) link.close();
   }
 
+  /** Its mesh runs, and has a network. */
+  isOnline(deviceId: string): boolean {
+    return this.#computers.get(deviceId)?.isOpen === true;
+  }
+
   /** A computer without a network keeps its group, and meets the others when the network is back. */
   setOnline(deviceId: string, isOnline: boolean): void {
     const computer = this.#computers.get(deviceId);

@@ -1,0 +1,227 @@
+import type { LiveDocument } from "@vantorel/protocol";
+import { createRandom, ManualClock, pick, type Random } from "@vantorel/testing";
+import { Network } from "../../../relay/test/groupBridge/support/network.js";
+import { Computer } from "./computer.js";
+import { Delays } from "./delays.js";
+import { createWindowAuthor, Marks, saveLiveNote } from "./writing.js";
+
+const STEPS = 160;
+/** The history keeps ten entries; what falls out of it is forgotten on purpose. */
+const MAX_DELETIONS = 2;
+const MAX_CLEARINGS = 2;
+
+/** What happens in a run; each is off by chance, so that some runs are easy to read. */
+interface Habits {
+  computers: number;
+  cuts: boolean;
+  leaves: boolean;
+  kills: boolean;
+  saves: boolean;
+  deletes: boolean;
+  clears: boolean;
+}
+
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+/** Two or three computers that become one group while people write on all of them. What goes wrong is returned as text. */
+export async function runGroup(
+  seed: number,
+  { tell, ...only }: Partial<Habits> & { tell?: (event: string) => void } = {},
+): Promise<string[]> {
+  const random = createRandom(seed);
+  const habits: Habits = {
+    computers: 2 + (seed % 2),
+    cuts: random() < 0.5,
+    leaves: random() < 0.4,
+    kills: random() < 0.4,
+    saves: random() < 0.7,
+    deletes: random() < 0.4,
+    clears: random() < 0.3,
+    ...only,
+  };
+  tell?.(JSON.stringify(habits));
+  const life = new GroupLife(random, habits, tell);
+  try {
+    return await life.run();
+  } finally {
+    for (const computer of life.computers) await computer.close();
+  }
+}
+
+class GroupLife {
+  readonly clock = new ManualClock();
+  readonly delays = new Delays();
+  readonly network = new Network(this.delays.add);
+  readonly computers: Computer[] = [];
+  readonly marks: Marks;
+  readonly #offline = new Set<Computer>();
+  /** Those that are no part of the group yet. */
+  #newcomers: Computer[] = [];
+  #isPairing = false;
+  readonly #failures: string[] = [];
+  #deletions = 0;
+  #clearings = 0;
+
+  constructor(
+    readonly random: Random,
+    readonly habits: Habits,
+    readonly tell?: (event: string) => void,
+  ) {
+    this.marks = new Marks(random);
+  }
+
+  async run(): Promise<string[]> {
+    const { clock, computers, delays, habits, network } = this;
+    for (let index = 0; index < habits.computers; index++)
+      computers.push(await Computer.start(index, network, clock, delays));
+    this.#newcomers = computers.slice(1);
+    await this.comeToRest();
+    if (habits.clears)
+      computers[0]!.window.operations.setDocument((document) => ({ ...document, autoClearSeconds: 15 }));
+    for (let step = 0; step < STEPS; step++) {
+      this.tell?.(`${step} ${this.describe()}`);
+      clock.advance(Math.floor(this.random() * 20));
+      await this.step(step);
+    }
+    return this.judge();
+  }
+
+  describe(): string {
+    return this.computers.map(({ document }, index) => `${index} ${describe(document)}`).join("\n    ");
+  }
+
+  async step(step: number): Promise<void> {
+    const { habits, random } = this;
+    const isDue = step > (STEPS / (habits.computers + 1)) * (habits.computers - this.#newcomers.length);
+    const chance = random();
+    if (isDue && this.canPair) this.pair();
+    else if (chance < 0.2) this.act(pick(random, this.computers));
+    else if (chance < 0.92) await this.deliver();
+    else if (chance < 0.95) {
+      if (habits.cuts) pick(random, this.computers).desktop.main.cut();
+    } else if (chance < 0.97) {
+      if (habits.leaves && !this.#isPairing) this.switchNetwork(pick(random, this.computers));
+    } else if (chance < 0.98) {
+      if (habits.kills && !this.#isPairing) await this.kill(pick(random, this.computers));
+    } else if (chance < 0.99) this.clock.advance(2000);
+    else if (habits.clears && this.#clearings++ < MAX_CLEARINGS) this.clock.advance(20_000);
+    this.clearDueNotes();
+  }
+
+  act({ window }: Computer): void {
+    const { random, marks, habits } = this;
+    const now = this.clock.now();
+    const author = createWindowAuthor(window);
+    const chance = random();
+    if (chance < 0.6) marks.writeInLiveNote(author, now);
+    else if (chance < 0.75) marks.writeInPin(author, now, false);
+    else if (chance < 0.9) {
+      if (habits.saves) saveLiveNote(author, now);
+    } else if (!habits.deletes) return;
+    else if (chance < 0.96) {
+      if (author.document.pins.length > 0 && this.#deletions++ < MAX_DELETIONS)
+        author.deletePin(pick(random, author.document.pins), now);
+    } else if (author.history.length > 0) author.restorePin(pick(random, author.history).id, "", now);
+  }
+
+  /** One message arrives somewhere, or something is stored. */
+  async deliver(): Promise<void> {
+    const { delays, random } = this;
+    const ways = this.links.map((link) => () => link.deliver(random() < 0.5));
+    if (!delays.isEmpty) for (let count = 0; count < 3; count++) ways.push(() => delays.endOne(random));
+    if (ways.length > 0) pick(random, ways)();
+    await settled();
+  }
+
+  get links() {
+    return this.computers.flatMap(({ relay }) => relay.links.filter(({ hasMessages }) => hasMessages));
+  }
+
+  /** Whoever was killed comes back first. */
+  get canPair(): boolean {
+    const isReady = this.computers.every(({ deviceId }) => this.network.isOnline(deviceId));
+    return isReady && this.#newcomers.length > 0 && !this.#isPairing;
+  }
+
+  pair(): void {
+    const guest = this.#newcomers.shift()!;
+    const hosts = this.computers.filter(
+      (computer) => computer !== guest && !this.#newcomers.includes(computer),
+    );
+    const host = pick(this.random, hosts);
+    const [one, other] = this.random() < 0.5 ? [host, guest] : [guest, host];
+    this.tell?.(`${this.computers.indexOf(one)} joins ${this.computers.indexOf(other)}`);
+    this.#isPairing = true;
+    other.bridge.mesh
+      .host("654321")
+      .then(({ pairingCode }) => one.bridge.mesh.join(pairingCode))
+      .catch((error: Error) => this.#failures.push(`They can't pair: ${error.message}`))
+      .finally(() => {
+        this.tell?.("paired");
+        this.#isPairing = false;
+      });
+  }
+
+  switchNetwork(computer: Computer): void {
+    const isOnline = this.#offline.delete(computer);
+    if (!isOnline) this.#offline.add(computer);
+    this.tell?.(`${this.computers.indexOf(computer)} is ${isOnline ? "online" : "offline"}`);
+    this.network.setOnline(computer.deviceId, isOnline);
+  }
+
+  async kill(computer: Computer): Promise<void> {
+    this.tell?.(`${this.computers.indexOf(computer)} is killed`);
+    await computer.restart();
+    this.#offline.delete(computer);
+    if (this.random() < 0.5) this.clock.advance(2000);
+  }
+
+  /** The editors watch the clock. */
+  clearDueNotes(): void {
+    for (const { window } of this.computers) {
+      const { autoClearPresentationDeadline, document } = window.getState();
+      if (autoClearPresentationDeadline !== null && autoClearPresentationDeadline <= this.clock.now())
+        window.operations.requestAutoDelete(document.autoClearDeadline!);
+    }
+  }
+
+  async comeToRest(): Promise<void> {
+    for (let round = 0, idle = 0; idle < 5; round++) {
+      if (round > 5000) throw new Error("They never come to rest.");
+      idle = this.links.length === 0 && this.delays.isEmpty ? idle + 1 : 0;
+      await this.deliver();
+    }
+  }
+
+  async judge(): Promise<string[]> {
+    for (const computer of this.#offline) this.switchNetwork(computer);
+    this.clock.advance(2000);
+    while (this.#newcomers.length > 0 || this.#isPairing) {
+      if (this.canPair) this.pair();
+      await this.deliver();
+    }
+    for (let round = 0; round < 8; round++) {
+      this.clock.advance(2000);
+      this.network.refresh();
+      await this.comeToRest();
+    }
+    const [first, ...others] = this.computers as [Computer, ...Computer[]];
+    const faults = [...this.#failures, ...this.findWordFaults(first)];
+    for (const [index, other] of others.entries()) {
+      if (describe(other.document) !== describe(first.document))
+        faults.push(`${index + 1} shows something else`);
+      if (JSON.stringify(other.replica) !== JSON.stringify(first.replica))
+        faults.push(`${index + 1} holds something else`);
+    }
+    if (faults.length > 0) faults.push(this.describe());
+    return faults;
+  }
+
+  findWordFaults({ document, window }: Computer): string[] {
+    const { autoDeletedNotes: history } = window.getState();
+    return this.marks.findFaults(document, history, true);
+  }
+}
+
+const describe = ({ live, pins }: LiveDocument) =>
+  JSON.stringify([live, ...pins].map(({ id, text }) => [id.slice(-8), text]));

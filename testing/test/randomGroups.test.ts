@@ -1,0 +1,22 @@
+import { createRandom } from "@vantorel/testing";
+import { expect, test, vi } from "vitest";
+import { runGroup } from "./people/groupLife.js";
+
+vi.spyOn(console, "debug").mockImplementation(() => {});
+
+/** RUNS=300 SEED=0 tries hundreds. A single run, as of a seed that has failed, tells its story. */
+const RUNS = Number(process.env.RUNS ?? 30);
+const FIRST = Number(process.env.SEED ?? 0);
+
+test("people whose computers become one group all end with the same notes, and every word is there once", async () => {
+  const failures: string[] = [];
+  for (let seed = FIRST; seed < FIRST + RUNS; seed++) {
+    // Ids decide the order of some notes, so the seed has to decide the ids.
+    vi.spyOn(Math, "random").mockImplementation(createRandom(seed + 0.5));
+    const story: string[] = [];
+    const options = RUNS === 1 ? { tell: (event: string) => story.push(event) } : {};
+    const faults = await runGroup(seed, options).catch((error) => [String(error.stack)]);
+    if (faults.length > 0) failures.push([`seed ${seed}: ${faults.join("\n  ")}`, ...story].join("\n"));
+  }
+  expect(failures.slice(0, 5).join("\n"), `${failures.length} of ${RUNS} runs`).toBe("");
+}, 600_000);

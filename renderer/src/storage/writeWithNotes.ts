@@ -1,24 +1,29 @@
 import { isRecord } from "@vantorel/protocol";
 
-/** The open note of a document and of the one before the change, and one more. */
-const KEPT_TEXTS = 3;
-
-/** The notes that were written last, which never change, with their JSON. */
-let kept: readonly { readonly note: object; readonly text: string }[] = [];
-
-function writeNote(note: object): string {
-  const known = kept.find((candidate) => candidate.note === note) ?? { note, text: JSON.stringify(note) };
-  if (known !== kept[0])
-    kept = [known, ...kept.filter((candidate) => candidate !== known)].slice(0, KEPT_TEXTS);
-  return known.text;
+/** Writes values that never change, and keeps the JSON of those that were written last. */
+function createWriter(count: number): (value: object) => string {
+  let kept: readonly { readonly value: object; readonly text: string }[] = [];
+  return (value) => {
+    const known = kept.find((candidate) => candidate.value === value) ?? {
+      value,
+      text: JSON.stringify(value),
+    };
+    if (known !== kept[0]) kept = [known, ...kept.filter((candidate) => candidate !== known)].slice(0, count);
+    return known.text;
+  };
 }
+
+/** The open note of a document and of the one before the change, and one more. */
+const writeNote = createWriter(3);
+/** The saved pins of both: the same list, unless one of them is being changed. */
+const writePins = createWriter(2);
 
 const NOTES: readonly string[] = ["active", "live"];
 const HOLDERS: readonly string[] = ["outbox", "document", "baseDocument", "acceptedDocument"];
 
 /**
  * `JSON.stringify` for journals and messages. With each letter and each piece of a stroke the open note is in them six
- * times. A long drawing takes 8 ms, so it is written once.
+ * times. A long drawing takes 8 ms, so it is written once. Thousands of saved pins take as long, and hardly ever change.
  */
 export function writeWithNotes(value: object): string {
   // Texts that are added to one another are copied once, at the very end; a joined list copies them at each level.
@@ -31,6 +36,7 @@ export function writeWithNotes(value: object): string {
 }
 
 function writeMember(name: string, member: unknown): string | undefined {
+  if (name === "pins" && Array.isArray(member)) return writePins(member);
   if (isRecord(member) && NOTES.includes(name)) return writeNote(member);
   return isRecord(member) && HOLDERS.includes(name) ? writeWithNotes(member) : JSON.stringify(member);
 }

@@ -82,7 +82,7 @@ export function PinBoard({ mediaAuth, spellCheck, ...host }: PinBoardProps) {
         <div {...surface.viewport} className={styles.viewport}>
           <div ref={surface.ground} className={styles.ground} />
           <div ref={surface.layer} className={styles.layer}>
-            <Cards state={state} />
+            <Cards state={state} visiblePins={board.visiblePins} />
           </div>
           {board.visiblePins.length === 0 && <EmptyBoard />}
         </div>

@@ -3,6 +3,7 @@ import {
   type FocusEvent,
   type KeyboardEvent,
   type MouseEvent,
+  memo,
   useCallback,
   useLayoutEffect,
   useRef,
@@ -33,11 +34,17 @@ const LEVELS = { others: 0, selected: 10_000, editing: 20_000, withActions: 30_0
 /** Cards whose colour is seen around them; the light of more would cost more than it shows. */
 const MOST_LIT = 150;
 
-/** All pins that the filter lets through. */
-export function Cards({ state }: { state: BoardState }) {
+export interface CardsProps {
+  state: BoardState;
+  /** Those that the filter lets through. */
+  visiblePins: readonly NuvrelNote[];
+}
+
+/** All visible pins. They stay as they are while somebody writes in the live note. */
+export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   const { board, contents } = useBoardScreen();
   const { selection, anchor, editing, hovered, panel, query } = state;
-  const pins = useSteadyOrder(board.visiblePins);
+  const pins = useSteadyOrder(visiblePins);
   const { positions } = board;
   const depths = new Map(board.order.map((id, depth) => [id, depth]));
   const selected = new Set(selection);
@@ -135,7 +142,7 @@ export function Cards({ state }: { state: BoardState }) {
       })}
     </div>
   );
-}
+});
 
 /**
  * The order in which the Tab key goes through the cards: newest first. It stays while only the content of pins changes,

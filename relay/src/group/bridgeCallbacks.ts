@@ -5,7 +5,7 @@ import { scheduleAutoDelete } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
 import type { RelayRoom, RoomConnection } from "../rooms/room.js";
 import type { GroupSyncBridgeCallbacks } from "../services/group.js";
-import { schedulePersistence } from "../state/persistence.js";
+import { followGroupBase } from "./followGroupBase.js";
 import { mirrorGroupView } from "./mirrorGroupView.js";
 
 /** The main windows of a device in a room; pairing concerns nobody else. */
@@ -32,10 +32,7 @@ export function createBridgeCallbacks(
 
   return {
     onView: (view) => mirrorGroupView(relay, room, localDeviceId, view),
-    onBase(base) {
-      room.groupBase = base;
-      schedulePersistence(relay);
-    },
+    onBase: followGroupBase(relay, room),
     onPresentationChange() {
       const { document } = room;
       const shared = room.meshBridge?.node.view.document;

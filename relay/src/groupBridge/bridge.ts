@@ -7,7 +7,7 @@ import type {
   GroupSyncNode,
 } from "../services/group.js";
 import type { BridgeState, GroupRuntime } from "./bridgeState.js";
-import { beginRoomChange, changeGroupDocument, shareKeptChanges } from "./changeGroup.js";
+import { beginRoomChange, changeGroupDocument, shareOwnContent } from "./changeGroup.js";
 import { CheckpointFiles } from "./checkpointFiles.js";
 import { openGroup, settleStandalone } from "./goAlone.js";
 import { mirrorGroup } from "./mirrorGroup.js";
@@ -88,6 +88,7 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
     close: () => close(bridge),
     settleStandalone: () => settleStandalone(bridge),
     beginLegacyMutation: (room) => beginRoomChange(bridge, room),
+    shareOwnContent: () => shareOwnContent(bridge),
     mirror: () => mirrorGroup(bridge),
     findNoteId: (id) => bridge.shown.ids.noteId(id),
     publishPresence: (presence) => bridge.runtime.presence.publish(presence),
@@ -153,7 +154,7 @@ async function start(bridge: BridgeState): Promise<void> {
   bridge.isStarted = true;
   await settleStandalone(bridge);
   mirrorGroup(bridge);
-  await shareKeptChanges(bridge);
+  await shareOwnContent(bridge);
 }
 
 async function close(bridge: BridgeState): Promise<void> {

@@ -7,6 +7,7 @@ import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent
 import { toError } from "./toError.js";
 
 const STORAGE_FULL = "Sync storage is full. Your data was kept.";
+const NOT_STORED = "Your changes can't be saved for your other computers at the moment. Your data was kept.";
 
 /**
  * Begins a change of the room, which is the caller's to make. The result writes into the group what has changed; it
@@ -25,9 +26,9 @@ export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Pro
       await writeChange(bridge, before, after, observed);
       bridge.isRefusalTold = false;
     } catch (error) {
-      if (!isOutOfSpace(error)) throw error;
+      if (!isWithoutPlace(error)) throw error;
       if (room.groupBase === undefined) bridge.callbacks.onBase(before);
-      tellRefusal(bridge);
+      tellRefusal(bridge, error);
     }
   });
 }
@@ -40,15 +41,15 @@ export const changeGroupDocument = (
 ): Promise<void> => whileBusy(bridge, () => writeChange(bridge, before, after, bridge.shown.observed))();
 
 /** Writes what the room has and the group lacks, if anything. Where that can't be, the room keeps it and says so. */
-export async function shareKeptChanges(bridge: BridgeState): Promise<void> {
+export async function shareOwnContent(bridge: BridgeState): Promise<void> {
   const { callbacks, localDeviceId, room, shown } = bridge;
   const isMember = shown.view.group.members.some(({ deviceId }) => deviceId === localDeviceId);
-  if (room.groupBase === undefined || !isMember) return;
+  if (room.groupBase === undefined || !isMember || bridge.isRetiring || bridge.isClosing) return;
   const content = readRoomContent(room);
   try {
     await whileBusy(bridge, () => writeChange(bridge, content, content, shown.observed))();
   } catch (error) {
-    if (isOutOfSpace(error)) tellRefusal(bridge);
+    if (isWithoutPlace(error)) tellRefusal(bridge, error);
     else callbacks.onError(toError(error));
   }
 }
@@ -112,15 +113,18 @@ function rebase(bridge: BridgeState, before: RoomContent, after: RoomContent) {
   return { before: view, after: joined, observed };
 }
 
-/** Whether there was no place for a change, be it in the group or on the disk. */
 const isOutOfSpace = (error: unknown): boolean =>
   (error instanceof GroupDocumentReplicaError && error.code === "replica_limit") ||
   (error instanceof Error &&
     (error.message === STORAGE_FULL || ["ENOSPC", "EDQUOT", "EFBIG"].includes(Object(error).code)));
 
+/** Whether the change itself was right, but the group has no space for it or the disk doesn't take it. */
+const isWithoutPlace = (error: unknown): boolean =>
+  isOutOfSpace(error) || (error instanceof Error && "syscall" in error);
+
 /** Says so once, not at every letter. */
-function tellRefusal(bridge: BridgeState): void {
+function tellRefusal(bridge: BridgeState, error: unknown): void {
   if (bridge.isRefusalTold) return;
   bridge.isRefusalTold = true;
-  bridge.callbacks.onError(new Error(STORAGE_FULL));
+  bridge.callbacks.onError(new Error(isOutOfSpace(error) ? STORAGE_FULL : NOT_STORED));
 }

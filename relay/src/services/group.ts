@@ -76,10 +76,13 @@ export interface GroupSyncBridge {
   close(): Promise<void>;
   settleStandalone(): Promise<void>;
   /**
-   * Marks the bridge busy; the finisher writes what changed in the room. What the group has no space for stays in the
-   * room, whose people are told; for any other refusal it fails, and the room must show the group again.
+   * Marks the bridge busy; the finisher writes what changed in the room. What the group has no space for, or the disk
+   * doesn't take, stays in the room, whose people are told; for any other refusal it fails, and the room must show the
+   * group again.
    */
   beginLegacyMutation(room: GroupRoom): () => Promise<void>;
+  /** Writes what only the room has, if anything. Never fails; only while no change is being made. */
+  shareOwnContent(): Promise<void>;
   mirror(): void;
   /** The id by which the room shows a note now: when groups join or part, notes get others. */
   findNoteId(id: string): string;

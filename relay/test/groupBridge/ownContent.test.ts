@@ -45,14 +45,37 @@ test("what is written while the group is closed outlives a restart and joins wha
   });
 });
 
-test("what a full disk kept out of the group is there after a kill", async () => {
+const failures: [code: string, told: string][] = [
+  ["ENOSPC", "Sync storage is full. Your data was kept."],
+  ["EBUSY", "Your changes can't be saved for your other computers at the moment. Your data was kept."],
+];
+
+test.each(failures)("what the disk kept out of the group (%s) is there after a kill", async (code, told) => {
   const [one, two] = await startPair();
-  one.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
+  one.disk.failure = Object.assign(new Error("no"), { code, syscall: "rename" });
   await one.type("Eggs");
+  expect(one.errors).toEqual([told]);
   one.disk.failure = undefined;
   await one.start();
   await vi.waitFor(() => expect(two.room.document.live.text).toBe("Eggs"));
   expect([one.room.document.live.text, one.pins, two.pins]).toEqual(["Eggs", ["Milk"], ["Milk"]]);
+});
+
+test("what the disk kept out of the group follows by itself when there is space", async () => {
+  const [one, two] = await startPair();
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  try {
+    one.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
+    await one.type("Eggs");
+    await vi.advanceTimersByTimeAsync(30_000);
+    one.disk.failure = undefined;
+    while (two.room.document.live.text !== "Eggs") {
+      vi.advanceTimersByTime(30_000);
+      await new Promise((resolve) => setImmediate(resolve));
+    }
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test("a room's own notes stay when those of a former group come along, killed at any write", async () => {

@@ -126,6 +126,7 @@ export class FakeBridge implements GroupSyncBridge {
     this.isClosed = true;
   }
   async settleStandalone() {}
+  async shareOwnContent() {}
   findNoteId = (id: string) => id;
   publishPresence(presence: unknown) {
     this.presence.push(presence);

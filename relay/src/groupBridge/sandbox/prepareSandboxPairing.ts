@@ -3,7 +3,7 @@ import type { GroupDocumentImportMapping } from "@vantorel/protocol/group";
 import { emptyGroupMeshJournal, type GroupMeshJournal } from "@vantorel/protocol/mesh";
 import { assertSandboxRelayEndpointAllowed } from "@vantorel/protocol/v2";
 import type { BridgeState } from "../bridgeState.js";
-import { shareKeptChanges } from "../changeGroup.js";
+import { shareOwnContent } from "../changeGroup.js";
 import type { GroupSyncCheckpoint } from "../checkpoint.js";
 import { openGroup } from "../goAlone.js";
 import { valueHash } from "../identifiers.js";
@@ -42,7 +42,7 @@ export function prepareSandboxPairing(bridge: BridgeState): Promise<void> {
     bridge.standaloneTask = undefined;
   });
   bridge.standaloneTask = task;
-  return task.then(() => shareKeptChanges(bridge));
+  return task.then(() => shareOwnContent(bridge));
 }
 
 async function leaveGroup(bridge: BridgeState): Promise<void> {

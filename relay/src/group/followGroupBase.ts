@@ -1,0 +1,31 @@
+import type { RelayState } from "../relayState.js";
+import type { RelayRoom } from "../rooms/room.js";
+import type { GroupSyncBridgeCallbacks } from "../services/group.js";
+import { schedulePersistence } from "../state/persistence.js";
+
+/** A full disk may have room again without anybody writing anything here. */
+const RETRY_MS = 30_000;
+
+/** Remembers what a room and its group have in common. While the room has more, the group is offered it again and again. */
+export function followGroupBase(relay: RelayState, room: RelayRoom): GroupSyncBridgeCallbacks["onBase"] {
+  let timer: NodeJS.Timeout | undefined;
+  const share = async () => {
+    stop();
+    if (relay.closing || !room.meshBridge) return;
+    await room.meshBridge.shareOwnContent();
+    if (room.groupBase !== undefined) retryLater();
+  };
+  const stop = () => {
+    clearTimeout(timer);
+    timer = undefined;
+  };
+  const retryLater = () => {
+    timer ??= setTimeout(() => void relay.group.applicationQueue.run(share), RETRY_MS).unref();
+  };
+  return (base) => {
+    room.groupBase = base;
+    schedulePersistence(relay);
+    if (base === undefined) stop();
+    else retryLater();
+  };
+}

@@ -92,6 +92,8 @@ it.each([
   ["inserted at the caret", "ab", "axb", 1, 1],
   ["inserted after", "ab", "abx", 1, 1],
   ["replaced around", "abcd", "aXYZd", 2, 4],
+  ["wrote at both ends", "one two three", "zero one two three four", 7, 12],
+  ["wrote at the start and at the caret", "one two. ", "zero one two.  three", 9, 14],
 ])("a caret follows text that others %s", (_, previous, next, caret, expected) => {
   const moved = remapSelectionAcrossEdit(previous, next, { start: caret, end: caret });
   expect(moved).toEqual({ start: expected, end: expected });

@@ -1,4 +1,11 @@
-import { clampTextSelection, splitsCharacter, type TextSelection, textEditSpan } from "@vantorel/protocol";
+import {
+  clampTextSelection,
+  findTextChanges,
+  splitsCharacter,
+  type TextChange,
+  type TextSelection,
+  textEditSpan,
+} from "@vantorel/protocol";
 
 export const isCaret = ({ start, end }: TextSelection): boolean => start === end;
 
@@ -11,13 +18,22 @@ export function remapSelectionAcrossEdit(
   next: string,
   selection: TextSelection,
 ): TextSelection {
-  const { prefix, previousEnd, nextEnd } = textEditSpan(previous, next);
+  const changes = findOthersChanges(previous, next);
   const follow = (offset: number): number => {
-    if (offset <= prefix) return offset;
-    const followed = offset >= previousEnd ? offset + nextEnd - previousEnd : nextEnd;
+    const change = changes.findLast(({ start }) => start < offset);
+    if (!change) return offset;
+    const followed = change.nextEnd + Math.max(0, offset - change.end);
     return splitsCharacter(next, followed) ? followed + 1 : followed;
   };
   return clampTextSelection({ start: follow(selection.start), end: follow(selection.end) }, next.length);
+}
+
+/** Several people may have written before and behind the selection; what lies between them hasn't changed. */
+function findOthersChanges(previous: string, next: string): TextChange[] {
+  const { prefix, previousEnd, nextEnd } = textEditSpan(previous, next);
+  if (prefix === previousEnd || prefix === nextEnd)
+    return [{ start: prefix, end: previousEnd, nextStart: prefix, nextEnd }];
+  return findTextChanges({ text: previous, attachments: [] }, { text: next, attachments: [] });
 }
 
 /** The stretch of the previous text that an edit replaced, and what stands there now. */

@@ -42,6 +42,7 @@ import { endUploads, useNoteMedia } from "./useNoteMedia.js";
 import { useRemoteCaret } from "./useRemoteCaret.js";
 import { useSavePin } from "./useSavePin.js";
 import { useSettings } from "./useSettings.js";
+import { useStrayLetters } from "./useStrayLetters.js";
 import { useUndoKeys } from "./useUndoKeys.js";
 
 /** Pixels of the note before it is laid out. */
@@ -144,6 +145,10 @@ export function LivePinEditor(props: LivePinEditorProps) {
     else goOnAt(editing.undoLastChange());
   };
   useUndoKeys(!settings.isOpen, undo, () => goOnAt(editing.redoLastChange()));
+  const isNoteInReach = !settings.isOpen && !isDrawing && error === null;
+  useStrayLetters(isNoteInReach && (overlay === null || overlay === "palette"), () =>
+    editor.current?.focus(),
+  );
 
   const closeColourPalette = () => {
     if (!isSavedPin) editing.setDocument(changes.keepColor);

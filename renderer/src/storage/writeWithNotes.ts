@@ -1,12 +1,15 @@
 import { isRecord } from "@vantorel/protocol";
 
-/** Writes values that never change, and keeps the JSON of those that were written last. */
-function createWriter(count: number): (value: object) => string {
+/** Writes values that never change, and keeps the texts of those that were written last. */
+function createWriter(
+  count: number,
+  write: (value: object) => string = JSON.stringify,
+): (value: object) => string {
   let kept: readonly { readonly value: object; readonly text: string }[] = [];
   return (value) => {
     const known = kept.find((candidate) => candidate.value === value) ?? {
       value,
-      text: JSON.stringify(value),
+      text: write(value),
     };
     if (known !== kept[0]) kept = [known, ...kept.filter((candidate) => candidate !== known)].slice(0, count);
     return known.text;
@@ -14,16 +17,30 @@ function createWriter(count: number): (value: object) => string {
 }
 
 /** The open note of a document and of the one before the change, and one more. */
-const writeNote = createWriter(3);
+const writeNote = createWriter(3, writeWithNotes);
 /** The saved pins of both: the same list, unless one of them is being changed. */
 const writePins = createWriter(2);
+
+/** Of the strokes of open notes: while one grows, all others stay as they are. */
+const strokeTexts = new WeakMap<object, string>();
+
+function writeStrokes(strokes: readonly object[]): string {
+  let texts = "";
+  for (const stroke of strokes) {
+    const text = strokeTexts.get(stroke) ?? JSON.stringify(stroke);
+    strokeTexts.set(stroke, text);
+    texts += `${texts && ","}${text}`;
+  }
+  return `[${texts}]`;
+}
 
 const NOTES: readonly string[] = ["active", "live"];
 const HOLDERS: readonly string[] = ["outbox", "document", "baseDocument", "acceptedDocument"];
 
 /**
  * `JSON.stringify` for journals and messages. With each letter and each piece of a stroke the open note is in them six
- * times. A long drawing takes 8 ms, so it is written once. Thousands of saved pins take as long, and hardly ever change.
+ * times. A long drawing takes 8 ms, so each stroke is written once. Thousands of saved pins take as long, and hardly ever
+ * change.
  */
 export function writeWithNotes(value: object): string {
   // Texts that are added to one another are copied once, at the very end; a joined list copies them at each level.
@@ -37,6 +54,7 @@ export function writeWithNotes(value: object): string {
 
 function writeMember(name: string, member: unknown): string | undefined {
   if (name === "pins" && Array.isArray(member)) return writePins(member);
+  if (name === "drawings" && Array.isArray(member)) return writeStrokes(member);
   if (isRecord(member) && NOTES.includes(name)) return writeNote(member);
   return isRecord(member) && HOLDERS.includes(name) ? writeWithNotes(member) : JSON.stringify(member);
 }

@@ -1,10 +1,13 @@
 import { expect, test } from "vitest";
 import { writeWithNotes } from "../../src/storage/writeWithNotes.js";
-import { documentOf, note } from "../support/notes.js";
+import { documentOf, note, stroke } from "../support/notes.js";
 
 const before = documentOf(note("live", 'Two\n"lines" 📌 \ud800'), [note("pin")]);
 const document = {
-  ...documentOf(note("live", "Three"), before.pins),
+  ...documentOf(
+    note("live", "Three", { drawings: [stroke("first", [0, 1]), stroke("next", [1], { shape: undefined })] }),
+    before.pins,
+  ),
   active: note("pin", "", { layout: undefined }),
 };
 test.each([

@@ -91,7 +91,9 @@ export function hasBoundedNesting(value: unknown, levels: number = MAX_NESTING):
     return true;
   }
   for (const key in value) {
-    if (!hasBoundedNesting((value as Record<string, unknown>)[key], levels - 1)) return false;
+    const member = (value as Record<string, unknown>)[key];
+    // A drawing has tens of thousands of numbers.
+    if (typeof member === "object" && !hasBoundedNesting(member, levels - 1)) return false;
   }
   return true;
 }

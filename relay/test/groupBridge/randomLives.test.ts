@@ -17,7 +17,8 @@ async function act(desktop: Desktop, random: Random, word: string, said: string[
   const edit = random() < 0.5 ? desktop.type(`${word} `) : desktop.pin(word);
   const end = await Promise.race([killed, edit]);
   if (end !== "killed") said.push(word);
-  if (!isKilled) return;
+  if (isKilled) return desktop.start();
+  if (random() < 0.8) return;
   await desktop.startRelay();
   // Phones may be back before the desktop's window, whose hello opens the group.
   for (let count = Math.floor(random() * 3); count > 0; count--) {

@@ -8,7 +8,7 @@ import {
 import { retireGroupMeshJournal } from "@vantorel/protocol/mesh";
 import type { BridgeState, GroupRuntime } from "./bridgeState.js";
 import { addDocumentImport, type GroupSyncCheckpoint } from "./checkpoint.js";
-import { createFreshId, stableEnrollment } from "./identifiers.js";
+import { createFreshId, localGroupId, stableEnrollment } from "./identifiers.js";
 import { mirrorGroup } from "./mirrorGroup.js";
 import { openRuntime, startMesh } from "./runtime.js";
 import { toError } from "./toError.js";
@@ -102,7 +102,7 @@ function createStandaloneState(
   { localDeviceId, options, parts }: BridgeState,
   source: GroupSyncState,
 ): GroupSyncState {
-  const groupId = `local:${localDeviceId}`;
+  const groupId = localGroupId(localDeviceId);
   const { aliases } = source.control;
   const [member] = activeGroupControlMembers(source.control);
   const { nameStamp: _nameStamp, groupJoinedAt: _groupJoinedAt, ...identity } = member!;

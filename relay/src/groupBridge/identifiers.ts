@@ -3,6 +3,9 @@ import { createHash, randomBytes } from "node:crypto";
 /** An id that nobody can guess. */
 export const createFreshId = (): string => randomBytes(24).toString("base64url");
 
+/** The group that a desktop has to itself. */
+export const localGroupId = (deviceId: string): string => `local:${deviceId}`;
+
 /** Names a value by its exact JSON text, the order of the members included. */
 export const valueHash = (value: unknown): string =>
   createHash("sha256").update(JSON.stringify(value)).digest("hex");

@@ -3,7 +3,7 @@ import { type GroupSyncState, isGroupDocumentImportMapping } from "@vantorel/pro
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "../checkpoint.js";
 import type { CheckpointFiles } from "../checkpointFiles.js";
 import { forkDocument } from "../forkDocument.js";
-import { valueHash } from "../identifiers.js";
+import { localGroupId, valueHash } from "../identifiers.js";
 import type { GroupSyncIdentity } from "../peers.js";
 
 const ARCHIVE_SUFFIX = /^[0-9a-f]{24}$/;
@@ -13,9 +13,6 @@ export const isArchiveSuffix = (value: unknown): value is string =>
 
 /** Where the group lies that a sandbox has left. It is never removed. */
 export const retiredSourceEnding = (suffix: string): string => `.sandbox-retired-${suffix}.json`;
-
-/** The group that a desktop has to itself. */
-export const localGroupId = (deviceId: string): string => `local:${deviceId}`;
 
 export const findLocalMember = ({ control }: GroupSyncState, local: GroupSyncIdentity) =>
   control.members.find(

@@ -4,9 +4,9 @@ import { createGroupControlReplica, isGroupSyncStateStandalone } from "@vantorel
 import { emptyGroupMeshJournal, type GroupMeshJournal } from "@vantorel/protocol/mesh";
 import { addDocumentImport, type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "../checkpoint.js";
 import { forkDocument } from "../forkDocument.js";
-import { createFreshId, valueHash } from "../identifiers.js";
+import { createFreshId, localGroupId, valueHash } from "../identifiers.js";
 import type { GroupSyncIdentity } from "../peers.js";
-import { findLocalMember, isArchiveSuffix, localGroupId } from "./importBinding.js";
+import { findLocalMember, isArchiveSuffix } from "./importBinding.js";
 
 /** While a sandbox leaves its old group, this lies beside the checkpoint. */
 export const PAIRING_COMMIT_ENDING = ".sandbox-pairing.json";

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { chromiumPath, temporaryFolder } from "@vantorel/testing";
 import { chromium, type Page, type ViewportSize } from "playwright-core";
-import { build, preview } from "vite";
+import { build, type Plugin, preview } from "vite";
 
 export interface ReleasedPages {
   open(path: string, viewport: ViewportSize): Promise<Page>;
@@ -10,9 +10,12 @@ export interface ReleasedPages {
 
 /**
  * Pages of this workspace as they are released: a server for development, and React with all its warnings, make them many
- * times slower.
+ * times slower. Returns where they are.
  */
-export async function serveReleasedPages(paths: readonly string[]): Promise<ReleasedPages> {
+export async function serveReleasedFiles(
+  paths: readonly string[],
+  plugins: Plugin[] = [],
+): Promise<{ address: string; close(): Promise<void> }> {
   process.env.NODE_ENV = "production";
   const folder = await temporaryFolder();
   const root = join(import.meta.dirname, "..");
@@ -21,6 +24,7 @@ export async function serveReleasedPages(paths: readonly string[]): Promise<Rele
   const input = paths.map((path) => join(root, path));
   await build({
     configFile,
+    plugins,
     logLevel: "error",
     build: { outDir, emptyOutDir: true, rollupOptions: { input } },
   });
@@ -30,17 +34,28 @@ export async function serveReleasedPages(paths: readonly string[]): Promise<Rele
     build: { outDir },
     preview: { host: "127.0.0.1", port: 0, strictPort: false },
   });
+  return {
+    address: server.resolvedUrls!.local[0]!,
+    async close() {
+      await server.close();
+      await folder.remove();
+    },
+  };
+}
+
+/** The same pages, each in a real browser's context of its own. */
+export async function serveReleasedPages(paths: readonly string[]): Promise<ReleasedPages> {
+  const server = await serveReleasedFiles(paths);
   const browser = await chromium.launch({ executablePath: chromiumPath(), args: ["--disable-gpu"] });
   return {
     async open(path, viewport) {
       const page = await browser.newPage({ viewport });
-      await page.goto(new URL(path, server.resolvedUrls!.local[0]).href);
+      await page.goto(new URL(path, server.address).href);
       return page;
     },
     async close() {
       await browser.close();
       await server.close();
-      await folder.remove();
     },
   };
 }

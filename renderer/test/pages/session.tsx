@@ -1,8 +1,8 @@
 import { createRoot } from "react-dom/client";
 import { RichTextEditor } from "../../src/editors/index.js";
 import type { DesktopSyncSession } from "../../src/sync/session/desktopSyncSession.js";
-import { createWindowEnvironment, type SessionEnvironment } from "../../src/sync/session/environment.js";
 import { useSyncSession } from "../../src/sync/session/useSyncSession.js";
+import { createWindowEnvironment } from "./plainEnvironment.js";
 import "../../src/styles/base.css";
 
 declare global {
@@ -13,22 +13,10 @@ declare global {
 
 const parameters = new URLSearchParams(location.search);
 
-/** All of a page's own, but for the way to a relay that takes plain connections. */
-const createEnvironment = (): SessionEnvironment => ({
-  ...createWindowEnvironment(),
-  loadIdentity: async () => ({
-    version: 1,
-    deviceCredential: "c".repeat(43),
-    auxiliaryToken: "t".repeat(43),
-  }),
-  loadProfile: async () => ({}) as never,
-  openSocket: () => new WebSocket(`ws://127.0.0.1:${parameters.get("port")}/sync`),
-});
-
 /** The live note of the main window; the pin board has the session alone. */
 function SessionPage() {
   const isBoard = parameters.has("board");
-  const session = useSyncSession({ auxiliary: isBoard }, createEnvironment);
+  const session = useSyncSession({ auxiliary: isBoard }, createWindowEnvironment);
   window.session = session;
   const { live } = session.document;
   if (isBoard) return null;

@@ -1,4 +1,5 @@
 import {
+  addsContent,
   applyPinTombstones,
   archiveHomelessNotes,
   deepEqualSameKeys,
@@ -70,6 +71,7 @@ export function joinRoomContent(
     version: Math.max(group.document.version, room.document.version),
   };
   if (!isValidLiveDocument(document)) return null;
+  if (base) homeless.push(...findUnseenByDeletion(room.document, base.document, document, deletedPinIds));
 
   const [known, kept] = [base?.history ?? [], room.history].map(
     (entries) => new Set(entries.map(({ id }) => id)),
@@ -83,6 +85,25 @@ export function joinRoomContent(
     history: [...archiveHomelessNotes(history, homeless)],
     deletedPinIds: [...deletedPinIds],
   };
+}
+
+/** What people wrote in notes that the group deleted meanwhile. */
+function findUnseenByDeletion(
+  room: LiveDocument,
+  base: LiveDocument,
+  joined: LiveDocument,
+  deletedPinIds: ReadonlySet<string>,
+): NuvrelNote[] {
+  const notesOf = ({ live, pins }: LiveDocument) => [live, ...pins];
+  return notesOf(room).filter(
+    (note) =>
+      deletedPinIds.has(note.id) &&
+      !notesOf(joined).some(({ id }) => id === note.id) &&
+      addsContent(
+        note,
+        notesOf(base).filter(({ id }) => id === note.id),
+      ),
+  );
 }
 
 /**

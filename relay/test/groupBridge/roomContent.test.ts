@@ -17,16 +17,25 @@ test("words that lose against the group's on a full board go into the history, o
   expect(joinRoomContent(joined, room, base)!.history).toEqual(joined.history);
 });
 
+const write = (id: string, text: string, deletedPinIds: string[] = []): RoomContent => {
+  const { live, ...document } = EMPTY_DOCUMENT(1);
+  const note = { ...live, id, text };
+  return { document: { ...document, active: note, live: note }, history: [], deletedPinIds };
+};
+
 test("what was begun in an empty live note is a pin beside another group's live note, however far it has come", () => {
-  const write = (id: string, text: string): RoomContent => {
-    const { live, ...document } = EMPTY_DOCUMENT(1);
-    const note = { ...live, id, text };
-    return { document: { ...document, active: note, live: note }, history: [], deletedPinIds: [] };
-  };
   const first = joinRoomContent(write("theirs", "Milk"), write("ours", "T"), write("ours", ""))!;
   const { document } = joinRoomContent(first, write("ours", "Tea"), write("ours", "T"))!;
   expect([document.live, ...document.pins].map(({ id, text }) => [id, text])).toEqual([
     ["theirs", "Milk"],
     ["ours", "Tea"],
   ]);
+});
+
+test("what was written in a note that the group has deleted meanwhile goes into the history", () => {
+  const group = write("next", "", ["ours"]);
+  const { document, history } = joinRoomContent(group, write("ours", "Milk, bread"), write("ours", "Milk"))!;
+  expect([document.live.text, document.pins]).toEqual(["", []]);
+  expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
+  expect(joinRoomContent(group, write("ours", "Milk"), write("ours", "Milk"))!.history).toEqual([]);
 });

@@ -55,3 +55,19 @@ test("a member that claims to have read letters without end stops nobody from wr
   await settle(10);
   expect([one.text, one.node.view.document.pins]).toEqual(["4Milk123", []]);
 });
+
+test("what others wrote in a note is in the history when somebody deletes it who hasn't seen that", async () => {
+  const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
+  one.connect(two);
+  await settle();
+  const { room, node } = one;
+  const observed = node.observe();
+  await two.typeLive((text) => `${text}, bread`);
+  await settle();
+  const live = { ...room.document.live, id: "next", text: "" };
+  const after = { ...room.document, live, active: live };
+  await node.updateDocument(room.document, after, room.history, [room.document.live.id], observed);
+  await settle(10);
+  for (const { history } of [one.node.view, two.node.view])
+    expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
+});

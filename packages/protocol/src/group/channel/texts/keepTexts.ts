@@ -103,6 +103,9 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     const before = findNote(edit.before, note.id);
     if (before && addsContent(note, [before])) writer.addHistory(note);
   }
+  // And the other way round: what others wrote in a note that he deletes without having seen it.
+  const seen = { ...edit.observed.clock, [actor]: counter ?? 0 };
+  keepUnseenNotes(writer, [known, { ...edit.observed, clock: seen }]);
   return writer.finish();
 }
 

@@ -43,7 +43,7 @@ export function followNoteIds(
       document: renameNotes(last.document, renames),
       origins: renameKeys(last.origins, present),
       written: renameKeys(last.written, present),
-      renames: last.renames && new Map([...last.renames].map(([from, to]) => [from, present(to)])),
+      renames: last.renames && new Map([...last.renames].map(([from, to]) => [present(from), present(to)])),
     },
   };
 }

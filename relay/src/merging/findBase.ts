@@ -63,10 +63,7 @@ export function findBase(
   const recovered = sentBase ? findOfflineTimerOffRecovery(room, sent, sentBase) : null;
   const renames: NoteRenames = recovered
     ? new Map()
-    : new Map([
-        ...findSameLiveNote(room.document, sent, known),
-        ...findNoteRenames(room, sent, known, deletedPinIds),
-      ]);
+    : new Map([...findSameLiveNote(room, sent, known), ...findNoteRenames(room, sent, known, deletedPinIds)]);
   const base = known && renameNotes(known, renames);
   const incoming = renameNotes(sent, renames);
   const submitted = applyPinTombstones(incoming, deletedPinIds);
@@ -86,7 +83,10 @@ export function findBase(
       if (goesOn) return last.written.get(note.id) ?? [];
       return base ? findWritten(room.textHistory, last, note, base.version) : [];
     },
-    renames: new Map([...((goesOn && last.renames) || []), ...renames]),
+    renames: new Map([
+      ...Array.from((goesOn && last.renames) || [], ([from, to]) => [from, renames.get(to) ?? to] as const),
+      ...renames,
+    ]),
     decidedDeletions,
     deletedPinIds,
     recovered,

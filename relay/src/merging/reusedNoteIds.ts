@@ -21,21 +21,24 @@ export type NoteRenames = ReadonlyMap<string, string>;
 
 /**
  * When two devices save the same live note at once, each begins a new one, and people go on writing there. There is only
- * one live note: whoever comes second means the first one's. So does who begins an empty one that is gone, as when the
- * room's group has joined another with a live note of its own.
+ * one live note: whoever comes second means the first one's. So does who writes in one that is gone, be it that it was
+ * empty when the room's group joined another, or that the timer has cleared it: in a group the next one has another id.
  */
 export function findSameLiveNote(
-  current: LiveDocument,
+  { document: current, autoDeletedNotes }: Readonly<RoomDocumentState>,
   incoming: LiveDocument,
   base: LiveDocument | undefined,
 ): NoteRenames {
   const [ours, theirs] = [current.live.id, incoming.live.id];
-  const isNew =
+  const isCleared = () =>
+    autoDeletedNotes.some(({ note, deletionReason }) => note.id === theirs && deletionReason !== "manual");
+  const isSame =
     base !== undefined &&
     ![base, incoming].some((document) => findNote(document, ours)) &&
     !findNote(current, theirs) &&
-    (!findNote(base, theirs) || (base.live.id === theirs && !hasNuvrelNoteContent(base.live)));
-  return new Map(isNew ? [[theirs, ours]] : []);
+    (!findNote(base, theirs) ||
+      (base.live.id === theirs && (!hasNuvrelNoteContent(base.live) || isCleared())));
+  return new Map(isSame ? [[theirs, ours]] : []);
 }
 
 /** The notes of a submission that need another id since theirs counts as deleted; hardly ever any. */

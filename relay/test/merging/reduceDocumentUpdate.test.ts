@@ -322,3 +322,34 @@ test("two write the same words anew on a full board: the words that lose go into
   expect(settled.autoDeletedNotes.map(({ note }) => note.text)).toEqual(["one zweit three"]);
   expect(settled.deletedPinIds.size).toBe(0);
 });
+
+test("whoever writes on in a live note that the timer has cleared does so in the next one, and in the one after it", () => {
+  const entry = (id: string, text: string) => ({
+    id: `auto-delete-${id}`,
+    note: note(id, text),
+    deletedAt: 1,
+    autoClearSeconds: 15 as const,
+    deletionReason: "timer" as const,
+  });
+  const clear = (room: MergingRoom, id: string, text: string, next: string): MergingRoom => ({
+    ...room,
+    document: documentOf(note(next), [], { version: room.document.version + 1 }),
+    autoDeletedNotes: [...room.autoDeletedNotes, entry(id, text)],
+    deletedPinIds: new Set([...room.deletedPinIds, id]),
+  });
+  const base = documentOf(note("first", "Milk"));
+  const write = (room: MergingRoom, text: string, last?: Submission) =>
+    accept(room, { document: documentOf(note("first", text)), baseDocument: base }, last);
+
+  const cleared = clear(roomOf(base), "first", "Milk", "second");
+  const one = write(cleared, "Milk,");
+  expect([one.document.live.id, one.document.live.text, one.document.pins]).toEqual(["second", "Milk,", []]);
+  const clearedAgain = clear(commit(cleared, one), "second", "Milk,", "third");
+  const two = write(clearedAgain, "Milk, b", one.submission);
+  const three = write(commit(clearedAgain, two), "Milk, br", two.submission);
+  expect([three.document.live.id, three.document.live.text, three.document.pins]).toEqual([
+    "third",
+    "Milk, br",
+    [],
+  ]);
+});

@@ -39,6 +39,8 @@ export async function runGroup(
     clears: random() < 0.3,
     ...only,
   };
+  // Who goes on writing in a cleared note has its words back, and whoever restores them too has them twice.
+  if (habits.clears) habits.deletes = false;
   tell?.(JSON.stringify(habits));
   const life = new GroupLife(random, habits, tell);
   try {

@@ -15,7 +15,7 @@ const shell = createChromiumShell({
   userData: join(folder, "data"),
   configuration: join(folder, "configuration"),
   keyRing: { lookup: async () => null, store: async () => {} },
-  headless: true,
+  headless: !process.env.DISPLAY,
 });
 await runApplication({
   shell,

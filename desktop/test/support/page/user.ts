@@ -1,7 +1,7 @@
 // What a user does in the window of the live note. Runs in its page.
 
 /** Resolves to what `find` gives as soon as that is something. */
-async function appear<Value>(find: () => Value | null | undefined): Promise<Value> {
+export async function appear<Value>(find: () => Value | null | undefined): Promise<Value> {
   for (;;) {
     const found = find();
     if (found) return found;
@@ -14,12 +14,13 @@ const findQrCode = () => document.querySelector('[aria-label^="Pairing QR code"]
 const readCode = (image: Element) => image.parentElement!.ariaLabel!.slice(-6);
 let usedCode = "";
 
-const findButton = (name: string) =>
+/** The button with this text or label. */
+export const findButton = (name: string): HTMLButtonElement | undefined =>
   [...document.querySelectorAll("button")].find(
     (button) => button.ariaLabel === name || button.textContent.trim() === name,
   );
 
-/** Presses the button with this text or label. */
+/** Presses it as soon as it is there. */
 export const press = async (name: string): Promise<void> => (await appear(() => findButton(name))).click();
 
 /**

@@ -119,6 +119,24 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(focused).toBe("Edit saved pin");
 });
 
+it("a deleted pin that was only drawn can be told from others in the history", async () => {
+  const stroke = { id: "line", kind: "pen" as const, color: "#000000", opacity: 1, width: 0.01 };
+  const points = [0.2, 0.8].map((place) => ({ x: place, y: place, timestamp: 0 }));
+  const drawn = createPin("drawn", "", { drawings: [{ ...stroke, points }] });
+  await page.evaluate((pin) => window.board.open([pin]), drawn);
+  await page.getByLabel("Select pin").focus();
+  await page.keyboard.press("Space");
+  await page.keyboard.press("Delete");
+  await button("History").click();
+  const [line, paper] = await Promise.all([
+    page.locator("aside [data-color] > div svg path").first().boundingBox(),
+    page.locator("aside [data-color]").boundingBox(),
+  ]);
+  expect(line!.height).toBeGreaterThan(100);
+  expect(line!.y + line!.height).toBeLessThan(paper!.y + paper!.height);
+  await page.keyboard.press("Escape");
+});
+
 it("a pin that gets another id stays open in its place, with its caret and all that can be taken back", async () => {
   await card("Soup").getByLabel("Select pin").focus();
   await page.keyboard.press("Enter");

@@ -4,7 +4,9 @@ import { Button } from "../../../controls/Button.js";
 import { IconButton } from "../../../controls/IconButton.js";
 import { BackIcon, RestoreIcon, TrashIcon } from "../../../editors/icons/icons.js";
 import { useBoardScreen } from "../BoardContext.js";
+import { measurePinDrawingHeight, scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import { trimPinForDisplay } from "../geometry/contentKey.js";
+import { PinDrawingPreview } from "../preview/PinDrawingPreview.js";
 import { PinNotePreview } from "../preview/PinNotePreview.js";
 import type { BoardState } from "../state/boardState.js";
 import { restoreHistoryPinToBoard } from "../state/pinActions.js";
@@ -79,13 +81,20 @@ function EntryPaper({ entry: { id, note }, className, children }: EntryPaperProp
           onClick={() => board.change({ shownEntry: id })}
         />
       )}
-      <div className={styles.entryText}>
+      <div className={styles.entryText} style={{ minHeight: measurePinDrawingHeight(note, LISTED_WIDTH) }}>
         <PinNotePreview
           code={code}
           mediaAuth={mediaAuth}
           note={trimPinForDisplay(note)}
           surfaceWidth={LISTED_WIDTH}
         />
+        {note.drawings.length > 0 && (
+          <PinDrawingPreview
+            drawings={note.drawings}
+            layout={scalePinLayoutToWidth(note, LISTED_WIDTH)}
+            width={LISTED_WIDTH}
+          />
+        )}
       </div>
       {children}
     </div>

@@ -1,4 +1,4 @@
-import { isSixDigits } from "@vantorel/protocol";
+import { archiveHomelessNotes, isSixDigits, type NuvrelNote } from "@vantorel/protocol";
 import { type DocumentJournal, journalDocument } from "../storage/documentJournal.js";
 import {
   documentJournalKey,
@@ -114,16 +114,19 @@ async function reconcileLateChanges(
   const canonical = readClientJournals(staged, canonicalCode, [primaryId]).get(primaryId)!;
   const previous = readClientJournals(staged, previousCode, clientIds, ids);
   const carried = readCarriedJournals(staged, marker);
+  const homeless: NuvrelNote[] = [];
+  const keepElsewhere = (note: NuvrelNote) => void homeless.push(note);
   const merged = [...previous].reduce<DocumentJournal | null>((joined, [id, late]) => {
     if (!late || isCarried(id)) return joined;
     const known = carried.get(id);
     return joined && known
-      ? joinJournals(joined, late, journalDocument(known))
-      : foldJournals(joined, [late]);
+      ? joinJournals(joined, late, journalDocument(known), keepElsewhere)
+      : foldJournals(joined, [late], keepElsewhere);
   }, canonical);
   const noteIds = journalNoteIds([merged, ...readClientJournals(staged, previousCode, clientIds).values()]);
-  const history = mergeArchiveOutboxes(staged, canonicalCode, previousCode, noteIds, true, ids).entries;
-  const journal = normalizeRelocatedJournal(merged, findPinsInHistory(merged, history));
+  const { entries } = mergeArchiveOutboxes(staged, canonicalCode, previousCode, noteIds, true, ids);
+  const journal = normalizeRelocatedJournal(merged, findPinsInHistory(merged, entries));
+  const history = archiveHomelessNotes(entries, homeless);
   const view = createImportedLayoutView(staged, previousCode, ids);
   const earlier = createImportedLayoutView(
     { getItem: (key) => marker.sourceLayoutValues?.[key] ?? null },

@@ -1,7 +1,9 @@
 import {
+  archiveHomelessNotes,
   isSixDigits,
   isValidAutoDeletedNoteForSync,
   isValidLiveDocument,
+  type NuvrelNote,
   type PairingGroupState,
   sha256HexOfText,
 } from "@vantorel/protocol";
@@ -21,6 +23,7 @@ import {
 } from "../storage/storageKeys.js";
 import { unionTombstones } from "../storage/tombstones.js";
 import type { WindowStorage } from "../storage/windowStorage.js";
+import type { KeepElsewhere } from "../sync/document/joinDocuments.js";
 import { mergeHistoryEntries, pendingHistoryCommandIds } from "../sync/history/historyQueues.js";
 import {
   carriedKeys,
@@ -114,9 +117,10 @@ async function move(staged: StagedStorage, copy: CarryMedia, request: Move): Pro
 function foldClients(
   journals: ReadonlyMap<string, DocumentJournal | null>,
   primaryId: string,
+  keepElsewhere: KeepElsewhere,
 ): DocumentJournal | null {
   const others = [...journals].flatMap(([id, journal]) => (id === primaryId ? [] : [journal]));
-  return foldJournals(journals.get(primaryId) ?? null, others);
+  return foldJournals(journals.get(primaryId) ?? null, others, keepElsewhere);
 }
 
 function checkRequest(
@@ -152,26 +156,28 @@ export async function relocateDesktopRoom(
 
     const canonical = readClientJournals(staged, canonicalCode, clientIds);
     const previous = readClientJournals(staged, previousCode, clientIds);
-    const [there, here] = [canonical, previous].map((journals) => foldClients(journals, clientId));
+    const homeless: NuvrelNote[] = [];
+    const keepElsewhere = (note: NuvrelNote) => void homeless.push(note);
+    const fold = (journals: typeof canonical) => foldClients(journals, clientId, keepElsewhere);
+    const [there, here] = [canonical, previous].map(fold);
     const text = staged.getItem(documentJournalKey(canonicalCode, clientId));
     const wasWritten =
       marker?.canonicalCode === canonicalCode &&
       text !== null &&
       marker.journalDigest === sha256HexOfText(text);
-    const carried = wasWritten ? foldClients(readCarriedJournals(staged, marker), clientId) : null;
+    const carried = wasWritten ? fold(readCarriedJournals(staged, marker)) : null;
     const merged =
       there && here && carried
-        ? joinJournals(there, here, journalDocument(carried))
+        ? joinJournals(there, here, journalDocument(carried), keepElsewhere)
         : mergeDocumentJournals(there!, here!);
     const noteIds = journalNoteIds([merged, ...previous.values()]);
     const archives = mergeArchiveOutboxes(staged, canonicalCode, previousCode, noteIds, false).entries;
     const history = mergeHistoryEntries(request.history, archives).entries;
     const journal = normalizeRelocatedJournal(merged, findPinsInHistory(merged, history));
+    const kept = archiveHomelessNotes(history, homeless);
     const layout = mergePinBoardLayout(staged, previousCode, canonicalCode, listPinIds(journal));
-    const assetIds = [
-      ...new Set([...(marker?.assetIds ?? []), ...collectRelocationAssetIds(journal, history)]),
-    ];
-    const room = { journal, history, layout };
+    const assetIds = [...new Set([...(marker?.assetIds ?? []), ...collectRelocationAssetIds(journal, kept)])];
+    const room = { journal, history: kept, layout };
     return await move(staged, copy, {
       previousCode,
       canonicalCode,
@@ -221,7 +227,9 @@ export async function relocateToStandaloneRoom(
     const previous = readClientJournals(staged, previousCode, clientIds, ids);
     const deletedPinIds = unionTombstones(request.deletedPinIds.map((id) => ids?.noteId(id) ?? id));
     const current = createBaselessJournal(remapDocumentIds(request.document, ids), deletedPinIds);
-    const merged = mergeDocumentJournals(current, foldClients(previous, clientId));
+    const homeless: NuvrelNote[] = [];
+    const folded = foldClients(previous, clientId, (note) => homeless.push(note));
+    const merged = mergeDocumentJournals(current, folded);
     const journal = normalizeRelocatedJournal(merged, deletedPinIds);
 
     // The commands of the old room name its own ids.
@@ -229,10 +237,11 @@ export async function relocateToStandaloneRoom(
     const archives = mergeArchiveOutboxes(staged, standaloneCode, previousCode, noteIds, false, ids);
     const covered = pendingHistoryCommandIds(staged, previousCode, noteIds);
     const shown = request.history.filter(({ id }) => !covered.has(id));
-    const history = mergeHistoryEntries(
+    const { entries } = mergeHistoryEntries(
       shown.map((entry) => remapHistoryEntry(entry, ids)),
       archives.entries,
-    ).entries;
+    );
+    const history = archiveHomelessNotes(entries, homeless);
     const view = createImportedLayoutView(staged, previousCode, ids);
     const layout = mergePinBoardLayout(view, previousCode, standaloneCode, listPinIds(journal));
     return await move(staged, copy, {

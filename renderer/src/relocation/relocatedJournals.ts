@@ -9,7 +9,7 @@ import {
 } from "@vantorel/protocol";
 import { type DocumentJournal, journalDocument, type PendingJournal } from "../storage/documentJournal.js";
 import { unionTombstones } from "../storage/tombstones.js";
-import { joinDocuments } from "../sync/document/joinDocuments.js";
+import { joinDocuments, type KeepElsewhere } from "../sync/document/joinDocuments.js";
 import { mergeRelocatedDocuments } from "./mergeRelocatedDocuments.js";
 
 const listNotes = ({ live, pins }: LiveDocument): NuvrelNote[] => [live, ...pins];
@@ -59,9 +59,15 @@ export function mergeDocumentJournals(
 export const foldJournals = (
   primary: DocumentJournal | null,
   others: Iterable<DocumentJournal | null>,
-): DocumentJournal | null => [...others].reduce(foldJournal, primary);
+  keepElsewhere: KeepElsewhere,
+): DocumentJournal | null =>
+  [...others].reduce((folded, other) => foldJournal(folded, other, keepElsewhere), primary);
 
-function foldJournal(primary: DocumentJournal | null, other: DocumentJournal | null): DocumentJournal | null {
+function foldJournal(
+  primary: DocumentJournal | null,
+  other: DocumentJournal | null,
+  keepElsewhere: KeepElsewhere,
+): DocumentJournal | null {
   const base = other?.state === "pending" ? other.outbox.baseDocument : null;
   if (!primary || !other || !base) return mergeDocumentJournals(primary, other);
   const deletedPinIds = unionTombstones(primary.deletedPinIds, other.deletedPinIds);
@@ -73,7 +79,7 @@ function foldJournal(primary: DocumentJournal | null, other: DocumentJournal | n
     return held && !addsContent(note, [held]);
   });
   if (!isKnown) return mergeDocumentJournals(primary, other);
-  return joinJournals(primary, other, base);
+  return joinJournals(primary, other, base, keepElsewhere);
 }
 
 /** Both journals' changes to a document that the main window has had as well. */
@@ -81,10 +87,11 @@ export function joinJournals(
   primary: DocumentJournal,
   other: DocumentJournal,
   base: LiveDocument,
+  keepElsewhere: KeepElsewhere,
 ): DocumentJournal {
   const deletedPinIds = unionTombstones(primary.deletedPinIds, other.deletedPinIds);
   const [current, incoming] = [primary, other].map((journal) => journalDocument(journal, deletedPinIds));
-  return createBaselessJournal(joinDocuments(base, current!, incoming!), deletedPinIds);
+  return createBaselessJournal(joinDocuments(base, current!, incoming!, keepElsewhere), deletedPinIds);
 }
 
 /** The journal as an upload without a base, and without the pins that are deleted. */

@@ -100,7 +100,8 @@ class Desktop {
     this.#pages[BOARD] = openPage(this.storage);
     const key = documentJournalKey(this.room, BOARD);
     const main = readDocumentJournal(openPage(this.storage), documentJournalKey(this.room, MAIN));
-    const joined = foldJournals(main, [readDocumentJournal(openPage(this.storage), key)]);
+    const board = readDocumentJournal(openPage(this.storage), key);
+    const joined = foldJournals(main, [board], () => expect.unreachable());
     this.#store(MAIN, this.room, journalDocument(joined!));
     this.storage.removeItem(key);
     this.boardBase = this.document;

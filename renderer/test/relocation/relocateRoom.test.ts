@@ -103,3 +103,23 @@ it("ends a move into a room of its own that lacks the last write, and begins ane
   expect(await relocation.awaitRoomRelocationCleanup(storage, OLD)).toBe(true);
   expect(await relocation.relocateDesktopRoom(storage, joinGroup)).toBe(true);
 });
+
+it("brings late words for which a full board has no place into the history", async () => {
+  const storage = createStorage();
+  const pins = Array.from({ length: 2000 }, (_, index) => note(`p${index}`, "Milk"));
+  const write = (room: string, text: string) =>
+    writeDocumentJournal(
+      storage,
+      documentJournalKey(room, ID),
+      createBaselessJournal(documentOf(note("live", text), pins), []),
+    );
+  write(OLD, "one two three");
+  expect(await relocation.relocateDesktopRoom(storage, joinGroup)).toBe(true);
+  write(NEW, "one deux three");
+  write(OLD, "one zwei three");
+  expect(await relocation.runRoomRelocationCleanupStep(storage, NEW)).toBe("reconciled");
+  expect(readPins(storage)).toHaveLength(2000);
+  const { live } = journalDocument(readDocumentJournal(storage, documentJournalKey(NEW, ID))!);
+  const [entry] = JSON.parse(storage.getItem(historyArchiveOutboxKey(NEW))!);
+  expect([live.text, entry.note.text].sort()).toEqual(["one deux three", "one zwei three"]);
+});

@@ -24,10 +24,13 @@ const journal = (pins: string[], deletedPinIds: string[] = []): DocumentJournal 
 const pinIds = (value: DocumentJournal | null | undefined) =>
   journalDocument(value!).pins.map(({ id }) => id);
 
+/** These boards have room for everything. */
+const refuse = () => expect.unreachable();
+
 describe("journals on the way to another room", () => {
   it("brings both windows' pins into the main one's journal, without what either has deleted", () => {
     const main = journal(["a", "b"], ["gone"]);
-    const folded = foldJournals(main, [journal(["b", "c", "gone"], ["a"]), null]);
+    const folded = foldJournals(main, [journal(["b", "c", "gone"], ["a"]), null], refuse);
     expect(pinIds(folded)).toEqual(["b", "c"]);
     expect(folded).toMatchObject({
       outbox: { baseDocument: null, unknownBase: true },
@@ -43,9 +46,11 @@ describe("journals on the way to another room", () => {
       deletedPinIds: [],
     });
     const main: DocumentJournal = { ...journal([]), ...{ document: documentOf(note("live", "one two!")) } };
-    const joined = journalDocument(foldJournals(main, [change("one two", "zero one two")])!);
+    const joined = journalDocument(foldJournals(main, [change("one two", "zero one two")], refuse)!);
     expect([joined.live.text, joined.pins]).toEqual(["zero one two!", []]);
-    const apart = journalDocument(foldJournals(main, [change("one two three", "one two three four")])!);
+    const apart = journalDocument(
+      foldJournals(main, [change("one two three", "one two three four")], refuse)!,
+    );
     expect([apart.live, ...apart.pins].map(({ text }) => text)).toEqual(["one two!", "one two three four"]);
   });
 

@@ -12,8 +12,6 @@ import type { WindowStorage } from "../../storage/windowStorage.js";
 import { type Clock, systemClock } from "../connection/clock.js";
 import { type OpenRelaySocket, openRelaySocket, type RelaySocket } from "../connection/relaySocket.js";
 
-const RELAY_INFO_URL = "http://127.0.0.1:8787/api/info";
-
 /** The attachments' side of the connection. */
 export interface AttachmentTransfers {
   /** Transfers go over this connection from now on; returns what ends that. */
@@ -53,8 +51,8 @@ export interface SessionEnvironment {
     /** Calls when the window draws its next frame; returns what prevents it. */
     request(draw: (now: number) => void): () => void;
   };
-  /** What the relay says about itself, where it does. */
-  loadRelayInfo(signal: AbortSignal): Promise<unknown>;
+  /** What the relay at that address says about itself, where it does. */
+  loadRelayInfo(relayUrl: string, signal: AbortSignal): Promise<unknown>;
   /** The way to another room; without it the window stays where it is. */
   readonly relocation?: RoomRelocation | undefined;
   /** Only where this is a sandbox. */
@@ -100,7 +98,10 @@ export const createWindowEnvironment = (
       return () => cancelAnimationFrame(frame);
     },
   },
-  loadRelayInfo: async (signal) => (await fetch(RELAY_INFO_URL, { signal })).json(),
+  async loadRelayInfo(relayUrl, signal) {
+    const address = new URL("/api/info", relayUrl.replace(/^ws/, "http"));
+    return (await fetch(address, { signal })).json();
+  },
   relocation: createRoomRelocation({
     copy: (media) => windowMedia.copyMediaToCanonicalRoom(media),
     move: (media) => windowMedia.moveMediaToCanonicalRoom(media),

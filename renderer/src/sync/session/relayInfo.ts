@@ -9,12 +9,15 @@ import type { SessionContext } from "./context.js";
 export function loadRelayInfo(context: SessionContext): () => void {
   const ending = new AbortController();
   const { signal } = ending;
-  context.environment
-    .loadRelayInfo(signal)
+  const { environment, window } = context;
+  // Another application on this machine may have a relay as well.
+  environment
+    .loadProfile(window.code)
+    .then(({ relayUrl }) => environment.loadRelayInfo(relayUrl, signal))
     .then((info) => {
       if (signal.aborted || !isRecord(info)) return;
       const { publicRelayUrl, stableRelayUrl } = info;
-      const deployment = context.environment.sandbox && "sandbox";
+      const deployment = environment.sandbox && "sandbox";
       for (const url of [publicRelayUrl, stableRelayUrl]) assertSandboxRelayEndpointAllowed(deployment, url);
       if (typeof publicRelayUrl === "string") context.show({ publicRelayUrl });
       if (typeof stableRelayUrl === "string") context.show({ stableRelayUrl });

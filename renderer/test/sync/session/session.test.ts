@@ -351,7 +351,10 @@ test.each([
   const stableRelayUrl = "wss://relay.vantorel.example/sync";
   const informed = new TestWindow({}, undefined, undefined, {
     sandbox,
-    loadRelayInfo: async () => ({ stableRelayUrl }),
+    loadProfile: async () => ({ relayUrl: "ws://127.0.0.1:9000/sync/v2" }) as never,
+    // A second application has its relay on another port.
+    loadRelayInfo: async (address) =>
+      new URL(address).port === "9000" ? { stableRelayUrl } : Promise.reject(new Error("Another's relay")),
   });
   await vi.waitFor(() => expect(informed.state.relayInfoReady).toBe(true));
   expect(informed.state.stableRelayUrl).toBe(shown);

@@ -49,9 +49,19 @@ export interface RoomRelocation {
   ): boolean;
 }
 
-/** What a window that begins asks about a desktop that has left its group. */
+/** What a window that begins asks about the room it was in, and about a desktop that has left its group. */
 export interface StandaloneRoom {
   isStandaloneRoomIntact(storage: WindowStorage): boolean;
   /** Ends a move whose last step is missing. Throws when that can't be stored. */
   finishStandaloneRelocationCode(storage: WindowStorage, deviceId: string, previousCode: string): boolean;
+  /**
+   * The main process names another room than the one that the window was in, as after a move that was cut off: what the
+   * window has there is to follow. False when that can't be noted; then the window goes on there.
+   */
+  noteLeftRoom(
+    storage: WindowStorage,
+    deviceId: string,
+    previousCode: string,
+    canonicalCode: string,
+  ): boolean;
 }

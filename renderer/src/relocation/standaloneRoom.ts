@@ -8,8 +8,12 @@ import {
   ROOM_RELOCATION_CLEANUP_KEY,
   STANDALONE_ROOM_KEY,
 } from "../storage/storageKeys.js";
-import { parseJson, type WindowStorage } from "../storage/windowStorage.js";
-import { parseRoomRelocationCleanup } from "./cleanupMarker.js";
+import { parseJson, readStorageKey, type WindowStorage, writeStorageKey } from "../storage/windowStorage.js";
+import {
+  clientJournalKeys,
+  parseRoomRelocationCleanup,
+  type RoomRelocationCleanup,
+} from "./cleanupMarker.js";
 import type { RoomRelocation, StandaloneRoom } from "./relocation.js";
 
 /** Says that this desktop lives alone in a room. */
@@ -68,6 +72,23 @@ export const standaloneRoom: StandaloneRoom = {
     if (storage.getItem(PAIRING_CODE_KEY) !== marker.canonicalCode)
       throw new Error("The saved removal could not be finished.");
     return true;
+  },
+
+  noteLeftRoom(storage, deviceId, previousCode, canonicalCode) {
+    const journalKeys = clientJournalKeys(previousCode, deviceId);
+    if (journalKeys.every((key) => readStorageKey(storage, key) === null)) return true;
+    const earlier = parseRoomRelocationCleanup(readStorageKey(storage, ROOM_RELOCATION_CLEANUP_KEY));
+    // There may be something left in a third room. The window sees to that first.
+    if (earlier && earlier.previousCode !== previousCode) return false;
+    // Names nothing as carried, so that all of it counts as written since.
+    const marker: RoomRelocationCleanup = {
+      schemaVersion: 1,
+      previousCode,
+      canonicalCode,
+      clientIds: [...new Set([deviceId, ...(earlier?.clientIds ?? [])])],
+      assetIds: earlier?.assetIds ?? [],
+    };
+    return writeStorageKey(storage, ROOM_RELOCATION_CLEANUP_KEY, JSON.stringify(marker));
   },
 };
 

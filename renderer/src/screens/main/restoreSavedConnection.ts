@@ -46,6 +46,8 @@ export function restoreSavedConnection(
   const isAnother = storedId && storedCode && storedId !== deviceId && storedCode !== roomCode;
   if (isAnother && storedPaired === "true")
     throw new Error("The saved connection settings do not match this device.");
+  const isElsewhere = storedId === deviceId && isSixDigits(storedCode) && storedCode !== roomCode;
+  if (isElsewhere && standalone?.noteLeftRoom(storage, deviceId, storedCode, roomCode) === false) return;
   for (const [key, text] of wanted) storage.setItem(key, text);
   if (wanted.some(([key, text]) => storage.getItem(key) !== text))
     throw new Error("The saved connection settings could not be verified.");

@@ -71,3 +71,16 @@ test("what others wrote in a note is in the history when somebody deletes it who
   for (const { history } of [one.node.view, two.node.view])
     expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
 });
+
+test("what is written in a live note while another computer puts a new one in its place is in the history", async () => {
+  const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
+  await one.edit((document) => {
+    const live = { ...document.live, id: "next", text: "" };
+    return { ...document, live, active: live };
+  });
+  await two.typeLive((text) => `${text}, bread`);
+  one.connect(two);
+  await settle(10);
+  for (const { document, history } of [one.node.view, two.node.view])
+    expect([document.live.id, ...history.map((entry) => entry.note.text)]).toEqual(["next", "Milk, bread"]);
+});

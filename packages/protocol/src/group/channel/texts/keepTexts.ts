@@ -4,7 +4,7 @@ import { addsContent } from "../../../merge/droppedContent.js";
 import type { NuvrelNote } from "../../../note/types.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import { noteVariants } from "../../document/materialize.js";
-import { noteContent } from "../../document/notes.js";
+import { isPinned, noteContent } from "../../document/notes.js";
 import { type CausalClock, entryOf, hasSeen } from "../../document/registers.js";
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
 import { DocumentWriter } from "./documentWriter.js";
@@ -103,9 +103,9 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     const before = findNote(edit.before, note.id);
     if (before && addsContent(note, [before])) writer.addHistory(note);
   }
-  // And the other way round: what others wrote in a note that he deletes without having seen it.
-  const seen = { ...edit.observed.clock, [actor]: counter ?? 0 };
-  keepUnseenNotes(writer, [known, { ...edit.observed, clock: seen }]);
+  // And the other way round: what others wrote in a note that he deletes without having seen it. This computer may have
+  // joined that with his words itself.
+  keepUnseenNotes(writer, [known, edit.observed]);
   return writer.finish();
 }
 
@@ -198,16 +198,24 @@ function hasOwnWords(version: TextVersion, shown: TextVersion, authors: Readonly
   );
 }
 
-/** Keeps what was written in notes that one side has deleted without having seen it. */
+/**
+ * Keeps what was written in notes that one side has deleted without having seen it, or has replaced by another live note:
+ * then they are still there, but nobody sees them.
+ */
 export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, State]): void {
-  const { notes } = writer.document;
+  const { notes, liveId, importedPinIds = [] } = writer.document;
+  const formerLive = new Set([...importedPinIds, ...liveId.map(({ value }) => value)]);
+  const isShown = (id: string) => {
+    const note = entryOf(notes, id);
+    return note !== undefined && (isPinned(note) || formerLive.has(id));
+  };
   const lost = sides.flatMap((side, index) =>
     Object.entries(side.notes)
-      .filter(([id, note]) => !Object.hasOwn(notes, id) && hasUnseen(note, sides[1 - index]!.clock))
+      .filter(([id, note]) => !isShown(id) && hasUnseen(note, sides[1 - index]!.clock))
       .map(([id, note]) => ({ id, note })),
   );
   if (lost.length === 0) return;
-  const origins = new Set(Object.values(notes).map(({ origin }) => origin));
+  const origins = new Set(Object.entries(notes).flatMap(([id, { origin }]) => (isShown(id) ? [origin] : [])));
   for (const { id, note } of lost) {
     // It has another id in this group.
     if (origins.has(note.origin)) continue;

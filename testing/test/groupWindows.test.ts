@@ -2,6 +2,7 @@ import { ManualClock } from "@vantorel/testing";
 import { afterEach, expect, test, vi } from "vitest";
 import { Network } from "../../relay/test/groupBridge/support/network.js";
 import { Computer } from "./people/computer.js";
+import { createWindowAuthor } from "./people/writing.js";
 
 vi.spyOn(console, "debug").mockImplementation(() => {});
 
@@ -62,3 +63,24 @@ test.each([false, true])(
     expect(two.texts).toEqual(["Bread, salt, eggs", "Milk and honey", "Rye!!!!"]);
   },
 );
+
+test("pins that windows delete by the id from before a pairing are gone on all computers", async () => {
+  const network = new Network();
+  const clock = new ManualClock();
+  const one = await Computer.start(0, network, clock);
+  const two = await Computer.start(1, network, clock);
+  computers.push(one, two);
+  await comeToRest(one, two);
+  one.savePin("Oat");
+  two.savePin("Rye");
+  await comeToRest(one, two);
+  const { pairingCode } = await one.bridge.mesh.host("654321");
+  await two.bridge.mesh.join(pairingCode);
+  // One of the two groups has given its notes other ids.
+  for (const { document, window } of [one, two])
+    createWindowAuthor(window).deletePin(document.pins[0]!, clock.now());
+  await comeToRest(one, two);
+  expect([one.texts, two.texts]).toEqual([[], []]);
+  const history = one.window.getState().autoDeletedNotes.map(({ note }) => note.text);
+  expect(history.sort()).toEqual(["Oat", "Rye"]);
+});

@@ -25,7 +25,10 @@ export function archiveHistoryEntry(
   { relay, room, clientId }: ClientRequest,
   { entry }: MessageOf<"history:archive">,
 ): void {
-  archiveAutoDeletedNote(relay, room, entry, clientId);
+  // The client may know the pin by the id from before a pairing, under which the group has deleted nothing.
+  const { note } = entry;
+  const id = room.meshBridge?.findNoteId(note.id) ?? note.id;
+  archiveAutoDeletedNote(relay, room, id === note.id ? entry : { ...entry, note: { ...note, id } }, clientId);
 }
 
 export function deleteHistoryEntry(

@@ -3,7 +3,6 @@ import { expect, it } from "vitest";
 import { createRoomRelocation } from "../../src/relocation/createRoomRelocation.js";
 import { createBaselessJournal } from "../../src/relocation/relocatedJournals.js";
 import { standaloneRoom } from "../../src/relocation/standaloneRoom.js";
-import { restoreSavedConnection } from "../../src/screens/main/restoreSavedConnection.js";
 import { journalDocument } from "../../src/storage/documentJournal.js";
 import { readDocumentJournal, writeDocumentJournal } from "../../src/storage/journalRecord.js";
 import { createLocalPairingGroup } from "../../src/storage/pairingGroupStore.js";
@@ -16,7 +15,6 @@ import {
   STANDALONE_ROOM_KEY,
 } from "../../src/storage/storageKeys.js";
 import { MemoryStorage } from "../support/memoryStorage.js";
-import { MortalStorage } from "../support/mortalStorage.js";
 import { documentOf, note } from "../support/notes.js";
 
 const [OLD, NEW, ID] = ["111111", "222222", "desktop-main"] as const;
@@ -27,12 +25,12 @@ const done = async () => {};
 const relocation = createRoomRelocation({ copy: done, move: done });
 
 const document = documentOf(note("live", "open"), [note("pin", "saved")]);
-function createStorage<Storage extends MemoryStorage = MemoryStorage>(
-  storage = new MemoryStorage() as Storage,
-): Storage {
-  storage.setItem(PAIRING_CODE_KEY, OLD);
-  storage.setItem(DEVICE_ID_KEY, ID);
-  storage.setItem(pinBoardPositionsKey(OLD), '{"pin":{"left":1,"top":2}}');
+function createStorage(): MemoryStorage {
+  const storage = new MemoryStorage([
+    [PAIRING_CODE_KEY, OLD],
+    [DEVICE_ID_KEY, ID],
+    [pinBoardPositionsKey(OLD), '{"pin":{"left":1,"top":2}}'],
+  ]);
   writeDocumentJournal(storage, documentJournalKey(OLD, ID), createBaselessJournal(document, []));
   return storage;
 }
@@ -124,23 +122,4 @@ it("brings late words for which a full board has no place into the history", asy
   const { live } = journalDocument(readDocumentJournal(storage, documentJournalKey(NEW, ID))!);
   const [entry] = JSON.parse(storage.getItem(historyArchiveOutboxKey(NEW))!);
   expect([live.text, entry.note.text].sort()).toEqual(["one deux three", "one zwei three"]);
-});
-
-it("has everything in the group's room when the main process names that first, wherever the move was cut off", async () => {
-  const saved = { version: 1, deviceId: ID, roomCode: NEW, paired: true };
-  for (let writes = 0, hasMoved = false; !hasMoved; writes++) {
-    const storage = createStorage(new MortalStorage());
-    storage.writesLeft = writes;
-    hasMoved = await relocation.relocateDesktopRoom(storage, joinGroup);
-    storage.writesLeft = Number.POSITIVE_INFINITY;
-    restoreSavedConnection(storage, saved, standaloneRoom);
-    expect(await relocation.awaitRoomRelocationCleanup(storage, NEW)).toBe(true);
-    const journal = readDocumentJournal(storage, documentJournalKey(NEW, ID));
-    expect(journal && journalDocument(journal), `after ${writes} writes`).toMatchObject({
-      live: { text: "open" },
-      pins: [{ text: "saved" }],
-    });
-    expect(storage.getItem(pinBoardPositionsKey(NEW))).toContain("pin");
-    expect(storage.getItem(documentJournalKey(OLD, ID))).toBeNull();
-  }
 });

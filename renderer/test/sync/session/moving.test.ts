@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { createRoomRelocation } from "../../../src/relocation/createRoomRelocation.js";
 import { standaloneRoom } from "../../../src/relocation/standaloneRoom.js";
 import { restoreSavedConnection } from "../../../src/screens/main/restoreSavedConnection.js";
-import { PAIRING_CODE_KEY } from "../../../src/storage/storageKeys.js";
+import { PAIRING_CODE_KEY, ROOM_RELOCATION_CLEANUP_KEY } from "../../../src/storage/storageKeys.js";
 import { MortalStorage } from "../../support/mortalStorage.js";
 import { documentOf, note } from "../../support/notes.js";
 import { TestWindow } from "./testWindow.js";
@@ -14,12 +14,12 @@ const media = async () => {};
 const relocation = createRoomRelocation({ copy: media, move: media });
 
 /** The page begins as the application's entry lets it. The main process still names the group's room. */
-function start(storage: MortalStorage): TestWindow {
+function start(storage: MortalStorage, paired = false, reopen = () => {}): TestWindow {
   const deviceId = storage.getItem("nuvrel.desktopDeviceId");
-  const saved = deviceId && { version: 1, deviceId, roomCode: GROUP_ROOM, paired: false };
+  const saved = deviceId && { version: 1, deviceId, roomCode: GROUP_ROOM, paired };
   restoreSavedConnection(storage, saved || null, standaloneRoom);
   const roomCode = storage.getItem(PAIRING_CODE_KEY)!;
-  return new TestWindow({ roomCode }, storage, undefined, { relocation });
+  return new TestWindow({ roomCode }, storage, undefined, { relocation, reopen });
 }
 
 const textsOf = ({ state: { document } }: TestWindow) =>
@@ -62,6 +62,43 @@ test("a desktop that was removed goes on in a room of its own with every pin, wh
       `killed after ${writes} writes`,
     ).toHaveLength(2);
     expect(textsOf(window), `killed after ${writes} writes`).toEqual(texts);
+    window.close();
+  }
+});
+
+test("a desktop brings everything into its group's room, wherever it is killed on the way", async () => {
+  let hasMoved = false;
+  for (let writes = 0; !hasMoved; writes++) {
+    const storage = new MortalStorage();
+    storage.setItem(PAIRING_CODE_KEY, "654321");
+    let reopened = 0;
+    const reopen = () => void reopened++;
+    let window = start(storage, true, reopen);
+    const pins = [note("one", "one"), note("two", "two")];
+    await window.connect({ code: "654321", document: documentOf(note("live"), pins, { version: 5 }) });
+    window.write("typed last");
+    const phone = { deviceId: "phone", deviceKind: "mobile", deviceName: "Phone", pairedAt: 1 } as const;
+    const { group } = window.state;
+    const there = {
+      document: documentOf(note("other"), [note("theirs", "theirs")], { version: 9 }),
+      group: { ...group, members: [...group.members, phone] },
+    };
+
+    storage.writesLeft = writes;
+    window.lose();
+    await window.connect(there);
+    await vi.waitFor(() => expect(reopened > 0 || window.state.error).toBeTruthy());
+    hasMoved = reopened > 0;
+    storage.writesLeft = Number.POSITIVE_INFINITY;
+    for (let starts = 0; storage.getItem(ROOM_RELOCATION_CLEANUP_KEY) !== null || starts < 2; starts++) {
+      expect(starts, `killed after ${writes} writes`).toBeLessThan(8);
+      window.close();
+      window = start(storage, true, reopen);
+      await window.connect(there);
+      await new Promise((resolve) => setTimeout(resolve));
+    }
+    const own = textsOf(window).filter((text) => text !== "theirs" && text !== "");
+    expect(own.sort(), `killed after ${writes} writes`).toEqual(["one", "two", "typed last"]);
     window.close();
   }
 });

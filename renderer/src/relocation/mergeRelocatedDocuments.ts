@@ -6,6 +6,7 @@ import {
   type NoteColor,
   type NuvrelNote,
 } from "@vantorel/protocol";
+import type { KeepElsewhere } from "../sync/document/joinDocuments.js";
 import {
   addConflictCopy,
   chooseRelocatedLiveNote,
@@ -14,10 +15,14 @@ import {
 } from "./relocatedNotes.js";
 
 /**
- * One document with everything from both. Throws when that would be more than a document holds; nothing may be left out
- * to make it fit.
+ * One document with everything from both. Conflict copies that a full board has no place for go to `keepElsewhere`. Throws
+ * when it is still more than a document holds; nothing else may be left out to make it fit.
  */
-export function mergeRelocatedDocuments(canonical: LiveDocument, shadow: LiveDocument): LiveDocument {
+export function mergeRelocatedDocuments(
+  canonical: LiveDocument,
+  shadow: LiveDocument,
+  keepElsewhere?: KeepElsewhere,
+): LiveDocument {
   const choice = chooseLiveNote(canonical, shadow);
   const live = choice.note;
   const pins = [...canonical.pins];
@@ -28,6 +33,7 @@ export function mergeRelocatedDocuments(canonical: LiveDocument, shadow: LiveDoc
     continueAsPin(pins, shadow.live, shadow.defaultColor);
   else if (choice.preserveShadowConflict) addConflictCopy(pins, shadow.live, shadow.defaultColor);
   separateFromLive(pins, canonical, live);
+  if (keepElsewhere) moveOverflow(pins, [...canonical.pins, ...shadow.pins], keepElsewhere);
   if (pins.length > MAX_SYNC_PINS) throw new Error("Relocated document exceeds the safe Pin limit.");
 
   const isTimerOff = canonical.autoClearSeconds === 0 || shadow.autoClearSeconds === 0;
@@ -47,6 +53,13 @@ export function mergeRelocatedDocuments(canonical: LiveDocument, shadow: LiveDoc
 }
 
 const holds = (pins: readonly NuvrelNote[], { id }: NuvrelNote): boolean => pins.some((pin) => pin.id === id);
+
+/** Takes the newest conflict copies off a board that is too full. */
+function moveOverflow(pins: NuvrelNote[], known: readonly NuvrelNote[], keepElsewhere: KeepElsewhere): void {
+  const knownIds = new Set(known.map(({ id }) => id));
+  for (let place = pins.length - 1; place >= 0 && pins.length > MAX_SYNC_PINS; place--)
+    if (!knownIds.has(pins[place]!.id)) keepElsewhere(pins.splice(place, 1)[0]!);
+}
 
 /** A live note that was saved as a pin on the other side goes on as that pin, with what was written in it since. */
 function continueAsPin(pins: NuvrelNote[], live: NuvrelNote, defaultColor: NoteColor): void {

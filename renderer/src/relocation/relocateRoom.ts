@@ -169,7 +169,7 @@ export async function relocateDesktopRoom(
     const merged =
       there && here && carried
         ? joinJournals(there, here, journalDocument(carried), keepElsewhere)
-        : mergeDocumentJournals(there!, here!);
+        : mergeDocumentJournals(there!, here!, keepElsewhere);
     const noteIds = journalNoteIds([merged, ...previous.values()]);
     const archives = mergeArchiveOutboxes(staged, canonicalCode, previousCode, noteIds, false).entries;
     const history = mergeHistoryEntries(request.history, archives).entries;
@@ -228,8 +228,9 @@ export async function relocateToStandaloneRoom(
     const deletedPinIds = unionTombstones(request.deletedPinIds.map((id) => ids?.noteId(id) ?? id));
     const current = createBaselessJournal(remapDocumentIds(request.document, ids), deletedPinIds);
     const homeless: NuvrelNote[] = [];
-    const folded = foldClients(previous, clientId, (note) => homeless.push(note));
-    const merged = mergeDocumentJournals(current, folded);
+    const keepElsewhere = (note: NuvrelNote) => void homeless.push(note);
+    const folded = foldClients(previous, clientId, keepElsewhere);
+    const merged = mergeDocumentJournals(current, folded, keepElsewhere);
     const journal = normalizeRelocatedJournal(merged, deletedPinIds);
 
     // The commands of the old room name its own ids.

@@ -33,6 +33,7 @@ export const createBaselessJournal = (
 export function mergeDocumentJournals(
   canonical: DocumentJournal | null,
   shadow: DocumentJournal | null,
+  keepElsewhere: KeepElsewhere,
 ): DocumentJournal | null {
   if (!shadow) return canonical;
   const deletedPinIds = unionTombstones(canonical?.deletedPinIds ?? [], shadow.deletedPinIds);
@@ -44,7 +45,7 @@ export function mergeDocumentJournals(
 
   const document = journalDocument(canonical, deletedPinIds);
   if (!deepEqual(document, incoming))
-    return createBaselessJournal(mergeRelocatedDocuments(document, incoming), deletedPinIds);
+    return createBaselessJournal(mergeRelocatedDocuments(document, incoming, keepElsewhere), deletedPinIds);
   if (canonical.state === "pending")
     return { ...canonical, outbox: { ...canonical.outbox, document }, deletedPinIds };
   return shadow.state === "pending"
@@ -69,7 +70,7 @@ function foldJournal(
   keepElsewhere: KeepElsewhere,
 ): DocumentJournal | null {
   const base = other?.state === "pending" ? other.outbox.baseDocument : null;
-  if (!primary || !other || !base) return mergeDocumentJournals(primary, other);
+  if (!primary || !other || !base) return mergeDocumentJournals(primary, other, keepElsewhere);
   const deletedPinIds = unionTombstones(primary.deletedPinIds, other.deletedPinIds);
   const document = journalDocument(primary, deletedPinIds);
   // What the main window never had would count as deleted by it.
@@ -78,7 +79,7 @@ function foldJournal(
     const held = known.get(note.id);
     return held && !addsContent(note, [held]);
   });
-  if (!isKnown) return mergeDocumentJournals(primary, other);
+  if (!isKnown) return mergeDocumentJournals(primary, other, keepElsewhere);
   return joinJournals(primary, other, base, keepElsewhere);
 }
 

@@ -58,6 +58,14 @@ describe("documents of two rooms in one", () => {
       mergeRelocatedDocuments(documentOf(note("a"), pins), documentOf(note("a"), [note("one more", "x")])),
     ).toThrow("Relocated document exceeds the safe Pin limit.");
   });
+
+  it("keeps a conflict elsewhere when the board is full", () => {
+    const pins = Array.from({ length: MAX_SYNC_PINS }, (_, index) => note(`pin-${index}`, "full"));
+    const elsewhere: string[] = [];
+    const [here, there] = [documentOf(note("a", "one"), pins), documentOf(note("b", "two"))];
+    const merged = mergeRelocatedDocuments(here, there, ({ text }) => elsewhere.push(text));
+    expect([merged.live.text, merged.pins, elsewhere]).toEqual(["one", pins, ["two"]]);
+  });
 });
 
 it("derives a conflict copy's id from the note", () => {

@@ -57,9 +57,9 @@ describe("journals on the way to another room", () => {
   it("keeps what waits to be sent waiting when both rooms have the same", () => {
     const { document } = journal(["a"]) as { document: ReturnType<typeof documentOf> };
     const waiting = createBaselessJournal(document, []);
-    expect(mergeDocumentJournals(journal(["a"]), waiting)).toEqual(waiting);
-    expect(mergeDocumentJournals(waiting, journal(["a"]))).toEqual(waiting);
-    expect(mergeDocumentJournals(journal(["a"]), journal(["a"]))).toEqual(journal(["a"]));
+    expect(mergeDocumentJournals(journal(["a"]), waiting, refuse)).toEqual(waiting);
+    expect(mergeDocumentJournals(waiting, journal(["a"]), refuse)).toEqual(waiting);
+    expect(mergeDocumentJournals(journal(["a"]), journal(["a"]), refuse)).toEqual(journal(["a"]));
   });
 
   it("takes a pin for deleted by the history only when it wasn't written in since", () => {

@@ -91,7 +91,8 @@ export function undoChange(
     others = others.filter((other) => other !== change);
     const changed = repeatChange(change.localAfter, change.before, note);
     if (hasSameContent(changed, note)) continue;
-    const undone = [...history.undone, "kind" in change ? change : { ...change, kind: "others" as const }];
+    const takenBack: UndoneChange = "kind" in change ? change : { ...change, kind: "others" };
+    const undone = [...history.undone, placeChange(takenBack, changed, note)];
     const selection = "selectionBefore" in change ? change.selectionBefore : undefined;
     return {
       history: { own, others, undone },
@@ -108,16 +109,33 @@ export function redoChange(history: NoteHistory, note: NuvrelNote): HistoryStep 
     const changed = repeatChange(change.before, change.localAfter, note);
     if (hasSameContent(changed, note)) continue;
     const selection = change.kind === "others" ? undefined : change.selectionAfter;
+    const repeated = placeChange(change, note, changed);
     return {
       history:
-        change.kind === "others"
-          ? { ...history, others: [...history.others, change], undone }
-          : { ...history, own: [...history.own, change], undone },
+        repeated.kind === "others"
+          ? { ...history, others: [...history.others, repeated], undone }
+          : { ...history, own: [...history.own, repeated], undone },
       note: changed,
       selection: findSelection(note, changed, change.localAfter, selection),
     };
   }
   return null;
+}
+
+/**
+ * The change between the notes as they are now, with what others have written around it: only so it finds its way back
+ * between their words. Selections of the former texts would stand elsewhere in these.
+ */
+function placeChange(change: UndoneChange, before: NuvrelNote, localAfter: NuvrelNote): UndoneChange {
+  if (change.kind === "others") return { ...change, before, localAfter };
+  const { selectionBefore, selectionAfter, kind } = change;
+  return {
+    kind,
+    before,
+    localAfter,
+    ...(selectionBefore && change.before.text === before.text && { selectionBefore }),
+    ...(selectionAfter && change.localAfter.text === localAfter.text && { selectionAfter }),
+  };
 }
 
 export const canUndoDrawing = ({ own }: NoteHistory, { drawings }: NuvrelNote): boolean =>

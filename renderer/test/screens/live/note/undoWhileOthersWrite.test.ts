@@ -36,7 +36,7 @@ it("whatever was done here in any order can be taken back; what others wrote mea
       expect([...text].sort().join("")).toBe([...start, ...others].sort().join(""));
       expect([...text].filter((letter) => start.includes(letter)).join("")).toBe(start);
       for (let step = 0; step < own; step++) opened.editing.redoLastChange();
-      expect([...end].filter((letter) => !opened.note.text.includes(letter))).toEqual([]);
+      expect(opened.note.text).toBe(end);
     }),
     { numRuns: 300 },
   );

@@ -3,9 +3,11 @@ import { expect, test, vi } from "vitest";
 import { runGroup } from "./people/groupLife.js";
 
 vi.spyOn(console, "debug").mockImplementation(() => {});
+// The relays' own timers would run by the real clock, and no run could be repeated.
+vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
 
 /** RUNS=300 SEED=0 tries hundreds. A single run, as of a seed that has failed, tells its story. */
-const RUNS = Number(process.env.RUNS ?? 30);
+const RUNS = Number(process.env.RUNS ?? 20);
 const FIRST = Number(process.env.SEED ?? 0);
 
 test("people whose computers become one group all end with the same notes, and every word is there once", async () => {

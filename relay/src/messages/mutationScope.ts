@@ -56,7 +56,7 @@ async function closeScope(
     throw error;
   }
   const held = takeHeld();
-  // Only now may the disk know what the client has submitted, and at once: it may send that again after a kill.
+  // The disk learns that the group has it: from then on the next start needn't compare the two.
   schedulePersistence(relay);
   broadcast(room, ...held.map((message) => rebase(room, message)));
 }

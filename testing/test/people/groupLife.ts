@@ -19,6 +19,8 @@ interface Habits {
   saves: boolean;
   deletes: boolean;
   clears: boolean;
+  /** In the end one computer removes the others, and goes on alone. */
+  parts: boolean;
 }
 
 const settled = () => new Promise((resolve) => setImmediate(resolve));
@@ -37,6 +39,7 @@ export async function runGroup(
     saves: random() < 0.7,
     deletes: random() < 0.4,
     clears: random() < 0.3,
+    parts: random() < 0.4,
     ...only,
   };
   // Who goes on writing in a cleared note has its words back, and whoever restores them too has them twice.
@@ -85,7 +88,8 @@ class GroupLife {
       clock.advance(Math.floor(this.random() * 20));
       await this.step(step);
     }
-    return this.judge();
+    const faults = await this.judge();
+    return faults.length === 0 && habits.parts ? this.goAlone() : faults;
   }
 
   describe(): string {
@@ -217,6 +221,31 @@ class GroupLife {
     }
     if (faults.length > 0) faults.push(this.describe());
     return faults;
+  }
+
+  /** People go on writing while the notes get other ids. */
+  async goAlone(): Promise<string[]> {
+    const [last, ...others] = this.computers as [Computer, ...Computer[]];
+    const { clock, marks, random } = this;
+    for (const other of others) {
+      let isRemoved = false;
+      const removal = last.bridge.node.remove(other.deviceId).then(() => {
+        isRemoved = true;
+      });
+      while (!isRemoved) {
+        if (random() < 0.3) marks.writeInLiveNote(createWindowAuthor(last.window), clock.now());
+        await this.deliver();
+      }
+      await removal;
+    }
+    marks.writeInLiveNote(createWindowAuthor(last.window), clock.now());
+    for (let round = 0; round < 4; round++) {
+      clock.advance(2000);
+      await this.comeToRest();
+    }
+    const faults = this.findWordFaults(last);
+    if (!last.bridge.isStandalone) faults.push("It has no group of its own");
+    return faults.length > 0 ? ["alone:", ...faults, describe(last.document)] : [];
   }
 
   findWordFaults({ document, window }: Computer): string[] {

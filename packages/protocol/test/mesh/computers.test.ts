@@ -4,7 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { type CloudRelay, createCloudRelay } from "@vantorel/cloud-relay";
 import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { ControlOutboxEntry } from "../../src/mesh/records.js";
 import { Desktop } from "./support/desktop.js";
 
@@ -112,6 +112,25 @@ test("a desktop that was away finds its group in its mailbox when only newcomers
   await areLinked([away, newcomer, last]);
   expect(away.members).toEqual([1, 2, 3, 4, 5]);
   await until(() => away.shows("written meanwhile"));
+});
+
+test("who mistypes the digits reads that nobody waits for them", async () => {
+  const [desktop] = createDesktops();
+  await desktop.start();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    let failure: Error | undefined;
+    desktop.mesh.join({ pairingCode: "999999" }).catch((error) => {
+      failure = error;
+    });
+    while (!failure) {
+      await wait(1);
+      await vi.advanceTimersByTimeAsync(20);
+    }
+    expect(failure.message).toBe("No device found or incorrect code.");
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test("two desktops without internet pair in the local network", async () => {

@@ -19,6 +19,12 @@ import { withOutboundAdmission } from "./pendingMerges.js";
 const CONNECTION_ENDED =
   "The connection ended. Any accepted merge will resume securely when the devices reconnect.";
 const NOT_CONNECTED = "Could not securely connect to this device. Both groups were kept.";
+const NO_SUCH_CODE = "No device found or incorrect code.";
+/** The cloud relay was there, but nobody who waits for these digits. */
+const UNANSWERED_CODES: ReadonlySet<string> = new Set([
+  "secure_handshake_timeout",
+  "secure_handshake_rejected",
+]);
 const EXPIRED = "Connection expired. Scan the current QR code.";
 
 /** Another computer's link, or the six digits on its screen. */
@@ -115,8 +121,10 @@ async function saveAdmission(mesh: MeshState, profile: SecureReconnectProfile): 
 }
 
 /** What a socket says is for the user when it is a sentence; the codes among its errors are for programs. */
-const describeFailure = (error: Error): Error =>
-  /^\w+$/.test(error.message) ? new Error(NOT_CONNECTED) : error;
+function describeFailure(error: Error): Error {
+  if (!/^\w+$/.test(error.message)) return error;
+  return new Error(UNANSWERED_CODES.has(error.message) ? NO_SUCH_CODE : NOT_CONNECTED);
+}
 
 /**
  * Merges over a socket that is open or will be. `failure` stands in for what the socket says when it fails; without one

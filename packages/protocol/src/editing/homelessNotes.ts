@@ -1,9 +1,9 @@
 import { createManualDeleteHistoryEntry, mergeAutoDeletedNotes } from "../document/history.js";
 import type { AutoDeletedNote } from "../document/types.js";
-import { sha256HexOfText } from "../incrementalSha256.js";
 import { addsContent } from "../merge/droppedContent.js";
 import type { NuvrelNote } from "../note/types.js";
 import { createDerivedId } from "../values/identifiers.js";
+import { sha256HexOfText } from "../values/incrementalSha256.js";
 
 /** Follows from the content: what has left the history doesn't come back when somebody repeats it. */
 export function createContentEntryId({ id, text, attachments, drawings }: NuvrelNote): string {

@@ -1,6 +1,6 @@
-import { sha256HexOfText } from "../incrementalSha256.js";
 import { MAX_SECURE_APPLICATION_MESSAGE_BYTES } from "../v2/records/frame.js";
 import { compareStableIdentifiers } from "../values/identifiers.js";
+import { sha256HexOfText } from "../values/incrementalSha256.js";
 import { isRecord } from "../values/primitives.js";
 import { createPairedGroupControlMerge, MAX_ADMISSION_AHEAD_MS } from "./control/pairing.js";
 import {

@@ -1,7 +1,7 @@
 import { MAX_SYNC_PINS } from "../document/liveDocument.js";
-import { IncrementalSha256 } from "../incrementalSha256.js";
 import type { NoteColor, NuvrelNote } from "../note/types.js";
 import { deepEqualSameKeys } from "../values/equality.js";
+import { IncrementalSha256 } from "../values/incrementalSha256.js";
 import { MAX_SYNC_IDENTIFIER_LENGTH } from "../values/primitives.js";
 
 const CONFLICT_PIN_PREFIX = "legacy-conflict:";

@@ -1,4 +1,4 @@
-import { sha256HexOfText } from "../incrementalSha256.js";
+import { sha256HexOfText } from "../values/incrementalSha256.js";
 
 /**
  * The ids under which a note lives on when its own counts as deleted. They follow from that one, so that whoever

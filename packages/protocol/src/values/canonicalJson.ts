@@ -1,4 +1,4 @@
-import { sha256HexOfText } from "../incrementalSha256.js";
+import { sha256HexOfText } from "./incrementalSha256.js";
 
 /**
  * The one text of a JSON value, the same on every device, for signatures, digests and comparisons: no white space,

@@ -1,4 +1,4 @@
-import { sha256HexOfText } from "../incrementalSha256.js";
+import { sha256HexOfText } from "./incrementalSha256.js";
 import { MAX_SYNC_IDENTIFIER_LENGTH } from "./primitives.js";
 
 const RANDOM_CHARACTERS = 8;

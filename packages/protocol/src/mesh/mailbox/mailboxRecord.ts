@@ -1,7 +1,7 @@
 import { xchacha20poly1305 } from "@noble/ciphers/chacha.js";
-import { IncrementalSha256 } from "../../incrementalSha256.js";
 import { decodeBase64Url, encodeBase64Url } from "../../v2/base64.js";
 import { decodeUtf8, encodeUtf8 } from "../../v2/strictText.js";
+import { IncrementalSha256 } from "../../values/incrementalSha256.js";
 import type { GroupMailboxRecord } from "../records.js";
 
 /** The cloud relay keeps no larger record. */

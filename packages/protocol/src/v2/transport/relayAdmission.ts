@@ -1,4 +1,4 @@
-import { sha256HexOfText } from "../../incrementalSha256.js";
+import { sha256HexOfText } from "../../values/incrementalSha256.js";
 import { isSixDigits } from "../../values/primitives.js";
 import { encodeBase64Url } from "../base64.js";
 import { decodeFingerprint } from "../crypto/fingerprints.js";

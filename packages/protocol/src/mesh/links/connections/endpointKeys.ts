@@ -1,5 +1,5 @@
-import { sha256HexOfText } from "../../../incrementalSha256.js";
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
+import { sha256HexOfText } from "../../../values/incrementalSha256.js";
 import { endpointMailboxOf, withEndpointMailbox } from "../../journal/lists.js";
 import { isRemoteOf, localMemberOf, membersOf, routeForConnection } from "../../journal/routes.js";
 import { save } from "../../journal/saveJournal.js";

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
-import { IncrementalSha256, sha256HexOfBlob } from "../src/index.js";
+import { IncrementalSha256, sha256HexOfBlob } from "../../src/index.js";
 
 const bytes = (length: number) => Uint8Array.from({ length }, (_, index) => index * 7);
 const reference = (message: Uint8Array) => createHash("sha256").update(message).digest("hex");

@@ -15,11 +15,11 @@ import {
 } from "../../editors/index.js";
 import { followWindowStorage } from "../../storage/keptStorage.js";
 import { FORMATTING_CONTEXT_RESET_KEY } from "../../storage/storageKeys.js";
+import { CHANGE_TOO_LARGE } from "../../sync/session/desktopSyncSession.js";
 import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
 import { clearDrawings, clearNote, setDrawings, setImageWidth, setText } from "../content/noteChanges.js";
 import { usePinContent } from "../content/usePinContent.js";
 import { useRefusals } from "../content/useRefusals.js";
-import { CHANGE_TOO_LARGE } from "../notices/describeError.js";
 import { FIRST_DRAWING_SETTINGS } from "../tools/drawingSettings.js";
 import { LiveHeader } from "./LiveHeader.js";
 import { LivePinDialogs, type Overlay } from "./LivePinDialogs.js";

@@ -1,8 +1,5 @@
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : "");
 
-/** What the user is told when the session can't keep a change. */
-export const CHANGE_TOO_LARGE = "This change is too large for Vantorel. It was not applied.";
-
 /** What the user is told when erasing this computer's data didn't work. */
 export function describeResetError(error: unknown): string {
   const message = messageOf(error);

@@ -1,4 +1,4 @@
-import { type Clock, repeat } from "./clock.js";
+import { type Clock, repeat } from "../../clock.js";
 
 const PING_INTERVAL_MS = 15_000;
 /** A relay that has said nothing for so long, not even in answer to a ping, is gone. */

@@ -1,6 +1,6 @@
 import { isRelayMessage, type RelayMessage } from "@vantorel/protocol";
+import type { Clock } from "../../clock.js";
 import { writeWithNotes } from "../../storage/writeWithNotes.js";
-import type { Clock } from "./clock.js";
 import { type Heartbeat, startHeartbeat } from "./heartbeat.js";
 import { RELAY_SOCKET_OPEN, type RelaySocket } from "./relaySocket.js";
 

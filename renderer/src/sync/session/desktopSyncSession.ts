@@ -10,6 +10,9 @@ import type {
 import type { KnownDevice } from "../devices/knownDevices.js";
 import type { RenamedNotes } from "../document/renamedNotes.js";
 
+/** What the user is told when the session can't keep a change. */
+export const CHANGE_TOO_LARGE = "This change is too large for Vantorel. It was not applied.";
+
 export type SyncStatus = "connecting" | "connected" | "disconnected" | "error";
 
 /** Given by the window when it creates its session. The callbacks are called in their latest form. */

@@ -2,6 +2,7 @@ import type { Attachment, RelayMessage } from "@vantorel/protocol";
 import { type DesktopIdentity, loadDesktopIdentity } from "../../bridge/desktopIdentity.js";
 import { type LocalSecureProfile, loadLocalSecureProfile } from "../../bridge/localSecureProfile.js";
 import { DEPLOYMENT_ENVIRONMENT } from "../../buildSettings.js";
+import { type Clock, systemClock } from "../../clock.js";
 import type { MediaAccess } from "../../media/mediaAccess.js";
 import { windowMedia } from "../../media/windowMedia.js";
 import { createRoomRelocation } from "../../relocation/createRoomRelocation.js";
@@ -9,7 +10,6 @@ import type { RoomRelocation } from "../../relocation/relocation.js";
 import { followWindowStorage, openWindowStorage } from "../../storage/keptStorage.js";
 import { DOCUMENT_JOURNAL_CHANNEL, PIN_BOARD_LOCK } from "../../storage/storageKeys.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
-import { type Clock, systemClock } from "../connection/clock.js";
 import { type OpenRelaySocket, openRelaySocket, type RelaySocket } from "../connection/relaySocket.js";
 
 /** The attachments' side of the connection. */

@@ -1,6 +1,6 @@
 import { createRoomCode, type RelayMessage, type RoomPeer } from "@vantorel/protocol";
 import { parseSecurePairingInvitationUrl } from "@vantorel/protocol/v2";
-import { repeat } from "../connection/clock.js";
+import { repeat } from "../../clock.js";
 import { consolidateDesktopDrafts } from "../history/consolidateDesktopDrafts.js";
 import { type SessionContext, send } from "./context.js";
 

@@ -10,8 +10,7 @@ import { joinDocuments, type KeepElsewhere } from "../document/joinDocuments.js"
 import { archiveEntries, archiveHomeless, deleteEntry, restoreEntry } from "../history/historyState.js";
 import { archive, changeDocuments, changeHistory } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
-
-const BEYOND_LIMITS = "This change is too large for Vantorel. It was not applied.";
+import { CHANGE_TOO_LARGE } from "./desktopSyncSession.js";
 
 /** The user's change. A whole document was made from what the screens show; a function gets the current one. */
 export function setDocument(
@@ -26,7 +25,7 @@ export function setDocument(
       ? next(document)
       : applyShownChange(view.document, document, next, (note) => homeless.push(note));
   const state = editDocument(documents, changed, environment.clock.now());
-  if (!state) context.show({ error: BEYOND_LIMITS });
+  if (!state) context.show({ error: CHANGE_TOO_LARGE });
   else if (state !== documents) {
     if (homeless.length > 0) archive(context, archiveHomeless(context.history, homeless));
     changeDocuments(context, state);

@@ -1,4 +1,5 @@
 import { isSixDigits, type NuvrelNote } from "@vantorel/protocol";
+import { repeat } from "../../clock.js";
 import { readImportedBoardJournal } from "../../relocation/sandboxImport.js";
 import type { DocumentJournal, PendingJournal } from "../../storage/documentJournal.js";
 import { readJournalAnnouncement } from "../../storage/journalAnnouncement.js";
@@ -12,7 +13,6 @@ import {
   sandboxDocumentImportPendingKey,
 } from "../../storage/storageKeys.js";
 import { readStorageKey } from "../../storage/windowStorage.js";
-import { repeat } from "../connection/clock.js";
 import { followPrimary, takeOverBoard } from "../document/otherWindow.js";
 import { readHistoryCommands } from "../history/historyCommands.js";
 import { archiveHomeless, followOtherCommands, listHistoryMessages } from "../history/historyState.js";

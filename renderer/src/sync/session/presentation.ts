@@ -1,4 +1,4 @@
-/** When the live note is due to be cleared. */
+/** When the live note is due to be cleared, as the countdown shows it. */
 export interface AutoClearPresentation {
   /** As the document says, by the clock of whoever wrote there last. */
   deadline: number | null;

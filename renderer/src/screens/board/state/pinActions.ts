@@ -11,7 +11,7 @@ import {
   mergeNoteThreeWay,
   type NuvrelNote,
 } from "@vantorel/protocol";
-import { CHANGE_TOO_LARGE } from "../../notices/describeError.js";
+import { CHANGE_TOO_LARGE } from "../../../sync/session/desktopSyncSession.js";
 import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
 import { estimatePinCardSize } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";

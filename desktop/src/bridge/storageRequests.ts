@@ -1,5 +1,5 @@
 import type { DesktopShell } from "@vantorel/shell";
-import type { WindowRecords } from "../storage/storedRecords.js";
+import type { WindowRecords } from "../storage/windowRecords.js";
 import type { ChannelHandlers, KnownWindows } from "./register.js";
 
 /** What the windows store, kept here too. */

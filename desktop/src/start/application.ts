@@ -9,7 +9,7 @@ import { createClipboardRequests } from "../clipboard/clipboardRequests.js";
 import { createDownloadRequests, Downloads } from "../downloads/downloads.js";
 import { removeInterruptedDownloads } from "../downloads/interruptedDownloads.js";
 import { resolveTrustedDevServerUrl } from "../security/pageTrust.js";
-import { WindowRecords } from "../storage/storedRecords.js";
+import { WindowRecords } from "../storage/windowRecords.js";
 import { createDesktopUpdateService, readPackagedUpdatePolicy } from "../updates/updateService.js";
 import { ApplicationWindows } from "../windows/applicationWindows.js";
 import { installPackagedRendererProtocol } from "../windows/rendererPages.js";

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { DesktopShell } from "@vantorel/shell";
 import { expect, test } from "vitest";
 import { createStorageRequests } from "../../src/bridge/storageRequests.js";
-import type { WindowRecords } from "../../src/storage/storedRecords.js";
+import type { WindowRecords } from "../../src/storage/windowRecords.js";
 import { FakeWindow } from "../support/fakeShell.js";
 
 test("the first window of a browser gets the records, whether it opens or comes back after a crash", () => {

@@ -1,11 +1,11 @@
 import { isRecord } from "@vantorel/protocol";
 
 /** Writes values that never change, and keeps the texts of those that were written last. */
-function createWriter(
+function createWriter<Value extends object | string = object>(
   count: number,
-  write: (value: object) => string = JSON.stringify,
-): (value: object) => string {
-  let kept: readonly { readonly value: object; readonly text: string }[] = [];
+  write: (value: Value) => string = JSON.stringify,
+): (value: Value) => string {
+  let kept: readonly { readonly value: Value; readonly text: string }[] = [];
   return (value) => {
     const known = kept.find((candidate) => candidate.value === value) ?? {
       value,
@@ -18,6 +18,8 @@ function createWriter(
 
 /** The open note of a document and of the one before the change, and one more. */
 const writeNote = createWriter(3, writeWithNotes);
+/** Their texts: a note that the relay has confirmed has another time, and the same text. */
+const writeText = createWriter<string>(3);
 /** The saved pins of both: the same list, unless one of them is being changed. */
 const writePins = createWriter(2);
 
@@ -54,6 +56,7 @@ export function writeWithNotes(value: object): string {
 
 function writeMember(name: string, member: unknown): string | undefined {
   if (name === "pins" && Array.isArray(member)) return writePins(member);
+  if (name === "text" && typeof member === "string") return writeText(member);
   if (name === "drawings" && Array.isArray(member)) return writeStrokes(member);
   if (isRecord(member) && NOTES.includes(name)) return writeNote(member);
   return isRecord(member) && HOLDERS.includes(name) ? writeWithNotes(member) : JSON.stringify(member);

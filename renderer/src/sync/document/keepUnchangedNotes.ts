@@ -17,6 +17,8 @@ export function keepUnchangedNotes(previous: LiveDocument, incoming: LiveDocumen
   };
 }
 
+const PARTS = ["text", "richText", "attachments"] as const;
+
 function keepUnchanged(before: NuvrelNote | undefined, note: NuvrelNote): NuvrelNote {
   if (!before || before === note) return note;
   const known = new Map(before.drawings.map((drawing) => [drawing.id, drawing]));
@@ -26,6 +28,10 @@ function keepUnchanged(before: NuvrelNote | undefined, note: NuvrelNote): Nuvrel
   };
   const drawings = keepList(before.drawings, note.drawings.map(keep));
   const kept = { ...note, drawings };
+  // The relay gives a note that it confirms another time. The editor knows its text by its parts, and so does the journal.
+  for (const part of PARTS)
+    if (note[part] && deepEqualSameKeys(before[part], note[part]))
+      Object.assign(kept, { [part]: before[part] });
   return deepEqualSameKeys(before, kept) ? before : kept;
 }
 

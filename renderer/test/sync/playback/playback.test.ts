@@ -1,4 +1,4 @@
-import type { DrawingPath, LiveDocument } from "@vantorel/protocol";
+import type { DrawingPath, LiveDocument, NuvrelNote, RichText } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { keepUnchangedNotes } from "../../../src/sync/document/keepUnchangedNotes.js";
 import {
@@ -78,4 +78,23 @@ test("another open note is shown without a way between, and unchanged drawings s
   expect(half.active).toBe(half.live);
   const other = documentOf(note("other"));
   expect(interpolateRemoteDocument(before, other, 0.5)).toBe(other);
+});
+
+test("a confirmed note has another time and keeps its parts; what others changed in it is new", () => {
+  const richText: RichText = {
+    version: 1,
+    ranges: [{ start: 0, end: 5, marks: { bold: true } }],
+    paragraphs: [],
+  };
+  const before = note("live", "Words", { richText });
+  const receive = (changes: Partial<NuvrelNote>) => {
+    const received = structuredClone({ ...before, ...changes });
+    return keepUnchangedNotes(documentOf(before), documentOf(received)).live;
+  };
+  const confirmed = receive({ updatedAt: 2 });
+  expect(confirmed).toEqual({ ...before, updatedAt: 2 });
+  expect(confirmed.richText).toBe(richText);
+  expect(confirmed.attachments).toBe(before.attachments);
+  const changed = { text: "Other", richText: { ...richText, ranges: [] } };
+  expect(receive(changed)).toEqual({ ...before, ...changed });
 });

@@ -40,6 +40,8 @@ export interface SessionContext {
   retryDelayMs: number;
   /** To the other window, while the session is open. */
   channel: WindowChannel | null;
+  /** The other window is about to be told of the newest journal. */
+  isAnnouncing: boolean;
   /** Until the relay has sent its first snapshot. */
   isNew: boolean;
   /** The page is about to be loaded anew, in another room: what the relay says means nothing here any more. */

@@ -69,6 +69,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     releaseAttachments() {},
     retryDelayMs: RETRY_DELAY_MS,
     channel: null,
+    isAnnouncing: false,
     isNew: true,
     isMoving: false,
     reconnect() {},

@@ -8,6 +8,9 @@ import type { SessionContext } from "./context.js";
 const NOT_STORED =
   "Storage is full. Keep Vantorel open until it’s connected, or your latest changes will be lost.";
 
+/** The answer to a letter comes within that, and the other window hears of the storage itself. */
+const ANNOUNCE_WITHIN_MS = 50;
+
 export const ownJournalKey = ({ window }: SessionContext): string =>
   documentJournalKey(window.code, window.clientId);
 
@@ -23,7 +26,18 @@ export function recordDocuments(context: SessionContext, previous: DocumentState
   const isAtRisk = !isStored && documents.outbox !== null && !documents.isReady;
   if (isAtRisk) context.show({ error: NOT_STORED });
   else if (context.view.error === NOT_STORED) context.show({ error: null });
-  if (isStored) announceJournal(context);
+  if (isStored) announceSoon(context);
+}
+
+/** A long text takes milliseconds to hand over. So that doesn't hold up the letter, and several are announced at once. */
+function announceSoon(context: SessionContext): void {
+  const { window, environment } = context;
+  if (window.isBoard || context.isAnnouncing) return;
+  context.isAnnouncing = true;
+  environment.clock.after(ANNOUNCE_WITHIN_MS, () => {
+    context.isAnnouncing = false;
+    announceJournal(context);
+  });
 }
 
 /** Records are made of the state's own values, so nobody has to look into these. */

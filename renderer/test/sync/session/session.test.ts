@@ -1,6 +1,6 @@
 import { createManualDeleteHistoryEntry, type LiveDocument } from "@vantorel/protocol";
 import { beforeEach, expect, test, vi } from "vitest";
-import { writeDocumentJournal } from "../../../src/storage/journalRecord.js";
+import { readDocumentJournal, writeDocumentJournal } from "../../../src/storage/journalRecord.js";
 import { documentJournalKey, PIN_BOARD_CLIENT_ID_KEY } from "../../../src/storage/storageKeys.js";
 import { openDocument } from "../../../src/sync/document/documentState.js";
 import { giveUpDocument, receiveSnapshot } from "../../../src/sync/document/receiveDocument.js";
@@ -40,6 +40,27 @@ test("a letter is shown at once, and sent until the relay has answered for it, a
   window.open();
   await window.connect({ document: room("ab, others", { version: 8 }) });
   expect(window.take("document:update")).toEqual([]);
+});
+
+test("each letter is stored in the very moment; the other window is told of several at once", async () => {
+  const told: unknown[] = [];
+  const joinChannel = () => ({ post: (message: object) => void told.push(message), close() {} });
+  window = new TestWindow({}, undefined, undefined, { joinChannel });
+  await window.connect({ document: room("") });
+  window.clock.advance(100);
+  told.length = 0;
+  const key = documentJournalKey("123456", window.state.clientId);
+  for (const text of ["a", "ab"]) {
+    window.write(text);
+    expect(readDocumentJournal(window.storage, key)).toMatchObject({
+      outbox: { document: { live: { text } } },
+    });
+  }
+  expect(told).toEqual([]);
+  window.clock.advance(100);
+  expect(told).toEqual([
+    { type: "primary-document-journal", key, serializedJournal: window.storage.getItem(key) },
+  ]);
 });
 
 test("what is written before the very first connection goes on in the room's live note", async () => {

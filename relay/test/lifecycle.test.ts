@@ -23,7 +23,7 @@ test("closing goes on after a failure and reports the first one", async () => {
 });
 
 test("a client that stays silent is dropped, one that answers pings stays", async () => {
-  const relay = await startRelay({ peerHeartbeatMs: 20, peerTimeoutMs: 100 });
+  const relay = await startRelay({ peerHeartbeatMs: 20, peerTimeoutMs: 500 });
   const alive = await relay.join("alive");
   const silent = await relay.join("silent");
   silent.socket.pause();

@@ -1,5 +1,5 @@
 import { isClientMessage, SerialQueue } from "@vantorel/protocol";
-import { prepareSandboxFromWindow } from "../group/sandboxRequest.js";
+import { prepareSandboxFromWindow } from "../group/sandbox.js";
 import { dispatchClientMessage } from "../messages/dispatch.js";
 import type { RelayState } from "../relayState.js";
 import { getPairingAttemptKey } from "../rooms/attemptLimiter.js";

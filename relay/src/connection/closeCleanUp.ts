@@ -1,3 +1,4 @@
+import { giveUpGroupJoin } from "../messages/groupJoin.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
@@ -12,7 +13,7 @@ export async function cleanUpClosedConnection(
 ): Promise<void> {
   const { socket } = connection;
   clearTimeout(connection.helloTimer);
-  cancelGroupJoin(relay, connection);
+  giveUpGroupJoin(relay, connection);
 
   await relay.roomMutationBarriers.get(connection.room?.code ?? "");
   // Files may take their time; the others learn of the departure now.
@@ -28,11 +29,4 @@ export async function cleanUpClosedConnection(
   room.lastActiveAt = relay.options.now();
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
   schedulePersistence(relay);
-}
-
-function cancelGroupJoin({ group }: RelayState, { socket, room }: ApplicationConnection): void {
-  const attempt = group.joinRequests.get(socket);
-  if (!attempt) return;
-  attempt.cancelled = true;
-  if (group.runningJoins.get(socket) === attempt) room?.meshBridge?.mesh.cancelJoin();
 }

@@ -3,16 +3,11 @@ import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
 import { scheduleAutoDelete } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
-import type { RelayRoom, RoomConnection } from "../rooms/room.js";
+import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridgeCallbacks } from "../services/group.js";
 import { followGroupBase } from "./followGroupBase.js";
 import { mirrorGroupView } from "./mirrorGroupView.js";
-
-/** The main windows of a device in a room; pairing concerns nobody else. */
-export const primaryConnectionsOf = (room: RelayRoom, deviceId: string): RoomConnection[] =>
-  [...room.clients.values()].filter(
-    (client) => client.deviceId === deviceId && client.clientRole === "primary",
-  );
+import { primaryConnectionsOf } from "./ownWindows.js";
 
 /** What the relay does with the room when something happens in the group. */
 export function createBridgeCallbacks(

@@ -1,8 +1,14 @@
 import { isSixDigits } from "@vantorel/protocol";
+import type { ApplicationConnection } from "../connection/connectionState.js";
 import type { RelayState } from "../relayState.js";
+import { send, sendError } from "../rooms/broadcast.js";
 import { hashDeviceCredential } from "../rooms/credentials.js";
+import { findOwnConnection } from "../rooms/members.js";
 import { persistNow } from "../state/persistence.js";
+import { describeFailure } from "./describeFailure.js";
 import { ensureGroupBridge } from "./ensureGroupBridge.js";
+
+const REQUEST_ID = /^[A-Za-z0-9_-]{1,128}$/;
 
 const isSandbox = ({ closing, options }: RelayState, roomCode: string, deviceId: string): boolean =>
   !closing &&
@@ -54,14 +60,32 @@ export async function prepareSandboxPairing(
   });
 }
 
-/**
- * Makes this desktop leave a shared group before the application's data are erased. A relay that joins no groups has
- * none to leave: its phones find out when they come back.
- */
-export async function prepareForDataReset({ group, options, rooms }: RelayState): Promise<void> {
-  if (!options.groupSync) return;
-  await group.opening;
-  if (group.bridge) return group.bridge.prepareForDataReset();
-  if ([...rooms.values()].some((room) => room.group.members.length > 1))
-    throw new Error("Wait for your connected devices to finish loading before resetting.");
+/** Answers "sandbox:pairing:prepare", which only this desktop's own main window may send. */
+export async function prepareSandboxFromWindow(
+  { socket, room, clientId }: ApplicationConnection,
+  message: Record<string, unknown>,
+): Promise<void> {
+  const client = findOwnConnection(room, clientId, socket);
+  const bridge = room?.meshBridge;
+  const { requestId } = message;
+  const isAllowed =
+    bridge !== undefined &&
+    client?.clientRole === "primary" &&
+    client.deviceId === bridge.localDeviceId &&
+    message.code === room?.code &&
+    message.clientId === clientId &&
+    typeof requestId === "string" &&
+    REQUEST_ID.test(requestId);
+  if (!isAllowed)
+    return sendError(socket, "invalid_message", "Connect is available from the main desktop window.");
+
+  const type = "sandbox:pairing:prepared";
+  try {
+    await bridge.prepareSandboxPairing();
+    const { sandboxPairingRequired } = bridge;
+    send(socket, { type, requestId, accepted: true, sandboxPairingRequired });
+  } catch (error) {
+    const message = describeFailure(error, "Connect could not finish. Existing data was kept.");
+    send(socket, { type, requestId, accepted: false, sandboxPairingRequired: true, message });
+  }
 }

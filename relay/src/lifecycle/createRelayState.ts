@@ -5,7 +5,7 @@ import { ManualPairingApproval } from "@vantorel/protocol/v2";
 import { cleanupInterruptedAssetWrites } from "../assets/folders.js";
 import { type AssetStore, openAssetStore } from "../assets/store.js";
 import { consolidatePersistedDesktopShadowRooms } from "../consolidation/consolidateAtStart.js";
-import { announceManualPairing } from "../group/manualApprovalNotice.js";
+import { announceManualPairing } from "../group/ownWindows.js";
 import type { RelayOptions } from "../options.js";
 import type { RelayState } from "../relayState.js";
 import type { RelayRoom } from "../rooms/room.js";

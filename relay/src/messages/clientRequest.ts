@@ -1,6 +1,6 @@
 import type { ClientMessage, RelayErrorCode } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../connection/connectionState.js";
-import { findLocalDeviceId } from "../group/manualApprovalNotice.js";
+import { findLocalDeviceId } from "../group/ownWindows.js";
 import type { RelayState } from "../relayState.js";
 import { sendError } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";

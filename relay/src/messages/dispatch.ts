@@ -56,7 +56,7 @@ export async function dispatchClientMessage(
   if (isAssetMessage(message)) return relay.assets.handleMessage(connection, message);
   if (await handleOutsideScope(request, message, bridge)) return;
 
-  await runInMutationScope(relay, room, () => changeRoom(request, message));
+  await runInMutationScope(relay, room, () => handleInScope(request, message));
 }
 
 function isStillInGroup({ room, clientId }: ClientRequest, { node }: GroupSyncBridge): boolean {
@@ -106,7 +106,7 @@ async function handleOutsideScope(
   }
 }
 
-function changeRoom(request: ClientRequest, message: AdmittedMessage) {
+function handleInScope(request: ClientRequest, message: AdmittedMessage) {
   switch (message.type) {
     case "document:update":
       return updateDocument(request, message);

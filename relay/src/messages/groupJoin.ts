@@ -1,6 +1,7 @@
 import { SANDBOX_RELAY_PAIRING_MESSAGE } from "@vantorel/protocol/v2";
+import type { ApplicationConnection } from "../connection/connectionState.js";
 import { describeFailure } from "../group/describeFailure.js";
-import type { GroupJoinAttempt } from "../relayState.js";
+import type { GroupJoinAttempt, RelayState } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
 import type { GroupSyncBridge } from "../services/group.js";
@@ -70,13 +71,18 @@ export function cancelGroupJoin(
   request: ClientRequest,
   { requestId }: MessageOf<"group:manual:cancel">,
 ): void {
-  const { joinRequests, runningJoins } = request.relay.group;
-  const { socket } = request.connection;
-  const attempt = joinRequests.get(socket);
+  const { relay, connection } = request;
+  const attempt = relay.group.joinRequests.get(connection.socket);
   if (!isLocalMainWindow(request) || !attempt) return;
-  if (requestId !== undefined && requestId !== attempt.requestId) return;
+  if (requestId === undefined || requestId === attempt.requestId) giveUpGroupJoin(relay, connection);
+}
+
+/** Ends the join that a window has under way, if any: nobody there waits for it any more. */
+export function giveUpGroupJoin({ group }: RelayState, { socket, room }: ApplicationConnection): void {
+  const attempt = group.joinRequests.get(socket);
+  if (!attempt) return;
   attempt.cancelled = true;
-  if (runningJoins.get(socket) === attempt) request.room.meshBridge?.mesh.cancelJoin();
+  if (group.runningJoins.get(socket) === attempt) room?.meshBridge?.mesh.cancelJoin();
 }
 
 /** The user's answer to a device that asks to pair with a six-digit code. Gateway and mesh share the request. */

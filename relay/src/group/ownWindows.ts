@@ -2,8 +2,7 @@ import type { PendingManualPairing } from "@vantorel/protocol";
 import type { RelayState } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
 import { deviceCredentialMatches } from "../rooms/credentials.js";
-import type { RelayRoom } from "../rooms/room.js";
-import { primaryConnectionsOf } from "./bridgeCallbacks.js";
+import type { RelayRoom, RoomConnection } from "../rooms/room.js";
 
 /** The device that this installation's own windows have in the room; undefined when that isn't known. */
 export function findLocalDeviceId({ options }: RelayState, room: RelayRoom): string | undefined {
@@ -14,6 +13,12 @@ export function findLocalDeviceId({ options }: RelayState, room: RelayRoom): str
   );
   return room.meshBridge?.localDeviceId ?? enrolled?.deviceId ?? installation;
 }
+
+/** The main windows of a device in a room; pairing concerns nobody else. */
+export const primaryConnectionsOf = (room: RelayRoom, deviceId: string): RoomConnection[] =>
+  [...room.clients.values()].filter(
+    (client) => client.deviceId === deviceId && client.clientRole === "primary",
+  );
 
 /** Asks the user about a six-digit pairing, in whichever room the desktop's main window is; null ends it. */
 export function announceManualPairing(relay: RelayState, pending: PendingManualPairing | null): void {

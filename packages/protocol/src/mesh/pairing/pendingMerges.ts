@@ -21,7 +21,7 @@ const UNDECIDED_JOINER_MS = 30 * 24 * 3_600_000;
 export const isCommittedIn = (control: GroupControlReplica, { proposal }: PendingMerge): boolean =>
   hasReceipts(control, proposal.merges);
 
-export const hasSameRemote = (left: PendingMerge, right: PendingMerge): boolean =>
+const areWithSameDevice = (left: PendingMerge, right: PendingMerge): boolean =>
   left.remote.deviceId === right.remote.deviceId &&
   left.remote.fingerprintBase64 === right.remote.fingerprintBase64;
 
@@ -100,7 +100,7 @@ export function withPreparedMerge(
     other.id !== merge.id &&
     // Until this computer has agreed to join, what it agreed to earlier may be all that comes about.
     (other.role === "host" || merge.role === "joiner") &&
-    hasSameRemote(other, merge) &&
+    areWithSameDevice(other, merge) &&
     isUndecided(other);
   let next = withoutMerges(journal, isReplaced);
   const others = next.pendingMerges.filter(({ id }) => id !== merge.id);

@@ -4,6 +4,7 @@ import { removeGroupControlMember, renameGroupControlMember } from "../control/c
 import { learnOwnRemoval } from "../control/ownRemoval.js";
 import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
 import { groupDocumentActor } from "../document/identities.js";
+import { forkGroupDocumentReplica } from "../document/import.js";
 import { readView } from "../document/materialize.js";
 import { updateGroupDocumentReplica } from "../document/update.js";
 import { isGroupDocumentReplicaState } from "../document/validate.js";
@@ -303,10 +304,13 @@ export class GroupSyncNode {
 
   #merge(current: GroupSyncState, offered: GroupSyncState, carrier: GroupSyncCarrier): GroupSyncState {
     const merged = mergeGroupSyncStates(current, offered, carrier);
+    const { groupId } = merged.document;
+    // Who learns late that the group has joined another one may have deleted what others write in there.
+    const inGroup = ({ document }: GroupSyncState) =>
+      document.groupId === groupId ? document : forkGroupDocumentReplica(document, groupId).state;
     return this.#write(merged, (writer, ourActors) => {
       joinHiddenTexts(writer, ourActors);
-      if (current.document.groupId === offered.document.groupId)
-        keepUnseenNotes(writer, [current.document, offered.document]);
+      keepUnseenNotes(writer, [inGroup(current), inGroup(offered)]);
     });
   }
 

@@ -64,6 +64,27 @@ test("words that a deletion hadn't seen go to the history", async () => {
   }
 });
 
+test("nor are they lost when the one who deletes doesn't know that the group has joined another one", async () => {
+  const notes = documentOf(emptyNote("live"), [emptyNote("list", { text: "Milk" })]);
+  const [other, away, there] = [0, 1, 2].map(
+    (index) => new Computer(index, standaloneState(index, index === 1 ? notes : undefined)),
+  ) as [Computer, Computer, Computer];
+  away.pair(there, 10_000);
+  other.pair(there, 20_000);
+  const [one, two] = [away, there].map(({ index, state }) => new Desktop(index, structuredClone(state))) as [
+    Desktop,
+    Desktop,
+  ];
+  await one.delete(one.room.document.pins[0]!.id);
+  await two.type(two.room.document.pins[0]!.id, (text) => `${text} and bread`);
+  one.connect(two);
+  await settle(10);
+  for (const { node } of [one, two]) {
+    expect(node.view.document.pins).toEqual([]);
+    expect(node.view.history.map(({ note }) => note.text)).toEqual(["Milk and bread"]);
+  }
+});
+
 test("who was removed learns of it; a computer that never was a member learns nothing", async () => {
   const [one, two] = pair("secret");
   await one.node.remove("pc1");

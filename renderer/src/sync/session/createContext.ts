@@ -72,6 +72,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     isAnnouncing: false,
     isNew: true,
     isMoving: false,
+    sendPostponed() {},
     reconnect() {},
     view: {
       clientId,

@@ -1,7 +1,7 @@
 import type { RelayMessage } from "@vantorel/protocol";
 import type { DownloadsBridge } from "../bridge/desktopBridge.js";
+import { loadLocalSecureProfile } from "../bridge/localSecureProfile.js";
 import { type Clock, systemClock } from "../clock.js";
-import { LOCAL_RELAY_URL } from "./content/assetHttp.js";
 import { getAttachmentBlob } from "./content/fetchMedia.js";
 import {
   cacheLocalAttachmentBlob,
@@ -42,7 +42,8 @@ export interface MediaEnvironment {
   readonly indexedDB: IDBFactory | undefined;
   readonly urls: ObjectUrls;
   readonly events: EventTarget;
-  readonly relayUrl: string;
+  /** Where this desktop has its relay: another application on the computer may have one as well. */
+  findRelayUrl(code: string): Promise<string>;
   /** Asked for at each use. */
   downloadsBridge(): DownloadsBridge | undefined;
 }
@@ -52,7 +53,12 @@ const pageEnvironment = (): MediaEnvironment => ({
   indexedDB: globalThis.indexedDB,
   urls: URL,
   events: globalThis as unknown as EventTarget,
-  relayUrl: LOCAL_RELAY_URL,
+  async findRelayUrl(code) {
+    const profile = await loadLocalSecureProfile(code).catch((cause) => {
+      throw new Error("The media connection closed.", { cause });
+    });
+    return profile.relayUrl;
+  },
   downloadsBridge: () => globalThis.vantorelDownloads,
 });
 
@@ -61,11 +67,11 @@ export type WindowMedia = ReturnType<typeof createWindowMedia>;
 /** The attachments of one window: their way to and from the relay, what is kept here, and what is shown. */
 export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
   const environment = { ...pageEnvironment(), ...options };
-  const { clock, events, relayUrl } = environment;
+  const { clock, events, findRelayUrl } = environment;
   const context: MediaContext = {
     clock,
     events,
-    relayUrl,
+    findRelayUrl,
     channel: new AttachmentChannel(clock),
     progress: new TransferProgressRegistry(clock),
     interruptedUploads: new Map(),

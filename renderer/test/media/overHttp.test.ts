@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { createReconnectProfile } from "@vantorel/protocol/v2";
 import { type PageServer, servePages } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { createWindowMedia } from "../../src/media/createWindowMedia.js";
@@ -16,6 +17,13 @@ beforeAll(async () => {
 });
 afterAll(() => pages.close());
 
+/** How the desktop tells its windows where their relay is. */
+const profileOf = (relayUrl: string) => {
+  const device = { deviceId: "d".repeat(43), fingerprintBase64: Buffer.alloc(16, 1).toString("base64") };
+  const [session, access] = ["s".repeat(42), "a".repeat(42)].map((token) => `${token}A`) as [string, string];
+  return createReconnectProfile(device, device, { roomCode: CODE, relayUrl, session, access });
+};
+
 test("without a secure connection, a page moves attachments by plain requests where the relay takes them", async () => {
   const page = await pages.open("test/pages/editors.html");
   const relay = await startTestRelay({ windowOrigin: new URL(page.url()).origin });
@@ -26,8 +34,9 @@ test("without a secure connection, a page moves attachments by plain requests wh
   });
   await page.waitForFunction(() => "createWindowMedia" in window);
   const result = await page.evaluate(
-    async ({ code, access, relayUrl, picture }) => {
-      const open = () => window.createWindowMedia({ relayUrl, indexedDB: undefined });
+    async ({ code, access, profile, picture }) => {
+      window.vantorelSecurePeers = { localProfile: async () => profile, summary: async () => [] };
+      const open = () => window.createWindowMedia({ indexedDB: undefined });
       const content = await new OffscreenCanvas(64, 64).getContext("2d")!.canvas.convertToBlob();
       const sender = open();
       const view = sender.createView({ code, access, attachments: [picture], eager: true });
@@ -44,7 +53,12 @@ test("without a secure connection, a page moves attachments by plain requests wh
         .catch((error: Error) => error.message);
       return { sizes: [content.size, received.size], type: received.type, progress, refusal, missing };
     },
-    { code: CODE, access: session.access, relayUrl: relay.url, picture: pictureAttachment("picture") },
+    {
+      code: CODE,
+      access: session.access,
+      profile: profileOf(`${relay.url}/v2`),
+      picture: pictureAttachment("picture"),
+    },
   );
   expect(result.sizes[1]).toBe(result.sizes[0]);
   expect(result).toMatchObject({

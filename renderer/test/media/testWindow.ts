@@ -53,7 +53,7 @@ export class TestWindow {
     this.media = createWindowMedia({
       events: this.events,
       indexedDB,
-      relayUrl: url,
+      findRelayUrl: async () => url,
       ...more,
     });
   }

@@ -1,9 +1,6 @@
 import type { MediaAccess } from "../mediaAccess.js";
 import type { TransferProgressRegistry } from "../transfers/transferProgress.js";
 
-/** Where the relay of this desktop is found. */
-export const LOCAL_RELAY_URL = "ws://127.0.0.1:8787/sync";
-
 export interface HttpAnswer {
   readonly status: number;
   readonly body: string;
@@ -11,7 +8,7 @@ export interface HttpAnswer {
 }
 
 /** The relay's address for an asset. It answers there in development only. */
-export function mediaAssetUrl(code: string, assetId: string, relayUrl = LOCAL_RELAY_URL): string {
+export function mediaAssetUrl(code: string, assetId: string, relayUrl: string): string {
   const { protocol, host } = new URL(relayUrl);
   const scheme = protocol === "wss:" ? "https:" : "http:";
   return `${scheme}//${host}/api/assets/${encodeURIComponent(assetId)}?code=${encodeURIComponent(code)}`;

@@ -62,14 +62,14 @@ export function fetchMediaAssetOnce(
   return runOnce(context.fetches, key, () => fetchMediaAsset(context, code, access, assetId, isUrgent));
 }
 
-const request = (
-  { relayUrl }: MediaContext,
+const request = async (
+  { findRelayUrl }: MediaContext,
   code: string,
   access: MediaAccess,
   assetId: string,
   method: string,
 ) =>
-  fetch(mediaAssetUrl(code, assetId, relayUrl), {
+  fetch(mediaAssetUrl(code, assetId, await findRelayUrl(code)), {
     method,
     headers: mediaAuthHeaders(access),
     cache: "no-store",

@@ -16,7 +16,8 @@ export interface LocalUpload {
 /** Everything that a window's attachments share. The maps are by media key. */
 export interface MediaContext extends SecureTransfers {
   readonly clock: Clock;
-  readonly relayUrl: string;
+  /** For plain requests. Fails while this desktop has no relay. */
+  readonly findRelayUrl: (code: string) => Promise<string>;
   /** Tells the views what has happened. */
   readonly events: EventTarget;
   readonly database: MediaDatabase;

@@ -62,7 +62,7 @@ function explainSecureFailure(error: unknown): never {
 const UPLOAD_FAILED = "The media upload failed.";
 
 async function uploadOverHttp(
-  { clock, progress, relayUrl }: MediaContext,
+  { clock, progress, findRelayUrl }: MediaContext,
   code: string,
   access: MediaAccess,
   { assetId, kind, mimeType, blob }: AssetUpload,
@@ -73,9 +73,12 @@ async function uploadOverHttp(
     "X-Nuvrel-Asset-Size": String(blob.size),
     ...mediaAuthHeaders(access),
   };
-  const address = mediaAssetUrl(code, assetId, relayUrl);
+  const put = async () => {
+    const address = mediaAssetUrl(code, assetId, await findRelayUrl(code));
+    return putMediaWithProgress(progress, address, headers, blob, assetId);
+  };
   for (let tries = 0; ; tries++) {
-    const answer = await putMediaWithProgress(progress, address, headers, blob, assetId).catch(
+    const answer = await put().catch(
       (error: unknown) => new RecoverableMediaAssetUploadError(messageOf(error) || UPLOAD_FAILED),
     );
     const failure = answer instanceof Error ? answer : readUploadFailure(answer);

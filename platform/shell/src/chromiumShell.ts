@@ -12,9 +12,9 @@ import { openRequestServer, type RequestServer } from "./requests.js";
 import { loadAccountKey } from "./system/accountKey.js";
 import { createClipboard } from "./system/clipboard.js";
 import { createDialogs } from "./system/dialogs.js";
+import { requireDiskSpace } from "./system/diskSpace.js";
 import { claimInstance, type InstanceLock } from "./system/instanceLock.js";
 import { createKeyRing, type KeyRing } from "./system/keyRing.js";
-import { requireRoom } from "./system/requireRoom.js";
 import { runProgram } from "./system/runProgram.js";
 import { createSecretStore } from "./system/secretStore.js";
 import type { DesktopShell, Sender, WindowOptions } from "./types.js";
@@ -140,7 +140,7 @@ class ChromiumShell implements DesktopShell {
     }
     if (!this.#options.chromium && !findChromium(this.#environment))
       return this.giveUp("Please install Chromium, which shows Vantorel's windows, then start again.");
-    await requireRoom(this.userData);
+    await requireDiskSpace(this.userData);
     this.#registry = new WindowRegistry({
       display: this.#display,
       workAreas: [(await this.#display?.workArea()) ?? DEFAULT_AREA],

@@ -14,6 +14,7 @@ import {
 } from "../assets/storedAsset.js";
 import type { AssetFolder } from "../assets/verification.js";
 import { rememberVerifiedAsset, verifyStoredAsset } from "../assets/verification.js";
+import { collectDurableAssetIds } from "../rooms/durableAssetIds.js";
 import type { RelayRoom } from "../rooms/room.js";
 
 export interface StoredAssetRecord {
@@ -38,14 +39,6 @@ export async function pathEntryExists(path: string): Promise<boolean> {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return false;
     throw error;
   }
-}
-
-/** The assets that the room's notes refer to, those in its history included. */
-export function collectDurableAssetIds({ document, autoDeletedNotes }: RelayRoom): Set<string> {
-  const { live, active, pins } = document;
-  const notes = [live, active, ...pins, ...autoDeletedNotes.map(({ note }) => note)];
-  const ids = notes.flatMap(({ attachments }) => attachments.map(({ assetId }) => assetId));
-  return new Set(ids.filter((id) => id !== undefined));
 }
 
 /** The asset as that room stores it, or null when it doesn't. Throws when it is there but can't be trusted. */

@@ -24,6 +24,7 @@ export * from "./hosting/askForApproval.js";
 export * from "./hosting/attempts.js";
 export * from "./hosting/cloudHeartbeat.js";
 export * from "./hosting/cloudListeners.js";
+export * from "./hosting/detachedTimer.js";
 export * from "./hosting/drawPairingCode.js";
 export * from "./hosting/handshakeFrame.js";
 export * from "./listener/securePairingListener.js";

@@ -5,7 +5,7 @@ import { userInfo } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { errorCode } from "@vantorel/files";
-import { describeNoRoom } from "./requireRoom.js";
+import { describeStorageFailure } from "./diskSpace.js";
 
 const KNOCK = "second-start";
 /** The owner may be ending just now: then its place is free a moment later. */
@@ -28,7 +28,7 @@ export async function claimInstance(folder: string, secondStart: () => void): Pr
   const claim = process.platform === "win32" ? claimPipe : claimSocket;
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const outcome = await claim(folder, secondStart).catch((error) => {
-      throw errorCode(error) === undefined ? error : describeNoRoom(folder, error);
+      throw errorCode(error) === undefined ? error : describeStorageFailure(folder, error);
     });
     if (outcome === "taken") return null;
     if (outcome) return { release: () => outcome.close() };

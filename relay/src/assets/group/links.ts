@@ -7,8 +7,8 @@ import {
   type WithoutEnvelope,
 } from "@vantorel/protocol";
 import type { GroupPeerConnection } from "@vantorel/protocol/v2";
-import { collectDurableAssetIds } from "../../consolidation/assetCopies.js";
 import type { RelayState } from "../../relayState.js";
+import { collectDurableAssetIds } from "../../rooms/durableAssetIds.js";
 import type { RelayRoom } from "../../rooms/room.js";
 import { type AssetDownloads, type AssetReceiver, endAssetDownload } from "../downloads.js";
 

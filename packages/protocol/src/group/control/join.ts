@@ -134,7 +134,7 @@ export function retireFormerEnrollments(record: GroupControlReplica): GroupContr
 }
 
 /** Refuses a merged group of more than five. */
-export function requireRoom(deviceCount: number, otherDeviceCount: number): void {
+export function requireFreePlaces(deviceCount: number, otherDeviceCount: number): void {
   if (deviceCount > MAX_GROUP_DEVICES)
     throw new GroupControlError(
       "capacity-exceeded",
@@ -145,7 +145,7 @@ export function requireRoom(deviceCount: number, otherDeviceCount: number): void
 /** The result of all joins, once it is what a group can be. */
 export function finishJoin(joined: GroupControlReplica, incoming: GroupControlReplica): GroupControlReplica {
   const record = retireFormerEnrollments(joined);
-  requireRoom(activeMembers(record).length, activeMembers(incoming).length);
+  requireFreePlaces(activeMembers(record).length, activeMembers(incoming).length);
   return canonicalize(record);
 }
 

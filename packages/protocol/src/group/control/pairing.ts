@@ -8,7 +8,7 @@ import type {
   GroupControlReplica,
 } from "../records.js";
 import { GroupControlError } from "./errors.js";
-import { isLaterEnrollment, joinRecords, requireOneIdentityPerDevice, requireRoom } from "./join.js";
+import { isLaterEnrollment, joinRecords, requireFreePlaces, requireOneIdentityPerDevice } from "./join.js";
 import {
   activeMembers,
   canonicalize,
@@ -70,7 +70,7 @@ export function mergePairedCore(
   );
   const removals = former.map((member) => ({ ...projectRef(member), stamp }));
   const merged = { ...joined, clock, members, removals: [...joined.removals, ...removals] };
-  requireRoom(activeMembers(merged).length, activeMembers(theirs).length);
+  requireFreePlaces(activeMembers(merged).length, activeMembers(theirs).length);
   return canonicalize(merged);
 }
 

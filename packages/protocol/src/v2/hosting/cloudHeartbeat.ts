@@ -3,6 +3,7 @@ import {
   VANTOREL_CLOUD_RELAY_HEARTBEAT_RESPONSE,
 } from "../protocolNames.js";
 import { RAW_SOCKET_OPEN, type RawSocket } from "../wire/rawSocket.js";
+import { startDetachedTimer } from "./detachedTimer.js";
 
 /** The socket on which a desktop waits at the cloud relay. */
 export interface CloudSocket extends Omit<RawSocket, "send"> {
@@ -33,13 +34,6 @@ export const heartbeatTimeout = (timeoutMs: number, bytesAhead: number): number 
 
 /** A timer that is so late was held up by the process itself, which hasn't looked for the answer either. */
 const BUSY_MS = 100;
-
-/** A timer that doesn't keep the process alive. */
-export function startDetachedTimer(run: () => void, delayMs: number): ReturnType<typeof setTimeout> {
-  const timer = setTimeout(run, delayMs);
-  timer.unref?.();
-  return timer;
-}
 
 /** Asks the cloud relay for signs of life until the socket closes. Whatever arrives is one. */
 export function watchCloudSocket(

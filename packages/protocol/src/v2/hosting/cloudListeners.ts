@@ -6,12 +6,8 @@ import {
   RAW_SOCKET_OPEN,
   type RawCloseEvent,
 } from "../wire/rawSocket.js";
-import {
-  type CloudSocket,
-  type HeartbeatTimes,
-  startDetachedTimer,
-  watchCloudSocket,
-} from "./cloudHeartbeat.js";
+import { type CloudSocket, type HeartbeatTimes, watchCloudSocket } from "./cloudHeartbeat.js";
+import { startDetachedTimer } from "./detachedTimer.js";
 
 const OPEN_TIMEOUT_MS = 8000;
 

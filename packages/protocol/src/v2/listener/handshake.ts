@@ -1,4 +1,4 @@
-import { startDetachedTimer } from "../hosting/cloudHeartbeat.js";
+import { startDetachedTimer } from "../hosting/detachedTimer.js";
 import { type HandshakePayloads, requireHandshakeFrame } from "../hosting/handshakeFrame.js";
 import type { SecureWireEnvelope } from "../wire/wireEnvelope.js";
 import type { ListenerRoute, ListenerState } from "./state.js";

@@ -1,4 +1,4 @@
-import { startDetachedTimer } from "../hosting/cloudHeartbeat.js";
+import { startDetachedTimer } from "../hosting/detachedTimer.js";
 import {
   buildSecurePairingInvitationUrl,
   MAX_LAN_ENDPOINTS,

@@ -14,7 +14,7 @@ const NEEDED_BYTES = 16 * 2 ** 20;
 const PROBE_BYTES = 2 ** 20;
 
 /** Fails with a sentence for the user when the folder can't be made or takes no more files. */
-export async function requireRoom(folder: string): Promise<void> {
+export async function requireDiskSpace(folder: string): Promise<void> {
   const probe = temporaryPath(join(folder, "room"));
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -23,14 +23,14 @@ export async function requireRoom(folder: string): Promise<void> {
     if (bavail * bsize < NEEDED_BYTES - PROBE_BYTES)
       throw Object.assign(new Error("Too little room."), { errno: -system.errno.ENOSPC });
   } catch (error) {
-    throw describeNoRoom(folder, error as NodeJS.ErrnoException);
+    throw describeStorageFailure(folder, error as NodeJS.ErrnoException);
   } finally {
     await rm(probe, { force: true }).catch(() => {}); // there may not even be a folder
   }
 }
 
 /** The sentence about a folder in which something could not be stored, with the system's reason. */
-export function describeNoRoom(folder: string, error: NodeJS.ErrnoException): Error {
+export function describeStorageFailure(folder: string, error: NodeJS.ErrnoException): Error {
   const { errno = 0, message } = (isMissing(error) && refusalAbove(folder)) || error;
   const reason = getSystemErrorMap().get(errno)?.[1] ?? message;
   return new Error(`Vantorel can't store anything in ${folder}: ${reason}.`);

@@ -1,4 +1,4 @@
-import type { DocumentUpdateMessage, LiveDocument } from "@vantorel/protocol";
+import { type DocumentUpdateMessage, type LiveDocument, newNoteIds } from "@vantorel/protocol";
 import type { MergingRoom } from "../merging/findBase.js";
 import { type NoteRenames, renameNotes } from "../merging/reusedNoteIds.js";
 import type { Submission } from "../merging/submissions.js";
@@ -61,9 +61,15 @@ function findRenames(
   const look = (id: string) => {
     const present = meshBridge.findNoteId(id);
     if (present !== id) renames.set(id, present);
+    return present;
+  };
+  const lookAtLive = (id: string) => {
+    const present = look(id);
+    // When the timer has cleared it, its client goes on under the id that follows from the one it knows.
+    if (present !== id) renames.set(newNoteIds(id).next().value, newNoteIds(present).next().value);
   };
   const lookIn = ({ live, pins }: LiveDocument) => {
-    if (live.id !== current.live.id) look(live.id);
+    if (live.id !== current.live.id) lookAtLive(live.id);
     // Of thousands of pins, nearly all are where the room has them.
     for (const [index, { id }] of pins.entries()) if (id !== current.pins[index]?.id) look(id);
   };

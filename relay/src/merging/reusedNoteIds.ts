@@ -38,7 +38,12 @@ export function findSameLiveNote(
     !findNote(current, theirs) &&
     (!findNote(base, theirs) ||
       (base.live.id === theirs && (!hasNuvrelNoteContent(base.live) || isCleared())));
-  return new Map(isSame ? [[theirs, ours]] : []);
+  if (!isSame) return new Map();
+  // A client that hears that the note was cleared, and saves what it has written since, does so under the next id.
+  return new Map([
+    [theirs, ours],
+    [newNoteIds(theirs).next().value, ours],
+  ]);
 }
 
 /** The notes of a submission that need another id since theirs counts as deleted; hardly ever any. */

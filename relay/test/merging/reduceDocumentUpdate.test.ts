@@ -1,4 +1,10 @@
-import type { DocumentUpdateMessage, LiveDocument, NuvrelNote, RoomDocumentState } from "@vantorel/protocol";
+import {
+  type DocumentUpdateMessage,
+  findNewNoteId,
+  type LiveDocument,
+  type NuvrelNote,
+  type RoomDocumentState,
+} from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import type { MergingRoom } from "../../src/merging/findBase.js";
 import { type DocumentUpdate, reduceDocumentUpdate } from "../../src/merging/reduceDocumentUpdate.js";
@@ -352,4 +358,15 @@ test("whoever writes on in a live note that the timer has cleared does so in the
     "Milk, br",
     [],
   ]);
+  // The client hears that its note was cleared and saves it under another id, which doesn't make it another note.
+  const saved = note(
+    findNewNoteId("first", () => true),
+    "Milk, br",
+  );
+  const four = accept(
+    commit(clearedAgain, three),
+    { document: documentOf(note("fourth"), [saved]) },
+    three.submission,
+  );
+  expect(four.document.pins.map(({ id, text }) => [id, text])).toEqual([["third", "Milk, br"]]);
 });

@@ -11,9 +11,6 @@ import { recordDocuments } from "./journal.js";
 import { playDocument, stopPlayback } from "./playback.js";
 import { resolveAutoClearPresentation } from "./presentation.js";
 
-/** A message with a longer text takes about as long as a frame. */
-const LONG_TEXT = 20_000;
-
 /**
  * Takes the next state of the documents: stored first, then sent, so that whatever happens between the two, the text
  * is somewhere. `remainingMs`: what the relay says of the live note's time.
@@ -23,38 +20,12 @@ export function changeDocuments(
   next: DocumentState,
   remainingMs?: number | null,
 ): void {
-  takeDocuments(context, next, remainingMs);
-  submitDocuments(context);
-  prepareInvitation(context);
-}
-
-/**
- * Takes what the user has changed. In a long note the letter is on the screen before it is sent, and letters that come
- * faster than they can be sent go together. Stored is each of them at once.
- */
-export function changeByUser(context: SessionContext, next: DocumentState): void {
-  if (next.document.active.text.length < LONG_TEXT) {
-    changeDocuments(context, next);
-    return;
-  }
-  takeDocuments(context, next);
-  postponeSubmission(context);
-}
-
-function takeDocuments(context: SessionContext, next: DocumentState, remainingMs?: number | null): void {
   const previous = context.documents;
   context.documents = next;
   recordDocuments(context, previous);
   showDocument(context, next.document, remainingMs);
-}
-
-/** A browser runs timers after the keys that wait already, and after the frame that shows them. */
-function postponeSubmission(context: SessionContext): void {
-  context.sendPostponed = () => {
-    context.sendPostponed = () => {};
-    submitDocuments(context);
-  };
-  context.environment.clock.after(0, () => context.sendPostponed());
+  submitDocuments(context);
+  prepareInvitation(context);
 }
 
 /** Takes a document in which another device is still drawing. It is neither stored nor shown as a whole. */

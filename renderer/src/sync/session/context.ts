@@ -46,8 +46,6 @@ export interface SessionContext {
   isNew: boolean;
   /** The page is about to be loaded anew, in another room: what the relay says means nothing here any more. */
   isMoving: boolean;
-  /** Sends the change that still waits for the window's next free moment, if there is one. */
-  sendPostponed(): void;
   /** Begins with a new connection. */
   reconnect(): void;
   /** What the screens see. */
@@ -56,12 +54,6 @@ export interface SessionContext {
   show(change: Partial<SyncSessionState>): void;
 }
 
-/** These go with every letter, and mean the same a moment before it. */
-const MAY_OVERTAKE: readonly string[] = ["document:update", "presence:update"];
-
 /** Whether the message left. Nothing waits here: what must arrive lies in the journal or in a queue. */
-export function send(context: SessionContext, message: OutgoingMessage): boolean {
-  if (!MAY_OVERTAKE.includes(message.type)) context.sendPostponed();
-  const { connection, window } = context;
-  return connection?.send({ code: window.code, clientId: window.clientId, ...message }) ?? false;
-}
+export const send = ({ connection, window }: SessionContext, message: OutgoingMessage): boolean =>
+  connection?.send({ code: window.code, clientId: window.clientId, ...message }) ?? false;

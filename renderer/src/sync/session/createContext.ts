@@ -72,7 +72,6 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     isAnnouncing: false,
     isNew: true,
     isMoving: false,
-    sendPostponed() {},
     reconnect() {},
     view: {
       clientId,

@@ -8,7 +8,7 @@ import {
 import { clearDueNote, editDocument } from "../document/editDocument.js";
 import { joinDocuments, type KeepElsewhere } from "../document/joinDocuments.js";
 import { archiveEntries, archiveHomeless, deleteEntry, restoreEntry } from "../history/historyState.js";
-import { archive, changeByUser, changeDocuments, changeHistory } from "./changes.js";
+import { archive, changeDocuments, changeHistory } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
 import { CHANGE_TOO_LARGE } from "./desktopSyncSession.js";
 
@@ -28,7 +28,7 @@ export function setDocument(
   if (!state) context.show({ error: CHANGE_TOO_LARGE });
   else if (state !== documents) {
     if (homeless.length > 0) archive(context, archiveHomeless(context.history, homeless));
-    changeByUser(context, state);
+    changeDocuments(context, state);
   }
   return context.documents.document;
 }

@@ -63,30 +63,6 @@ test("each letter is stored in the very moment; the other window is told of seve
   ]);
 });
 
-test("letters in a long note are sent together, before anything else, and survive a kill before that", async () => {
-  const long = "All work and no play. ".repeat(1000);
-  await window.connect({ document: room(long) });
-  window.write(`${long}a`);
-  window.write(`${long}ab`);
-  expect(texts(window.state.document)).toEqual([`${long}ab`]);
-  expect(window.take("document:update")).toEqual([]);
-  window.clock.advance(0);
-  expect(window.take("document:update")).toMatchObject([
-    { document: { live: { text: `${long}ab` } }, baseDocument: { live: { text: long } } },
-  ]);
-  window.update(room(`${long}ab`, { version: 6 }));
-  window.write(`${long}abc`);
-  window.sent = [];
-  window.session.operations.archiveDeletedNote(note("pin", "Deleted"));
-  expect(window.sent.map(({ type }) => type)).toEqual(["document:update", "history:archive"]);
-
-  window.write(`${long}abcd`);
-  window.open();
-  expect(texts(window.state.document)).toEqual([`${long}abcd`]);
-  await window.connect({ document: room(`${long}abc`, { version: 7 }) });
-  expect(window.take("document:update")).toMatchObject([{ document: { live: { text: `${long}abcd` } } }]);
-});
-
 test("what is written before the very first connection goes on in the room's live note", async () => {
   window.write("early");
   const room = documentOf(note("room"), [note("pin", "pin")], { version: 1, autoClearSeconds: 30 });

@@ -6,6 +6,12 @@ vi.spyOn(console, "debug").mockImplementation(() => {});
 // The relays' own timers would run by the real clock, and no run could be repeated.
 vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
 
+// Ids decide the order of some notes and which group goes on, so the seed has to decide the ids.
+vi.mock("node:crypto", async (importOriginal) => ({
+  ...(await importOriginal<typeof import("node:crypto")>()),
+  randomBytes: (size: number) => Buffer.from(Array.from({ length: size }, () => Math.random() * 256)),
+}));
+
 /** RUNS=300 SEED=0 tries hundreds. A single run, as of a seed that has failed, tells its story. */
 const RUNS = Number(process.env.RUNS ?? 20);
 const FIRST = Number(process.env.SEED ?? 0);
@@ -13,7 +19,6 @@ const FIRST = Number(process.env.SEED ?? 0);
 test("people whose computers become one group all end with the same notes, and every word is there once", async () => {
   const failures: string[] = [];
   for (let seed = FIRST; seed < FIRST + RUNS; seed++) {
-    // Ids decide the order of some notes, so the seed has to decide the ids.
     vi.spyOn(Math, "random").mockImplementation(createRandom(seed + 0.5));
     const story: string[] = [];
     const options = RUNS === 1 ? { tell: (event: string) => story.push(event) } : {};

@@ -1,6 +1,6 @@
 import type { LiveDocument } from "@vantorel/protocol";
 import { createRandom, ManualClock, pick, type Random } from "@vantorel/testing";
-import { Network } from "../../../relay/test/groupBridge/support/network.js";
+import { Network, PAIRING_EXPIRED } from "../../../relay/test/groupBridge/support/network.js";
 import { Computer } from "./computer.js";
 import { Delays } from "./delays.js";
 import { createWindowAuthor, Marks, saveLiveNote } from "./writing.js";
@@ -19,6 +19,8 @@ interface Habits {
   saves: boolean;
   deletes: boolean;
   clears: boolean;
+  /** People restore notes that the timer has cleared. Whoever was writing on in one has its words twice then. */
+  restores: boolean;
   /** In the end one computer removes the others, and goes on alone. */
   parts: boolean;
 }
@@ -39,10 +41,10 @@ export async function runGroup(
     saves: random() < 0.7,
     deletes: random() < 0.4,
     clears: random() < 0.3,
+    restores: seed % 4 < 2,
     parts: random() < 0.4,
     ...only,
   };
-  // Who goes on writing in a cleared note has its words back, and whoever restores them too has them twice.
   if (habits.clears) habits.deletes = false;
   tell?.(JSON.stringify(habits));
   const life = new GroupLife(random, habits, tell);
@@ -104,11 +106,11 @@ class GroupLife {
     else if (chance < 0.2) this.act(pick(random, this.computers));
     else if (chance < 0.92) await this.deliver();
     else if (chance < 0.95) {
-      if (habits.cuts) pick(random, this.computers).desktop.main.cut();
+      if (habits.cuts) this.cut(pick(random, this.computers));
     } else if (chance < 0.97) {
-      if (habits.leaves && !this.#isPairing) this.switchNetwork(pick(random, this.computers));
+      if (habits.leaves) this.switchNetwork(pick(random, this.computers));
     } else if (chance < 0.98) {
-      if (habits.kills && !this.#isPairing) await this.kill(pick(random, this.computers));
+      if (habits.kills) await this.kill(pick(random, this.computers));
     } else if (chance < 0.99) this.clock.advance(2000);
     else if (habits.clears && this.#clearings++ < MAX_CLEARINGS) this.clock.advance(20_000);
     this.clearDueNotes();
@@ -123,11 +125,11 @@ class GroupLife {
     else if (chance < 0.75) marks.writeInPin(author, now, false);
     else if (chance < 0.9) {
       if (habits.saves) saveLiveNote(author, now);
-    } else if (!habits.deletes) return;
-    else if (chance < 0.96) {
-      if (author.document.pins.length > 0 && this.#deletions++ < MAX_DELETIONS)
+    } else if (chance < 0.96) {
+      if (habits.deletes && author.document.pins.length > 0 && this.#deletions++ < MAX_DELETIONS)
         author.deletePin(pick(random, author.document.pins), now);
-    } else if (author.history.length > 0) author.restorePin(pick(random, author.history).id, "", now);
+    } else if ((habits.deletes || habits.restores) && author.history.length > 0)
+      author.restorePin(pick(random, author.history).id, "", now);
   }
 
   /** One message arrives somewhere, or something is stored. */
@@ -161,11 +163,20 @@ class GroupLife {
     other.bridge.mesh
       .host("654321")
       .then(({ pairingCode }) => one.bridge.mesh.join(pairingCode))
-      .catch((error: Error) => this.#failures.push(`They can't pair: ${error.message}`))
+      .catch(({ message }: Error) => {
+        if (message === PAIRING_EXPIRED) this.#newcomers.unshift(guest);
+        else this.#failures.push(`They can't pair: ${message}`);
+      })
       .finally(() => {
         this.tell?.("paired");
         this.#isPairing = false;
       });
+  }
+
+  /** A window loses its relay. */
+  cut(computer: Computer): void {
+    this.tell?.(`${this.computers.indexOf(computer)} is cut`);
+    computer.desktop.main.cut();
   }
 
   switchNetwork(computer: Computer): void {
@@ -250,7 +261,9 @@ class GroupLife {
 
   findWordFaults({ document, window }: Computer): string[] {
     const { autoDeletedNotes: history } = window.getState();
-    return this.marks.findFaults(document, history, true);
+    const { clears, restores } = this.habits;
+    const faults = this.marks.findFaults(document, history, true);
+    return clears && restores ? faults.filter((fault) => fault.endsWith("lost")) : faults;
   }
 }
 

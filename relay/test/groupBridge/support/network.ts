@@ -1,5 +1,10 @@
 import { deepCopy } from "@vantorel/protocol";
-import { groupSyncMember, prepareGroupSyncMerge } from "@vantorel/protocol/group";
+import {
+  type GroupControlMember,
+  type GroupSyncState,
+  groupSyncMember,
+  prepareGroupSyncMerge,
+} from "@vantorel/protocol/group";
 import {
   emptyGroupMeshJournal,
   type GroupMesh,
@@ -14,6 +19,19 @@ interface Computer {
   readonly links: Map<Computer, GroupPeerConnection>;
 }
 
+/** A pairing on which both ends have agreed. It comes about once the host has carried it out. */
+interface Pairing {
+  readonly host: GroupControlMember;
+  readonly guest: GroupControlMember;
+  readonly proposal: GroupSyncState;
+  /** The host, while it carries it out. */
+  committing?: Computer;
+  finished(error?: Error): void;
+}
+
+/** What a guest hears whose host was killed before anything came of the pairing. */
+export const PAIRING_EXPIRED = "Connection expired. Scan the code again.";
+
 /** Lets a message arrive, behind all others that went the same way. */
 type Carry = (way: object, arrive: () => void) => void;
 
@@ -21,6 +39,7 @@ type Carry = (way: object, arrive: () => void) => void;
 export class Network {
   readonly #computers = new Map<string, Computer>();
   readonly #hosts = new Map<string, Computer>();
+  readonly #pairings = new Set<Pairing>();
   readonly #carry: Carry;
 
   constructor(carry: Carry = (_way, arrive) => queueMicrotask(arrive)) {
@@ -45,6 +64,7 @@ export class Network {
         computer.isOpen = true;
         this.#computers.set(localDeviceId, computer);
         reconcile();
+        for (const pairing of this.#pairings) this.#resume(pairing);
       },
       close: async () => {
         computer.isOpen = false;
@@ -56,13 +76,29 @@ export class Network {
       },
       join: async ({ pairingCode = "" }) => {
         const host = this.#hosts.get(pairingCode)!;
-        const [localMember, remoteMember] = [computer, host].map(({ options }) =>
+        const [guestMember, hostMember] = [computer, host].map(({ options }) =>
           groupSyncMember(options.node.shared, options.localDeviceId),
-        ) as [ReturnType<typeof groupSyncMember>, ReturnType<typeof groupSyncMember>];
-        const pairing = { localMember, remoteMember };
-        const proposal = prepareGroupSyncMerge(node.shared, host.options.node.shared, pairing, Date.now());
-        await host.options.node.commitPairing(proposal, localMember);
-        await node.commitPairing(proposal, remoteMember);
+        ) as [GroupControlMember, GroupControlMember];
+        const members = { localMember: guestMember, remoteMember: hostMember };
+        const proposal = prepareGroupSyncMerge(node.shared, host.options.node.shared, members, Date.now());
+        await new Promise<void>((resolve, reject) => {
+          const finished = (error?: Error) => (error ? reject(error) : resolve());
+          const pairing: Pairing = {
+            host: hostMember,
+            guest: guestMember,
+            proposal,
+            committing: host,
+            finished,
+          };
+          this.#pairings.add(pairing);
+          const goOn = () => {
+            pairing.committing = undefined;
+            this.#resume(pairing);
+          };
+          host.options.node
+            .commitPairing(proposal, guestMember)
+            .then(goOn, (error) => (this.#isRunning(host) ? reject(error) : goOn()));
+        });
         reconcile();
         onPaired?.();
       },
@@ -79,6 +115,32 @@ export class Network {
       prepareForDataReset: () => node.waitForOutbound(AbortSignal.timeout(1000)),
     };
   };
+
+  #isRunning = (computer: Computer): boolean =>
+    this.#computers.get(computer.options.localDeviceId) === computer;
+
+  /** Goes on with a pairing when both ends are there, whatever happened to them meanwhile. */
+  #resume(pairing: Pairing): void {
+    const [host, guest] = [pairing.host, pairing.guest].map(({ deviceId }) => this.#computers.get(deviceId));
+    if (!host || !guest || pairing.committing === host) return;
+    const end = (error?: Error) => {
+      this.#pairings.delete(pairing);
+      pairing.finished(error);
+    };
+    const { committedMergeIds } = host.options.node.shared.control;
+    const isCarriedOut = pairing.proposal.merges.every(({ receiptId }) =>
+      committedMergeIds.includes(receiptId),
+    );
+    if (!isCarriedOut) end(new Error(PAIRING_EXPIRED));
+    else
+      guest.options.node
+        .commitPairing(pairing.proposal, pairing.host)
+        // One that was killed meanwhile does it again.
+        .then(
+          () => this.#isRunning(guest) && end(),
+          (error) => this.#isRunning(guest) && end(error),
+        );
+  }
 
   /** A computer that was killed says nothing more. */
   cut(deviceId: string): void {

@@ -5,7 +5,8 @@ import { dirname } from "node:path";
 export interface FileSystem {
   link(existing: string, path: string): Promise<void>;
   mkdir(path: string, options: { recursive: true; mode?: number }): Promise<string | undefined>;
-  open(path: string, flags: "r" | "wx", mode?: number): Promise<disk.FileHandle>;
+  /** With "as", what is appended survives a power cut as soon as the write has ended. */
+  open(path: string, flags: "r" | "wx" | "as", mode?: number): Promise<disk.FileHandle>;
   readFile(path: string): Promise<Buffer>;
   readdir(path: string): Promise<string[]>;
   realpath(path: string): Promise<string>;

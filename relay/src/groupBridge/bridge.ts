@@ -169,6 +169,9 @@ async function close(bridge: BridgeState): Promise<void> {
     await mesh.close();
   } finally {
     node.close();
+    // What it was still storing.
+    await node.drain();
+    await bridge.files.close();
   }
 }
 

@@ -9,26 +9,100 @@ import {
   replaceFile,
   syncFolderOf,
 } from "@vantorel/files";
+import { SerialQueue } from "@vantorel/protocol";
+import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
+import {
+  CheckpointLog,
+  describeDocumentChange,
+  readNotedCheckpoint,
+  removeOutdatedLogs,
+} from "./checkpointLog.js";
+
+/** So long after the last change the checkpoint itself follows. */
+const PAUSE_MS = 2000;
+/** An endless burst is summed up before it takes long to read. */
+const MAX_NOTED_BYTES = 8 * 1024 * 1024;
 
 /** The checkpoint and what lies beside it. A file is named by its ending; the checkpoint itself has none. */
 export class CheckpointFiles {
+  readonly #log: CheckpointLog;
+  /** The checkpoint as the file and its log tell it together; undefined when the next one must be written whole. */
+  #known: GroupSyncCheckpoint | undefined;
+  readonly #writing = new SerialQueue();
+  #timer: NodeJS.Timeout | undefined;
+
   constructor(
     readonly path: string,
     readonly fileSystem: FileSystem = realFileSystem,
-  ) {}
+  ) {
+    this.#log = new CheckpointLog(path, fileSystem);
+  }
 
   /** The parsed content; null when there is no file. */
   async read(ending = ""): Promise<unknown> {
-    const bytes = await readIfPresent(this.path + ending, this.fileSystem);
-    return bytes && JSON.parse(bytes.toString());
+    const text = await readIfPresent(this.path + ending, this.fileSystem);
+    if (!text || ending !== "") return text && JSON.parse(text.toString());
+    return (await readNotedCheckpoint(this.path, text, this.fileSystem)).value;
   }
 
   /** Resolves when the file holds exactly this value, power cut included. A failure leaves the old one. */
   async write(value: unknown, ending = ""): Promise<void> {
-    const { fileSystem } = this;
-    const path = this.path + ending;
-    const text = Buffer.from(JSON.stringify(value));
     await this.#createFolder();
+    if (ending !== "") return this.#replace(this.path + ending, Buffer.from(JSON.stringify(value)));
+    this.#known = undefined;
+    await this.#writing.run(() => this.#writeWhole(value));
+    this.#known = value as GroupSyncCheckpoint;
+  }
+
+  /**
+   * Stores the next state of the checkpoint. Resolves when it survives a power cut. Where only the document has
+   * changed, that is noted, and the file follows in the next pause.
+   */
+  async follow(next: GroupSyncCheckpoint): Promise<void> {
+    const change = this.#known && describeDocumentChange(this.#known, next);
+    if (!change) return this.write(next);
+    // At once: should the file be written meanwhile, then with this change.
+    this.#known = next;
+    try {
+      await this.#log.append(change);
+    } catch {
+      return this.write(next);
+    }
+    clearTimeout(this.#timer);
+    const pause = this.#log.bytes > MAX_NOTED_BYTES ? 0 : PAUSE_MS;
+    // Should it fail, the log still tells everything.
+    this.#timer = setTimeout(() => this.catchUp().catch(() => {}), pause).unref();
+  }
+
+  /** Writes into the checkpoint itself what was only noted. */
+  catchUp(): Promise<void> {
+    return this.#writing.run(async () => {
+      if (this.#known && this.#log.bytes > 0) await this.#writeWhole(this.#known);
+    });
+  }
+
+  /** To be called when nothing more will be written: the checkpoint is whole then, unless the disk doesn't take it. */
+  async close(): Promise<void> {
+    clearTimeout(this.#timer);
+    await this.catchUp().catch(() => {});
+    this.#known = undefined;
+    await this.#log.close();
+  }
+
+  async #writeWhole(value: unknown): Promise<void> {
+    const text = Buffer.from(JSON.stringify(value));
+    try {
+      await this.#log.begin(text);
+      await this.#replace(this.path, text);
+    } finally {
+      // A failure doesn't tell which content the file has now.
+      const present = await readIfPresent(this.path, this.fileSystem).catch(() => undefined);
+      if (present !== undefined) await this.#log.keep(present);
+    }
+  }
+
+  async #replace(path: string, text: Buffer): Promise<void> {
+    const { fileSystem } = this;
     await replaceFile(path, text, { fileSystem });
     if (!text.equals(await fileSystem.readFile(path)))
       throw new Error("The group checkpoint could not be verified.");
@@ -50,10 +124,25 @@ export class CheckpointFiles {
     await this.fileSystem.rm(this.path + ending, { force: true });
   }
 
-  /** What killed writes have left. Only while nothing is being written. */
+  /** Tidies up after a process that was killed. Only while nothing is being written. */
   async removeLeftovers(): Promise<void> {
-    const isOwn = (name: string) => name.startsWith(`${basename(this.path)}.`) && isInterruptedWrite(name);
-    await removeLeftovers(dirname(this.path), isOwn, this.fileSystem);
+    const { fileSystem, path } = this;
+    const isOwn = (name: string) => name.startsWith(`${basename(path)}.`) && isInterruptedWrite(name);
+    await removeLeftovers(dirname(path), isOwn, fileSystem);
+    await removeOutdatedLogs(path, await this.#takeInLog(), fileSystem);
+  }
+
+  /** The checkpoint's text, with all that the last process has only noted. */
+  async #takeInLog(): Promise<Buffer | null> {
+    const { fileSystem, path } = this;
+    const text = await readIfPresent(path, fileSystem);
+    if (!text) return null;
+    const { value, hasChanges } = await readNotedCheckpoint(path, text, fileSystem);
+    if (!hasChanges || !isGroupSyncCheckpoint(value)) return text;
+    // On a full disk the log stays.
+    await this.write(value).catch(() => {});
+    await this.close();
+    return fileSystem.readFile(path);
   }
 
   async #createFolder(): Promise<void> {

@@ -42,7 +42,7 @@ export function openRuntime(
     localDeviceId,
     createId: createFreshId,
     now: parts.now,
-    persist: (state) => files.write({ ...checkpoint, state }),
+    persist: (state) => files.follow({ ...checkpoint, state }),
     onState() {
       if (isCurrent() && !bridge.isClosing) onState();
     },

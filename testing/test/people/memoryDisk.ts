@@ -56,6 +56,10 @@ export class MemoryDisk {
     realpath: async (path: string) => path,
     open: async (path: string) => ({
       writeFile: async (content: string | Uint8Array) => void this.#files.set(path, Buffer.from(content)),
+      appendFile: async (content: Buffer) => {
+        await this.#wait();
+        this.#files.set(path, Buffer.concat([this.#files.get(path) ?? Buffer.alloc(0), content]));
+      },
       chmod: async () => {},
       sync: async () => {},
       close: async () => {},

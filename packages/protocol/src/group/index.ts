@@ -36,6 +36,7 @@ export {
   isGroupStateDeltaSnapshot,
 } from "./delta/json.js";
 export {
+  createOperations,
   GROUP_STATE_DELTA_MAX_BYTES,
   GROUP_STATE_DELTA_MAX_OPS,
   type GroupStateDeltaOperation,

@@ -1,3 +1,4 @@
+import { appendFile as realAppend } from "node:fs/promises";
 import { join } from "node:path";
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { deepCopy, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
@@ -57,6 +58,11 @@ class Disk {
       ...realFileSystem,
       rename: (from, to) => write(() => realFileSystem.rename(from, to)),
       link: (from, to) => write(() => realFileSystem.link(from, to)),
+      async open(path, flags, mode) {
+        if (flags !== "as") return realFileSystem.open(path, flags, mode);
+        const appendFile = (content: string | Uint8Array) => write(() => realAppend(path, content));
+        return { appendFile, close: async () => {} } as never;
+      },
     };
     return {
       fileSystem,
@@ -213,6 +219,8 @@ export class Desktop {
 
   async stop(): Promise<void> {
     this.relay.closing = true;
+    // Whoever wasn't killed until now isn't any more.
+    void this.disk.killAfter(Number.POSITIVE_INFINITY);
     await this.room.meshBridge?.close();
     cancelScheduledPersistence(this.relay);
     clearTimeout(this.room.autoClearTimer);

@@ -26,6 +26,7 @@ export function createOperations(before: unknown, after: unknown): GroupStateDel
     if (operations.push(operation) > GROUP_STATE_DELTA_MAX_OPS) throw new TooManyOperations();
   };
   const visit = (old: unknown, now: unknown, path: readonly string[]): void => {
+    if (old === now) return;
     if (!isRecord(old) || !isRecord(now)) {
       if (!sameJson(old, now)) emit({ op: "set", path, value: now });
       return;

@@ -1,0 +1,122 @@
+import type { FileSystem } from "@vantorel/files";
+import { renameGroupControlMember } from "@vantorel/protocol/group";
+import { expect, test } from "vitest";
+import { MemoryDisk } from "../../../testing/test/people/memoryDisk.js";
+import type { GroupSyncCheckpoint } from "../../src/groupBridge/checkpoint.js";
+import { CheckpointFiles } from "../../src/groupBridge/checkpointFiles.js";
+import { createRoomCheckpoint } from "../../src/groupBridge/migrateRoom.js";
+import { createRoom } from "../../src/rooms/createRoom.js";
+
+const PATH = "/group/group-sync-v1.json";
+
+const member = { deviceId: "pc", deviceKind: "desktop" as const, deviceName: "Computer", pairedAt: 1000 };
+const first = createRoomCheckpoint({
+  room: {
+    ...createRoom("123456", [], 1000),
+    group: { schemaVersion: 1, groupId: "g", revision: 1, members: [member] },
+  },
+  localDeviceId: "pc",
+  fingerprints: new Map([["pc", `A${"A".repeat(20)}A==`]]),
+  source: null,
+});
+
+type Change = (checkpoint: GroupSyncCheckpoint, count: number) => GroupSyncCheckpoint;
+const write: Change = ({ state, ...checkpoint }, count) => ({
+  ...checkpoint,
+  state: { ...state, document: { ...state.document, documentVersion: count } },
+});
+const rename: Change = (checkpoint, count) => {
+  const { state, ...others } = write(checkpoint, count);
+  const [pc] = state.control.members;
+  const control = renameGroupControlMember(state.control, pc!, pc!, `Computer ${count}`, `rename-${count}`);
+  return { ...others, state: { ...state, control } };
+};
+
+const describe = ({ state }: GroupSyncCheckpoint): string =>
+  `${state.document.documentVersion} ${state.control.members[0]!.deviceName}`;
+
+/** Reports each moment at which the process may be killed: after each step, and with half of a text written. */
+function watchSteps({ fileSystem }: MemoryDisk, onStep: () => void): FileSystem {
+  const watch =
+    <Values extends unknown[], Result>(step: (...values: Values) => Promise<Result>) =>
+    async (...values: Values): Promise<Result> => {
+      const result = await step(...values);
+      onStep();
+      return result;
+    };
+  return {
+    ...fileSystem,
+    rename: watch(fileSystem.rename),
+    rm: watch(fileSystem.rm),
+    async open(path, flags) {
+      const file = await fileSystem.open(path, flags);
+      const append = watch(file.appendFile as (content: Buffer) => Promise<void>);
+      const appendFile = async (content: Buffer) => {
+        const half = content.length >> 1;
+        await append(content.subarray(0, half));
+        await append(content.subarray(half));
+      };
+      return { ...file, writeFile: watch(file.writeFile), appendFile } as never;
+    },
+  };
+}
+
+/** Stores one change after another, while the checkpoint itself is written now and then; `failing` counts the steps. */
+async function live(failing = 0) {
+  const disk = new MemoryDisk();
+  const kills: { disk: MemoryDisk; possible: GroupSyncCheckpoint[] }[] = [];
+  let stored = first;
+  // A change that failed may be there all the same: nobody has heard of it.
+  let possible = [first];
+  const fileSystem = watchSteps(disk, () => {
+    kills.push({ disk: disk.kill(), possible });
+    if (kills.length === failing) throw Object.assign(new Error("no space"), { code: "ENOSPC" });
+  });
+  await new CheckpointFiles(PATH, disk.fileSystem).write(first);
+  const files = new CheckpointFiles(PATH, fileSystem);
+  const changes = [write, write, write, rename, write, write, write, write];
+  for (const [at, change] of changes.entries()) {
+    const asked = change(stored, at + 10);
+    possible = [...possible, asked];
+    if (at % 3 === 2) files.catchUp().catch(() => {});
+    await files.follow(asked).then(
+      () => {
+        stored = asked;
+        possible = [asked];
+      },
+      () => {},
+    );
+  }
+  await files.close();
+  return kills;
+}
+
+test("killed at any moment, the next process finds the newest change that was stored, or the one under way", async () => {
+  const kills = await live();
+  for (let failing = 0; failing <= kills.length; failing++)
+    for (const [step, { disk, possible }] of (await live(failing)).entries()) {
+      const files = new CheckpointFiles(PATH, disk.fileSystem);
+      const found = await files.read();
+      const where = `killed after step ${step + 1}, when step ${failing} had failed`;
+      expect(possible.map(describe), where).toContain(describe(found as GroupSyncCheckpoint));
+      await files.removeLeftovers();
+      expect(JSON.parse((await disk.fileSystem.readFile(PATH)).toString()), where).toEqual(found);
+    }
+});
+
+test("a change of the document isn't written whole until there is a pause; in the end only the checkpoint is left", async () => {
+  const { fileSystem } = new MemoryDisk();
+  const files = new CheckpointFiles(PATH, fileSystem);
+  await files.follow(first);
+  const whole = await fileSystem.readFile(PATH);
+  await files.follow(write(first, 10));
+  expect(await fileSystem.readFile(PATH)).toEqual(whole);
+  const renamed = rename(first, 11);
+  await files.follow(renamed);
+  expect(JSON.parse((await fileSystem.readFile(PATH)).toString())).toEqual(renamed);
+  const last = write(renamed, 12);
+  await files.follow(last);
+  await files.close();
+  expect(JSON.parse((await fileSystem.readFile(PATH)).toString())).toEqual(last);
+  expect(await fileSystem.readdir("/group")).toEqual(["group-sync-v1.json"]);
+});

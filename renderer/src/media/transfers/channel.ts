@@ -10,8 +10,8 @@ const SOCKET_OPEN = 1;
 /** As much of the session's connection as attachments need. */
 export interface AttachmentSocket {
   readonly readyState: number;
-  /** Throws when the socket isn't open. */
-  send(text: string): void;
+  /** Sends a JSON text, with the value that was written as such. Throws when the socket isn't open. */
+  send(text: string, written?: object): void;
 }
 
 /** A connection to the relay, and who this window is on it. Another generation is another connection. */
@@ -150,7 +150,8 @@ export class AttachmentChannel {
       throw new Error("The secure attachment connection closed.");
     const { type, ...fields } = message;
     const { socket, code, clientId } = connection;
-    socket.send(JSON.stringify({ type, code, clientId, ...fields }));
+    const written = { type, code, clientId, ...fields };
+    socket.send(JSON.stringify(written), written);
   }
 
   /** The first such message, which may be there already. Fails with a refusal, with the connection, or after a while. */

@@ -11,6 +11,9 @@ import { attemptTransfer, type SecureTransfers, secureAssetExists } from "./secu
 /** Chunks on their way to the relay; more would only fill the socket before what the user types. */
 const MAX_UNACKNOWLEDGED_CHUNKS = 8;
 
+/** Read from the blob at a time. Each reading takes the browser a millisecond, however little it is. */
+const READ_BYTES = 16 * SECURE_ASSET_CHUNK_BYTES;
+
 export interface AssetUpload {
   readonly assetId: string;
   readonly kind: "image" | "file";
@@ -83,10 +86,10 @@ async function sendChunks(
   );
   if (nextIndex > chunkCount) throw new Error("The attachment resume checkpoint is invalid.");
 
+  const chunks = readChunks(blob, nextIndex);
   const sendChunk = async (index: number) => {
-    const start = index * SECURE_ASSET_CHUNK_BYTES;
-    const bytes = await blob.slice(start, start + SECURE_ASSET_CHUNK_BYTES).arrayBuffer();
-    const dataBase64 = encodeNativeBase64(new Uint8Array(bytes));
+    const { value: bytes } = await chunks.next();
+    const dataBase64 = encodeNativeBase64(bytes!);
     const acknowledged = channel.ask(
       connection,
       { type: "asset:upload:chunk", transferId, index, dataBase64 },
@@ -97,6 +100,22 @@ async function sendChunks(
   await pumpSecureUploadChunks(nextIndex, chunkCount, sendChunk, (chunks) =>
     report(Math.min(blob.size, chunks * SECURE_ASSET_CHUNK_BYTES)),
   );
+}
+
+/** The chunks from that one on. While some are being sent, the next are read. */
+async function* readChunks(blob: Blob, firstIndex: number): AsyncGenerator<Uint8Array, undefined> {
+  const read = (start: number) => {
+    const reading = blob.slice(start, start + READ_BYTES).arrayBuffer();
+    reading.catch(() => {}); // looked at when its turn comes
+    return reading;
+  };
+  let start = firstIndex * SECURE_ASSET_CHUNK_BYTES;
+  for (let reading = read(start); start < blob.size; start += READ_BYTES) {
+    const piece = new Uint8Array(await reading);
+    reading = read(start + READ_BYTES);
+    for (let at = 0; at < piece.length; at += SECURE_ASSET_CHUNK_BYTES)
+      yield piece.subarray(at, at + SECURE_ASSET_CHUNK_BYTES);
+  }
 }
 
 /**

@@ -38,9 +38,13 @@ interface BuiltInCodec {
  */
 const builtIn = (globalThis as { readonly Buffer?: BuiltInCodec }).Buffer;
 
+/** Newer browsers have this method, which takes a thirtieth of the time: a large file passes here twice. */
+type EncodableBytes = Uint8Array & { toBase64?(): string };
+
 /** Padded standard base64. */
-export const encodeNativeBase64 = (bytes: Uint8Array): string =>
+export const encodeNativeBase64 = (bytes: EncodableBytes): string =>
   builtIn?.from(bytes.buffer, bytes.byteOffset, bytes.length).toString("base64") ??
+  bytes.toBase64?.() ??
   encode(bytes, STANDARD_CODES);
 
 /** Unpadded base64url. */

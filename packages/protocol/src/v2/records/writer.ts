@@ -1,4 +1,5 @@
 import { timeStage } from "../../syncTiming.js";
+import { OrderedPipeline } from "../../values/orderedPipeline.js";
 import { isRouteId } from "../identifiers.js";
 import { encodeUtf8 } from "../strictText.js";
 import {
@@ -14,8 +15,16 @@ export interface RecordSealer {
   seal(plaintext: Uint8Array): Promise<Uint8Array>;
 }
 
-/** Cuts messages into chunks and seals each as a record. */
+/** Records that may be sealing at once: the way to the other thread and back takes longer than sealing. */
+const MAX_RECORDS_UNDER_WAY = 8;
+
+/**
+ * Cuts messages into chunks and seals each as a record. Messages may be given while earlier ones are still being sealed:
+ * the channel, which numbers its records, gets all of one before those of the next.
+ */
 export class SecureRecordWriter {
+  private readonly sealing = new OrderedPipeline(MAX_RECORDS_UNDER_WAY);
+
   constructor(
     private readonly channel: RecordSealer,
     private readonly createMessageId: () => string,
@@ -47,16 +56,12 @@ export class SecureRecordWriter {
       const chunk = payload.subarray(start, start + this.payloadBytes);
       return encodeSecureRecordFrame({ kind, messageId, chunkIndex, chunkCount, totalBytes, payload: chunk });
     };
-    const records: Uint8Array[] = [];
-    let frame = writeFrame(0);
-    while (records.length < chunkCount) {
-      const plaintext = frame;
-      const sealing = timeStage("native.sealRecord", () => this.channel.seal(plaintext));
-      // Records are sealed one at a time, in another thread; meanwhile the next one is written.
-      if (records.length + 1 < chunkCount) frame = writeFrame(records.length + 1);
-      records.push(await sealing);
-    }
-    return records;
+    const seal = (_: unknown, index: number) =>
+      this.sealing.run(() => {
+        const plaintext = writeFrame(index);
+        return timeStage("native.sealRecord", () => this.channel.seal(plaintext));
+      });
+    return Promise.all(Array.from({ length: chunkCount }, seal));
   }
 }
 

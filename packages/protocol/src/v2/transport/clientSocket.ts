@@ -4,11 +4,16 @@ import {
   syncWirePacketKind,
   timeStage,
 } from "../../syncTiming.js";
+import { OrderedPipeline } from "../../values/orderedPipeline.js";
 import { SerialQueue } from "../../values/serialQueue.js";
 import { asError, secureError } from "../errors.js";
 import { assertJsonValue } from "../jsonValue.js";
 import { isSecurePeerReadyControl, type SecurePeerReadyControl } from "../records/controls.js";
-import type { SecureJsonSession, SecureSessionMessage } from "../records/secureSession.js";
+import type {
+  SecureJsonSession,
+  SecureSessionMessage,
+  SecureSessionResult,
+} from "../records/secureSession.js";
 import { decodeUtf8, encodeUtf8 } from "../strictText.js";
 import { bufferAcceptedGroupSocket } from "../wire/groupSocketBuffer.js";
 import {
@@ -37,6 +42,9 @@ export const SECURE_SOCKET_OPEN = 1;
 export const SECURE_SOCKET_CLOSING = 2;
 export const SECURE_SOCKET_CLOSED = 3;
 
+/** Far below what a session refuses. */
+const MAX_RECORDS_OPENING = 8;
+
 const PEER_READY: SecurePeerReadyControl = { type: "secure.peer-ready", protocol: 2 };
 
 /** Numbers the messages of this process for the wire diagnostics, while somebody measures. */
@@ -56,6 +64,9 @@ export class SecureClientSocket extends SecureSocketEventTarget {
   private hasGivenUp = false;
   private readyTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly sending = new SerialQueue();
+  private readonly reading = new SerialQueue();
+  /** Each message is opened on the way through another thread, and the next ones don't wait for its return. */
+  private readonly opening = new OrderedPipeline(MAX_RECORDS_OPENING);
   private readonly receiving = new SerialQueue();
 
   constructor(private readonly options: SecureClientSocketOptions) {
@@ -97,14 +108,22 @@ export class SecureClientSocket extends SecureSocketEventTarget {
       trace = ++nextWireTrace;
       return packet();
     });
+    const { session, raw, routeId } = connection;
+    const seal = async () => {
+      // A number like 1e999 is valid text, but the other end would read infinity.
+      if (!written) assertJsonValue(value);
+      return session.sealApplicationText(json);
+    };
+    // At once, while earlier messages are still being sealed: a letter behind pieces of a file waits for no answers to them.
+    const sealing = timeStage("secure.sealApplication", seal);
+    sealing.catch(() => {}); // looked at when its turn comes
     const stopWaiting = startSyncTiming("secure.sendQueueWait");
     this.sending
       .run(async () => {
         stopWaiting?.();
-        // A number like 1e999 is valid text, but the other end would read infinity.
-        if (!written) assertJsonValue(value);
-        const { session, raw, routeId } = connection;
-        const records = await timeStage("secure.sealApplication", () => session.sealApplicationText(json));
+        const records = await sealing;
+        // Behind a message that couldn't be sealed, the other end could open nothing.
+        if (this.state !== SECURE_SOCKET_OPEN) throw secureError("secure_socket_not_open");
         recordSyncWireDiagnostic("wire.sent", () => ({ ...packet(), records: records.length }));
         timeStage("secure.rawSend", () => sendSealedRecords(raw, routeId, records));
       })
@@ -180,9 +199,17 @@ export class SecureClientSocket extends SecureSocketEventTarget {
     };
     raw.addEventListener("message", ({ data }) => {
       const stopWaiting = startSyncTiming("secure.receiveQueueWait");
-      inTurn(async () => {
+      const open = async (bytes: Uint8Array) => {
         stopWaiting?.();
-        if (!this.hasGivenUp) await this.receive(data, routeId, session);
+        return this.hasGivenUp ? null : openRecord(bytes, routeId, session);
+      };
+      const opened = this.reading
+        .run(() => toBytes(data))
+        .then((bytes) => this.opening.run(() => open(bytes)));
+      opened.catch(() => {}); // looked at when its turn comes
+      inTurn(async () => {
+        const result = await opened;
+        if (result?.status === "complete" && !this.hasGivenUp) this.deliver(result.message);
       });
     });
     raw.addEventListener("error", () =>
@@ -192,14 +219,6 @@ export class SecureClientSocket extends SecureSocketEventTarget {
     const closed = closeEventOf(raw);
     if (closed) onClose(closed);
     else raw.addEventListener("close", onClose);
-  }
-
-  private async receive(data: unknown, routeId: string, session: SecureJsonSession): Promise<void> {
-    const envelope = decodeSecureWireEnvelope(await toBytes(data));
-    if (envelope?.kind !== "sealed" || envelope.routeId !== routeId)
-      throw secureError("invalid_secure_record");
-    const result = await timeStage("secure.openRecord", () => session.open(envelope.payload));
-    if (result.status === "complete" && !this.hasGivenUp) this.deliver(result.message);
   }
 
   private deliver(message: SecureSessionMessage): void {
@@ -257,6 +276,16 @@ export class SecureClientSocket extends SecureSocketEventTarget {
   private closeSession(): void {
     this.connection?.session.close().catch(() => {});
   }
+}
+
+async function openRecord(
+  bytes: Uint8Array,
+  routeId: string,
+  session: SecureJsonSession,
+): Promise<SecureSessionResult> {
+  const envelope = decodeSecureWireEnvelope(bytes);
+  if (envelope?.kind !== "sealed" || envelope.routeId !== routeId) throw secureError("invalid_secure_record");
+  return timeStage("secure.openRecord", () => session.open(envelope.payload));
 }
 
 function establish(socket: ConnectingSocket, fingerprint: string): Promise<EstablishedSecureConnection> {

@@ -2,7 +2,7 @@ import { ManualClock } from "@vantorel/testing";
 import { afterEach, expect, test, vi } from "vitest";
 import { Network } from "../../relay/test/groupBridge/support/network.js";
 import { Computer } from "./people/computer.js";
-import { createWindowAuthor } from "./people/writing.js";
+import { createWindowAuthor, saveLiveNote } from "./people/writing.js";
 
 vi.spyOn(console, "debug").mockImplementation(() => {});
 
@@ -84,3 +84,31 @@ test("pins that windows delete by the id from before a pairing are gone on all c
   const history = one.window.getState().autoDeletedNotes.map(({ note }) => note.text);
   expect(history.sort()).toEqual(["Oat", "Rye"]);
 });
+
+test.each([
+  ["", ["Bread", "Milk"]],
+  ["Rye", ["Bread", "Milk", "Rye"]],
+])(
+  "what a window wrote without its relay before a pairing stays apart (known before: %j)",
+  async (known, texts) => {
+    const network = new Network();
+    const clock = new ManualClock();
+    const one = await Computer.start(0, network, clock);
+    const two = await Computer.start(1, network, clock);
+    computers.push(one, two);
+    await comeToRest(one, two);
+    two.write("", "Bread");
+    one.write("", known);
+    await comeToRest(one, two);
+    one.desktop.main.cut();
+    if (known) saveLiveNote(createWindowAuthor(one.window), clock.now());
+    one.write("", "Milk");
+    const { pairingCode } = await two.bridge.mesh.host("654321");
+    await one.bridge.mesh.join(pairingCode);
+    for (let round = 0; round < 3; round++) {
+      clock.advance(2000);
+      await comeToRest(one, two);
+    }
+    expect([one.texts, two.texts]).toEqual([texts, texts]);
+  },
+);

@@ -8,6 +8,8 @@ export interface PendingOutbox {
   document: LiveDocument;
   /** The relay is to merge the document without a base. Always set where there is none. */
   unknownBase?: true;
+  /** The live note of `baseDocument` was saved as a pin, and the pin deleted. */
+  hasDeletedLive?: true;
 }
 
 interface JournalFields {

@@ -106,5 +106,12 @@ export function readPendingOutbox(storage: WindowStorage, value: unknown): Pendi
   if (!document) return null;
   if (value.baseDocument === null) return { baseDocument: null, document, unknownBase: true };
   const baseDocument = readDocument(storage, value.baseDocument);
-  return baseDocument && { baseDocument, document, ...(value.unknownBase && { unknownBase: true }) };
+  return (
+    baseDocument && {
+      baseDocument,
+      document,
+      ...(value.unknownBase && { unknownBase: true }),
+      ...(value.hasDeletedLive === true && { hasDeletedLive: true }),
+    }
+  );
 }

@@ -26,7 +26,7 @@ export function planSnapshot(
   snapshot: RoomSnapshot,
   { isFirst, now }: { isFirst: boolean; now: number },
 ): SnapshotPlan {
-  let documents = receiveSnapshot(before.documents, snapshot);
+  let documents = receiveSnapshot(before.documents, snapshot, now);
   let history = receiveHistory(before.history, snapshot);
   const { autoClearDeadline: deadline } = documents.document;
   const isWaiting = documents.outbox !== null;

@@ -30,11 +30,15 @@ export function editDocument(
   if (!isValidChange(previous, document)) return null;
   if (!fitsInMessage(document) && fitsInMessage(previous)) return null;
   const revision = Math.max(state.revision + 1, now);
+  const removedPinIds = findRemovedPinIds(previous, document);
+  const outbox = state.outbox ? { ...state.outbox, document } : { baseDocument: previous, document };
+  // The relay has that pin as the live note still, and no comparison would tell it from one that was only saved.
+  const deletesLive = removedPinIds.includes(outbox.baseDocument?.live.id ?? "");
   return {
     ...state,
     document,
-    outbox: state.outbox ? { ...state.outbox, document } : { baseDocument: previous, document },
-    deletedPinIds: unionTombstones(state.deletedPinIds, findRemovedPinIds(previous, document)),
+    outbox: deletesLive ? { ...outbox, hasDeletedLive: true } : outbox,
+    deletedPinIds: unionTombstones(state.deletedPinIds, removedPinIds),
     revision,
     firstRevision: state.outbox ? state.firstRevision : revision,
     awaitsPrimary: state.outbox ? state.awaitsPrimary : state.followsPrimary,

@@ -13,6 +13,7 @@ import {
 import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
 import { adoptDocument, type DocumentState, type InFlightUpdate } from "./documentState.js";
+import { keepApart } from "./keepApart.js";
 
 /** A document of the relay, and the deletions of its room. */
 export interface RoomDocument {
@@ -37,7 +38,11 @@ function hearOf(state: DocumentState, { document, deletedPinIds }: RoomDocument)
  * The relay's first message on a connection. What waits here is to be sent next, again if need be, unless the main window
  * has been asked to do so.
  */
-export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): DocumentState {
+export function receiveSnapshot(
+  state: DocumentState,
+  snapshot: RoomDocument,
+  now: number = Date.now(),
+): DocumentState {
   const connected = {
     ...state,
     isReady: true,
@@ -51,9 +56,9 @@ export function receiveSnapshot(state: DocumentState, snapshot: RoomDocument): D
   if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
   if (state.awaitsPrimary) return next;
   if (outbox && !state.isSent) {
-    return isOwnBeginning(outbox.baseDocument, next)
-      ? moveIntoRoom(next, server)
-      : beginSubmission(next, outbox, server.version);
+    if (isOwnBeginning(outbox.baseDocument, next)) return moveIntoRoom(next, server);
+    const apart = keepApart(next, now);
+    return beginSubmission(apart, apart.outbox ?? outbox, server.version);
   }
   if (outbox) return next;
   if (!isAhead(state, server)) return adoptDocument(next, server);

@@ -5,6 +5,7 @@ import {
   type LiveDocument,
   type NuvrelNote,
 } from "@vantorel/protocol";
+import type { PendingOutbox } from "../../storage/documentJournal.js";
 import type { DocumentState } from "./documentState.js";
 import { findRemovedPinIds } from "./editDocument.js";
 
@@ -28,9 +29,9 @@ export function submitDocument(
   const baseDocument = chooseUploadBaseDocument(state);
   const submission: DocumentSubmission = {
     document,
-    deletedPinIds: [
-      ...(outbox.baseDocument ? findRemovedPinIds(outbox.baseDocument, document) : state.deletedPinIds),
-    ],
+    deletedPinIds: outbox.baseDocument
+      ? findDeletedPinIds(outbox, outbox.baseDocument)
+      : [...state.deletedPinIds],
   };
   // The relay goes by what this connection has sent last, so a burst of letters needs no base of its own.
   if (!previous && !baseDocument) submission.unknownBase = true;
@@ -42,6 +43,11 @@ export function submitDocument(
     submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
   return { state: { ...state, inFlight: [...inFlight, outbox], isSent: true }, submission };
 }
+
+const findDeletedPinIds = ({ document, hasDeletedLive }: PendingOutbox, base: LiveDocument): string[] => [
+  ...findRemovedPinIds(base, document),
+  ...(hasDeletedLive ? [base.live.id] : []),
+];
 
 /** Whether somebody has drawn and nobody has written. */
 function isOnlyDrawn(before: LiveDocument, { live, pins }: LiveDocument): boolean {

@@ -1,0 +1,31 @@
+import { EMPTY_NOTE, hasNuvrelNoteContent } from "@vantorel/protocol";
+import type { DocumentState } from "./documentState.js";
+import { editDocument } from "./editDocument.js";
+import { findRenamedNotes } from "./renamedNotes.js";
+
+/**
+ * The room's group may have become part of another one while somebody wrote here without a connection. There is one live
+ * note, so the relay would take these words for a part of the other group's. They become a pin, as if the user had saved
+ * them just before; whoever is writing stays in it.
+ */
+export function keepApart(state: DocumentState, now: number): DocumentState {
+  if (!isLeftBehind(state)) return state;
+  const { document, isWriting } = state;
+  const live = EMPTY_NOTE(now);
+  const isOpen = document.active.id === document.live.id;
+  const active = isOpen && !isWriting ? live : document.active;
+  const pins = [...document.pins, document.live];
+  return editDocument(state, { ...document, active, live, pins, autoClearDeadline: null }, now) ?? state;
+}
+
+/** Whether the room never had what is in the live note, and has another group's live note now. */
+function isLeftBehind({ document, outbox, server, groupIds, deletedPinIds }: DocumentState): boolean {
+  const base = outbox?.baseDocument;
+  if (!base || !server || groupIds.length < 2) return false;
+  const { id } = base.live;
+  const isKnown = [server.live, ...server.pins].some((note) => note.id === id) || deletedPinIds.includes(id);
+  if (isKnown || findRenamedNotes(base, server, groupIds).get(id) === server.live.id) return false;
+  // What the room had of it is a pin by now, and the relay finds that.
+  const goesOn = document.live.id === id && hasNuvrelNoteContent(base.live);
+  return !goesOn && [document.live, server.live].every(hasNuvrelNoteContent);
+}

@@ -13,7 +13,8 @@ export default defineConfig(({ mode }) => ({
     minify: false,
     rollupOptions: {
       input: { main: "src/main.ts", cryptoWorker: "src/crypto/cryptoWorker.ts" },
-      output: { entryFileNames: "[name].js" },
+      // All in one folder: the program finds its worker beside itself.
+      output: { entryFileNames: "[name].js", chunkFileNames: "[name].js" },
     },
   },
 }));

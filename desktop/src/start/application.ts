@@ -15,7 +15,7 @@ import { ApplicationWindows } from "../windows/applicationWindows.js";
 import { installPackagedRendererProtocol } from "../windows/rendererPages.js";
 import { createWindowRequests } from "../windows/windowRequests.js";
 import { completeAppReset, createAppReset } from "./appReset.js";
-import { DesktopServices } from "./services.js";
+import type { DesktopServices } from "./services.js";
 
 export interface ApplicationOptions {
   shell: DesktopShell;
@@ -44,21 +44,7 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
     );
   const pages = { packagedEntryPath: join(rendererRoot, "index.html"), devServerUrl };
 
-  const runsWithoutRelay = devServerUrl !== null || selfTest !== undefined;
-  const services = new DesktopServices({ shell, programFolder, relayPort, runsWithoutRelay });
-  const resetApp = createAppReset(shell, services);
   const windows = new ApplicationWindows({ shell, pages, hidden: selfTest !== undefined });
-  const downloads = new Downloads(shell);
-  const records = new WindowRecords(shell.userData);
-  registerChannels(shell, pages, windows, {
-    ...createSessionRequests(services, resetApp),
-    ...createStorageRequests(shell, records, windows),
-    ...createIdentityRequests(services),
-    ...createClipboardRequests(shell.clipboard),
-    ...createDownloadRequests(downloads),
-    ...createWindowRequests(windows),
-  });
-  closeBeforeQuit(shell, services, windows, downloads, records);
   let isEnding = false;
   shell.on("before-quit", () => {
     isEnding = true;
@@ -77,6 +63,23 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
     if (process.platform !== "darwin") shell.quit();
   });
   await new Promise<void>((done) => shell.on("ready", done));
+
+  // Half of the program: read only now, while the browser starts, which would else have to wait for it.
+  const { DesktopServices } = await import("./services.js");
+  const runsWithoutRelay = devServerUrl !== null || selfTest !== undefined;
+  const services = new DesktopServices({ shell, programFolder, relayPort, runsWithoutRelay });
+  const resetApp = createAppReset(shell, services);
+  const downloads = new Downloads(shell);
+  const records = new WindowRecords(shell.userData);
+  registerChannels(shell, pages, windows, {
+    ...createSessionRequests(services, resetApp),
+    ...createStorageRequests(shell, records, windows),
+    ...createIdentityRequests(services),
+    ...createClipboardRequests(shell.clipboard),
+    ...createDownloadRequests(downloads),
+    ...createWindowRequests(windows),
+  });
+  closeBeforeQuit(shell, services, windows, downloads, records);
 
   shell.setName("Vantorel");
   try {

@@ -5,6 +5,7 @@ import { homedir } from "node:os";
 import { isAbsolute, join, relative } from "node:path";
 import { BrowserKeeper } from "./browser/browserKeeper.js";
 import { type Browser, findChromium, launchBrowser } from "./browser/launchBrowser.js";
+import { deferred } from "./deferred.js";
 import { fileResponse } from "./fileResponse.js";
 import { interceptRequests } from "./interception.js";
 import { PAGE_ORIGIN } from "./pageAddress.js";
@@ -88,6 +89,7 @@ class ChromiumShell implements DesktopShell {
       this.#registry?.closeAll();
     },
   });
+  readonly #browserStarted = deferred<void>();
   #servePage: Parameters<DesktopShell["servePages"]>[0] = async () => new Response(null, { status: 404 });
   #name = "Vantorel";
   #key: Buffer | null = null;
@@ -148,7 +150,7 @@ class ChromiumShell implements DesktopShell {
       closed: (window) => this.#windowClosed(window),
       screensChanged: () => void this.#events.emit("work-areas"),
     });
-    void this.#browsers.get(); // takes longer than all that the application does meanwhile
+    this.#browsers.get().catch(() => this.#browserStarted.resolve()); // its keeper tells the user
     const folder = this.#keyFolder();
     this.#key = await loadAccountKey({
       folder,
@@ -158,6 +160,8 @@ class ChromiumShell implements DesktopShell {
     }).catch((error) => {
       throw new Error(`The key of Vantorel's protected files can't be read or made: ${error.message}`);
     });
+    // It takes longer than all that the application does from here on, and that may keep this thread busy.
+    await this.#browserStarted.promise;
     this.#becomeReady();
   }
 
@@ -306,6 +310,7 @@ class ChromiumShell implements DesktopShell {
       headless,
       websiteHosts,
       environment: this.#environment,
+      started: () => this.#browserStarted.resolve(),
     });
     const registry = this.#registry!;
     registry.follow(browser);

@@ -18,6 +18,8 @@ export interface BrowserOptions {
   /** Hosts outside this machine that website windows may reach; everything else is unreachable. */
   websiteHosts: readonly string[];
   environment: NodeJS.ProcessEnv;
+  /** Its process runs, and has been told what it must know before the first page. */
+  started?(): void;
 }
 
 export interface Browser {
@@ -181,8 +183,10 @@ async function startBrowser(
   };
   const hanging = killAfter(START_MS);
   const devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const prepared = prepare(devTools);
+  options.started?.();
   try {
-    await Promise.race([prepare(devTools), ended.then(() => Promise.reject(new BrowserEnded()))]);
+    await Promise.race([prepared, ended.then(() => Promise.reject(new BrowserEnded()))]);
   } catch (error) {
     child.kill("SIGKILL");
     await ended;

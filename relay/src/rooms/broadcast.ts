@@ -2,7 +2,7 @@ import type { RelayErrorCode, RelayMessage, RoomPeer, RoomSnapshot } from "@vant
 import type { ApplicationSocket } from "../services/applicationSocket.js";
 import { encodeDocument } from "./encodedDocument.js";
 import { deliver, type Encoded, encodeWithDocument, forgetWaitingNews } from "./outbox.js";
-import type { RelayRoom } from "./room.js";
+import type { RelayRoom, RoomConnection } from "./room.js";
 
 /** The message as JSON, its document from the room's text of it. */
 function encode(room: RelayRoom, message: RelayMessage): Encoded {
@@ -42,10 +42,30 @@ export function broadcast(room: RelayRoom, ...messages: RelayMessage[]): void {
   if (room.clients.size === 0) return;
   const encoded = messages.map((message) => encode(room, message));
   for (const [clientId, { socket, transport }] of room.clients) {
-    transport?.cork?.();
+    if (transport) writeTogether(transport);
     for (const message of encoded) deliver(socket, message, clientId);
-    transport?.uncork?.();
   }
+}
+
+type Transport = NonNullable<RoomConnection["transport"]>;
+
+const corked = new Set<Transport>();
+
+/**
+ * What this transport gets until the relay has handled all that it has read leaves in one write. Of letters that come
+ * together that is all their answers; a single one waits for nothing.
+ */
+function writeTogether(transport: Transport): void {
+  if (corked.has(transport)) return;
+  if (corked.size === 0) process.nextTick(uncorkAll);
+  corked.add(transport);
+  transport.cork?.();
+}
+
+function uncorkAll(): void {
+  const transports = [...corked];
+  corked.clear();
+  for (const transport of transports) transport.uncork?.();
 }
 
 /** Copies of everybody that the room's clients should see: its connections, then members that the mesh reports. */

@@ -3,19 +3,28 @@
  * elsewhere, where the way there and back takes longer than the work and the order of the questions matters.
  */
 export class OrderedPipeline {
-  #begun: Promise<unknown> = Promise.resolve();
-  readonly #underWay: Promise<unknown>[] = [];
+  #underWay = 0;
+  readonly #waiting: (() => void)[] = [];
 
   constructor(private readonly places: number) {}
 
-  /** Resolves or fails as the operation does; a failure that the caller doesn't look at is lost. */
+  /** Begins at once where there is a place. Resolves or fails as the operation does. */
   run<Result>(operation: () => Promise<Result>): Promise<Result> {
-    const place = this.#underWay.length < this.places ? null : this.#underWay.shift();
-    // In an object: this is to wait for the beginning alone.
-    const begun = Promise.all([this.#begun, place]).then(() => ({ answer: operation() }));
-    const outcome = begun.then(({ answer }) => answer);
-    this.#begun = begun.catch(() => {});
-    this.#underWay.push(outcome.catch(() => {}));
-    return outcome;
+    if (this.#underWay < this.places) {
+      this.#underWay++;
+      return this.#begin(operation);
+    }
+    return new Promise((resolve) => this.#waiting.push(() => resolve(this.#begin(operation))));
+  }
+
+  async #begin<Result>(operation: () => Promise<Result>): Promise<Result> {
+    try {
+      return await operation();
+    } finally {
+      // The next one begins right here: a moment later, one that is given meanwhile could come before it.
+      const next = this.#waiting.shift();
+      if (next) next();
+      else this.#underWay--;
+    }
   }
 }

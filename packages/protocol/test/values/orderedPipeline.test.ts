@@ -28,7 +28,7 @@ test("operations begin in order and a few at a time, though later ones may end f
   expect(begun).toEqual([0, 1]);
   answers[1]!.resolve(1);
   await turn();
-  expect(begun).toEqual([0, 1]);
+  expect(begun).toEqual([0, 1, 2]);
   answers[0]!.reject(new Error("broken"));
   await turn();
   expect(begun).toEqual([0, 1, 2, 3]);
@@ -40,4 +40,18 @@ test("operations begin in order and a few at a time, though later ones may end f
     { value: 2 },
     { value: 3 },
   ]);
+});
+
+test("none overtakes those that wait, whenever it is given", async () => {
+  const pipeline = new OrderedPipeline(2);
+  const begun: number[] = [];
+  const give = (number: number) => pipeline.run(async () => void begun.push(number));
+  const numbers = Array.from({ length: 20 }, (_, number) => number);
+  const outcomes = numbers.slice(0, 3).map(give);
+  for (const number of numbers.slice(3)) {
+    await null;
+    outcomes.push(give(number));
+  }
+  await Promise.all(outcomes);
+  expect(begun).toEqual(numbers);
 });

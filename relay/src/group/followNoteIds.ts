@@ -1,5 +1,6 @@
 import { type DocumentUpdateMessage, type LiveDocument, newNoteIds } from "@vantorel/protocol";
 import type { MergingRoom } from "../merging/findBase.js";
+import { findNote } from "../merging/findNote.js";
 import { type NoteRenames, renameNotes } from "../merging/reusedNoteIds.js";
 import type { Submission } from "../merging/submissions.js";
 import type { RelayRoom } from "../rooms/room.js";
@@ -9,6 +10,8 @@ interface MergingInput {
   room: MergingRoom;
   message: DocumentUpdateMessage;
   last?: Submission;
+  /** Former ids in the message, each with the present one. */
+  formerIds?: NoteRenames;
 }
 
 /**
@@ -27,6 +30,7 @@ export function followNoteIds(
   const present = (id: string) => renames.get(id) ?? id;
   const startedFrom = room.documentHistory.get(document.version);
   return {
+    formerIds: renames,
     room: {
       ...room,
       documentHistory: new Map(startedFrom && [[document.version, renameNotes(startedFrom, renames)]]),
@@ -48,6 +52,19 @@ export function followNoteIds(
   };
 }
 
+/**
+ * The submission as the client will go on with it: under the former ids, also where its next message no longer has what
+ * they follow from.
+ */
+export function rememberFormerIds(submission: Submission, formerIds: NoteRenames = new Map()): Submission {
+  const { renames } = submission;
+  if (!renames) return submission;
+  const former = [...formerIds].flatMap(([from, to]) =>
+    renames.has(to) ? [[from, renames.get(to)!] as const] : [],
+  );
+  return former.length > 0 ? { ...submission, renames: new Map([...renames, ...former]) } : submission;
+}
+
 const renameKeys = <Value>(map: ReadonlyMap<string, Value>, present: (id: string) => string) =>
   new Map([...map].map(([id, value]) => [present(id), value]));
 
@@ -66,7 +83,9 @@ function findRenames(
   const lookAtLive = (id: string) => {
     const present = look(id);
     // When the timer has cleared it, its client goes on under the id that follows from the one it knows.
-    if (present !== id) renames.set(newNoteIds(id).next().value, newNoteIds(present).next().value);
+    const next = newNoteIds(id).next().value;
+    // Unless that was here before the notes got other ids.
+    if (present !== id && !findNote(current, next)) renames.set(next, newNoteIds(present).next().value);
   };
   const lookIn = ({ live, pins }: LiveDocument) => {
     if (live.id !== current.live.id) lookAtLive(live.id);

@@ -1,5 +1,5 @@
 import { dropOldest, type RelayMessage } from "@vantorel/protocol";
-import { followNoteIds } from "../group/followNoteIds.js";
+import { followNoteIds, rememberFormerIds } from "../group/followNoteIds.js";
 import { reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import type { Submission } from "../merging/submissions.js";
 import { broadcast } from "../rooms/broadcast.js";
@@ -28,7 +28,7 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
       request,
       "Your pins have become too large to synchronize. This change was not applied.",
     );
-  rememberSubmission(room, sender, update.submission);
+  rememberSubmission(room, sender, rememberFormerIds(update.submission, input.formerIds));
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
   changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, update.keptTexts);
 

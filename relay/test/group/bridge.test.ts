@@ -1,4 +1,4 @@
-import type { LiveDocument } from "@vantorel/protocol";
+import { type LiveDocument, type NuvrelNote, newNoteIds } from "@vantorel/protocol";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeGateway } from "../support/fakeGateway.js";
 import { createFakeGroup } from "../support/fakeGroup.js";
@@ -272,3 +272,36 @@ test("a reset waits until a shared group can be left", async () => {
     else await prepared;
   }
 });
+
+test.each<[string, string, string]>([
+  ["in the group's live note", "theirs", ""],
+  // Its first words came here just before the groups were joined.
+  ["in the pin that it has become", "theirs", "Milk"],
+])(
+  "what follows a note that the timer cleared before its group joined another is there once: %s",
+  async (_, liveId, known) => {
+    const note = (id: string, text: string) => ({ ...desktop.document.live, id, text });
+    const next = newNoteIds("former").next().value;
+    group.bridge.findNoteId = (id) => (id === "former" ? "present" : id);
+    const pins = [note("present", "Tea"), ...(known ? [note(next, known)] : [])];
+    const live = note(liveId, "");
+    group.bridge.change({ document: { ...desktop.document, live, active: live, pins } });
+    await settle();
+
+    const { version } = group.bridge.view.document;
+    const former = note("former", "Tea");
+    const baseDocument = { ...desktop.document, live: former, active: former, version };
+    const send = (written: NuvrelNote, saved: NuvrelNote[], more: object) => {
+      const document = { ...baseDocument, live: written, active: written, pins: saved };
+      desktop.send(request("one", "document:update", { document, ...more }));
+    };
+    send(note(next, "Milk"), [], { baseDocument });
+    send(note(next, "Milk!"), [], {});
+    send(note("new", ""), [note(next, "Milk!")], {});
+    // Again, as after a lost connection.
+    send(note("new", ""), [note(next, "Milk!?")], { baseDocument });
+    await settle();
+    const { document } = group.bridge.view;
+    expect([document.live, ...document.pins].map(({ text }) => text).sort()).toEqual(["", "Milk!?", "Tea"]);
+  },
+);

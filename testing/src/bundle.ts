@@ -25,7 +25,10 @@ export async function bundle(
       target: "node20",
       outDir: folder,
       emptyOutDir: false,
-      rollupOptions: { input: { [name]: source }, output: { entryFileNames: "[name].mjs" } },
+      rollupOptions: {
+        input: { [name]: source },
+        output: { entryFileNames: "[name].mjs", chunkFileNames: "[name]-[hash].mjs" },
+      },
     },
   });
   return join(folder, `${name}.mjs`);

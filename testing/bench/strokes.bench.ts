@@ -3,14 +3,14 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import type { DrawingPath, DrawingPoint } from "@vantorel/protocol";
-import type { LocalSecureProfile } from "@vantorel/renderer/bridge/localSecureProfile";
+import { systemClock } from "@vantorel/renderer/clock";
 import type { RelaySocket } from "@vantorel/renderer/sync/connection/relaySocket";
-import { createSyncSession, type SyncSession } from "@vantorel/renderer/sync/session/createSyncSession";
-import type { SessionEnvironment } from "@vantorel/renderer/sync/session/environment";
+import type { SyncSession } from "@vantorel/renderer/sync/session/createSyncSession";
 import { ratio, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
+import { TestWindow } from "../../renderer/test/sync/session/testWindow.js";
 
 vi.spyOn(console, "debug").mockImplementation(() => {});
 
@@ -54,45 +54,10 @@ afterEach(async () => {
 
 /** A main window's real session, connected to the real relay. */
 async function openWindow(): Promise<void> {
-  const values = new Map<string, string>();
-  const environment: SessionEnvironment = {
-    storage: {
-      get length() {
-        return values.size;
-      },
-      key: (index: number) => [...values.keys()][index] ?? null,
-      getItem: (key: string) => values.get(key) ?? null,
-      setItem: (key: string, value: string) => void values.set(key, value),
-      removeItem: (key: string) => void values.delete(key),
-    },
-    clock: {
-      now: Date.now,
-      after(milliseconds: number, call: () => void) {
-        const timer = globalThis.setTimeout(call, milliseconds);
-        return () => clearTimeout(timer);
-      },
-    },
-    openSocket: () => new WebSocket(url, { perMessageDeflate: false }) as unknown as RelaySocket,
-    attachments: {
-      registerSecureAttachmentConnection: () => () => {},
-      routeSecureAssetMessage: () => false,
-      ensureAttachmentsReplicated() {},
-    },
-    loadIdentity: async () => ({
-      version: 1,
-      deviceCredential: "c".repeat(43),
-      auxiliaryToken: "t".repeat(43),
-    }),
-    loadProfile: async () => ({}) as LocalSecureProfile,
-    followStorage: () => () => {},
-    joinChannel: () => ({ post() {}, close() {} }),
-    speakAsBoard: () => () => {},
-    animation: { now: () => performance.now(), request: () => () => {} },
-    loadRelayInfo: async () => null,
-    reopen() {},
-  };
-  session = createSyncSession({ roomCode: "123456" }, environment);
-  close = session.open();
+  const openSocket = () => new WebSocket(url, { perMessageDeflate: false }) as unknown as RelaySocket;
+  const window = new TestWindow({}, undefined, undefined, { clock: systemClock, openSocket });
+  session = window.session;
+  close = window.close;
   await vi.waitFor(() => expect(session.getState().status).toBe("connected"), 5000);
 }
 

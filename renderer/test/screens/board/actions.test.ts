@@ -219,3 +219,16 @@ test("a full board says so, and nothing opens that isn't there", () => {
   });
   expect(room.document.pins).toHaveLength(MAX_SYNC_PINS);
 });
+
+test("a pin stays the same for the screen, however often its group becomes part of another", () => {
+  const { board, room, follow } = open("a");
+  const key = board.keyOf("id of a");
+  for (const [formerId, id] of [
+    ["id of a", "second"],
+    ["second", "third"],
+  ] as const) {
+    room.rename(formerId, id);
+    follow();
+    expect(board.keyOf(id)).toBe(key);
+  }
+});

@@ -86,7 +86,8 @@ export class Board {
     this.history = renamePins(this.history, names);
     this.knownPinIds = new Set([...this.knownPinIds].map(nameOf));
     this.written = written && { ...written, id: nameOf(written.id) };
-    for (const [formerId, id] of names) this.#firstIds.set(id, formerId);
+    for (const [formerId, id] of names)
+      if (!this.#firstIds.has(id)) this.#firstIds.set(id, this.keyOf(formerId));
   }
 
   /** The same for a pin as long as the window is open: whoever writes in it goes on when it gets another id. */

@@ -11,6 +11,7 @@ import {
   UNKNOWN_POSITION,
 } from "./board.js";
 import { resolvePinCardSize } from "./cardSize.js";
+import { listPlacedCards } from "./freeSlot.js";
 
 /**
  * Where every pin lies, the newest first in the list: in rows as long as nobody has arranged them, else where they were
@@ -27,10 +28,7 @@ export function resolvePinBoardPositions(
   if (homeless.length === 0) return stored;
   const rows = layoutPinsInRows(pins, sizes, PIN_BOARD_SIZE, PIN_BOARD_SIZE);
   const positions = new Map(stored);
-  const placed = pins.flatMap((pin) => {
-    const position = stored.get(pin.id);
-    return position ? [{ ...position, ...resolvePinCardSize(pin, sizes) }] : [];
-  });
+  const placed = listPlacedCards(pins, stored, sizes);
   for (const pin of homeless) {
     const size = resolvePinCardSize(pin, sizes);
     let { left, top } = rows.get(pin.id) ?? UNKNOWN_POSITION;

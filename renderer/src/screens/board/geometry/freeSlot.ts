@@ -20,7 +20,11 @@ const RINGS = 24;
 
 type Card = PinPosition & Size;
 
-const listPlacedCards = (pins: readonly NuvrelNote[], positions: PinPositions, sizes: PinSizes): Card[] =>
+export const listPlacedCards = (
+  pins: readonly NuvrelNote[],
+  positions: PinPositions,
+  sizes: PinSizes,
+): Card[] =>
   pins.flatMap((pin) => {
     const position = positions.get(pin.id);
     return position ? [{ ...position, ...resolvePinCardSize(pin, sizes) }] : [];

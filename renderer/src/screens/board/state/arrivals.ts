@@ -5,7 +5,7 @@ import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { createSlotFinder, findNewestPin, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
-import { selectOnlyPin } from "./boardState.js";
+import { keepPresent, selectOnlyPin } from "./boardState.js";
 
 /**
  * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them unless the user
@@ -62,17 +62,13 @@ export function keepFirstLayout(board: Board): void {
  * as well.
  */
 export function leaveDeletedPins(board: Board): void {
-  const { selection, anchor, editing } = board.getState();
+  const { selection, editing } = board.getState();
   if (selection.length === 0 && editing === null) return;
   const present = new Set(board.document.pins.map(({ id }) => id));
   if (selection.every((id) => present.has(id)) && (editing === null || present.has(editing))) return;
   const { written } = board;
   if (written && !present.has(written.id) && !isFiled(board, written)) board.host.archiveDeletedNote(written);
-  board.change({
-    selection: selection.filter((id) => present.has(id)),
-    anchor: anchor !== null && present.has(anchor) ? anchor : null,
-    ...(editing !== null && !present.has(editing) && { editing: null, initialAttachment: null }),
-  });
+  board.change(keepPresent(board.getState(), (id) => present.has(id)));
 }
 
 const isFiled = ({ host }: Board, written: NuvrelNote): boolean =>

@@ -87,6 +87,16 @@ export const NOTHING_SELECTED = {
   initialAttachment: null,
 } as const satisfies Partial<BoardState>;
 
+/** What is selected and open, without the pins that are gone. */
+export const keepPresent = (
+  { selection, anchor, editing }: BoardState,
+  isPresent: (id: string) => boolean,
+): Partial<BoardState> => ({
+  selection: selection.filter((id) => isPresent(id)),
+  anchor: anchor !== null && isPresent(anchor) ? anchor : null,
+  ...(editing !== null && !isPresent(editing) && { editing: null, initialAttachment: null }),
+});
+
 export const selectOnlyPin = (id: string) =>
   ({ selection: [id], anchor: id, editing: null, initialAttachment: null }) satisfies Partial<BoardState>;
 

@@ -18,7 +18,7 @@ import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import type { BoardLayout } from "./boardRecords.js";
-import { NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
+import { keepPresent, NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
 import {
   describeStep,
   EMPTY_BOARD_HISTORY,
@@ -152,16 +152,15 @@ export function removePins(document: LiveDocument, ids: ReadonlySet<string>, now
 
 /** Forgets what the board knows of pins that are gone. */
 export function forgetPins(board: Board, ids: ReadonlySet<string>): void {
-  const { positions, sizes, order, selection, anchor, editing } = board.getState();
+  const state = board.getState();
+  const { positions, sizes, order } = state;
   const without = <Value>(values: ReadonlyMap<string, Value>) =>
     new Map([...values].filter(([id]) => !ids.has(id)));
   board.change({
     positions: without(positions),
     sizes: without(sizes),
     order: order.filter((id) => !ids.has(id)),
-    selection: selection.filter((id) => !ids.has(id)),
-    ...(anchor !== null && ids.has(anchor) && { anchor: null }),
-    ...(editing !== null && ids.has(editing) && { editing: null, initialAttachment: null }),
+    ...keepPresent(state, (id) => !ids.has(id)),
   });
 }
 

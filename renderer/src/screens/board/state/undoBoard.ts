@@ -1,6 +1,7 @@
 import { createId, hasSameContent, MAX_SYNC_PINS, type NuvrelNote } from "@vantorel/protocol";
 import { repeatChange } from "../../undo/noteHistory.js";
 import type { Board } from "./Board.js";
+import { keepPresent } from "./boardState.js";
 import { explainRefusal, removePins } from "./pinActions.js";
 import {
   applyLayout,
@@ -92,8 +93,7 @@ function applyStep(board: Board, step: BoardStep, side: 0 | 1): { applied: Board
   const present = new Set(board.document.pins.map(({ id }) => id));
   board.change({
     ...layout,
-    selection: state.selection.filter((id) => present.has(id)),
-    anchor: state.anchor !== null && present.has(state.anchor) ? state.anchor : null,
+    ...keepPresent(state, (id) => present.has(id)),
     editing: null,
     initialAttachment: null,
   });

@@ -13,6 +13,7 @@ import {
   normalizeTimerOff,
 } from "@vantorel/protocol";
 import { unionTombstones } from "../../storage/tombstones.js";
+import { findRemovedPinIds, noteDeletedLive } from "./deletedPins.js";
 import type { DocumentState } from "./documentState.js";
 
 /**
@@ -32,24 +33,15 @@ export function editDocument(
   const revision = Math.max(state.revision + 1, now);
   const removedPinIds = findRemovedPinIds(previous, document);
   const outbox = state.outbox ? { ...state.outbox, document } : { baseDocument: previous, document };
-  // The relay has that pin as the live note still, and no comparison would tell it from one that was only saved.
-  const deletesLive = removedPinIds.includes(outbox.baseDocument?.live.id ?? "");
   return {
     ...state,
     document,
-    outbox: deletesLive ? { ...outbox, hasDeletedLive: true } : outbox,
+    outbox: noteDeletedLive(outbox, removedPinIds),
     deletedPinIds: unionTombstones(state.deletedPinIds, removedPinIds),
     revision,
     firstRevision: state.outbox ? state.firstRevision : revision,
     awaitsPrimary: state.outbox ? state.awaitsPrimary : state.followsPrimary,
   };
-}
-
-/** The pins of one document that the next one lacks. One that is the live note now was not deleted. */
-export function findRemovedPinIds(previous: LiveDocument, { live, pins }: LiveDocument): string[] {
-  if (previous.pins === pins) return [];
-  const kept = new Set([live.id, ...pins.map(({ id }) => id)]);
-  return previous.pins.map(({ id }) => id).filter((id) => !kept.has(id));
 }
 
 /**

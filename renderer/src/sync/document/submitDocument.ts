@@ -5,9 +5,8 @@ import {
   type LiveDocument,
   type NuvrelNote,
 } from "@vantorel/protocol";
-import type { PendingOutbox } from "../../storage/documentJournal.js";
+import { findDeletedPinIds } from "./deletedPins.js";
 import type { DocumentState } from "./documentState.js";
-import { findRemovedPinIds } from "./editDocument.js";
 
 /** `document:update` without the fields that every message has. */
 export type DocumentSubmission = Omit<DocumentUpdateMessage, "type" | "code" | "clientId">;
@@ -43,11 +42,6 @@ export function submitDocument(
     submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
   return { state: { ...state, inFlight: [...inFlight, outbox], isSent: true }, submission };
 }
-
-const findDeletedPinIds = ({ document, hasDeletedLive }: PendingOutbox, base: LiveDocument): string[] => [
-  ...findRemovedPinIds(base, document),
-  ...(hasDeletedLive ? [base.live.id] : []),
-];
 
 /** Whether somebody has drawn and nobody has written. */
 function isOnlyDrawn(before: LiveDocument, { live, pins }: LiveDocument): boolean {

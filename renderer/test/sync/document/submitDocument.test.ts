@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { readDocumentJournal, writeDocumentJournal } from "../../../src/storage/journalRecord.js";
 import { createJournal, type DocumentState, openDocument } from "../../../src/sync/document/documentState.js";
 import { clearDueNote, editDocument } from "../../../src/sync/document/editDocument.js";
+import { takeOverBoard } from "../../../src/sync/document/otherWindow.js";
 import { receiveSnapshot } from "../../../src/sync/document/receiveDocument.js";
 import { submitDocument } from "../../../src/sync/document/submitDocument.js";
 import { MemoryStorage } from "../../support/memoryStorage.js";
@@ -29,3 +30,18 @@ test.each<[string, (state: DocumentState) => DocumentState, string[]]>([
   const connected = receiveSnapshot(reopened, { document: room, deletedPinIds: [] });
   expect(submitDocument(connected)?.submission.deletedPinIds).toEqual(deleted);
 });
+
+test.each<[string, (state: DocumentState) => DocumentState, (state: DocumentState) => DocumentState]>([
+  ["saved in the main window", save, (board) => edit(board, { pins: [] })],
+  ["saved on the pin board", (main) => main, (board) => edit(save(board), { pins: [] })],
+])(
+  "a live note that was %s and deleted on the pin board without a connection is named as deleted",
+  (_, change, changeOnBoard) => {
+    const journal = { schemaVersion: 1, state: "acknowledged", document: room, deletedPinIds: [] } as const;
+    const main = change(openDocument({ role: "primary", journal }));
+    const board = openDocument({ role: "auxiliary", journal: null, primaryJournal: createJournal(main) });
+    const taken = takeOverBoard(main, createJournal(changeOnBoard(board)), false, () => {});
+    const connected = receiveSnapshot(taken, { document: room, deletedPinIds: [] });
+    expect(submitDocument(connected)?.submission.deletedPinIds).toEqual(["live"]);
+  },
+);

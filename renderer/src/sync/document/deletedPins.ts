@@ -1,0 +1,27 @@
+import type { LiveDocument } from "@vantorel/protocol";
+import type { PendingOutbox } from "../../storage/documentJournal.js";
+
+/** The pins of one document that the next one lacks. One that is the live note now was not deleted. */
+export function findRemovedPinIds(previous: LiveDocument, { live, pins }: LiveDocument): string[] {
+  if (previous.pins === pins) return [];
+  const kept = new Set([live.id, ...pins.map(({ id }) => id)]);
+  return previous.pins.map(({ id }) => id).filter((id) => !kept.has(id));
+}
+
+/** What a waiting change has deleted of the document that it began with. */
+export const findDeletedPinIds = (
+  { document, hasDeletedLive }: PendingOutbox,
+  base: LiveDocument,
+): string[] => [...findRemovedPinIds(base, document), ...(hasDeletedLive ? [base.live.id] : [])];
+
+/**
+ * The waiting change with the word that its first live note is among the deleted pins. The relay has that as the live note
+ * still, and no comparison would tell it from one that was only saved.
+ */
+export function noteDeletedLive(outbox: PendingOutbox, deletedPinIds: readonly string[]): PendingOutbox {
+  const { baseDocument, document } = outbox;
+  const id = baseDocument?.live.id;
+  if (id === undefined || !deletedPinIds.includes(id)) return outbox;
+  const isKept = [document.live, ...document.pins].some((note) => note.id === id);
+  return isKept ? outbox : { ...outbox, hasDeletedLive: true };
+}

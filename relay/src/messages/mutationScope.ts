@@ -36,6 +36,7 @@ async function closeScope(
   finish: () => Promise<void>,
   submissions: RelayRoom["submissions"],
 ): Promise<void> {
+  const { meshBase: before } = room;
   const takeHeld = () => {
     const held = room.meshBroadcasts ?? [];
     room.meshBroadcasts = undefined;
@@ -56,8 +57,10 @@ async function closeScope(
     throw error;
   }
   const held = takeHeld();
-  // The disk learns that the group has it: from then on the next start needn't compare the two.
-  schedulePersistence(relay);
+  // The disk learns that the group has it: from then on the next start needn't compare the two. Most messages, as each
+  // move of a cursor, change nothing that is stored.
+  if (room.document !== before?.document || room.autoDeletedNotes !== before.history)
+    schedulePersistence(relay);
   broadcast(room, ...held.map((message) => rebase(room, message)));
 }
 

@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
+import { updatePresence } from "../../src/messages/presence.js";
 import { changeRoom } from "../../src/rooms/changeRoom.js";
+import { cancelScheduledPersistence } from "../../src/state/persistence.js";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
 
@@ -37,6 +39,18 @@ test("a pin made on one computer appears on the other, from before and after the
     expect(two.pins).toEqual(one.pins);
   });
   expect(two.bridge.onlinePeers.map(({ deviceId }) => deviceId)).toEqual(["pc0"]);
+});
+
+test("the rooms are written after a letter, not because somebody moved the cursor", async () => {
+  const [desktop] = (await startDesktops(1)) as [Desktop];
+  const { relay, room } = desktop;
+  cancelScheduledPersistence(relay);
+  const presence = { type: "presence:update", isEditing: true } as Parameters<typeof updatePresence>[1];
+  const request = { relay, room, clientId: "window" } as Parameters<typeof updatePresence>[0];
+  await runInMutationScope(relay, room, () => updatePresence(request, presence));
+  expect(relay.persistence?.timer).toBeUndefined();
+  await desktop.type("a");
+  expect(relay.persistence?.timer).toBeDefined();
 });
 
 test("what is written while two computers pair stays in the note that it was written in", async () => {

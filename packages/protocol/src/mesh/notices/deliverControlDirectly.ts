@@ -1,8 +1,8 @@
 import { socketConnection } from "../../group/channel/socketConnection.js";
-import { SecureClientSocket } from "../../v2/transport/clientSocket.js";
 import { withoutDelivered } from "../journal/controlOutbox.js";
 import { save } from "../journal/saveJournal.js";
 import { type MeshState, readClock } from "../mesh.js";
+import { openSecureSocket } from "../openSecureSocket.js";
 import { isMeshLinkMessage, MESH } from "../protocol.js";
 import type { ControlOutboxEntry } from "../records.js";
 
@@ -24,12 +24,7 @@ export function deliverControlDirectly(mesh: MeshState, entry: ControlOutboxEntr
   if (!notice || mesh.isClosed || isBusy || now < (notices.dialRetryAt.get(sessionId) ?? 0)) return;
   notices.dialRetryAt.set(sessionId, now + RETRY_MS);
 
-  const socket = new SecureClientSocket({
-    native: options.native,
-    target: { mode: "peer", profile },
-    createRawSocket: options.createRawSocket,
-    createMessageId: options.createId,
-  });
+  const socket = openSecureSocket(mesh, { target: { mode: "peer", profile } });
   notices.connections.set(sessionId, socket);
   const timer = setTimeout(() => socket.close(), LONGEST_DELIVERY_MS);
   socket.onerror = () => socket.close();

@@ -1,7 +1,7 @@
 import { socketConnection } from "../../group/channel/socketConnection.js";
 import { UNNAMED_DEVICE } from "../../v2/invitation/manualApproval.js";
 import type { SecurePairingInvitation } from "../../v2/invitation/pairingInvitation.js";
-import { SECURE_SOCKET_OPEN, SecureClientSocket } from "../../v2/transport/clientSocket.js";
+import { SECURE_SOCKET_OPEN, type SecureClientSocket } from "../../v2/transport/clientSocket.js";
 import {
   assertSecureReconnectProfile,
   type SecureReconnectProfile,
@@ -11,6 +11,7 @@ import { recordLan } from "../diagnostics/lanStages.js";
 import { localMemberOf, membersOf } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
 import type { MeshState } from "../mesh.js";
+import { openSecureSocket } from "../openSecureSocket.js";
 import { discardUnusedAdmission, NOT_A_MEMBER } from "./commitMerge.js";
 import { negotiateJoiner } from "./negotiateJoiner.js";
 import type { PairingMesh } from "./negotiation.js";
@@ -41,11 +42,8 @@ export function joinPairing(mesh: PairingMesh, target: GroupJoinTarget): Promise
     const { options, pairing } = mesh;
     recordLan(mesh, "pairingNativeStarted");
     let profile: SecureReconnectProfile | undefined;
-    const socket = new SecureClientSocket({
-      native: options.native,
+    const socket = openSecureSocket(mesh, {
       target: socketTarget(mesh, target),
-      createRawSocket: options.createRawSocket,
-      createMessageId: options.createId,
       onManualPairingPending: options.onManualPairingWaiting,
       async saveProfile(received) {
         await saveAdmission(mesh, received);

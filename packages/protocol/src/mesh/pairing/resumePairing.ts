@@ -1,7 +1,8 @@
-import { SECURE_SOCKET_OPEN, SecureClientSocket } from "../../v2/transport/clientSocket.js";
+import { SECURE_SOCKET_OPEN } from "../../v2/transport/clientSocket.js";
 import { localMemberOf, membersOf } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
 import { type MeshState, readClock } from "../mesh.js";
+import { openSecureSocket } from "../openSecureSocket.js";
 import type { PendingMerge } from "../records.js";
 import { commitMerge, isUndecided } from "./commitMerge.js";
 import { hostPairing } from "./hostPairing.js";
@@ -52,13 +53,8 @@ const isRunning = ({ pairing }: MeshState, { id, role, profile }: PendingMerge):
 
 /** Asks the host of a merge what has become of it. */
 async function connectPending(mesh: PairingMesh, { id, profile }: PendingMerge): Promise<void> {
-  const { options, pairing } = mesh;
-  const socket = new SecureClientSocket({
-    native: options.native,
-    target: { mode: "reconnect", profile },
-    createRawSocket: options.createRawSocket,
-    createMessageId: options.createId,
-  });
+  const { pairing } = mesh;
+  const socket = openSecureSocket(mesh, { target: { mode: "reconnect", profile } });
   pairing.pendingConnections.set(id, socket);
   try {
     await runOnSocket(

@@ -1,5 +1,4 @@
 import { socketConnection } from "../../../group/channel/socketConnection.js";
-import { SecureClientSocket } from "../../../v2/transport/clientSocket.js";
 import {
   beginLan,
   GROUP_LAN_REASONS,
@@ -9,6 +8,7 @@ import {
 } from "../../diagnostics/lanStages.js";
 import { membersOf, routeIsCurrent } from "../../journal/routes.js";
 import type { Mesh, MeshState } from "../../mesh.js";
+import { openSecureSocket } from "../../openSecureSocket.js";
 import type { GroupIntroduction, GroupMeshRoute } from "../../records.js";
 import { admit, type LinkMesh } from "../connections/admit.js";
 import type { GroupMeshCloudPeer } from "../linksState.js";
@@ -51,11 +51,8 @@ export function dialCloud(mesh: CloudMesh, route: GroupMeshRoute): void {
     }
     const trace = beginLan(mesh, isResponder ? "cloudDialResponder" : "cloudDialInitiator");
     let reason: GroupLanReason = GROUP_LAN_REASONS.closed;
-    const socket = new SecureClientSocket({
-      native: options.native,
+    const socket = openSecureSocket(mesh, {
       target: { mode: "peer", profile: { ...profile, lanUrls: [] } },
-      createRawSocket: options.createRawSocket,
-      createMessageId: options.createId,
     });
     const peer: GroupMeshCloudPeer = { socket, retryNow: call };
     const isInUse = () => !mesh.isClosed && links.peers.get(sessionId) === peer;

@@ -1,5 +1,4 @@
 import { socketConnection } from "../../../group/channel/socketConnection.js";
-import { SecureClientSocket } from "../../../v2/transport/clientSocket.js";
 import type { SecureRouteDiagnostic } from "../../../v2/transport/types.js";
 import type { RawSocket } from "../../../v2/wire/rawSocket.js";
 import {
@@ -11,6 +10,7 @@ import {
 } from "../../diagnostics/lanStages.js";
 import { membersOf, routeIsCurrent } from "../../journal/routes.js";
 import { type Mesh, readClock } from "../../mesh.js";
+import { openSecureSocket } from "../../openSecureSocket.js";
 import type { GroupMeshRoute } from "../../records.js";
 import { admit, type LinkMesh } from "../connections/admit.js";
 import type { GroupMeshLanHint, GroupMeshLanPeer } from "../linksState.js";
@@ -53,11 +53,8 @@ export function openLanPeer(
 
   const admissionId = options.createId();
   const trace = beginLan(mesh, raw ? "accept" : "dial");
-  const socket = new SecureClientSocket({
-    native: options.native,
+  const socket = openSecureSocket(mesh, {
     target: { mode: "peer", profile: route.profile },
-    createRawSocket: options.createRawSocket,
-    createMessageId: options.createId,
     peerLanOnly: true,
     acceptedPeerSocket: raw,
     onTransportOpen: () => recordLan(mesh, "transportOpen", { trace }),

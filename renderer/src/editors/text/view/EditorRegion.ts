@@ -121,21 +121,25 @@ export class EditorRegion {
    * flows around pictures: the browser's own caret stands at the same place before and behind them.
    */
   markSelection(selection: TextSelection | null): void {
+    const { element } = this;
     const model = this.model();
-    delete this.element.dataset.caretHidden;
+    delete element.dataset.caretHidden;
     if (model.attachments.length === 0) return;
     const { start, end } = selection ?? NOWHERE;
     const attachments = new Map(model.attachments.map((attachment) => [attachment.id, attachment]));
-    for (const atom of findMediaAtoms(this.element)) {
+    const tabIndex = element.isContentEditable ? 0 : -1;
+    for (const atom of findMediaAtoms(element)) {
       const attachment = attachments.get(atomId(atom));
-      const offset = attachment?.textOffset ?? NOWHERE.start;
-      const isBehindCaret = start === end && start === offset && isImageAttachment(attachment!);
+      if (attachment?.textOffset === undefined) continue;
+      const { textOffset: offset } = attachment;
+      const isBehindCaret = start === end && start === offset && isImageAttachment(attachment);
       atom.toggleAttribute("data-selected", start <= offset && offset < end);
       atom.toggleAttribute("data-caret", isBehindCaret);
-      atom.tabIndex = this.element.isContentEditable ? 0 : -1;
+      atom.tabIndex = tabIndex;
+      if (!isBehindCaret) continue;
       const isFirst =
         offset === contentStartAt(model, offset) || model.text[offset - 1] === MEDIA_PLACEHOLDER;
-      if (isBehindCaret && isFirst) this.element.dataset.caretHidden = "";
+      if (isFirst) element.dataset.caretHidden = "";
     }
   }
 

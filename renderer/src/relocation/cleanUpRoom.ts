@@ -1,12 +1,8 @@
 import { archiveHomelessNotes, isSixDigits, type NuvrelNote } from "@vantorel/protocol";
 import { type DocumentJournal, journalDocument } from "../storage/documentJournal.js";
-import {
-  documentJournalKey,
-  PAIRING_CODE_KEY,
-  pinsKeyPrefix,
-  ROOM_RELOCATION_CLEANUP_KEY,
-} from "../storage/storageKeys.js";
-import { removeStorageKey, type WindowStorage } from "../storage/windowStorage.js";
+import { documentJournalKey, PAIRING_CODE_KEY, ROOM_RELOCATION_CLEANUP_KEY } from "../storage/storageKeys.js";
+import { removePinLists } from "../storage/storedPins.js";
+import type { WindowStorage } from "../storage/windowStorage.js";
 import {
   carriedKeys,
   clientJournalKeys,
@@ -68,7 +64,9 @@ export async function runCleanupStep(
       staged.getItem(ROOM_RELOCATION_CLEANUP_KEY);
       staged.removeItem(ROOM_RELOCATION_CLEANUP_KEY);
       if (!staged.commit()) return false;
-      for (const clientId of clientIds) removePinLists(storage, previousCode, clientId);
+      // The saved pins lie beside the journal. A window that is still open there may name them again until now.
+      for (const key of clientIds.map((clientId) => documentJournalKey(previousCode, clientId)))
+        if (storage.getItem(key) === null) removePinLists(storage, key);
       return true;
     }
     // Noted before anything is removed: a step that is cut off in between finds less than was noted, which brings nothing new.
@@ -81,14 +79,6 @@ export async function runCleanupStep(
   } catch {
     return false;
   }
-}
-
-/** The saved pins lie beside the journal. A window that is still open there may name them again until the very end. */
-function removePinLists(storage: WindowStorage, code: string, clientId: string): void {
-  const journalKey = documentJournalKey(code, clientId);
-  if (storage.getItem(journalKey) !== null) return;
-  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index));
-  for (const key of keys) if (key?.startsWith(pinsKeyPrefix(journalKey))) removeStorageKey(storage, key);
 }
 
 /** Brings what the old room has got since the move. */

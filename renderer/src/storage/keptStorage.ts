@@ -5,7 +5,13 @@ import {
   STORED_AT_KEY,
   STORED_KEYS_PREFIX,
 } from "./storageKeys.js";
-import { readStorageKey, removeStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
+import {
+  listStorageKeys,
+  readStorageKey,
+  removeStorageKey,
+  type WindowStorage,
+  writeStorageKey,
+} from "./windowStorage.js";
 
 export type StorageKeeper = Pick<DesktopSessionBridge, "readStoredRecords" | "keepStoredRecords">;
 
@@ -89,7 +95,7 @@ const isKept = (key: string): boolean =>
   ![STORED_AT_KEY, LEGACY_DEVICE_CREDENTIAL_KEY, LEGACY_AUXILIARY_TOKEN_KEY].includes(key);
 
 const listKeptKeys = (storage: WindowStorage): string[] =>
-  Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "").filter(isKept);
+  listStorageKeys(storage, STORED_KEYS_PREFIX).filter(isKept);
 
 const readStoredAt = (storage: WindowStorage): number => Number(readStorageKey(storage, STORED_AT_KEY)) || 0;
 

@@ -7,6 +7,7 @@ import {
 } from "@vantorel/protocol";
 import { pinsKeyPrefix } from "./storageKeys.js";
 import {
+  listStorageKeys,
   parseJson,
   readStorageKey,
   removeStorageKey,
@@ -83,9 +84,13 @@ function isNear(list: PinList, pins: readonly NuvrelNote[]): boolean {
 export function removeUnusedPins(storage: WindowStorage, journalKey: string, used?: PinList): void {
   if (!used || used.isAlone) return;
   used.isAlone = true;
-  const prefix = pinsKeyPrefix(journalKey);
-  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index));
-  for (const key of keys) if (key?.startsWith(prefix) && key !== used.key) removeStorageKey(storage, key);
+  removePinLists(storage, journalKey, used.key);
+}
+
+/** Removes a journal's lists, but for the one under `usedKey`. */
+export function removePinLists(storage: WindowStorage, journalKey: string, usedKey?: string): void {
+  for (const key of listStorageKeys(storage, pinsKeyPrefix(journalKey)))
+    if (key !== usedKey) removeStorageKey(storage, key);
 }
 
 function packPins(list: PinList, pins: readonly NuvrelNote[]): PackedPins {

@@ -32,6 +32,12 @@ export function removeStorageKey(storage: WindowStorage, key: string): void {
   }
 }
 
+/** The keys that begin so. */
+export const listStorageKeys = (storage: WindowStorage, prefix: string): string[] =>
+  Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "").filter((key) =>
+    key.startsWith(prefix),
+  );
+
 /** The value in a stored text; undefined when there is none. */
 export function parseJson(text: string | null): unknown {
   try {

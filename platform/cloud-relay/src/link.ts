@@ -81,8 +81,8 @@ export class Link {
   }
 
   /**
-   * Reads no more until `resume`, since that receiver is slow. The device's heartbeats then wait unread behind its frames, and it would
-   * give up a connection that works; so one that has asked before is answered unasked.
+   * Reads no more until `resume`, since that receiver is slow. The device's heartbeats then wait unread behind its
+   * frames, and it would give up a connection that works; so one that has asked before is answered unasked.
    */
   pause(receiver: Link): void {
     if (this.socket.isPaused) return;

@@ -2,7 +2,7 @@ import type { GroupSyncState } from "../group/records.js";
 import { isGroupSyncState } from "../group/syncState.js";
 import { isGroupLanEndpoint } from "../v2/transport/addresses.js";
 import { isAbsentOr, isBoolean, isRecord, isSha256Hex } from "../values/primitives.js";
-import { MAX_MERGE_DELIVERIES, validDelivery } from "./journal/isGroupMeshJournal.js";
+import { isListOf, MAX_MERGE_DELIVERIES, validDelivery } from "./journal/isGroupMeshJournal.js";
 import type { GroupControlNotice, GroupMeshDelivery, GroupMeshRoute } from "./records.js";
 
 /** Tells these messages from the others that share a link. */
@@ -171,8 +171,6 @@ type Rules<Message extends { readonly kind: string }> = Readonly<
 const isText = (value: unknown): value is string => typeof value === "string";
 const isId = (value: unknown): value is string =>
   isText(value) && value !== "" && value.length <= MAX_ID_LENGTH;
-const isListOf = (value: unknown, maximum: number, rule: (item: unknown) => boolean): boolean =>
-  Array.isArray(value) && value.length <= maximum && value.every(rule);
 const isAnything = () => true;
 
 const isLanReadiness = ({ id, sessionId, enrollmentId, recipientEnrollmentId }: Fields) =>

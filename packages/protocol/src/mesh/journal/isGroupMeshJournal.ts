@@ -29,10 +29,13 @@ const MAX_DELIVERY_ID_LENGTH = 128;
 
 const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
 
-const isListOf = (value: unknown, maximum: number, rule: (item: unknown) => boolean = () => true): boolean =>
-  Array.isArray(value) && value.length <= maximum && value.every(rule);
+export const isListOf = (
+  value: unknown,
+  maximum: number,
+  rule: (item: unknown) => boolean = () => true,
+): boolean => Array.isArray(value) && value.length <= maximum && value.every(rule);
 
-const isIdOfAtMost = (minimum: number) => (value: unknown) =>
+const isIdOfAtLeast = (minimum: number) => (value: unknown) =>
   typeof value === "string" && value.length >= minimum && value.length <= MAX_DELIVERY_ID_LENGTH;
 
 function isProfile(value: unknown): value is SecureReconnectProfile {
@@ -54,7 +57,7 @@ export const validRoute = (value: unknown): value is GroupMeshRoute =>
 
 export const validDelivery = (value: unknown): value is GroupMeshDelivery =>
   isRecord(value) &&
-  isIdOfAtMost(1)(value.id) &&
+  isIdOfAtLeast(1)(value.id) &&
   validRoute(value.route) &&
   value.recipient === value.route.profile.localDeviceId;
 
@@ -86,7 +89,7 @@ export const isGroupMeshJournal = (value: unknown): value is GroupMeshJournal =>
   isListOf(value.enrollments, MAX_ENROLLMENTS, isEnrollment) &&
   isListOf(value.pendingMerges, MAX_PENDING_MERGES, isPendingMerge) &&
   isListOf(value.deliveries, MAX_DELIVERIES, validDelivery) &&
-  isListOf(value.receivedDeliveryIds, MAX_RECEIPT_IDS, isIdOfAtMost(0)) &&
+  isListOf(value.receivedDeliveryIds, MAX_RECEIPT_IDS, isIdOfAtLeast(0)) &&
   isAbsentOr(value.outboundAdmissions, (list) => isListOf(list, MAX_ENROLLMENTS, isProfile)) &&
   isAbsentOr(value.introductions, (list) => isListOf(list, MAX_INTRODUCTIONS)) &&
   isAbsentOr(value.mailboxOutbox, (list) => isListOf(list, MAX_MAILBOX_OUTBOX)) &&

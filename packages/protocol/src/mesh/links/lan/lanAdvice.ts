@@ -1,4 +1,5 @@
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
+import { deepEqual } from "../../../values/equality.js";
 import { beginLan, recordLan } from "../../diagnostics/lanStages.js";
 import { membersOf, routeForConnection } from "../../journal/routes.js";
 import { save } from "../../journal/saveJournal.js";
@@ -79,7 +80,7 @@ export function acceptLanHint(
   const members = membersOf(mesh);
   for (const [session, hint] of lanHints) if (!hintIsCurrent(mesh, hint, members)) lanHints.delete(session);
   const former = lanHints.get(sessionId);
-  if (former && sameHintRoute(former.route, route) && isSameList(former.urls, urls)) return former;
+  if (former && sameHintRoute(former.route, route) && deepEqual(former.urls, urls)) return former;
 
   const hint: GroupMeshLanHint = { route, urls: [...urls] };
   lanHints.set(sessionId, hint);
@@ -103,7 +104,4 @@ const isOutdated = (
   { isAccepted, route }: GroupMeshLanPeer,
   urls: readonly string[],
   former: GroupMeshLanHint | undefined,
-): boolean => former !== undefined || (!isAccepted && !isSameList(route.profile.lanUrls, urls));
-
-const isSameList = (left: readonly string[], right: readonly string[]): boolean =>
-  left.length === right.length && left.every((url, index) => url === right[index]);
+): boolean => former !== undefined || (!isAccepted && !deepEqual(route.profile.lanUrls, urls));

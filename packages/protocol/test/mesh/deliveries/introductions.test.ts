@@ -75,6 +75,9 @@ const outboxOf = ({ journal }: Member) => journal.mailboxOutbox ?? [];
 const putsOf = ({ requests }: Member) => requests.filter((method) => method === "PUT").length;
 const groupSize = ({ disk }: Member) => activeMembers(disk.state.control).length;
 
+const createFourComputers = () =>
+  [0, 1, 2, 3].map(createComputer) as [Computer, Computer, Computer, Computer];
+
 test("a merge doesn't wait for the cloud, and a member that is away hears of it all the same", async () => {
   const { home, away, merge, remote, stop } = await createMerge();
   const online = home.fetch;
@@ -169,12 +172,7 @@ test.each([
 });
 
 test("a former member brings nobody in by the keys of others that it has carried", async () => {
-  const [home, away, former, stranger] = [0, 1, 2, 3].map(createComputer) as [
-    Computer,
-    Computer,
-    Computer,
-    Computer,
-  ];
+  const [home, away, former, stranger] = createFourComputers();
   home.pair(away, 2000);
   home.pair(former, 3000);
   away.receive(home);
@@ -259,12 +257,7 @@ test("a notice from a mailbox is offered until it is taken in", async () => {
 });
 
 test("merges that build on each other are understood in any order, and only together", () => {
-  const [first, second, third, fourth] = [0, 1, 2, 3].map(createComputer) as [
-    Computer,
-    Computer,
-    Computer,
-    Computer,
-  ];
+  const [first, second, third, fourth] = createFourComputers();
   first.pair(second, 2000);
   const { control } = second.state;
   const sender = control.members.find(({ deviceId }) => deviceId === first.deviceId)!;

@@ -8,7 +8,9 @@ import {
   prepareGroupSyncMerge,
 } from "../../../src/group/index.js";
 import { joinIntroduced } from "../../../src/mesh/links/cloud/introducedRoutes.js";
-import { createLink, GroupComputer, groupOf, membersOf, routesBetween } from "./groupComputer.js";
+import { createLink } from "../support/memoryLink.js";
+import { routesBetween } from "../support/records.js";
+import { GroupComputer, groupOf, membersOf } from "./groupComputer.js";
 import { until } from "./lan/lanComputer.js";
 
 const computers: GroupComputer[] = [];

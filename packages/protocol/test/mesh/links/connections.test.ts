@@ -6,9 +6,9 @@ import { exchangeEndpointKey } from "../../../src/mesh/links/connections/endpoin
 import { MESH } from "../../../src/mesh/protocol.js";
 import type { GroupMeshJournal } from "../../../src/mesh/records.js";
 import { documentOf, emptyNote } from "../../group/support/computers.js";
-import { mergeOf, profileOf } from "../support/records.js";
-import { createLink, GroupComputer, groupOf, membersOf, routesBetween } from "./groupComputer.js";
-import type { MemoryLink } from "./lan/lanComputer.js";
+import { createLink, type MemoryLink } from "../support/memoryLink.js";
+import { mergeOf, profileOf, routesBetween } from "../support/records.js";
+import { GroupComputer, groupOf, membersOf } from "./groupComputer.js";
 
 const computers: GroupComputer[] = [];
 

@@ -14,13 +14,12 @@ import { redialMember, wakeWaitingCloudPeer } from "../../../src/mesh/links/clou
 import { admit } from "../../../src/mesh/links/connections/admit.js";
 import { admitPairing } from "../../../src/mesh/links/connections/admitPairing.js";
 import { type ReconcilingMesh, reconcile, reconcileNodeChange } from "../../../src/mesh/links/reconcile.js";
-import type { GroupMeshJournal, GroupMeshRoute } from "../../../src/mesh/records.js";
+import type { GroupMeshJournal } from "../../../src/mesh/records.js";
 import type { RawSocket, SecureReconnectProfile } from "../../../src/v2/index.js";
-import { secureRelayPeerFromFingerprint } from "../../../src/v2/transport/relayAdmission.js";
 import { standaloneState } from "../../group/support/computers.js";
 import { createMessageId } from "../../v2/support/device.js";
-import { journalWith, memberOf, profileOf, secret } from "../support/records.js";
-import { MemoryLink } from "./lan/lanComputer.js";
+import type { MemoryLink } from "../support/memoryLink.js";
+import { journalWith, memberOf } from "../support/records.js";
 
 interface GroupComputerOptions {
   readonly relayUrl?: string;
@@ -141,39 +140,4 @@ export function groupOf(members: readonly GroupControlMember[], index = 1): Grou
   const { groupId } = own.control;
   const control = createGroupControlReplica({ groupId, incarnationId: `first ${groupId}`, members });
   return { ...own, control };
-}
-
-/** The route between two members, as each of them has it. */
-export function routesBetween(
-  left: GroupControlMember,
-  right: GroupControlMember,
-  relayUrl = "wss://relay.example/v2/connect",
-): [GroupMeshRoute, GroupMeshRoute] {
-  const [sessionId, access, mailboxKey] = [secret(), secret(), secret()];
-  const routeFrom = (local: GroupControlMember, remote: GroupControlMember): GroupMeshRoute => ({
-    profile: profileOf(local, remote, {
-      sessionId,
-      relayUrl,
-      relayAdmission: {
-        session: sessionId,
-        access,
-        peer: secureRelayPeerFromFingerprint(local.fingerprintBase64),
-      },
-    }),
-    localEnrollmentId: local.enrollmentId,
-    remoteEnrollmentId: remote.enrollmentId,
-    mailboxKey,
-  });
-  return [routeFrom(left, right), routeFrom(right, left)];
-}
-
-/** A link in memory between the two ends of a route, in use at neither of them. */
-export function createLink([left, right]: readonly [GroupMeshRoute, GroupMeshRoute]): [
-  MemoryLink,
-  MemoryLink,
-] {
-  const ends: [MemoryLink, MemoryLink] = [new MemoryLink(left.profile), new MemoryLink(right.profile)];
-  ends[0].other = ends[1];
-  ends[1].other = ends[0];
-  return ends;
 }

@@ -5,7 +5,8 @@ import { networkChanged } from "../../../src/mesh/links/networkChanged.js";
 import { MESH } from "../../../src/mesh/protocol.js";
 import type { VantorelNativeCrypto } from "../../../src/v2/crypto/nativeCryptoTypes.js";
 import { fingerprint } from "../../group/support/computers.js";
-import { createPair, type LanComputer, linkOverCloud, MemoryLink } from "./lan/lanComputer.js";
+import { MemoryLink } from "../support/memoryLink.js";
+import { createPair, type LanComputer, linkOverCloud } from "./lan/lanComputer.js";
 
 const devices = [1, 2].map((index) => ({
   native: { status: () => new Promise(() => {}) } as unknown as VantorelNativeCrypto,

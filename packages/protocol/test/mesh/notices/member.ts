@@ -4,7 +4,6 @@ import { WebSocket } from "ws";
 import { GroupSyncNode } from "../../../src/group/channel/groupSyncNode.js";
 import {
   activeGroupControlMembers,
-  type GroupControlMember,
   type GroupSyncState,
   prepareGroupSyncMerge,
 } from "../../../src/group/index.js";
@@ -20,10 +19,9 @@ import { receiveControlNotice } from "../../../src/mesh/notices/receiveControlNo
 import { stageControl } from "../../../src/mesh/notices/stageControl.js";
 import type { MeshFetch } from "../../../src/mesh/options.js";
 import type { GroupEndpointMailbox, GroupMeshJournal, GroupMeshRoute } from "../../../src/mesh/records.js";
-import { secureRelayPeerFromFingerprint } from "../../../src/v2/transport/relayAdmission.js";
 import { standaloneState } from "../../group/support/computers.js";
 import { createMessageId } from "../../v2/support/device.js";
-import { journalWith, memberOf, profileOf, secret } from "../support/records.js";
+import { journalWith, memberOf, routesBetween, secret } from "../support/records.js";
 
 /** A desktop without links to the others, which hears of them by notices only. */
 export class Member {
@@ -135,39 +133,30 @@ export function createGroup(
     prepareGroupSyncMerge(left, right, { localMember: memberOf(left), remoteMember: memberOf(right) }),
   );
   const members = activeGroupControlMembers(group.control);
-  const sessions = new Map<string, { access: string; sessionId: string; keys: Map<string, string> }>();
-  const sessionOf = (left: GroupControlMember, right: GroupControlMember) => {
-    const pair = [left.deviceId, right.deviceId].sort().join();
-    const session = sessions.get(pair) ?? { access: secret(), sessionId: secret(), keys: new Map() };
-    sessions.set(pair, session);
-    for (const { deviceId } of [left, right])
-      if (!session.keys.has(deviceId)) session.keys.set(deviceId, secret());
-    return session;
-  };
+  const ends = members.flatMap((left, at) =>
+    members.slice(at + 1).flatMap((right) => {
+      const routes = routesBetween(left, right, relayUrl);
+      const keys = [secret(), secret()] as const;
+      return ([0, 1] as const).map((end) => {
+        const [local, remote] = end === 0 ? [left, right] : [right, left];
+        const route: GroupMeshRoute = routes[end];
+        const mailbox: GroupEndpointMailbox = {
+          sessionId: route.profile.sessionId,
+          local,
+          remote,
+          receiveKey: keys[end],
+          ...(hasKeys && { sendKey: keys[1 - end]! }),
+        };
+        return { route, mailbox };
+      });
+    }),
+  );
   return members.map((local, index) => {
-    const others = members.filter((member) => member !== local);
-    const profiles = others.map((remote): GroupMeshRoute => {
-      const { sessionId, access } = sessionOf(local, remote);
-      const peer = secureRelayPeerFromFingerprint(local.fingerprintBase64);
-      const relayAdmission = { session: sessionId, access, peer };
-      return {
-        profile: profileOf(local, remote, { sessionId, relayUrl, relayAdmission }),
-        localEnrollmentId: local.enrollmentId,
-        remoteEnrollmentId: remote.enrollmentId,
-      };
+    const own = ends.filter(({ mailbox }) => mailbox.local === local);
+    const journal = journalWith({
+      profiles: own.map(({ route }) => route),
+      endpointMailboxes: own.map(({ mailbox }) => mailbox),
     });
-    const endpointMailboxes = others.map((remote): GroupEndpointMailbox => {
-      const { sessionId, keys } = sessionOf(local, remote);
-      const receiveKey = keys.get(local.deviceId)!;
-      return {
-        sessionId,
-        local,
-        remote,
-        receiveKey,
-        ...(hasKeys && { sendKey: keys.get(remote.deviceId)! }),
-      };
-    });
-    const journal = journalWith({ profiles, endpointMailboxes });
     return new Member(local.deviceId, { state: group, journal }, devices[index]);
   });
 }

@@ -8,6 +8,7 @@ import type {
   PendingMerge,
 } from "../../../src/mesh/records.js";
 import { createRelaySecret, type SecureReconnectProfile } from "../../../src/v2/index.js";
+import { secureRelayPeerFromFingerprint } from "../../../src/v2/transport/relayAdmission.js";
 import { standaloneState } from "../../group/support/computers.js";
 
 export const secret = () => createRelaySecret(randomBytes);
@@ -42,6 +43,30 @@ export const routeOf = (local: GroupControlMember, remote: GroupControlMember): 
   remoteEnrollmentId: remote.enrollmentId,
   mailboxKey: secret(),
 });
+
+/** The route between two members, as each of them has it. */
+export function routesBetween(
+  left: GroupControlMember,
+  right: GroupControlMember,
+  relayUrl = "wss://relay.example/v2/connect",
+): [GroupMeshRoute, GroupMeshRoute] {
+  const [sessionId, access, mailboxKey] = [secret(), secret(), secret()];
+  const routeFrom = (local: GroupControlMember, remote: GroupControlMember): GroupMeshRoute => ({
+    profile: profileOf(local, remote, {
+      sessionId,
+      relayUrl,
+      relayAdmission: {
+        session: sessionId,
+        access,
+        peer: secureRelayPeerFromFingerprint(local.fingerprintBase64),
+      },
+    }),
+    localEnrollmentId: local.enrollmentId,
+    remoteEnrollmentId: remote.enrollmentId,
+    mailboxKey,
+  });
+  return [routeFrom(left, right), routeFrom(right, left)];
+}
 
 export function deliveryOf(local: GroupControlMember, remote: GroupControlMember): GroupMeshDelivery {
   const route = routeOf(local, remote);

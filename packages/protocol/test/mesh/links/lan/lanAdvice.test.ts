@@ -11,8 +11,9 @@ import { MESH } from "../../../../src/mesh/protocol.js";
 import type { VantorelNativeCrypto } from "../../../../src/v2/crypto/nativeCryptoTypes.js";
 import { fingerprint } from "../../../group/support/computers.js";
 import { FakeSocket } from "../../../v2/support/fakeSocket.js";
+import { MemoryLink } from "../../support/memoryLink.js";
 import { mergeOf, profileOf } from "../../support/records.js";
-import { createPair, type LanComputer, MemoryLink } from "./lanComputer.js";
+import { createPair, type LanComputer } from "./lanComputer.js";
 
 const [HOME, OFFICE] = ["ws://192.168.0.2:8787/sync/v2", "ws://10.0.0.2:8787/sync/v2"];
 

@@ -15,12 +15,12 @@ import {
 import type { Mesh } from "../../../../src/mesh/mesh.js";
 import type { MeshNode } from "../../../../src/mesh/options.js";
 import type { GroupMeshRoute } from "../../../../src/mesh/records.js";
-import { secureRelayPeerFromFingerprint } from "../../../../src/v2/index.js";
 import { parseGroupLanSession } from "../../../../src/v2/transport/groupLan.js";
-import { addHandler, type GroupPeerConnection } from "../../../../src/v2/transport/peerConnection.js";
+import type { GroupPeerConnection } from "../../../../src/v2/transport/peerConnection.js";
 import { standaloneState } from "../../../group/support/computers.js";
 import { createMessageId } from "../../../v2/support/device.js";
-import { journalWith, memberOf, profileOf, secret } from "../../support/records.js";
+import { createLink, type MemoryLink } from "../../support/memoryLink.js";
+import { journalWith, memberOf, routesBetween } from "../../support/records.js";
 
 const RELAY = "wss://relay.example/v2/connect";
 
@@ -159,73 +159,20 @@ export async function createPair(
     ...standaloneState(1),
     control: createGroupControlReplica({ groupId: "local:pc1", incarnationId: "first local:pc1", members }),
   };
-  const [sessionId, access] = [secret(), secret()];
+  const routes = routesBetween(members[0]!, members[1]!);
   const create = async (index: 0 | 1) => {
-    const [local, remote] = [members[index]!, members[1 - index]!];
-    const peer = secureRelayPeerFromFingerprint(local.fingerprintBase64);
-    const relayAdmission = { session: sessionId, access, peer };
     const server = canBeCalled[index]
       ? new WebSocketServer({ port: 0, host: "127.0.0.1", perMessageDeflate: false })
       : undefined;
     if (server) await once(server, "listening");
-    const route = {
-      profile: profileOf(local, remote, { sessionId, relayAdmission }),
-      localEnrollmentId: local.enrollmentId,
-      remoteEnrollmentId: remote.enrollmentId,
-    };
-    return new LanComputer(local.deviceId, state, route, devices[index]!, server);
+    return new LanComputer(members[index]!.deviceId, state, routes[index], devices[index]!, server);
   };
   return [await create(0), await create(1)];
 }
 
-/** One end of a link in memory. */
-export class MemoryLink implements GroupPeerConnection {
-  readonly transport = "cloud";
-  isOpen = true;
-  other?: MemoryLink;
-  readonly sent: unknown[] = [];
-  readonly #messageHandlers = new Set<(value: unknown) => void>();
-  readonly #closeHandlers = new Set<() => void>();
-
-  constructor(readonly profile: GroupPeerConnection["profile"]) {}
-
-  get remoteDeviceId(): string {
-    return this.profile.remoteDeviceId;
-  }
-  get remoteFingerprintBase64(): string {
-    return this.profile.remoteFingerprintBase64;
-  }
-  async send(value: unknown): Promise<void> {
-    if (!this.isOpen) throw new Error("secure_socket_not_open");
-    this.sent.push(value);
-    queueMicrotask(() => this.other?.receive(value));
-  }
-  async flush(): Promise<void> {}
-  receive(value: unknown): void {
-    if (this.isOpen) for (const handler of [...this.#messageHandlers]) handler(value);
-  }
-  onMessage(handler: (value: unknown) => void): () => void {
-    return addHandler(this.#messageHandlers, handler);
-  }
-  onClose(handler: () => void): () => void {
-    return addHandler(this.#closeHandlers, handler);
-  }
-  close(): void {
-    if (!this.isOpen) return;
-    this.isOpen = false;
-    for (const handler of [...this.#closeHandlers]) handler();
-    this.other?.close();
-  }
-}
-
 /** Links both as over the cloud relay. */
 export function linkOverCloud(left: LanComputer, right: LanComputer): [MemoryLink, MemoryLink] {
-  const links: [MemoryLink, MemoryLink] = [
-    new MemoryLink(left.route.profile),
-    new MemoryLink(right.route.profile),
-  ];
-  links[0].other = links[1];
-  links[1].other = links[0];
+  const links = createLink([left.route, right.route]);
   admit(left.mesh, links[0]);
   admit(right.mesh, links[1]);
   return links;

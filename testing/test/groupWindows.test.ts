@@ -1,14 +1,24 @@
 import { ManualClock } from "@vantorel/testing";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Network } from "../../relay/test/groupBridge/support/network.js";
 import { Computer } from "./people/computer.js";
 import { createWindowAuthor, saveLiveNote } from "./people/writing.js";
 
 vi.spyOn(console, "debug").mockImplementation(() => {});
 
-const computers: Computer[] = [];
+let clock: ManualClock;
+let one: Computer;
+let two: Computer;
+beforeEach(async () => {
+  const network = new Network();
+  clock = new ManualClock();
+  one = await Computer.start(0, network, clock);
+  two = await Computer.start(1, network, clock);
+  await comeToRest(one, two);
+});
 afterEach(async () => {
-  for (const computer of computers.splice(0)) await computer.close();
+  await one.close();
+  await two.close();
 });
 
 /** Lets all messages arrive, until nobody has anything more to say. */
@@ -26,17 +36,11 @@ async function comeToRest(...computers: Computer[]): Promise<void> {
 test.each([false, true])(
   "what a window was writing while its notes got other ids is there once (lost connection: %s)",
   async (isCut) => {
-    const network = new Network();
-    const clock = new ManualClock();
-    const one = await Computer.start(0, network, clock);
-    const two = await Computer.start(1, network, clock);
-    computers.push(one, two);
     const goOn = async () => {
       if (isCut) two.desktop.main.cut();
       clock.advance(2000);
       await comeToRest(one, two);
     };
-    await comeToRest(one, two);
     one.write("", "Milk");
     two.savePin("Rye");
     two.write("", "Bread");
@@ -65,12 +69,6 @@ test.each([false, true])(
 );
 
 test("pins that windows delete by the id from before a pairing are gone on all computers", async () => {
-  const network = new Network();
-  const clock = new ManualClock();
-  const one = await Computer.start(0, network, clock);
-  const two = await Computer.start(1, network, clock);
-  computers.push(one, two);
-  await comeToRest(one, two);
   one.savePin("Oat");
   two.savePin("Rye");
   await comeToRest(one, two);
@@ -91,12 +89,6 @@ test.each([
 ])(
   "what a window wrote without its relay before a pairing stays apart (known before: %j)",
   async (known, texts) => {
-    const network = new Network();
-    const clock = new ManualClock();
-    const one = await Computer.start(0, network, clock);
-    const two = await Computer.start(1, network, clock);
-    computers.push(one, two);
-    await comeToRest(one, two);
     two.write("", "Bread");
     one.write("", known);
     await comeToRest(one, two);

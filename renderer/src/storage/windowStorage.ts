@@ -46,3 +46,20 @@ export function parseJson(text: string | null): unknown {
     return undefined;
   }
 }
+
+/** The items of a stored list, without what can't be read. */
+export function readStoredList<Item>(
+  storage: WindowStorage,
+  key: string,
+  isItem: (value: unknown) => value is Item,
+): Item[] {
+  const list = parseJson(readStorageKey(storage, key));
+  return Array.isArray(list) ? list.filter(isItem) : [];
+}
+
+/** Whether the list was stored. An empty one has no key. */
+export function writeStoredList(storage: WindowStorage, key: string, list: readonly unknown[]): boolean {
+  if (list.length > 0) return writeStorageKey(storage, key, JSON.stringify(list));
+  removeStorageKey(storage, key);
+  return true;
+}

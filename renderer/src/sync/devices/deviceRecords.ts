@@ -6,13 +6,7 @@ import {
   PAIRED_DEVICES_KEY,
   REVOKED_DEVICE_IDS_KEY,
 } from "../../storage/storageKeys.js";
-import {
-  parseJson,
-  readStorageKey,
-  removeStorageKey,
-  type WindowStorage,
-  writeStorageKey,
-} from "../../storage/windowStorage.js";
+import { readStoredList, type WindowStorage, writeStoredList } from "../../storage/windowStorage.js";
 import {
   type DeviceRenameOutbox,
   pruneConfirmedDeviceRenames,
@@ -42,20 +36,11 @@ const isKnownDevice = (value: unknown): value is KnownDevice =>
 
 const isId = (value: unknown): value is string => typeof value === "string" && value !== "";
 
-function readList<Item>(
-  storage: WindowStorage,
-  key: string,
-  isItem: (value: unknown) => value is Item,
-): Item[] {
-  const list = parseJson(readStorageKey(storage, key));
-  return Array.isArray(list) ? list.filter(isItem) : [];
-}
-
 export const readDeviceRecords = (storage: WindowStorage, code: string): DeviceRecords => ({
   names: readDeviceRenameOutbox(storage, deviceRenameOutboxKey(code)),
-  known: readList(storage, PAIRED_DEVICES_KEY, isKnownDevice),
-  revoked: readList(storage, REVOKED_DEVICE_IDS_KEY, isId),
-  removals: [...new Set(readList(storage, deviceRemovalOutboxKey(code), isId))],
+  known: readStoredList(storage, PAIRED_DEVICES_KEY, isKnownDevice),
+  revoked: [...new Set(readStoredList(storage, REVOKED_DEVICE_IDS_KEY, isId))],
+  removals: [...new Set(readStoredList(storage, deviceRemovalOutboxKey(code), isId))],
 });
 
 /** Stores what has changed. What doesn't fit holds as long as the window is open. */
@@ -70,11 +55,7 @@ export function writeDeviceRecords(
     [REVOKED_DEVICE_IDS_KEY, next.revoked, previous.revoked],
     [deviceRemovalOutboxKey(code), next.removals, previous.removals],
   ] as const;
-  for (const [key, list, before] of lists) {
-    if (list === before) continue;
-    if (list.length === 0) removeStorageKey(storage, key);
-    else writeStorageKey(storage, key, JSON.stringify(list));
-  }
+  for (const [key, list, before] of lists) if (list !== before) writeStoredList(storage, key, list);
   if (next.names !== previous.names)
     writeDeviceRenameOutbox(storage, deviceRenameOutboxKey(code), next.names);
 }

@@ -5,13 +5,7 @@ import {
   historyRestoreOutboxKey,
   type StorageOwner,
 } from "../../storage/storageKeys.js";
-import {
-  parseJson,
-  readStorageKey,
-  removeStorageKey,
-  type WindowStorage,
-  writeStorageKey,
-} from "../../storage/windowStorage.js";
+import { readStoredList, type WindowStorage, writeStoredList } from "../../storage/windowStorage.js";
 
 /** An entry of the history that was brought back, and the pin that it became. */
 export interface HistoryRestore {
@@ -39,14 +33,11 @@ export function readHistoryCommands(
   code: string,
   owner: StorageOwner,
 ): HistoryCommands {
-  const readList = <Item>(key: string, isItem: (value: unknown) => value is Item): Item[] => {
-    const list = parseJson(readStorageKey(storage, key));
-    return Array.isArray(list) ? list.filter(isItem) : [];
-  };
+  const archives = readStoredList(storage, historyArchiveOutboxKey(code, owner), isAutoDeletedNote);
   return {
-    archives: mergeAutoDeletedNotes(readList(historyArchiveOutboxKey(code, owner), isAutoDeletedNote)),
-    restores: readList(historyRestoreOutboxKey(code, owner), isHistoryRestore),
-    deletes: readList(historyDeleteOutboxKey(code, owner), isText),
+    archives: mergeAutoDeletedNotes(archives),
+    restores: readStoredList(storage, historyRestoreOutboxKey(code, owner), isHistoryRestore),
+    deletes: readStoredList(storage, historyDeleteOutboxKey(code, owner), isText),
   };
 }
 
@@ -58,12 +49,8 @@ export function writeHistoryCommands(
   { archives, restores, deletes }: HistoryCommands,
   previous?: HistoryCommands,
 ): boolean {
-  const write = (key: string, list: readonly unknown[], before?: readonly unknown[]): boolean => {
-    if (list === before) return true;
-    if (list.length > 0) return writeStorageKey(storage, key, JSON.stringify(list));
-    removeStorageKey(storage, key);
-    return true;
-  };
+  const write = (key: string, list: readonly unknown[], before?: readonly unknown[]): boolean =>
+    list === before || writeStoredList(storage, key, list);
   return [
     write(historyArchiveOutboxKey(code, owner), archives, previous?.archives),
     write(historyRestoreOutboxKey(code, owner), restores, previous?.restores),

@@ -1,6 +1,4 @@
 import { isBoundedIdentifier } from "@vantorel/protocol";
-import { REVOKED_DEVICE_IDS_KEY } from "../../storage/storageKeys.js";
-import { parseJson, readStorageKey } from "../../storage/windowStorage.js";
 import { runSyncConnection } from "../connection/syncConnection.js";
 import { PIN_BOARD_DEVICE_NAME } from "../devices/knownDevices.js";
 import { awaitPrimary } from "../document/otherWindow.js";
@@ -120,8 +118,7 @@ function run(context: SessionContext): void {
 }
 
 function sayHello(context: SessionContext): void {
-  const { window, identity, pairing, environment } = context;
-  const revoked = parseJson(readStorageKey(environment.storage, REVOKED_DEVICE_IDS_KEY));
+  const { window, identity, pairing, devices } = context;
   send(context, {
     type: "hello",
     deviceId: window.deviceId,
@@ -131,9 +128,7 @@ function sayHello(context: SessionContext): void {
     deviceKind: "desktop",
     deviceName: window.isBoard ? PIN_BOARD_DEVICE_NAME : pairing.deviceName,
     ...(!window.isBoard && {
-      revokedDeviceIds: [...new Set(Array.isArray(revoked) ? revoked.filter(isBoundedIdentifier) : [])].slice(
-        -MAX_REVOKED_DEVICES,
-      ),
+      revokedDeviceIds: devices.revoked.filter(isBoundedIdentifier).slice(-MAX_REVOKED_DEVICES),
     }),
   });
 }

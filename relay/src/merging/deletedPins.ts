@@ -1,11 +1,11 @@
 import {
   type AutoDeletedNote,
   addsContent,
+  archiveGrownNote,
   createContentEntryId,
   createManualDeleteHistoryEntry,
   detachHomelessNote,
   type LiveDocument,
-  mergeAutoDeletedNotes,
   type NuvrelNote,
   type RoomDocumentState,
 } from "@vantorel/protocol";
@@ -49,19 +49,18 @@ export function archiveUnseenContent(
 
   let history = room.autoDeletedNotes;
   for (const { note, seen } of [...ours, ...theirs, ...apart]) {
-    const entries = history.filter((entry) => entry.note.id === note.id);
-    const known = [...seen, ...findCopies(note, [next]), ...entries.map((entry) => entry.note)];
+    const archived = history.map((entry) => entry.note).filter(({ id }) => id === note.id);
+    const known = [...seen, ...findCopies(note, [next]), ...archived];
     if (!addsContent(note, known)) continue;
     const id = createContentEntryId(note);
     if (room.consumedHistoryIds.has(id)) continue;
     // Without a base it may be a copy that is merely old. Then it mustn't push newer entries out.
     const time = hasBase ? now : Math.min(now, note.updatedAt);
-    const entry = { ...createManualDeleteHistoryEntry(note, next.defaultColor, time), id };
     // Whoever writes on until the deletion arrives replaces what came of it so far.
-    const outgrown = entries.filter((other) => !addsContent(other.note, [note]));
-    const kept = history.filter((other) => !outgrown.includes(other));
-    const merged = mergeAutoDeletedNotes([entry], kept);
-    if (merged.includes(entry)) history = merged;
+    history = archiveGrownNote(history, {
+      ...createManualDeleteHistoryEntry(note, next.defaultColor, time),
+      id,
+    });
   }
   return history;
 }

@@ -26,12 +26,24 @@ export function archiveHomelessNotes(
   homeless: readonly NuvrelNote[],
 ): readonly AutoDeletedNote[] {
   return homeless.map(detachHomelessNote).reduce((known, note) => {
-    const earlier = known.filter((entry) => entry.note.id === note.id);
-    const copies = earlier.map((entry) => entry.note);
+    const copies = known.map((entry) => entry.note).filter(({ id }) => id === note.id);
     if (!addsContent(note, copies)) return known;
     const entry = createManualDeleteHistoryEntry(note, note.color ?? "default", note.updatedAt);
-    const outgrown = earlier.filter((other) => !addsContent(other.note, [note]));
-    const kept = known.filter((other) => !outgrown.includes(other));
-    return mergeAutoDeletedNotes([{ ...entry, id: createContentEntryId(note) }], kept);
+    return archiveGrownNote(known, { ...entry, id: createContentEntryId(note) });
   }, history);
+}
+
+/**
+ * The history with an entry, which takes the place of those whose note has grown into its own; the same list when newer
+ * ones leave it none.
+ */
+export function archiveGrownNote<History extends readonly AutoDeletedNote[]>(
+  history: History,
+  entry: AutoDeletedNote,
+): History | AutoDeletedNote[] {
+  const isOutgrown = ({ note }: AutoDeletedNote) =>
+    note.id === entry.note.id && !addsContent(note, [entry.note]);
+  const kept = history.filter((other) => !isOutgrown(other));
+  const merged = mergeAutoDeletedNotes([entry], kept);
+  return merged.includes(entry) ? merged : history;
 }

@@ -9,7 +9,14 @@ import { type CausalClock, entryOf, hasSeen } from "../../document/registers.js"
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
 import { DocumentWriter } from "./documentWriter.js";
 import { isEmptyText, joinVersions, type LetteredText } from "./joinVersions.js";
-import { type Letters, readLetters, storeLetters, type TextVersion, writeLetters } from "./letters.js";
+import {
+  type Letters,
+  readLetters,
+  readSeen,
+  storeLetters,
+  type TextVersion,
+  writeLetters,
+} from "./letters.js";
 
 type State = GroupDocumentReplicaState;
 
@@ -154,7 +161,7 @@ function chooseName(
   { actor, counter }: TextVersion,
   all: readonly TextVersion[],
 ): string {
-  const known = all.map((version) => readLetters(version).seen);
+  const known = all.map(readSeen);
   const names = [actor, ...[...seen.keys()].filter((name) => name !== ground && isNameOf(actor, name))];
   const canGoOn = (name: string) => {
     const last = seen.get(name) ?? -1;
@@ -192,8 +199,8 @@ export function joinHiddenTexts(writer: DocumentWriter, authors?: ReadonlySet<st
 /** Whether a version was written by one of the authors, or has letters of theirs that the shown one has never had. */
 function hasOwnWords(version: TextVersion, shown: TextVersion, authors: ReadonlySet<string>): boolean {
   if (authors.has(version.actor)) return true;
-  const { seen } = readLetters(shown);
-  return [...readLetters(version).seen].some(
+  const seen = readSeen(shown);
+  return [...readSeen(version)].some(
     ([name, last]) => last > (seen.get(name) ?? -1) && authors.has(name.slice(name.indexOf(" ") + 1)),
   );
 }

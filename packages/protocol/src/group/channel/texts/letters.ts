@@ -35,6 +35,15 @@ export function readLetters(version: TextVersion): Letters {
   };
 }
 
+const seenLetters = new WeakMap<TextVersion, Letters["seen"]>();
+
+/** What has been in a text. Each key asks it of all texts written last, and to read their runs takes long. */
+export function readSeen(version: TextVersion): Letters["seen"] {
+  const seen = seenLetters.get(version) ?? readLetters(version).seen;
+  seenLetters.set(version, seen);
+  return seen;
+}
+
 /** Null when a peer's record makes no sense. */
 function parseLetters(actor: string, length: number, stored: TextLetters): Letters | null {
   try {

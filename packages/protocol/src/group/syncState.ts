@@ -16,6 +16,7 @@ import {
   type NewGroupControlMember,
   sameRef,
 } from "./control/replica.js";
+import { jsonBytes } from "./delta/json.js";
 import { repairGroupDocumentReplicaOrigins, repairLegacyOrigins } from "./document/aliases.js";
 import { forkGroupDocumentReplica, importValidStates } from "./document/import.js";
 import { assertJoined } from "./document/join.js";
@@ -61,14 +62,13 @@ function requireState(state: GroupSyncState): void {
 
 /** Whether a state made of valid parts can be stored and sent as a whole. */
 function isWithinLimits({ merges, documentMappings, ...state }: GroupSyncState): boolean {
-  const bytes = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length;
   const { control, document } = state;
-  const room = MAX_GROUP_SYNC_STATE_BYTES - bytes({ control, merges, documentMappings });
+  const room = MAX_GROUP_SYNC_STATE_BYTES - jsonBytes({ control, merges, documentMappings });
   return (
     merges.length <= MAX_MERGES &&
     documentMappings.length <= MAX_MAPPINGS &&
     // To measure the document takes long, and it has a bound of its own.
-    (room >= MAX_GROUP_DOCUMENT_REPLICA_BYTES || bytes(document) <= room)
+    (room >= MAX_GROUP_DOCUMENT_REPLICA_BYTES || jsonBytes(document) <= room)
   );
 }
 

@@ -2,6 +2,7 @@ import { deepCopy } from "../../values/deepCopy.js";
 import {
   GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES,
   groupStateDeltaBytes,
+  jsonBytes,
   readSnapshot,
   type Snapshot,
   safeJson,
@@ -67,8 +68,8 @@ export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
       const next = base && read(nextText);
       if (!next) return null;
       const patch = createOperations(base.value, next.value);
-      if (!patch || groupStateDeltaBytes(JSON.stringify(patch)) > GROUP_STATE_DELTA_MAX_BYTES) return null;
-      base.canonicalBytes ??= groupStateDeltaBytes(JSON.stringify(base.value));
+      if (!patch || jsonBytes(patch) > GROUP_STATE_DELTA_MAX_BYTES) return null;
+      base.canonicalBytes ??= jsonBytes(base.value);
       const rebuilt = applyOperations({ value: base.value, bytes: base.canonicalBytes }, patch);
       // Only what provably leads to the very text is sent.
       if (rebuilt?.bytes !== next.bytes || JSON.stringify(rebuilt.value) !== nextText) return null;
@@ -102,5 +103,5 @@ export function applyToSnapshot(base: SizedState, patch: unknown): (SizedState &
 export function applyGroupStateDelta(base: string, patch: unknown): unknown {
   const value = readSnapshot(base)?.value;
   if (value === undefined) return null;
-  return applyToSnapshot({ value, bytes: groupStateDeltaBytes(JSON.stringify(value)) }, patch)?.value ?? null;
+  return applyToSnapshot({ value, bytes: jsonBytes(value) }, patch)?.value ?? null;
 }

@@ -28,6 +28,9 @@ export function groupStateDeltaBytes(text: string): number {
   return bytes;
 }
 
+/** The same of a value's compact text. */
+export const jsonBytes = (value: unknown): number => groupStateDeltaBytes(JSON.stringify(value));
+
 /** Names that mean something else than a member in careless code, of ours or of a peer. */
 const REFUSED_NAMES = new Set(["__proto__", "constructor", "prototype"]);
 

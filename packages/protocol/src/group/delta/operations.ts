@@ -2,9 +2,9 @@ import { isRecord } from "../../values/primitives.js";
 import {
   GROUP_STATE_DELTA_MAX_DEPTH,
   GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES,
-  groupStateDeltaBytes,
   isSafeName,
   type JsonRecord,
+  jsonBytes,
   safeJson,
   sameJson,
 } from "./json.js";
@@ -52,8 +52,6 @@ export function createOperations(before: unknown, after: unknown): GroupStateDel
     throw error;
   }
 }
-
-const jsonBytes = (value: unknown): number => groupStateDeltaBytes(JSON.stringify(value));
 
 export interface SizedState {
   readonly value: unknown;

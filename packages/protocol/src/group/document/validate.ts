@@ -17,7 +17,7 @@ import {
   isSha256Hex,
   isWholeNumber,
 } from "../../values/primitives.js";
-import { groupStateDeltaBytes } from "../delta/json.js";
+import { jsonBytes } from "../delta/json.js";
 import type { GroupDocumentReplicaState, GroupDocumentView, ReplicatedNote } from "../records.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import { isReplicaIdentifier } from "./identities.js";
@@ -228,8 +228,7 @@ function checkSize(state: GroupDocumentReplicaState): void {
   // Unknown fields travel along; one that can be read but never written again would silence the group.
   check(estimate !== Number.POSITIVE_INFINITY, "Invalid replica header.");
   if (estimate <= MAX_GROUP_DOCUMENT_REPLICA_BYTES) return;
-  if (groupStateDeltaBytes(JSON.stringify(state)) > MAX_GROUP_DOCUMENT_REPLICA_BYTES)
-    throw overLimit("Replica byte capacity reached.");
+  if (jsonBytes(state) > MAX_GROUP_DOCUMENT_REPLICA_BYTES) throw overLimit("Replica byte capacity reached.");
 }
 
 /** Most steps of an edit ask for the state that the step before has tested. A state is never altered, only replaced. */

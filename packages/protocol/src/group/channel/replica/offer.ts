@@ -1,6 +1,6 @@
 import { recordSyncWireDiagnostic, syncWirePacketKind } from "../../../syncTiming.js";
 import { GROUP_STATE_DELTA_CAPABILITY } from "../../delta/groupStateDelta.js";
-import { groupStateDeltaBytes, isGroupStateDeltaSnapshot } from "../../delta/json.js";
+import { groupStateDeltaBytes, isGroupStateDeltaSnapshot, jsonBytes } from "../../delta/json.js";
 import { GROUP_PROTOCOL, type GroupReplicaMessage } from "../messages.js";
 import { type ChannelPeer, rememberClockRequest, rememberSnapshot } from "./channelPeer.js";
 import { type ChannelState, readClock, readState } from "./channelState.js";
@@ -139,8 +139,6 @@ export function offerState<State>(
     return delta ? "tooLarge" : "noPatch";
   }
 }
-
-const jsonBytes = (value: unknown): number => groupStateDeltaBytes(JSON.stringify(value));
 
 export function offerToAll<State>(channel: ChannelState<State>): void {
   for (const peer of [...channel.peers])

@@ -10,15 +10,18 @@ const MAX_CHARACTER_BYTES = 3;
 const MAX_POINT_BYTES = 125;
 
 /**
- * Whether a document can be sent at all. Each of its notes may keep all limits and the whole may still be too large, most
- * of all the live one, which is in it twice: as the active one too.
+ * Whether documents can be sent in one message. Each note may keep all limits and the whole may still be too large, most of
+ * all the live one, which is in a document twice: as the active one too.
  */
-export function fitsInMessage(document: LiveDocument): boolean {
-  const notes = [document.active, document.live, ...document.pins];
-  const estimate = notes.reduce((total, note) => total + estimateBytes(note), 0);
+export function fitsInMessage(...documents: readonly LiveDocument[]): boolean {
+  const sum = (measure: (document: LiveDocument) => number) =>
+    documents.reduce((total, document) => total + measure(document), 0);
   // To write a document takes much longer than to look at its parts.
-  return estimate <= MAX_SYNC_DOCUMENT_BYTES || measureBytes(document) <= MAX_SYNC_DOCUMENT_BYTES;
+  return sum(estimateDocument) <= MAX_SYNC_DOCUMENT_BYTES || sum(measureDocument) <= MAX_SYNC_DOCUMENT_BYTES;
 }
+
+const estimateDocument = ({ active, live, pins }: LiveDocument): number =>
+  pins.reduce((total, pin) => total + estimateBytes(pin), estimateBytes(active) + estimateBytes(live));
 
 function estimateBytes({ text, richText, attachments, drawings }: NuvrelNote): number {
   let bytes = 1000 + text.length * MAX_CHARACTER_BYTES;
@@ -28,5 +31,19 @@ function estimateBytes({ text, richText, attachments, drawings }: NuvrelNote): n
   return bytes + ((richText?.ranges.length ?? 0) + (richText?.paragraphs.length ?? 0)) * 250;
 }
 
-const measureBytes = (document: LiveDocument): number =>
-  new TextEncoder().encode(JSON.stringify(document)).length;
+/** Of notes, which never change: on a full board, each letter would have all others written anew. */
+const noteBytes = new WeakMap<NuvrelNote, number>();
+
+function measureNote(note: NuvrelNote): number {
+  const bytes = noteBytes.get(note) ?? measureBytes(note);
+  noteBytes.set(note, bytes);
+  return bytes;
+}
+
+const measureDocument = ({ active, live, pins, ...rest }: LiveDocument): number =>
+  pins.reduce(
+    (total, pin) => total + measureNote(pin) + 1,
+    measureBytes({ ...rest, active: 0, live: 0, pins: [] }) + measureNote(active) + measureNote(live),
+  );
+
+const measureBytes = (value: object): number => new TextEncoder().encode(JSON.stringify(value)).length;

@@ -35,7 +35,7 @@ export function submitDocument(
   // The relay goes by what this connection has sent last, so a burst of letters needs no base of its own.
   if (!previous && !baseDocument) submission.unknownBase = true;
   // Else it goes by the version, as long as it has that.
-  else if (!previous && fitTogether(document, baseDocument!)) submission.baseDocument = baseDocument!;
+  else if (!previous && fitsInMessage(document, baseDocument!)) submission.baseDocument = baseDocument!;
   const interval = getAutoClearSeconds(document) * 1000;
   const reference = previous?.document ?? baseDocument;
   if (document.autoClearDeadline !== null && reference?.autoClearDeadline !== document.autoClearDeadline)
@@ -59,9 +59,6 @@ const hasSameWords = (left: NuvrelNote, right: NuvrelNote): boolean =>
   left.text === right.text &&
   left.richText === right.richText &&
   left.attachments === right.attachments;
-
-const fitTogether = (document: LiveDocument, { active, live, pins }: LiveDocument): boolean =>
-  fitsInMessage({ ...document, pins: [...document.pins, active, live, ...pins] });
 
 /** What the waiting document was made from; null where the relay has lost that, as after a power failure. */
 function chooseUploadBaseDocument({ outbox, server }: DocumentState): LiveDocument | null {

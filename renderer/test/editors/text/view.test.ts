@@ -5,6 +5,7 @@ import { expect, it } from "vitest";
 import { NO_MEDIA_STATES } from "../../../src/editors/text/media.js";
 import { createEditorModel, type EditorModel } from "../../../src/editors/text/model/editorModel.js";
 import { placeSelection } from "../../../src/editors/text/model/listItems.js";
+import { caretAnchorAround } from "../../../src/editors/text/view/caretAnchor.js";
 import { readViewTextWithAttachments, viewPointToOffset } from "../../../src/editors/text/view/readView.js";
 import { renderRichTextView } from "../../../src/editors/text/view/renderRichTextView.js";
 import { offsetToViewPoint } from "../../../src/editors/text/view/viewPositions.js";
@@ -51,6 +52,9 @@ it("shows a note so that it reads back the same, whatever it showed before", () 
         const point = offsetToViewPoint(region, offset);
         const { start: caret } = placeSelection(note, { start: offset, end: offset });
         expect(viewPointToOffset(region, point.node, point.offset)).toBe(caret);
+        const isInText = point.node instanceof Text && !caretAnchorAround(point.node);
+        const { notedOffset } = readViewTextWithAttachments(region, point);
+        expect(notedOffset).toBe(isInText ? caret : undefined);
       }
     }),
   );

@@ -9,6 +9,8 @@ export interface ViewText {
   text: string;
   /** By attachment id. */
   attachmentOffsets: ReadonlyMap<string, number>;
+  /** Of the place that was to be noted; absent unless it lies in ordinary text. */
+  notedOffset?: number | undefined;
 }
 
 /** A place in the region as the browser names it: a text node and a character, or an element and a child. */
@@ -22,11 +24,14 @@ interface Reading {
   attachmentOffsets: Map<string, number>;
   /** Reading ends here. */
   stop?: ViewPoint;
+  /** Its offset is noted on the way. */
+  noted?: ViewPoint | undefined;
+  notedOffset?: number;
 }
 
 /** The region's text, and where its attachments stand in it. */
-export function readViewTextWithAttachments(region: Node): ViewText {
-  const reading: Reading = { text: "", attachmentOffsets: new Map() };
+export function readViewTextWithAttachments(region: Node, noted?: ViewPoint): ViewText {
+  const reading: Reading = { text: "", attachmentOffsets: new Map(), noted };
   readLines(region, reading);
   return reading;
 }
@@ -63,10 +68,12 @@ function readLines(region: Node, reading: Reading): boolean {
  * are counted.
  */
 function readNodeText(node: Node, reading: Reading): boolean {
-  const { stop } = reading;
+  const { stop, noted } = reading;
   if (node.nodeType === Node.TEXT_NODE) {
     const isEnd = stop?.node === node;
     const data = node.nodeValue ?? "";
+    if (noted?.node === node)
+      reading.notedOffset = reading.text.length + cleanInsertedText(data.slice(0, noted.offset)).length;
     reading.text += cleanInsertedText(isEnd ? data.slice(0, stop.offset) : data);
     return isEnd;
   }

@@ -1,5 +1,5 @@
 import { MARKER_ATTRIBUTE } from "./listMarker.js";
-import { viewPointToOffset } from "./readView.js";
+import { readViewTextWithAttachments, type ViewText, viewPointToOffset } from "./readView.js";
 
 interface Memory {
   observer: MutationObserver;
@@ -41,4 +41,18 @@ export function offsetOfViewPoint(region: Node, node: Node, offset: number): num
   const result = viewPointToOffset(region, node, offset);
   memory.offsets = [{ node, offset, result }, ...memory.offsets].slice(0, MAX_REMEMBERED);
   return result;
+}
+
+/** The text of a region that the browser has just changed. The caret, which is asked for next, is found on the way. */
+export function readChangedRegion(region: Element): ViewText {
+  const { focusNode: node, focusOffset: offset = 0 } = region.ownerDocument.getSelection() ?? {};
+  const caret = node ? { node, offset } : undefined;
+  const view = readViewTextWithAttachments(region, caret);
+  const memory = memories.get(region);
+  const { notedOffset: result } = view;
+  if (memory && caret && result !== undefined) {
+    memory.observer.takeRecords(); // of the change that was just read
+    memory.offsets = [{ ...caret, result }];
+  }
+  return view;
 }

@@ -6,6 +6,7 @@ import { median, ratio, temporaryFolder } from "@vantorel/testing";
 import { startTestDevice } from "@vantorel/testing/nativeCrypto";
 import { afterAll, expect, test } from "vitest";
 import { createGroupService } from "../src/groupBridge/groupService.js";
+import { noJournal } from "../test/groupBridge/support/noJournal.js";
 import { hello, startRelay, type TestRelay } from "../test/support/relay.js";
 
 const LETTERS = 200;
@@ -27,10 +28,7 @@ async function startDesktop(clientId: string, cloudRelayUrl: string): Promise<Te
       stateFile: `${folder.path}/group-sync-v1.json`,
       native: device.native,
       relayUrl: cloudRelayUrl,
-      loadPeerFingerprints: async () => [],
-      loadJournal: async () => null,
-      saveJournal: async () => {},
-      archiveJournal: async () => {},
+      ...noJournal,
     },
     services: { group: createGroupService({ createMesh: createGroupMesh }) },
   });

@@ -3,6 +3,7 @@ import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createGroupService } from "../../src/groupBridge/groupService.js";
 import { Network } from "../groupBridge/support/network.js";
+import { noJournal } from "../groupBridge/support/noJournal.js";
 import { hello, startRelay, type TestClient } from "../support/relay.js";
 
 const cleanUps: (() => Promise<unknown>)[] = [];
@@ -28,10 +29,7 @@ class Window {
         stateFile: `${folder.path}/group-sync-v1.json`,
         native: {},
         relayUrl: "wss://relay.example/v2/connect",
-        loadPeerFingerprints: async () => [],
-        loadJournal: async () => null,
-        saveJournal: async () => {},
-        archiveJournal: async () => {},
+        ...noJournal,
       },
       services: { group: createGroupService({ createMesh: network.createMesh }) },
     });

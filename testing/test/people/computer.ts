@@ -3,6 +3,7 @@ import { createGroupService } from "@vantorel/relay/groupBridge/groupService";
 import type { GroupSyncBridge } from "@vantorel/relay/services/group";
 import type { ManualClock } from "@vantorel/testing";
 import type { Network } from "../../../relay/test/groupBridge/support/network.js";
+import { noJournal } from "../../../relay/test/groupBridge/support/noJournal.js";
 import type { Delays } from "./delays.js";
 import { Desktop } from "./desktop.js";
 import { MemoryDisk } from "./memoryDisk.js";
@@ -38,10 +39,7 @@ export class Computer {
       stateFile: "/group/group-sync-v1.json",
       native: {},
       relayUrl: "wss://relay.example/v2/connect",
-      loadPeerFingerprints: async () => [],
-      loadJournal: async () => null,
-      saveJournal: async () => {},
-      archiveJournal: async () => {},
+      ...noJournal,
     };
     const parts = { createMesh: network.createMesh, now: clock.now };
     const service = createGroupService(parts);

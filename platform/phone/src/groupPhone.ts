@@ -30,9 +30,8 @@ import {
   type GroupPeerConnection,
   parseSecurePairingInvitationUrl,
 } from "@vantorel/protocol/v2";
-import { WebSocket } from "ws";
 import { PhoneAttachments, type PhoneFile } from "./attachments.js";
-import type { PhoneMemory, PhoneOptions } from "./phone.js";
+import { createWebSocket, type PhoneMemory, type PhoneOptions } from "./phone.js";
 
 /** What a phone keeps when it is switched off. The key and the journal are secrets. */
 export interface GroupPhoneMemory {
@@ -68,7 +67,7 @@ export class GroupPhone {
   ) {
     const { publicKey, fingerprint } = crypto.identity;
     const { deviceId: localDeviceId, roomCode } = memory;
-    const { createRawSocket, cloudRelayUrl: relayUrl, onChange } = options;
+    const { createRawSocket = createWebSocket, cloudRelayUrl: relayUrl, onChange } = options;
     const onError = ({ message }: Error) => this.failures.push(message);
     this.#node = new GroupSyncNode({
       initialState: memory.state,
@@ -98,9 +97,7 @@ export class GroupPhone {
       localDeviceId,
       roomCode,
       relayUrl,
-      createRawSocket:
-        createRawSocket ??
-        ((url, protocols = []) => new WebSocket(url, protocols, { perMessageDeflate: false })),
+      createRawSocket,
       fetch: (url, request) => fetch(url, request),
       randomBytes,
       createId: createToken,

@@ -48,7 +48,7 @@ export interface PhoneOptions {
 
 const createToken = () => randomBytes(32).toString("base64url");
 
-const createWebSocket: SecureClientSocketOptions["createRawSocket"] = (url, protocols = []) =>
+export const createWebSocket: SecureClientSocketOptions["createRawSocket"] = (url, protocols = []) =>
   new WebSocket(url, protocols, { perMessageDeflate: false });
 
 /**

@@ -114,7 +114,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
       if (!written) assertJsonValue(value);
       return session.sealApplicationText(json);
     };
-    // At once, while earlier messages are still being sealed: a letter behind pieces of a file waits for no answers to them.
+    // At once, while earlier messages are still being sealed: a letter behind pieces of a file doesn't wait for them.
     const sealing = timeStage("secure.sealApplication", seal);
     sealing.catch(() => {}); // looked at when its turn comes
     const stopWaiting = startSyncTiming("secure.sendQueueWait");

@@ -8,6 +8,7 @@ import {
   answerError,
   type ClientRequest,
   findSender,
+  isLocalMainWindow,
   isPrimarySender,
   type MessageOf,
 } from "./clientRequest.js";
@@ -18,10 +19,7 @@ import {
  */
 export function invite(request: ClientRequest, { inviteCode }: MessageOf<"pairing:invite">): void {
   const bridge = request.room.meshBridge;
-  const sender = findSender(request);
-  const isLocalDesktop =
-    bridge !== undefined && sender?.clientRole === "primary" && sender.deviceId === bridge.localDeviceId;
-  if (isLocalDesktop) inviteThroughMesh(request, bridge, inviteCode);
+  if (bridge && isLocalMainWindow(request)) inviteThroughMesh(request, bridge, inviteCode);
   else inviteThroughGateway(request, inviteCode);
 }
 

@@ -209,3 +209,36 @@ it("the text of a pin stays on its pixels when the pin is opened", async () => {
   await page.locator("[data-settled]").waitFor();
   expect(await inside()).toBe(before);
 });
+
+it("a card stays as high as its text while one or another device writes in a line", async () => {
+  const text = Array(9).fill("WWWW WWWW WWWW WWWW WWWW WWWW").join("\n"); // higher than any estimate
+  await page.evaluate((pin) => window.board.open([pin]), createPin("Wide", text));
+  const wide = card("WWWW");
+  const heightOf = () => wide.evaluate((element: HTMLElement) => element.offsetHeight);
+  const nextFrames = () =>
+    page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
+  await expect.poll(heightOf).toBeGreaterThan(500);
+  const height = await heightOf();
+  await page.evaluate(() =>
+    window.board.receive((document) => ({
+      ...document,
+      pins: document.pins.map((pin) => ({ ...pin, text: `${pin.text}i` })),
+    })),
+  );
+  await nextFrames();
+  expect(await heightOf()).toBe(height);
+
+  await wide.getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Edit saved pin");
+  await wide.evaluate((element: HTMLElement) => {
+    const heights = new Set<number>();
+    new ResizeObserver(() => {
+      element.dataset.heights = [...heights.add(element.offsetHeight)].join();
+    }).observe(element);
+  });
+  await page.keyboard.type("ii", { delay: 50 });
+  await expect.poll(texts).toEqual([`${text}iii`]);
+  await nextFrames();
+  expect(await wide.getAttribute("data-heights")).toBe(String(await heightOf()));
+});

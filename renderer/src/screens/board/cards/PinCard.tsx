@@ -67,7 +67,7 @@ export const PinCard = memo(function PinCard({ pin, left, top, width, height, ..
             pin={trimPinForDisplay(pin)}
             width={width}
             highlight={card.highlight}
-            onContentHeight={card.onContentHeight}
+            onContentHeight={isEditing ? undefined : card.onContentHeight}
           />
         )}
       </button>
@@ -76,7 +76,10 @@ export const PinCard = memo(function PinCard({ pin, left, top, width, height, ..
   );
 });
 
-type PinContentPreviewProps = Pick<PinCardProps, "pin" | "width" | "highlight" | "onContentHeight">;
+interface PinContentPreviewProps extends Pick<PinCardProps, "pin" | "width" | "highlight"> {
+  /** Not while the pin is open: its editor also shows the blank lines at the end. */
+  onContentHeight: PinCardProps["onContentHeight"] | undefined;
+}
 
 const PinContentPreview = memo(function PinContentPreview(props: PinContentPreviewProps) {
   const { pin, width, highlight, onContentHeight } = props;
@@ -89,7 +92,7 @@ const PinContentPreview = memo(function PinContentPreview(props: PinContentPrevi
         note={pin}
         surfaceWidth={width}
         highlight={highlight}
-        onHeightChange={(height) => onContentHeight(pin.id, height)}
+        onHeightChange={onContentHeight && ((height) => onContentHeight(pin.id, height))}
       />
       {pin.drawings.length > 0 && (
         <PinDrawingPreview drawings={pin.drawings} layout={scalePinLayoutToWidth(pin, width)} width={width} />

@@ -113,6 +113,15 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
   });
   useEffect(() => begin(), []);
 
+  const contentHeight = useRef(0);
+  const reportContentHeight = () => {
+    if (!isResizing && contentHeight.current > 0) props.onContentHeightChange(contentHeight.current);
+  };
+  const keepContentHeight = useEffectEvent(reportContentHeight);
+  // The board takes a height for one version of the note only: without it the card would jump at each letter.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each version counts.
+  useLayoutEffect(() => keepContentHeight(), [note, isResizing]);
+
   const focusSoon = () => requestAnimationFrame(() => editor.current?.focus());
   const goOnAt = (selection: TextSelection | null) => {
     if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.setSelection(selection, true));
@@ -217,8 +226,9 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
           onAttachmentDragChange={content.setAttachmentDragging}
           onFilesInsert={content.insertAttachmentFiles}
           onScroll={content.measureMediaFrame}
-          onScrollMetricsChange={(metrics) => {
-            if (!isResizing) props.onContentHeightChange(metrics.content);
+          onScrollMetricsChange={({ content: height }) => {
+            contentHeight.current = height;
+            reportContentHeight();
           }}
         />
         <DrawingCanvas

@@ -14,7 +14,7 @@ export interface PinNotePreviewProps {
   /** Marked wherever it stands in the text. */
   highlight?: string;
   /** Whole units that the text needs. */
-  onHeightChange?: (height: number) => void;
+  onHeightChange?: ((height: number) => void) | undefined;
 }
 
 const BLANK = "Blank pin";
@@ -26,7 +26,7 @@ export function PinNotePreview({ note, surfaceWidth, highlight = "", ...props }:
   const isBlank = text === "" && attachments.length === 0 && drawings.length === 0;
   const isNear = useNearness(element, attachments.length > 0);
   const mediaStates = useAttachmentMedia(props.code, props.mediaAuth, isNear ? attachments : NOTHING);
-  useHeightReports(element, props.onHeightChange);
+  useHeightReports(element, note, props.onHeightChange);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text is marked anew
   useLayoutEffect(() => markMatches(element.current!, highlight), [highlight, text, richText]);
   return (
@@ -64,16 +64,19 @@ function useNearness(element: RefObject<HTMLElement | null>, isAsked: boolean): 
   return isNear;
 }
 
+/** A height counts only for the version of the note that it was measured for, so each has its own, the same ones too. */
 function useHeightReports(
   element: RefObject<HTMLElement | null>,
+  note: NuvrelNote,
   onHeightChange: ((height: number) => void) | undefined,
 ): void {
   const report = useEffectEvent((height: number) => onHeightChange?.(Math.ceil(height)));
   const isWanted = onHeightChange !== undefined;
-  useEffect(() => {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new observer reports what there is, before it is painted
+  useLayoutEffect(() => {
     if (!isWanted) return;
     const observer = new ResizeObserver(([entry]) => report(entry!.borderBoxSize[0]!.blockSize));
     observer.observe(element.current!);
     return () => observer.disconnect();
-  }, [element, isWanted]);
+  }, [element, note, isWanted]);
 }

@@ -10,9 +10,8 @@ import {
 import { type DocumentJournal, journalDocument, type PendingJournal } from "../storage/documentJournal.js";
 import { unionTombstones } from "../storage/tombstones.js";
 import { joinDocuments, type KeepElsewhere } from "../sync/document/joinDocuments.js";
+import { listNotes } from "../sync/document/listNotes.js";
 import { mergeRelocatedDocuments } from "./mergeRelocatedDocuments.js";
-
-const listNotes = ({ live, pins }: LiveDocument): NuvrelNote[] => [live, ...pins];
 
 /** A document that the relay is to merge without a base: what it was made from means nothing in another room. */
 export const createBaselessJournal = (

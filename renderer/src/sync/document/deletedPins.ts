@@ -1,5 +1,6 @@
 import type { LiveDocument } from "@vantorel/protocol";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
+import { listNotes } from "./listNotes.js";
 
 /** The pins of one document that the next one lacks. One that is the live note now was not deleted. */
 export function findRemovedPinIds(previous: LiveDocument, { live, pins }: LiveDocument): string[] {
@@ -22,6 +23,6 @@ export function noteDeletedLive(outbox: PendingOutbox, deletedPinIds: readonly s
   const { baseDocument, document } = outbox;
   const id = baseDocument?.live.id;
   if (id === undefined || !deletedPinIds.includes(id)) return outbox;
-  const isKept = [document.live, ...document.pins].some((note) => note.id === id);
+  const isKept = listNotes(document).some((note) => note.id === id);
   return isKept ? outbox : { ...outbox, hasDeletedLive: true };
 }

@@ -1,6 +1,7 @@
 import { EMPTY_NOTE, hasNuvrelNoteContent } from "@vantorel/protocol";
 import type { DocumentState } from "./documentState.js";
 import { editDocument } from "./editDocument.js";
+import { listNotes } from "./listNotes.js";
 import { findRenamedNotes } from "./renamedNotes.js";
 
 /**
@@ -18,13 +19,18 @@ export function keepApart(state: DocumentState, now: number): DocumentState {
   return editDocument(state, { ...document, active, live, pins, autoClearDeadline: null }, now) ?? state;
 }
 
+/** Whether the room has that note, or has had it. */
+export const isKnownInRoom = ({ server, deletedPinIds }: DocumentState, noteId: string): boolean =>
+  deletedPinIds.includes(noteId) || (server !== null && listNotes(server).some(({ id }) => id === noteId));
+
 /** Whether the room never had what is in the live note, and has another group's live note now. */
-function isLeftBehind({ document, outbox, server, groupIds, deletedPinIds }: DocumentState): boolean {
+function isLeftBehind(state: DocumentState): boolean {
+  const { document, outbox, server, groupIds } = state;
   const base = outbox?.baseDocument;
   if (!base || !server || groupIds.length < 2) return false;
   const { id } = base.live;
-  const isKnown = [server.live, ...server.pins].some((note) => note.id === id) || deletedPinIds.includes(id);
-  if (isKnown || findRenamedNotes(base, server, groupIds).get(id) === server.live.id) return false;
+  if (isKnownInRoom(state, id) || findRenamedNotes(base, server, groupIds).get(id) === server.live.id)
+    return false;
   // What the room had of it is a pin by now, and the relay finds that.
   const goesOn = document.live.id === id && hasNuvrelNoteContent(base.live);
   return !goesOn && [document.live, server.live].every(hasNuvrelNoteContent);

@@ -13,7 +13,8 @@ import {
 import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
 import { adoptDocument, type DocumentState, type InFlightUpdate } from "./documentState.js";
-import { keepApart } from "./keepApart.js";
+import { isKnownInRoom, keepApart } from "./keepApart.js";
+import { listNotes } from "./listNotes.js";
 
 /** A document of the relay, and the deletions of its room. */
 export interface RoomDocument {
@@ -79,10 +80,10 @@ function beginSubmission(state: DocumentState, outbox: PendingOutbox, version: n
 }
 
 /** Whether it is the empty document that a window begins with where it has none: the room never knew its note. */
-function isOwnBeginning(document: LiveDocument | null, { server, deletedPinIds }: DocumentState): boolean {
+function isOwnBeginning(document: LiveDocument | null, state: DocumentState): boolean {
+  const { server } = state;
   if (!document || !server || document.version > 0 || document.pins.length > 0) return false;
-  const known = [server.live.id, ...server.pins.map(({ id }) => id), ...deletedPinIds];
-  return ![document.live, server.live].some(hasNuvrelNoteContent) && !known.includes(document.live.id);
+  return ![document.live, server.live].some(hasNuvrelNoteContent) && !isKnownInRoom(state, document.live.id);
 }
 
 /** What was written before the very first connection goes on in the room's live note, not in a second one beside it. */
@@ -163,11 +164,10 @@ export interface GivenUpDocument {
 export function giveUpDocument(state: DocumentState, now: number = Date.now()): GivenUpDocument | null {
   const { outbox, server } = state;
   if (!outbox || !server) return null;
-  const notesOf = ({ live, pins }: LiveDocument) => [live, ...pins];
   const known = new Map<string, NuvrelNote[]>();
-  for (const note of [server, outbox.baseDocument].flatMap((document) => (document ? notesOf(document) : [])))
-    known.set(note.id, [...(known.get(note.id) ?? []), note]);
-  const entries = notesOf(outbox.document)
+  const documents = outbox.baseDocument ? [server, outbox.baseDocument] : [server];
+  for (const note of documents.flatMap(listNotes)) known.set(note.id, [...(known.get(note.id) ?? []), note]);
+  const entries = listNotes(outbox.document)
     .filter((note) => addsContent(note, known.get(note.id) ?? []))
     // Under an id of its own: the history would count the note's as deleted, and the note may live on.
     .map((note) =>

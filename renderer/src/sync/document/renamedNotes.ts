@@ -1,6 +1,7 @@
 import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
 import { mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
+import { listNotes } from "./listNotes.js";
 
 /** Former ids of notes, each with the present one. */
 export type RenamedNotes = ReadonlyMap<string, string>;
@@ -18,8 +19,6 @@ export const enterGroup = <State extends { readonly groupIds: readonly string[] 
   state.groupIds.at(-1) === groupId
     ? state
     : { ...state, groupIds: [...state.groupIds.filter((id) => id !== groupId), groupId].slice(-MAX_GROUPS) };
-
-const listNotes = ({ live, pins }: LiveDocument): NuvrelNote[] => [live, ...pins];
 
 /**
  * Notes that the newer document has under other ids. A group that becomes part of another one renames its notes, and

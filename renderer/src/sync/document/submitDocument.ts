@@ -7,6 +7,7 @@ import {
 } from "@vantorel/protocol";
 import { findDeletedPinIds } from "./deletedPins.js";
 import type { DocumentState } from "./documentState.js";
+import { listNotes } from "./listNotes.js";
 
 /** `document:update` without the fields that every message has. */
 export type DocumentSubmission = Omit<DocumentUpdateMessage, "type" | "code" | "clientId">;
@@ -44,9 +45,9 @@ export function submitDocument(
 }
 
 /** Whether somebody has drawn and nobody has written. */
-function isOnlyDrawn(before: LiveDocument, { live, pins }: LiveDocument): boolean {
-  const notes = [live, ...pins];
-  const known = [before.live, ...before.pins];
+function isOnlyDrawn(before: LiveDocument, document: LiveDocument): boolean {
+  const notes = listNotes(document);
+  const known = listNotes(before);
   return (
     notes.length === known.length &&
     notes.some((note, index) => note.drawings !== known[index]!.drawings) &&

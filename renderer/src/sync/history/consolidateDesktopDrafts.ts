@@ -12,6 +12,7 @@ import {
 import { readRoomClientJournal } from "../../storage/loadDocumentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
+import { listNotes } from "../document/listNotes.js";
 import { joinBoardChange } from "../document/otherWindow.js";
 import { mergeHistoryEntries, pendingHistoryCommandIds, readHistoryArchiveOutbox } from "./historyQueues.js";
 
@@ -79,7 +80,7 @@ function consolidate(storage: WindowStorage, request: ConsolidationRequest): Con
   const document = preserveLocalActiveNavigation(own, joined);
   if (!isValidLiveDocument(document)) return null;
 
-  const noteIds = [document.live, ...document.pins].map(({ id }) => id);
+  const noteIds = listNotes(document).map(({ id }) => id);
   const usedUp = pendingHistoryCommandIds(storage, code, noteIds);
   const isLeft = ({ id }: AutoDeletedNote) => !usedUp.has(id);
   const archives = archiveHomelessNotes(readHistoryArchiveOutbox(storage, code).filter(isLeft), homeless);

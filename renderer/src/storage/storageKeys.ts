@@ -34,9 +34,11 @@ export const LEGACY_AUXILIARY_TOKEN_KEY = "nuvrel.desktopAuxiliaryToken";
 
 export const documentJournalKey = (code: string, clientId: string): string =>
   roomClientKey("nuvrel.documentJournal", code, clientId);
-/** The start of the keys under which a journal's saved pins lie. */
+/** The start of the keys under which the saved pins of all journals lie. */
+export const DOCUMENT_PINS_PREFIX = "nuvrel.documentPins.";
+/** The same for one journal. */
 export const pinsKeyPrefix = (journalKey: string): string =>
-  `${journalKey.replace("nuvrel.documentJournal.", "nuvrel.documentPins.")}.`;
+  `${journalKey.replace("nuvrel.documentJournal.", DOCUMENT_PINS_PREFIX)}.`;
 /** What the journal replaced; read once. */
 export const legacyDocumentCacheKey = (code: string, clientId: string): string =>
   roomClientKey("nuvrel.documentCache", code, clientId);

@@ -62,23 +62,32 @@ export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
     return snapshot;
   }
 
+  function findDelta(baseText: string, nextText: string): GroupStateDelta | null {
+    const base = read(baseText);
+    const next = base && read(nextText);
+    if (!next) return null;
+    const patch = createOperations(base.value, next.value);
+    if (!patch || jsonBytes(patch) > GROUP_STATE_DELTA_MAX_BYTES) return null;
+    base.canonicalBytes ??= jsonBytes(base.value);
+    const rebuilt = applyOperations({ value: base.value, bytes: base.canonicalBytes }, patch);
+    // Only what provably leads to the very text is sent.
+    if (rebuilt?.bytes !== next.bytes || JSON.stringify(rebuilt.value) !== nextText) return null;
+    next.canonicalBytes = next.bytes;
+    return { patch, nextBytes: next.bytes };
+  }
+
+  /** Mostly all peers have got the same state before, and now get the same difference. */
+  let last: { base: string; next: string; delta: GroupStateDelta | null } | undefined;
+
   return {
-    create(baseText, nextText) {
-      const base = read(baseText);
-      const next = base && read(nextText);
-      if (!next) return null;
-      const patch = createOperations(base.value, next.value);
-      if (!patch || jsonBytes(patch) > GROUP_STATE_DELTA_MAX_BYTES) return null;
-      base.canonicalBytes ??= jsonBytes(base.value);
-      const rebuilt = applyOperations({ value: base.value, bytes: base.canonicalBytes }, patch);
-      // Only what provably leads to the very text is sent.
-      if (rebuilt?.bytes !== next.bytes || JSON.stringify(rebuilt.value) !== nextText) return null;
-      next.canonicalBytes = next.bytes;
-      return { patch: deepCopy(patch), nextBytes: next.bytes };
+    create(base, next) {
+      if (last?.base !== base || last.next !== next) last = { base, next, delta: findDelta(base, next) };
+      return deepCopy(last.delta);
     },
     clear() {
       cache.clear();
       cachedBytes = 0;
+      last = undefined;
     },
   };
 }

@@ -400,3 +400,13 @@ test("what the board wrote and a full document has no place for goes into the hi
   expect(window.state.autoDeletedNotes.map((entry) => entry.note.text)).toEqual(["one zwei three"]);
   expect(window.take("history:archive")).toHaveLength(1);
 });
+
+test("each connection tells the relay which devices were removed, even when there was no space to store that", async () => {
+  await window.connect({ document: room("") });
+  window.storage.capacity = 0;
+  const removal = { targetDeviceId: "phone", targetClientId: "phone", removedBy: "desk" };
+  window.receive({ type: "device:removed", disposition: "revoked", ...removal });
+  window.lose();
+  await window.greet();
+  expect(window.take("hello").at(-1)?.revokedDeviceIds).toEqual(["phone"]);
+});

@@ -6,8 +6,8 @@ import type { ShellWindow } from "@vantorel/shell";
 import { temporaryFolder } from "@vantorel/testing";
 import { bundleForPage } from "@vantorel/testing/bundle";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { trustCertificate } from "../src/start/cloudRelay.js";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
+import { trustCloudRelay } from "./support/trustCloudRelay.js";
 
 const FILM_BYTES = 24 * 1024 * 1024;
 
@@ -67,9 +67,8 @@ const PROGRESS =
 test("a picture and a large file reach a phone whole, though the connection is cut, and are there after a restart", async () => {
   let window = await start();
   await window.evaluate(`${user};globalThis.user = user;0`);
-  const cloudPort = application.relayPort + 10_000;
-  trustCertificate(await readFile(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), cloudPort);
-  phone = await GroupPhone.start({ name: "Phone", cloudRelayUrl: `wss://127.0.0.1:${cloudPort}/v2/connect` });
+  const cloudRelayUrl = trustCloudRelay(folder.path, application.relayPort);
+  phone = await GroupPhone.start({ name: "Phone", cloudRelayUrl });
   await phone.pairByLink((await window.evaluate("user.invite().then(({ link }) => link)")) as string);
   await until(() => has(window, "[contenteditable=plaintext-only]")).toBe(true); // it has seen the phone come
   // So that the test can cut the line that carries the file.

@@ -10,9 +10,9 @@ import { GroupPhone, type GroupPhoneOptions, updateMemory } from "@vantorel/phon
 import { temporaryFolder } from "@vantorel/testing";
 import { bundle, bundleForPage } from "@vantorel/testing/bundle";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { trustCertificate } from "../src/start/cloudRelay.js";
 import { buildApplication } from "./support/application.js";
 import { freePort } from "./support/freePort.js";
+import { trustCloudRelay } from "./support/trustCloudRelay.js";
 
 let program: Awaited<ReturnType<typeof temporaryFolder>>;
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -77,13 +77,9 @@ async function start(environment?: NodeJS.ProcessEnv, name?: string) {
   return { child, run, said };
 }
 
-function findCloudRelay(): string {
-  trustCertificate(readFileSync(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), port + 10_000);
-  return `wss://127.0.0.1:${port + 10_000}/v2/connect`;
-}
-
 async function switchOn(name: string, options: Partial<GroupPhoneOptions> = {}): Promise<GroupPhone> {
-  const phone = await GroupPhone.start({ name, cloudRelayUrl: findCloudRelay(), ...options });
+  const cloudRelayUrl = trustCloudRelay(folder.path, port);
+  const phone = await GroupPhone.start({ name, cloudRelayUrl, ...options });
   phones.push(phone);
   return phone;
 }
@@ -123,7 +119,7 @@ test("a phone that an earlier release has paired writes on in the group, and is 
   timeout: 60_000,
 }, async () => {
   let { child, run } = await start({}, "formerApplication");
-  const former = await Phone.start({ name: "Former", cloudRelayUrl: findCloudRelay() });
+  const former = await Phone.start({ name: "Former", cloudRelayUrl: trustCloudRelay(folder.path, port) });
   phones.push(former);
   await former.pairByLink((await run<{ link: string }>("user.invite()")).link);
   await run("user.write('before ')");

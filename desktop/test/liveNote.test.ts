@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { readFile, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { GroupPhone } from "@vantorel/phone/groupPhone";
@@ -7,8 +7,8 @@ import type { ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { bundleForPage } from "@vantorel/testing/bundle";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { trustCertificate } from "../src/start/cloudRelay.js";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
+import { trustCloudRelay } from "./support/trustCloudRelay.js";
 
 let display: Display;
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -49,9 +49,8 @@ beforeAll(async () => {
   window = await vi.waitUntil(() => application.shell.windows()[0], SOON);
   await vi.waitUntil(isPairingShown, SOON);
   await window.evaluate(`${user};${windowClient};Object.assign(globalThis, { user, windowClient });0`);
-  const cloudPort = application.relayPort + 10_000;
-  trustCertificate(await readFile(join(folder.path, "data/cloud-relay/relay.crt"), "utf8"), cloudPort);
-  phone = await GroupPhone.start({ name: "Phone", cloudRelayUrl: `wss://127.0.0.1:${cloudPort}/v2/connect` });
+  const cloudRelayUrl = trustCloudRelay(folder.path, application.relayPort);
+  phone = await GroupPhone.start({ name: "Phone", cloudRelayUrl });
   await phone.pairByLink((await window.evaluate("user.invite().then(({ link }) => link)")) as string);
   await vi.waitUntil(hasCaret, SOON); // the window has seen the phone come
   await window.evaluate("windowClient.open()");

@@ -270,7 +270,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
               });
             },
             onSelectionChange(selection) {
-              if (editor.current?.isFocused()) reports.writing(selection, note.id);
+              if (editor.current?.isFocused()) reports.caretMoved(selection, note.id);
             },
             onBlur: () => reports.stop(),
             onToolbarStateChange: setFormatting,

@@ -1,4 +1,4 @@
-import type { TextSelection } from "@vantorel/protocol";
+import { deepEqual, type TextSelection } from "@vantorel/protocol";
 import { useEffect, useMemo, useRef } from "react";
 
 /** Milliseconds after the last key in which the others still see someone writing. */
@@ -11,19 +11,30 @@ export function useEditingReports(report: ReportEditing) {
   const latest = useRef(report);
   latest.current = report;
   const timer = useRef<number | undefined>(undefined);
-  useEffect(() => () => window.clearTimeout(timer.current), []);
-  return useMemo(() => {
+  /** What the others know of the writing; null when they see none. */
+  const told = useRef<{ selection: TextSelection | undefined; noteId: string | undefined } | null>(null);
+  const reports = useMemo(() => {
     const stop = (noteId?: string) => {
       window.clearTimeout(timer.current);
+      told.current = null;
       latest.current(false, undefined, noteId);
     };
+    const writing = (selection?: TextSelection, noteId?: string) => {
+      told.current = { selection, noteId };
+      latest.current(true, selection, noteId);
+      window.clearTimeout(timer.current);
+      timer.current = window.setTimeout(stop, EDITING_ENDS_AFTER);
+    };
     return {
-      writing(selection?: TextSelection, noteId?: string) {
-        latest.current(true, selection, noteId);
-        window.clearTimeout(timer.current);
-        timer.current = window.setTimeout(stop, EDITING_ENDS_AFTER);
+      writing,
+      /** The text editor says so after each letter as well, whose report had the place already. */
+      caretMoved(selection: TextSelection, noteId: string) {
+        if (!deepEqual(told.current, { selection, noteId })) writing(selection, noteId);
       },
       stop,
     };
   }, []);
+  // Another screen may take the place of the note in the middle of a word.
+  useEffect(() => () => void (told.current && reports.stop()), [reports]);
+  return reports;
 }

@@ -24,10 +24,14 @@ export function useMediaSelection(
   const attachment = attachments.find((candidate) => candidate.id === id) ?? null;
   if (id !== null && !attachment) setId(null);
 
+  // One that was still being measured when the selection ended, too.
+  if (id === null && frame) setFrame(null);
+
   const measure = useCallback(() => {
+    if (id === null) return;
     requestAnimationFrame(() =>
       setFrame((before) => {
-        const next = id === null ? null : measureFrame(host.current, id);
+        const next = measureFrame(host.current, id);
         return before && next && isSameFrame(before, next) ? before : next;
       }),
     );

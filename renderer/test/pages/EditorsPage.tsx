@@ -21,11 +21,11 @@ import {
   RichTextEditor,
   type RichTextEditorHandle,
   RichTextPreview,
-  RichTextToolbar,
 } from "../../src/editors/index.js";
 import { AutoClearButton } from "../../src/screens/live/noteTools/AutoClearButton.js";
 import { AutoClearOutline } from "../../src/screens/live/noteTools/AutoClearOutline.js";
 import { PinColorPicker } from "../../src/screens/live/noteTools/PinColorPicker.js";
+import { FormattingTools } from "../../src/screens/tools/FormattingTools.js";
 import styles from "./EditorsPage.module.css";
 import { loadFile, samplePicture } from "./localMedia.js";
 import { useDrawingLayer } from "./useDrawingLayer.js";
@@ -136,20 +136,11 @@ export function EditorsPage() {
       </section>
       <footer className={`${bars.tray} ${styles.tools}`}>
         {drawing.toolbar ?? (
-          <RichTextToolbar
+          <FormattingTools
+            editor={editor}
             state={formatting}
             visible
             onClose={() => editor.current?.resetFormatting()}
-            onToggleBullet={() => editor.current?.toggleBullet()}
-            onToggleNumbered={() => editor.current?.toggleNumbered()}
-            onToggleBold={() => editor.current?.toggleMark("bold")}
-            onToggleItalic={() => editor.current?.toggleMark("italic")}
-            onToggleUnderline={() => editor.current?.toggleMark("underline")}
-            onToggleStrike={() => editor.current?.toggleMark("strike")}
-            onAlignChange={(alignment) => editor.current?.setAlignment(alignment)}
-            onScaleChange={(scale) => editor.current?.setScale(scale, false)}
-            onScaleCommit={() => editor.current?.focus()}
-            onColorChange={(color) => editor.current?.setColor(color)}
           />
         )}
       </footer>

@@ -1,7 +1,8 @@
 import type { NuvrelNote } from "@vantorel/protocol";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { IconButton } from "../../../controls/IconButton.js";
 import menus from "../../../controls/menu.module.css";
+import { useBriefly } from "../../../controls/useBriefly.js";
 import { ClearIcon, HomeIcon, InfoIcon, MoreIcon, TrashIcon } from "../../../editors/icons/icons.js";
 import header from "../LiveHeader.module.css";
 import styles from "./SavedPinHeader.module.css";
@@ -69,15 +70,12 @@ export function SavedPinHeader({ note, isMenuOpen, onMenuChange, ...actions }: S
 const SAVING_SHOWN_FOR = 1000;
 
 function useRecentChange({ id, updatedAt }: NuvrelNote): boolean {
-  const [isRecent, setRecent] = useState(false);
+  const [isRecent, showRecent] = useBriefly<boolean>(SAVING_SHOWN_FOR);
   const seen = useRef({ id, updatedAt });
   useEffect(() => {
     const isChanged = seen.current.id === id && seen.current.updatedAt !== updatedAt;
     seen.current = { id, updatedAt };
-    setRecent(isChanged);
-    if (!isChanged) return;
-    const timer = window.setTimeout(() => setRecent(false), SAVING_SHOWN_FOR);
-    return () => window.clearTimeout(timer);
-  }, [id, updatedAt]);
-  return isRecent;
+    showRecent(isChanged);
+  }, [id, updatedAt, showRecent]);
+  return isRecent ?? false;
 }

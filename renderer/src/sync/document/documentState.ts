@@ -13,13 +13,7 @@ import {
   type PendingOutbox,
 } from "../../storage/documentJournal.js";
 import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
-import {
-  addRenamedNotes,
-  findRenamedNotes,
-  NO_RENAMED_NOTES,
-  type RenamedNotes,
-  renameNotes,
-} from "./renamedNotes.js";
+import { findRenamedNotes, NO_RENAMED_NOTES, type RenamedNotes, renameNotes } from "./renamedNotes.js";
 
 /** A document that was sent on the present connection. */
 export type InFlightUpdate = PendingOutbox;
@@ -147,6 +141,6 @@ export function adoptDocument(state: DocumentState, incoming: LiveDocument): Doc
     isSent: false,
     awaitsPrimary: false,
     document: preserveLocalActiveNavigation(isMoved ? { ...shown, live: kept.live } : shown, kept),
-    renamedNotes: addRenamedNotes(state.renamedNotes, renamed),
+    renamedNotes: renamed.size === 0 ? state.renamedNotes : new Map([...state.renamedNotes, ...renamed]),
   };
 }

@@ -48,12 +48,6 @@ export function findRenamedNotes(
   return renamed.size > 0 ? renamed : NO_RENAMED_NOTES;
 }
 
-/** All former ids, also those from before an earlier change, with the ids of now. */
-export const addRenamedNotes = (known: RenamedNotes, renamed: RenamedNotes): RenamedNotes =>
-  renamed.size === 0
-    ? known
-    : new Map([...[...known].map(([former, id]) => [former, renamed.get(id) ?? id] as const), ...renamed]);
-
 export function renameNotes(document: LiveDocument, renamed: RenamedNotes): LiveDocument {
   if (renamed.size === 0) return document;
   const rename = (note: NuvrelNote): NuvrelNote => {

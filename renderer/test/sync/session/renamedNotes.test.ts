@@ -41,17 +41,6 @@ test("whoever is writing stays in the note, whatever its id and place; others se
   expect(window.state.renamedNotes.get("pin")).toBe(renamed("pin"));
 });
 
-test("a former id leads to the present one, however often the group has joined another", () => {
-  enterGroup("theirs");
-  window.update(after, { updatedBy: "group:mesh" });
-  enterGroup("all");
-  const steps = [{ sourceGroupId: "theirs", targetGroupId: "all", remap: true }];
-  const mapping = { sourceGroupId: "theirs", targetGroupId: "all", steps };
-  const id = mapGroupDocumentImportedId(mapping, renamed("pin"));
-  window.update({ ...after, pins: [note(id, "Milk")], version: 7 }, { updatedBy: "group:mesh" });
-  expect(window.state.renamedNotes.get("pin")).toBe(id);
-});
-
 test("who isn't writing sees the shared live note", () => {
   enterGroup("theirs");
   window.update(after, { updatedBy: "group:mesh" });

@@ -16,7 +16,7 @@ import {
   type NewGroupControlMember,
   sameRef,
 } from "./control/replica.js";
-import { jsonBytes } from "./delta/json.js";
+import { jsonBytes, sameJson } from "./delta/json.js";
 import { repairGroupDocumentReplicaOrigins, repairLegacyOrigins } from "./document/aliases.js";
 import { forkGroupDocumentReplica, importValidStates } from "./document/import.js";
 import { assertJoined } from "./document/join.js";
@@ -31,6 +31,7 @@ import type {
   GroupControlMember,
   GroupControlMergeReceipt,
   GroupControlPairing,
+  GroupControlReplica,
   GroupDocumentImportMapping,
   GroupDocumentReplicaState,
   GroupSyncCarrier,
@@ -60,10 +61,18 @@ function requireState(state: GroupSyncState): void {
   if (!isGroupSyncState(state)) throw new Error("Unsupported group version.");
 }
 
+const measured = new WeakMap<object, number>();
+
+/** The bytes of a part's JSON text. Parts are never altered, only replaced. */
+function measure(part: object): number {
+  const bytes = measured.get(part) ?? jsonBytes(part);
+  measured.set(part, bytes);
+  return bytes;
+}
+
 /** Whether a state made of valid parts can be stored and sent as a whole. */
-function isWithinLimits({ merges, documentMappings, ...state }: GroupSyncState): boolean {
-  const { control, document } = state;
-  const room = MAX_GROUP_SYNC_STATE_BYTES - jsonBytes({ control, merges, documentMappings });
+function isWithinLimits({ control, document, merges, documentMappings }: GroupSyncState): boolean {
+  const room = MAX_GROUP_SYNC_STATE_BYTES - measure(control) - measure(merges) - measure(documentMappings);
   return (
     merges.length <= MAX_MERGES &&
     documentMappings.length <= MAX_MAPPINGS &&
@@ -164,12 +173,18 @@ export function groupSyncMember(
   throw new Error("This device is no longer a member of the group.");
 }
 
+const documentActors = new WeakMap<object, string>();
+
 /** As whom a member writes in the document. After another admission it is somebody else. */
-export const groupSyncDocumentActor = ({
-  deviceId,
-  enrollmentId,
-}: Pick<GroupControlMember, "deviceId" | "enrollmentId">): string =>
-  `group-actor:${sha256HexOfText(JSON.stringify([deviceId, enrollmentId]))}`;
+export function groupSyncDocumentActor(
+  member: Readonly<Pick<GroupControlMember, "deviceId" | "enrollmentId">>,
+): string {
+  const { deviceId, enrollmentId } = member;
+  const known = documentActors.get(member);
+  const actor = known ?? `group-actor:${sha256HexOfText(JSON.stringify([deviceId, enrollmentId]))}`;
+  documentActors.set(member, actor);
+  return actor;
+}
 
 /** Each receipt once, by id: the same on every member, whatever language it speaks. */
 function joinReceipts(
@@ -255,6 +270,41 @@ export function prepareGroupSyncMerge(
   return proposal;
 }
 
+/** All that a group shares beside its document. */
+type Membership = Omit<GroupSyncState, "version" | "document">;
+
+const MEMBERSHIP = ["control", "merges", "documentMappings"] as const;
+
+const joinedMemberships = new WeakMap<GroupControlReplica, { of: unknown[]; joined: Membership }>();
+
+/**
+ * Who belongs to the group, as both sides know it together. Hardly ever is anything of it new, and to work it out takes
+ * longer than to merge a letter: so the same records are joined once, and the local ones go on where they have it all.
+ */
+function joinMembership(
+  local: GroupSyncState,
+  remote: GroupSyncState,
+  sender: GroupControlMember,
+): Membership {
+  const of = [local, remote].flatMap((state) => MEMBERSHIP.map((name) => state[name]));
+  const known = joinedMemberships.get(local.control);
+  if (known?.of.every((value, index) => value === of[index])) return known.joined;
+  const receipts = joinReceipts(local.merges, remote.merges);
+  const result: Membership = {
+    control: mergeGroupControlReplicaWithReceipts(local.control, remote.control, sender, receipts),
+    merges: keepNewestReceipts(receipts),
+    documentMappings: extendMappings([], [...local.documentMappings, ...remote.documentMappings]),
+  };
+  const keep = <Value>(ours: Value, joined: Value) => (sameJson(ours, joined) ? ours : joined);
+  const joined = {
+    control: keep(local.control, result.control),
+    merges: keep(local.merges, result.merges),
+    documentMappings: keep(local.documentMappings, result.documentMappings),
+  };
+  joinedMemberships.set(local.control, { of, joined });
+  return joined;
+}
+
 /** The local state with what another member offers. Whoever is no member is refused. */
 export function mergeGroupSyncStates(
   local: GroupSyncState,
@@ -266,17 +316,17 @@ export function mergeGroupSyncStates(
   const sender = groupSyncMember(local, carrier.deviceId, carrier.fingerprintBase64);
   const tooMuch = () => new Error("The replicated group exceeds its safe synchronization limit.");
   if (hasClockJump(local, remote)) throw tooMuch();
-  const receipts = joinReceipts(local.merges, remote.merges);
-  const control = mergeGroupControlReplicaWithReceipts(local.control, remote.control, sender, receipts);
-  const { state: document, mappings } = joinDocuments({ control }, [local.document, remote.document]);
-  const earlier = [...local.documentMappings, ...remote.documentMappings];
+  const joined = joinMembership(local, remote, sender);
+  const { state: document, mappings } = joinDocuments(joined, [local.document, remote.document]);
+  const { control, merges } = joined;
   const isOneGroup = mappings.length === 1;
+  const earlier = [...local.documentMappings, ...remote.documentMappings];
   const merged: GroupSyncState = {
     version: 1,
     control,
     document,
-    merges: keepNewestReceipts(receipts),
-    documentMappings: extendMappings(isOneGroup ? [] : mappings, earlier),
+    merges,
+    documentMappings: isOneGroup ? joined.documentMappings : extendMappings(mappings, earlier),
   };
   if (!isWithinLimits(merged)) throw tooMuch();
   return merged;

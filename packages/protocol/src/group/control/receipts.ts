@@ -1,6 +1,7 @@
 import { canonicalJson } from "../../values/canonicalJson.js";
 import { deepEqualSameKeys } from "../../values/equality.js";
 import { hasBoundedNesting, isAbsentOr, isRecord, isWholeNumber } from "../../values/primitives.js";
+import { once } from "../once.js";
 import type { GroupControlMemberRef, GroupControlMergeReceipt, GroupControlReplica } from "../records.js";
 import { GroupControlError } from "./errors.js";
 import { finishJoin, joinRecords, requireKnownMembers } from "./join.js";
@@ -22,7 +23,12 @@ const MAX_CLOCK_JUMP = 2 ** 32;
 export const isClockJump = (known: number, claimed: number): boolean => claimed - known > MAX_CLOCK_JUMP;
 
 /** Whether the value has the form of a receipt. What it says is tested when it is applied. */
-export function isGroupControlMergeReceipt(value: unknown): value is GroupControlMergeReceipt {
+export const isGroupControlMergeReceipt = (value: unknown): value is GroupControlMergeReceipt =>
+  isKnownReceipt(value);
+
+const isKnownReceipt = once(isWellFormed);
+
+function isWellFormed(value: unknown): boolean {
   if (!isRecord(value) || value.version !== 1 || !isControlId(value.receiptId)) return false;
   const { admission, sources, pairing, result } = value;
   return (

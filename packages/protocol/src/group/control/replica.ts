@@ -12,6 +12,7 @@ import {
   isSha256Hex,
   isWholeNumber,
 } from "../../values/primitives.js";
+import { once } from "../once.js";
 import type {
   GroupControlMember,
   GroupControlMemberRef,
@@ -92,8 +93,12 @@ export function activeMembers({
   return members.filter((member) => !removed.has(memberKey(member)));
 }
 
+const isKnownReplica = once(isWellFormed);
+
 /** As `parseGroupControlReplica`, without the copy. */
-export function isGroupControlReplica(value: unknown): value is GroupControlReplica {
+export const isGroupControlReplica = (value: unknown): value is GroupControlReplica => isKnownReplica(value);
+
+function isWellFormed(value: unknown): boolean {
   if (!isRecord(value) || value.version !== 1 || !isWholeNumber(value.clock)) return false;
   const { groupId, incarnationId, aliases, clock, members, removals } = value;
   if (!isControlId(groupId) || !isControlId(incarnationId)) return false;
@@ -136,9 +141,12 @@ export function parseGroupControlReplica(value: unknown): GroupControlReplica | 
 
 /** The record itself, or the refusal that users see. */
 export function requireReplica(value: unknown): GroupControlReplica {
-  const replica = parseGroupControlReplica(value);
-  if (!replica) throw new GroupControlError("invalid-replica", "The group control record is invalid.");
-  return replica;
+  try {
+    if (isGroupControlReplica(value)) return value;
+  } catch {
+    // Refused like any other.
+  }
+  throw new GroupControlError("invalid-replica", "The group control record is invalid.");
 }
 
 const sortBy = <Item>(items: readonly Item[], key: (item: Item) => string): Item[] =>

@@ -18,6 +18,7 @@ import {
   isWholeNumber,
 } from "../../values/primitives.js";
 import { jsonBytes } from "../delta/json.js";
+import { once, type Rule } from "../once.js";
 import type { GroupDocumentReplicaState, GroupDocumentView, ReplicatedNote } from "../records.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import { isReplicaIdentifier } from "./identities.js";
@@ -37,8 +38,6 @@ const MAX_DRAWING_IDS = 2 * MAX_SYNC_DRAWINGS_PER_NOTE;
 
 /** Of a note's own depth, and of the records around it. */
 const MAX_NESTING = 72;
-
-type Rule = (value: unknown) => boolean;
 
 const invalid = (message: string) => new GroupDocumentReplicaError(message);
 const overLimit = (message: string) => new GroupDocumentReplicaError(message, "replica_limit");
@@ -80,21 +79,6 @@ const isTimer: Rule = (value) =>
 
 const isMetadata: Rule = (value) =>
   isRecord(value) && isTime(value.createdAt) && isAbsentOr(value.createdByClientId, isReplicaIdentifier);
-
-/**
- * Tests each value once. Most of a document stays the same from change to change, and a value that was written is never
- * altered, only replaced.
- */
-function once(rule: Rule): Rule {
-  const valid = new WeakSet<object>();
-  return (value) => {
-    if (typeof value !== "object" || value === null) return rule(value);
-    if (valid.has(value)) return true;
-    if (!rule(value)) return false;
-    valid.add(value);
-    return true;
-  };
-}
 
 const isContent = once(
   (value) =>

@@ -6,6 +6,7 @@ import { broadcast } from "../rooms/broadcast.js";
 import { changeRoom, replaceHistory } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
 import { findShownHistory, isTooLarge } from "../rooms/messageSpace.js";
+import { findLastAnswer } from "../rooms/outbox.js";
 import type { RelayRoom, RoomConnection } from "../rooms/room.js";
 import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
 
@@ -17,7 +18,11 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
   const { relay, room, clientId } = request;
   const sender = room.clients.get(clientId);
   if (!sender) throw new Error("The sender has left the room.");
-  const input = followNoteIds(room, message, findLastSubmission(room, sender, message));
+  const input = followNoteIds(
+    recallLastAnswer(room, sender),
+    message,
+    findLastSubmission(room, sender, message),
+  );
   const update = reduceDocumentUpdate(input.room, input.message, input.last, relay.options.now());
   if ("refusal" in update) return answerError(request, update.refusal);
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
@@ -41,6 +46,13 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
   }
   if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes: findShownHistory(room) });
   broadcast(room, ...messages);
+}
+
+/** The room as its sender may have begun from it. */
+function recallLastAnswer(room: RelayRoom, { socket }: RoomConnection): RelayRoom {
+  const answer = findLastAnswer(socket);
+  if (!answer || room.documentHistory.get(answer.version) === answer) return room;
+  return { ...room, documentHistory: new Map([...room.documentHistory, [answer.version, answer]]) };
 }
 
 /**

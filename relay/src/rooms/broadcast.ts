@@ -10,7 +10,9 @@ function encode(room: RelayRoom, message: RelayMessage): Encoded {
   const { document: shown, ...envelope } = message;
   const document = encodeDocument(room, shown);
   const text = encodeWithDocument(envelope, document);
-  return envelope.type === "document:updated" ? { text, news: { envelope, document } } : { text };
+  return envelope.type === "document:updated"
+    ? { text, news: { envelope, document, value: shown } }
+    : { text };
 }
 
 /** Sends a message to one client; a socket that isn't open gets nothing. */

@@ -1,4 +1,4 @@
-import type { RelayMessage } from "@vantorel/protocol";
+import type { LiveDocument, RelayMessage } from "@vantorel/protocol";
 import {
   type ApplicationSocket,
   MESSAGE_OVERHEAD_BYTES,
@@ -29,10 +29,13 @@ interface DocumentNews {
   readonly envelope: Envelope;
   /** JSON in UTF-8. */
   readonly document: Buffer;
+  /** What that says. */
+  readonly value: LiveDocument;
 }
 
 /** What waits for a client that is far behind. */
 interface Outbox {
+  clientId?: string | undefined;
   /** Of a document only its envelope: it is sent as it is by then. */
   waiting: (Buffer | Envelope)[];
   waitingBytes: number;
@@ -41,6 +44,14 @@ interface Outbox {
 
 const outboxes = new WeakMap<ApplicationSocket, Outbox>();
 
+const answers = new WeakMap<ApplicationSocket, LiveDocument>();
+
+/**
+ * The document with which the client's newest change was confirmed. Its next one may begin from that however many others
+ * have come since, so this outlives the versions that the room keeps.
+ */
+export const findLastAnswer = (socket: ApplicationSocket): LiveDocument | undefined => answers.get(socket);
+
 /**
  * Sends a message in its turn; a socket that isn't open gets nothing. Who is far behind gets of all that others changed
  * in the document only the newest, but every confirmation of its own changes, since it counts them.
@@ -48,15 +59,17 @@ const outboxes = new WeakMap<ApplicationSocket, Outbox>();
 export function deliver(socket: ApplicationSocket, { text, news }: Encoded, clientId?: string): void {
   if (socket.readyState !== SOCKET_OPEN) return;
   const outbox = outboxes.get(socket);
+  const isOwn = ({ updatedBy }: Envelope) => updatedBy === clientId;
   if (!outbox) {
+    if (news && isOwn(news.envelope)) answers.set(socket, news.value);
     transmit(socket, text);
     return;
   }
   if (news) {
-    const isOwn = ({ updatedBy }: Envelope) => updatedBy === clientId;
     if (!isOwn(news.envelope))
       outbox.waiting = outbox.waiting.filter((item) => Buffer.isBuffer(item) || isOwn(item));
     outbox.newest = news;
+    outbox.clientId = clientId;
     outbox.waiting.push(news.envelope);
   } else {
     outbox.waiting.push(text);
@@ -69,6 +82,7 @@ export function deliver(socket: ApplicationSocket, { text, news }: Encoded, clie
 
 /** Drops the documents that wait: with the snapshot that follows, the client begins anew. */
 export function forgetWaitingNews(socket: ApplicationSocket): void {
+  answers.delete(socket);
   const outbox = outboxes.get(socket);
   if (outbox) outbox.waiting = outbox.waiting.filter((item) => Buffer.isBuffer(item));
 }
@@ -99,8 +113,9 @@ function catchUp(socket: ApplicationSocket): void {
       outbox.waitingBytes -= item.length;
       transmit(socket, item);
     } else {
-      const { envelope, document } = outbox.newest!;
+      const { envelope, document, value } = outbox.newest!;
       const { updatedBy, transient } = item;
+      if (updatedBy === outbox.clientId) answers.set(socket, value);
       transmit(socket, encodeWithDocument({ ...envelope, updatedBy, transient }, document));
     }
   }

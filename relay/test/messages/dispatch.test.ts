@@ -54,6 +54,27 @@ test("writing shows who writes, before the text arrives; other changes don't", a
   expect(desktop.received[1]).toMatchObject({ activeNoteId: live.id, selection: { start: 0, end: 1 } });
 });
 
+test("a client may go on from its last confirmation without a base, however much others have written since", async () => {
+  const write = (clientId: string, document: LiveDocument, text: string) => {
+    const live = { ...document.live, text, updatedAt: Date.now() };
+    return request(clientId, "document:update", { document: { ...document, active: live, live } });
+  };
+  desktop.send(write("one", desktop.document, "Milk and eggs"));
+  const { document: confirmed } = await desktop.next("document:updated");
+  await other.next("document:updated");
+  let { text } = confirmed.live;
+  let seen = confirmed;
+  for (let count = 0; count < 100; count++) {
+    text += "!";
+    other.send(write("two", seen, text));
+    seen = (await other.next("document:updated")).document;
+  }
+  desktop.send(write("one", confirmed, "Milk"));
+  await desktop.settle();
+  const { document } = await relay.join("three");
+  expect([document.live.text, document.pins]).toEqual([`Milk${"!".repeat(100)}`, []]);
+});
+
 test("a document that can't be written back is refused, and the room works on", async () => {
   const { document } = desktop;
   // Such a text can be parsed, but no JSON can be made of its value again.

@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from "vitest";
 import { note } from "../../../packages/protocol/test/note/samples.js";
 import { broadcast, send, sendSnapshot } from "../../src/rooms/broadcast.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
+import { findLastAnswer } from "../../src/rooms/outbox.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { addClient, FakeSocket } from "../support/context.js";
 
@@ -67,6 +68,8 @@ test("a client that is far behind gets the newest document and a confirmation of
     ["fast", 20],
     ["slow", 20],
   ]);
+  // Its next change may begin from that.
+  expect(findLastAnswer(slow as never)?.version).toBe(20);
   expect(slow.received.filter(({ type }) => type === "presence:updated")).toHaveLength(20);
   change("fast", 21);
   expect(describe(slow.read())).toEqual([["fast", 21]]);

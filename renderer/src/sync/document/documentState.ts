@@ -35,6 +35,11 @@ export interface DocumentState {
   readonly inFlight: readonly InFlightUpdate[];
   /** What the relay has answered last of the change that still waits. It goes on from there; null before, and after. */
   readonly answered: InFlightUpdate | null;
+  /**
+   * What the window showed after the relay's last answer on the present connection. The relay keeps that document for the
+   * next change. Null where the two may differ.
+   */
+  readonly confirmed: LiveDocument | null;
   /** The relay's document as it came last, without its deleted pins. */
   readonly server: LiveDocument | null;
   /** Known deletions, oldest first. */
@@ -90,6 +95,7 @@ export function openDocument(
     outbox,
     inFlight: [],
     answered: null,
+    confirmed: null,
     server: null,
     deletedPinIds: (journal ?? primaryJournal)?.deletedPinIds ?? [],
     isReady: false,

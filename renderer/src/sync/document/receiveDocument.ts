@@ -50,6 +50,7 @@ export function receiveSnapshot(
     followsPrimary: state.awaitsPrimary,
     inFlight: [],
     answered: null,
+    confirmed: null,
   };
   const next = hearOf(connected, snapshot);
   const server = next.server!;
@@ -127,7 +128,8 @@ export function receiveDocument(state: DocumentState, update: RoomDocument, isOw
   if (!isNewest) return { ...next, inFlight, answered: answered ?? null };
   // Pins that this window had deleted live on where others wrote in them.
   const { deletedPinIds = next.deletedPinIds } = update;
-  return adoptDocument({ ...next, inFlight, deletedPinIds }, server);
+  const adopted = adoptDocument({ ...next, inFlight, deletedPinIds }, server);
+  return { ...adopted, confirmed: server === update.document ? adopted.document : null };
 }
 
 /** A restored pin has its id back, should that have counted as deleted. */
@@ -142,7 +144,7 @@ export function receiveRestoredPin(
 
 export const loseConnection = (state: DocumentState): DocumentState =>
   state.isReady || state.inFlight.length > 0
-    ? { ...state, isReady: false, inFlight: [], answered: null }
+    ? { ...state, isReady: false, inFlight: [], answered: null, confirmed: null }
     : state;
 
 /**
@@ -151,7 +153,9 @@ export const loseConnection = (state: DocumentState): DocumentState =>
  */
 export function dropRefused(state: DocumentState, last: InFlightUpdate): DocumentState {
   const count = state.inFlight.indexOf(last) + 1;
-  return count === 0 ? state : { ...state, inFlight: state.inFlight.slice(count), answered: null };
+  return count === 0
+    ? state
+    : { ...state, inFlight: state.inFlight.slice(count), answered: null, confirmed: null };
 }
 
 /** The state with the relay's document, and what this window had written beyond that, for the history. */

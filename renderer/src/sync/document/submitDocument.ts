@@ -36,13 +36,21 @@ export function submitDocument(
   // The relay goes by what this connection has sent last, so a burst of letters needs no base of its own.
   if (!previous && !baseDocument) submission.unknownBase = true;
   // Else it goes by the version, as long as it has that.
-  else if (!previous && fitsInMessage(document, baseDocument!)) submission.baseDocument = baseDocument!;
+  else if (!previous && !isKept(state, baseDocument!) && fitsInMessage(document, baseDocument!))
+    submission.baseDocument = baseDocument!;
   const interval = getAutoClearSeconds(document) * 1000;
   const reference = previous?.document ?? baseDocument;
   if (document.autoClearDeadline !== null && reference?.autoClearDeadline !== document.autoClearDeadline)
     submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
   return { state: { ...state, inFlight: [...inFlight, outbox], isSent: true }, submission };
 }
+
+/**
+ * Whether the relay surely has that document. Who turns the timer off sends it all the same: by that the relay sees whether
+ * the note was cleared meanwhile.
+ */
+const isKept = ({ document, confirmed }: DocumentState, base: LiveDocument): boolean =>
+  base === confirmed && base.autoClearSeconds === document.autoClearSeconds;
 
 /** Whether somebody has drawn and nobody has written. */
 function isOnlyDrawn(before: LiveDocument, document: LiveDocument): boolean {

@@ -4,7 +4,12 @@ import { readDocumentJournal, writeDocumentJournal } from "../../../src/storage/
 import { createJournal, type DocumentState, openDocument } from "../../../src/sync/document/documentState.js";
 import { clearDueNote, editDocument } from "../../../src/sync/document/editDocument.js";
 import { takeOverBoard } from "../../../src/sync/document/otherWindow.js";
-import { receiveSnapshot } from "../../../src/sync/document/receiveDocument.js";
+import {
+  dropRefused,
+  loseConnection,
+  receiveDocument,
+  receiveSnapshot,
+} from "../../../src/sync/document/receiveDocument.js";
 import { submitDocument } from "../../../src/sync/document/submitDocument.js";
 import { MemoryStorage } from "../../support/memoryStorage.js";
 import { documentOf, note } from "../../support/notes.js";
@@ -45,3 +50,42 @@ test.each<[string, (state: DocumentState) => DocumentState, (state: DocumentStat
     expect(submitDocument(connected)?.submission.deletedPinIds).toEqual(["live"]);
   },
 );
+
+const write = (state: DocumentState, text: string): DocumentState => {
+  const live = { ...state.document.live, text };
+  const { version } = state.document;
+  return submitDocument(edit(state, { active: live, live, version }))!.state;
+};
+/** The relay sends what the window has sent, with its own stamp, or what another device made of it. */
+const hear = (state: DocumentState, isOwn: boolean, deletedPinIds: string[] = []): DocumentState => {
+  const live = { ...state.document.live, updatedAt: state.document.version + 1 };
+  const document = { ...state.document, active: live, live, version: state.document.version + 1 };
+  return receiveDocument(state, { document, deletedPinIds }, isOwn);
+};
+const reconnect = (state: DocumentState) =>
+  receiveSnapshot(loseConnection(state), { document: state.document, deletedPinIds: [] });
+
+test.each<[string, (confirmed: DocumentState) => DocumentState, boolean]>([
+  ["right after its last change was confirmed", (confirmed) => confirmed, false],
+  ["after a change of somebody else", (confirmed) => hear(confirmed, false), true],
+  ["on a new connection", reconnect, true],
+  ["without a pin that counts as deleted", (confirmed) => hear(write(confirmed, "Oat"), true, ["pin"]), true],
+  [
+    "after a refusal",
+    (confirmed) => {
+      const refused = write(confirmed, "Refused");
+      return dropRefused(refused, refused.inFlight[0]!);
+    },
+    true,
+  ],
+])("a change that begins %s is sent with its base only where the relay may lack that", (_, go, isSent) => {
+  const journal = { schemaVersion: 1, state: "acknowledged", document: room, deletedPinIds: [] } as const;
+  const document = { ...room, pins: [note("pin", "Bread")] };
+  const opened = receiveSnapshot(openDocument({ role: "primary", journal }), { document, deletedPinIds: [] });
+  const state = go(hear(write(opened, "Milk and"), true));
+  const live = { ...state.document.live, text: "Milk and eggs" };
+  const { submission } = submitDocument(edit(state, { active: live, live }))!;
+  expect(submission.baseDocument !== undefined).toBe(isSent);
+  const withoutTimer = submitDocument(edit(state, { autoClearSeconds: 0, autoClearDeadline: null }))!;
+  expect(withoutTimer.submission.baseDocument).toBeDefined();
+});

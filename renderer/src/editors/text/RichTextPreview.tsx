@@ -44,7 +44,7 @@ export const RichTextPreview = memo(function RichTextPreview(props: RichTextPrev
   const media = { mediaStates, surfaceWidth, contentWidth };
   return (
     <div aria-hidden="true" className={`${styles.preview} ${className}`} style={style}>
-      {describeLines(text, normalizeRichText(text, richText), placed).map((line, index) => (
+      {describeLines({ text, richText: normalizeRichText(text, richText), placed }).map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines have no identity of their own.
         <PreviewLine key={index} line={line} media={media} />
       ))}
@@ -67,11 +67,9 @@ interface PreviewLineProps {
   media: MediaSettings;
 }
 
-const holdsMedia = ({ pieces }: DescribedLine): boolean => pieces.some((piece) => piece.attachment);
-
 /** While someone types, a preview gets the whole note with each letter, and one line of it is another. */
 const isSameLine = (before: PreviewLineProps, after: PreviewLineProps): boolean =>
-  deepEqual(before.line, after.line) && (!holdsMedia(after.line) || deepEqual(before.media, after.media));
+  deepEqual(before.line, after.line) && (!after.line.hasMedia || deepEqual(before.media, after.media));
 
 const PreviewLine = memo(
   ({ line, media }: PreviewLineProps) => (

@@ -5,9 +5,10 @@ import { expect, it } from "vitest";
 import { NO_MEDIA_STATES } from "../../../src/editors/text/media.js";
 import { createEditorModel, type EditorModel } from "../../../src/editors/text/model/editorModel.js";
 import { placeSelection } from "../../../src/editors/text/model/listItems.js";
-import { caretAnchorAround } from "../../../src/editors/text/view/caretAnchor.js";
+import { isMediaAtom } from "../../../src/editors/text/view/mediaAtom.js";
 import { readViewTextWithAttachments, viewPointToOffset } from "../../../src/editors/text/view/readView.js";
 import { renderRichTextView } from "../../../src/editors/text/view/renderRichTextView.js";
+import { viewLinesOf } from "../../../src/editors/text/view/ViewLines.js";
 import { offsetToViewPoint } from "../../../src/editors/text/view/viewPositions.js";
 import { attachmentsIn } from "./attachmentsIn.js";
 
@@ -52,13 +53,62 @@ it("shows a note so that it reads back the same, whatever it showed before", () 
         const point = offsetToViewPoint(region, offset);
         const { start: caret } = placeSelection(note, { start: offset, end: offset });
         expect(viewPointToOffset(region, point.node, point.offset)).toBe(caret);
-        const isInText = point.node instanceof Text && !caretAnchorAround(point.node);
-        const { notedOffset } = readViewTextWithAttachments(region, point);
-        expect(notedOffset).toBe(isInText ? caret : undefined);
+        expect(viewLinesOf(region).offsetOf(point.node, point.offset)).toBe(caret);
       }
     }),
   );
 });
+
+/** What browsers, input methods and extensions do to a region on their own. */
+const disturbances: Record<string, (region: HTMLElement, nodes: Node[], place: number) => void> = {
+  type(_, nodes, place) {
+    const texts = nodes.filter((node) => node instanceof Text);
+    if (texts.length > 0) texts[place % texts.length]!.data += "x";
+  },
+  remove: (_, nodes, place) =>
+    nodes[place % nodes.length]!.parentNode?.removeChild(nodes[place % nodes.length]!),
+  copy: (region, nodes, place) => region.append(nodes[place % nodes.length]!.cloneNode(true)),
+  move: (region, nodes, place) => region.prepend(nodes[place % nodes.length]!),
+  wrap: (region) => region.append(document.createElement("br")),
+};
+
+it("knows the lines also after others changed them", () => {
+  const steps = fc.array(fc.tuple(fc.constantFrom(...Object.keys(disturbances)), fc.nat(30)), {
+    maxLength: 4,
+  });
+  fc.assert(
+    fc.property(notes, notes, steps, (previous, note, disturbed) => {
+      const region = document.createElement("div");
+      render(region, previous);
+      const lines = viewLinesOf(region);
+      for (const [name, place] of disturbed) {
+        lines.readText();
+        const nodes = findNodes(region);
+        if (nodes.length > 0) disturbances[name]!(region, nodes, place);
+        expect(lines.readText()).toEqual(readTextOnly(region));
+        expect(lines.length).toBe(readTextOnly(region).text.length);
+        for (const node of findNodes(region))
+          expect(lines.offsetOf(node, 0)).toBe(viewPointToOffset(region, node, 0));
+      }
+      render(region, note);
+      const fresh = document.createElement("div");
+      render(fresh, note);
+      expect(region.innerHTML).toBe(fresh.innerHTML);
+    }),
+    { numRuns: 300 },
+  );
+});
+
+/** All nodes in the region, but not what attachments consist of. */
+function findNodes(node: Node): Node[] {
+  const isAtom = node instanceof Element && isMediaAtom(node);
+  return isAtom ? [] : Array.from(node.childNodes).flatMap((child) => [child, ...findNodes(child)]);
+}
+
+const readTextOnly = (region: Node) => {
+  const { text, attachmentOffsets } = readViewTextWithAttachments(region);
+  return { text, attachmentOffsets };
+};
 
 it("leaves lines alone that an edit elsewhere only moved", () => {
   const region = document.createElement("div");

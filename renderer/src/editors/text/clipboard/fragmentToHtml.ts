@@ -9,7 +9,7 @@ const NO_ATTACHMENTS = new Map();
  * a note, nor the attachments, which only Vantorel can read.
  */
 export function fragmentToHtml({ text, richText }: EditorModel): string {
-  const lines = describeLines(text, richText, NO_ATTACHMENTS);
+  const lines = describeLines({ text, richText, placed: NO_ATTACHMENTS });
   // Part of a line goes into the line where it is pasted.
   if (lines.length === 1) return contentOf(lines[0]!);
   const blocks: string[] = [];

@@ -6,7 +6,7 @@ import { insertFragment } from "../model/fragments.js";
 import { stretchOverMarkers } from "../model/listItems.js";
 import { isWithinTextLimit, TEXT_LIMIT_NOTICE } from "../model/textLimit.js";
 import { marksAt } from "../model/typingMarks.js";
-import { readChangedRegion } from "../view/viewOffsets.js";
+import { viewLinesOf } from "../view/ViewLines.js";
 import { readInputTargetRange } from "../view/viewSelection.js";
 import { findFarDeletion } from "./farDeletion.js";
 import { insertText } from "./insertText.js";
@@ -195,7 +195,7 @@ export class TextInput {
   }
 
   #read(snapshot: InputSnapshot): InterpretedInput | null {
-    const view = readChangedRegion(this.core.region().element);
+    const view = viewLinesOf(this.core.region().element).readText();
     return interpretInput(snapshot, view, clampTextSelection(this.core.currentSelection(), view.text.length));
   }
 

@@ -57,8 +57,8 @@ export function findReplacement(
   const explains = (start: number, end: number): boolean =>
     start <= end &&
     end + shift >= start &&
-    next.startsWith(previous.slice(0, start)) &&
-    next.endsWith(previous.slice(end));
+    next.slice(0, start) === previous.slice(0, start) &&
+    next.slice(end + shift) === previous.slice(end);
   const replaced = (start: number, end: number): TextReplacement => ({
     range: { start, end },
     inserted: next.slice(start, end + shift),

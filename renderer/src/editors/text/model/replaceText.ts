@@ -5,7 +5,9 @@ import {
   fullRichTextMarks,
   listKindFromLinePrefix,
   MEDIA_PLACEHOLDER,
+  type RichText,
   type RichTextParagraph,
+  type RichTextRange,
   rangesFromMarkRuns,
   readMarkRuns,
   splitParagraphs,
@@ -14,6 +16,7 @@ import {
 import type { EditorModel } from "./editorModel.js";
 import { keepCharactersWhole } from "./keepCharactersWhole.js";
 import { lineEndAt, lineStartAt } from "./lines.js";
+import { firstEndingAfter } from "./sortedSpans.js";
 
 const LEADING_ATTACHMENTS = new RegExp(`^${MEDIA_PLACEHOLDER}+`);
 
@@ -31,12 +34,7 @@ export function replaceText(
   const { start, end } = range;
   const text = model.text.slice(0, start) + inserted + model.text.slice(end);
   const shift = inserted.length - (end - start);
-  const runs = readMarkRuns(model.text.length, model.richText);
-  const ranges = rangesFromMarkRuns([
-    ...cutMarkRuns(runs, 0, start),
-    ...(inserted === "" ? [] : [{ start, end: start + inserted.length, marks: fullRichTextMarks(marks) }]),
-    ...cutMarkRuns(runs, end, model.text.length, shift),
-  ]);
+  const ranges = replaceRanges(model.richText, range, inserted.length, marks);
   const paragraphs = replaceParagraphs(model, range, inserted, text);
   return {
     text,
@@ -44,6 +42,35 @@ export function replaceText(
     attachments: moveAttachments(model.attachments, range, shift),
   };
 }
+
+/** Ranges that neither touch nor adjoin the stretch stay what they are, or move with the text. */
+function replaceRanges(
+  richText: RichText,
+  { start, end }: TextSelection,
+  length: number,
+  marks: FullRichTextMarks,
+): RichTextRange[] {
+  const { ranges } = richText;
+  const first = firstEndingAfter(ranges, start - 1);
+  let behind = first;
+  while (behind < ranges.length && ranges[behind]!.start <= end) behind++;
+  const touched = ranges.slice(first, behind);
+  const touchedEnd = Math.max(end, touched.at(-1)?.end ?? 0);
+  const runs = readMarkRuns(touchedEnd, { ...richText, ranges: touched });
+  const shift = length - (end - start);
+  return [
+    ...ranges.slice(0, first),
+    ...rangesFromMarkRuns([
+      ...cutMarkRuns(runs, 0, start),
+      ...(length === 0 ? [] : [{ start, end: start + length, marks: fullRichTextMarks(marks) }]),
+      ...cutMarkRuns(runs, end, touchedEnd, shift),
+    ]),
+    ...ranges.slice(behind).map((range) => moveSpan(range, shift)),
+  ];
+}
+
+const moveSpan = <Span extends TextSelection>(span: Span, shift: number): Span =>
+  shift === 0 ? span : { ...span, start: span.start + shift, end: span.end + shift };
 
 /**
  * New lines take the settings of the line that was edited. A list lasts as long as its markers, and so does what
@@ -67,8 +94,7 @@ function replaceParagraphs(
     if (paragraph.start < firstStart) before.push(paragraph);
     if (paragraph.start === firstStart) first = paragraph;
     if (paragraph.start === lastStart) last = paragraph;
-    if (paragraph.start > lastEnd)
-      after.push({ ...paragraph, start: paragraph.start + shift, end: paragraph.end + shift });
+    if (paragraph.start > lastEnd) after.push(moveSpan(paragraph, shift));
   }
 
   const insertedEnd = start + inserted.length;

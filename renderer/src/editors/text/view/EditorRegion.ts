@@ -6,7 +6,6 @@ import { caretTopWithin } from "./caretRect.js";
 import { measureContentHeight, scrollMaximumFor } from "./measureView.js";
 import { atomId, findMediaAtoms, RESIZE_PREVIEW_ATTRIBUTE, syncInlineMediaAtom } from "./mediaAtom.js";
 import { renderRichTextView } from "./renderRichTextView.js";
-import { rememberOffsets } from "./viewOffsets.js";
 import { applyViewSelection, confirmViewSelection, readViewSelection } from "./viewSelection.js";
 
 /** Sizes of a scrolling region in pixels. */
@@ -39,7 +38,6 @@ export class EditorRegion {
   #frame = 0;
   readonly #observer: ResizeObserver;
   readonly #end = new AbortController();
-  readonly #forgetOffsets: () => void;
 
   constructor(
     readonly element: HTMLElement,
@@ -49,7 +47,6 @@ export class EditorRegion {
     const { signal } = this.#end;
     this.#observer = new ResizeObserver(() => this.#scheduleResize());
     this.#observer.observe(element);
-    this.#forgetOffsets = rememberOffsets(element);
     element.addEventListener("scroll", () => this.#keepScrollInRange(), { signal });
     element.addEventListener("pointerdown", () => this.#setPressed(true), { signal });
     for (const end of ["pointerup", "pointercancel"])
@@ -60,7 +57,6 @@ export class EditorRegion {
   close(): void {
     this.#end.abort();
     this.#observer.disconnect();
-    this.#forgetOffsets();
     cancelAnimationFrame(this.#frame);
   }
 

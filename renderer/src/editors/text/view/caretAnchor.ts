@@ -26,9 +26,10 @@ export function moveCaretAnchor(anchor: Element, offset: number): void {
   if (anchor.getAttribute(OFFSET_ATTRIBUTE) !== value) anchor.setAttribute(OFFSET_ATTRIBUTE, value);
 }
 
-/** The first anchor that stands for the offset and still is as it was made. */
-export function findCaretAnchor(region: Element, offset: number): Element | null {
-  const anchor = region.querySelector(`[${OFFSET_ATTRIBUTE}="${offset}"]`);
+/** The first anchor in a line that stands for the offset of the text and still is as it was made. */
+export function findCaretAnchor(line: Node | undefined, offset: number): Element | null {
+  if (!(line instanceof Element)) return null;
+  const anchor = line.querySelector(`[${OFFSET_ATTRIBUTE}="${offset}"]`);
   return anchor && isUntouchedAnchor(anchor) ? anchor : null;
 }
 

@@ -1,5 +1,6 @@
 import { clampTextOffset } from "@vantorel/protocol";
-import { type ViewPoint, viewPointToOffset, viewTextLength } from "./readView.js";
+import type { ViewPoint } from "./readView.js";
+import { viewLinesOf } from "./ViewLines.js";
 
 /** A rectangle in window coordinates. */
 export interface CaretRect {
@@ -60,7 +61,8 @@ export function caretTargetFromPoint(region: HTMLElement, x: number, y: number):
   const height = hasHeight
     ? caret.height
     : Math.min(lineHeightOf(region), Math.max(MIN_CARET_HEIGHT, box.height));
-  const offset = clampTextOffset(viewPointToOffset(region, point.node, point.offset), viewTextLength(region));
+  const lines = viewLinesOf(region);
+  const offset = clampTextOffset(lines.offsetOf(point.node, point.offset), lines.length);
   return { offset, rect: caretRect(left, top, height) };
 }
 
@@ -96,7 +98,7 @@ const startOfText = ({ top, lineHeight }: Surroundings, x: number): DropTarget =
 
 function endOfText(region: HTMLElement, { blocks, bottom, lineHeight }: Surroundings, x: number): DropTarget {
   const top = Math.max(blocks.at(-1)!.getBoundingClientRect().top, bottom - lineHeight);
-  return { offset: viewTextLength(region), rect: caretRect(x, top, lineHeight) };
+  return { offset: viewLinesOf(region).length, rect: caretRect(x, top, lineHeight) };
 }
 
 function nearestBlock(blocks: readonly HTMLElement[], y: number): HTMLElement {
@@ -140,7 +142,7 @@ export function inlineDropTargetFromPoint(region: HTMLElement, x: number, y: num
   const block = nearestBlock(around.blocks, y);
   const box = block.getBoundingClientRect();
   const isBehind = inside >= (box.left + box.right) / 2;
-  const offset = viewPointToOffset(region, block, isBehind ? block.childNodes.length : 0);
+  const offset = viewLinesOf(region).offsetOf(block, isBehind ? block.childNodes.length : 0);
   const height = Math.min(around.lineHeight, box.height);
   return { offset, rect: caretRect(isBehind ? box.right : box.left, box.top, height) };
 }

@@ -9,9 +9,10 @@ export interface ViewText {
   text: string;
   /** By attachment id. */
   attachmentOffsets: ReadonlyMap<string, number>;
-  /** Of the place that was to be noted; absent unless it lies in ordinary text. */
-  notedOffset?: number | undefined;
 }
+
+/** The same of one line; offsets count from its beginning. */
+export type ReadLine = ViewText;
 
 /** A place in the region as the browser names it: a text node and a character, or an element and a child. */
 export interface ViewPoint {
@@ -24,27 +25,34 @@ interface Reading {
   attachmentOffsets: Map<string, number>;
   /** Reading ends here. */
   stop?: ViewPoint;
-  /** Its offset is noted on the way. */
-  noted?: ViewPoint | undefined;
-  notedOffset?: number;
 }
 
 /** The region's text, and where its attachments stand in it. */
-export function readViewTextWithAttachments(region: Node, noted?: ViewPoint): ViewText {
-  const reading: Reading = { text: "", attachmentOffsets: new Map(), noted };
+export function readViewTextWithAttachments(region: Node): ViewText {
+  const reading: Reading = { text: "", attachmentOffsets: new Map() };
   readLines(region, reading);
   return reading;
 }
-
-export const readViewText = (region: Node): string => readViewTextWithAttachments(region).text;
-
-export const viewTextLength = (region: Node): number => readViewText(region).length;
 
 /** The offset in the text of a place in the region: the length of everything before it. */
 export function viewPointToOffset(region: Node, node: Node, offset: number): number {
   if (!region.contains(node)) return 0;
   const reading: Reading = { text: "", attachmentOffsets: new Map(), stop: { node, offset } };
   readLines(region, reading);
+  return reading.text.length;
+}
+
+/** What one of the region's blocks says, its list marker included. */
+export function readLine(block: Node): ReadLine {
+  const reading: Reading = { text: markerOfBlock(block), attachmentOffsets: new Map() };
+  readNodeText(block, reading);
+  return reading;
+}
+
+/** The length of what a block says before a place in it. */
+export function readLineUpTo(block: Node, stop: ViewPoint): number {
+  const reading: Reading = { text: markerOfBlock(block), attachmentOffsets: new Map(), stop };
+  readNodeText(block, reading);
   return reading.text.length;
 }
 
@@ -68,12 +76,10 @@ function readLines(region: Node, reading: Reading): boolean {
  * are counted.
  */
 function readNodeText(node: Node, reading: Reading): boolean {
-  const { stop, noted } = reading;
+  const { stop } = reading;
   if (node.nodeType === Node.TEXT_NODE) {
     const isEnd = stop?.node === node;
     const data = node.nodeValue ?? "";
-    if (noted?.node === node)
-      reading.notedOffset = reading.text.length + cleanInsertedText(data.slice(0, noted.offset)).length;
     reading.text += cleanInsertedText(isEnd ? data.slice(0, stop.offset) : data);
     return isEnd;
   }

@@ -1,11 +1,13 @@
 import type { Attachment, RichText, RichTextMarks } from "@vantorel/protocol";
 import type { MediaStates } from "../media.js";
 import { createCaretAnchor, isCaretAnchor, isUntouchedAnchor, moveCaretAnchor } from "./caretAnchor.js";
+import { describeChangedLines } from "./describeChangedLines.js";
 import { MARKER_ATTRIBUTE, markerStyle } from "./listMarker.js";
 import { marksToStyle } from "./marksToStyle.js";
 import { atomId, findMediaAtoms, isMediaAtom, syncInlineMediaAtom } from "./mediaAtom.js";
 import styles from "./RichTextView.module.css";
 import { type DescribedLine, describeLines, placeAttachments } from "./textLines.js";
+import { viewLinesOf } from "./ViewLines.js";
 
 /** Gives the atom of an attachment, brought up to date. */
 type AtomSource = (attachment: Attachment) => HTMLElement;
@@ -38,8 +40,12 @@ export function renderRichTextView(
     atoms.set(attachment.id, atom);
     return atom;
   };
-  syncChildren(region, describeLines(text, richText, placed), {
-    shows: (block, line) => showsLine(block, line, atomOf),
+  const known = viewLinesOf(region);
+  const { blocks, describedNote: previous } = known;
+  const note = { text, richText, placed };
+  const lines = previous ? describeChangedLines(previous, note) : describeLines(note);
+  syncChildren(region, blocks, lines, {
+    shows: (block, line, index) => known.isShown(index, line) || showsLine(block, line, atomOf),
     update: (block, line) => updateLine(block, line, atomOf),
     create: (line) => {
       const block = document.createElement("div");
@@ -48,23 +54,32 @@ export function renderRichTextView(
       return block;
     },
   });
+  known.setShown({ ...note, lines });
 }
 
 interface ChildRules<Item> {
-  shows(node: ChildNode, item: Item): boolean;
+  shows(node: ChildNode, item: Item, index: number): boolean;
   /** Makes a node show another item; false where it has to be replaced. */
   update(node: ChildNode, item: Item): boolean;
   create(item: Item): Node;
 }
 
-/** Makes the children of an element show the items, and touches only those between the first and last change. */
-function syncChildren<Item>(parent: Node, items: readonly Item[], rules: ChildRules<Item>): void {
-  const nodes = Array.from(parent.childNodes);
+/**
+ * Makes the children of an element, which are the given nodes, show the items. It touches only those between the first
+ * and last change.
+ */
+function syncChildren<Item>(
+  parent: Node,
+  nodes: readonly ChildNode[],
+  items: readonly Item[],
+  rules: ChildRules<Item>,
+): void {
   let start = 0;
-  while (start < items.length && start < nodes.length && rules.shows(nodes[start]!, items[start]!)) start++;
+  while (start < items.length && start < nodes.length && rules.shows(nodes[start]!, items[start]!, start))
+    start++;
   let end = items.length;
   let nodeEnd = nodes.length;
-  while (end > start && nodeEnd > start && rules.shows(nodes[nodeEnd - 1]!, items[end - 1]!)) {
+  while (end > start && nodeEnd > start && rules.shows(nodes[nodeEnd - 1]!, items[end - 1]!, nodeEnd - 1)) {
     end--;
     nodeEnd--;
   }
@@ -76,6 +91,7 @@ function syncChildren<Item>(parent: Node, items: readonly Item[], rules: ChildRu
   const kept = new Set(wanted);
   for (const node of nodes.slice(start, nodeEnd))
     if (!kept.has(node) && node.parentNode === parent) node.remove();
+  if (wanted.length === 0) return;
   let following = parent.childNodes[start] ?? null;
   for (const node of wanted) {
     if (node === following) following = following.nextSibling;
@@ -85,7 +101,7 @@ function syncChildren<Item>(parent: Node, items: readonly Item[], rules: ChildRu
 
 function nodesOf(line: DescribedLine): LineNode[] {
   if (line.pieces.length === 0) return ["empty"];
-  if (!line.pieces.some((piece) => piece.attachment)) return line.pieces as LineNode[];
+  if (!line.hasMedia) return line.pieces as LineNode[];
   return line.pieces.flatMap((piece): LineNode[] =>
     piece.attachment
       ? [{ caretOffset: piece.offset }, { attachment: piece.attachment }, { caretOffset: piece.offset + 1 }]
@@ -113,7 +129,7 @@ function updateLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): 
   else delete block.dataset.list;
   showMarker(block, line);
   looks.set(block, lookOfLine(line));
-  syncChildren(block, nodesOf(line), {
+  syncChildren(block, Array.from(block.childNodes), nodesOf(line), {
     shows: (node, item) => {
       const isShown = showsNode(node, item);
       if (isShown) correctNode(node, item, atomOf);

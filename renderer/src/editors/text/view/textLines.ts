@@ -6,12 +6,10 @@ import {
   type RichTextMarks,
   type RichTextParagraph,
   splitParagraphs,
+  type TextSelection,
 } from "@vantorel/protocol";
 import { markerOfLine } from "../model/listItems.js";
 import { firstEndingAfter } from "../model/sortedSpans.js";
-
-/** The lines of a text, without their line feeds; an empty text has one. */
-export const splitTextLines = splitParagraphs;
 
 export interface LineMarkRun {
   start: number;
@@ -50,6 +48,10 @@ export interface DescribedLine {
   marker: string;
   markerMarks: RichTextMarks;
   pieces: LinePiece[];
+  /** Of its text, in code units, without the line feed. */
+  length: number;
+  /** It has places of attachments. Those are described by their offsets, which any edit before them moves. */
+  hasMedia: boolean;
 }
 
 /** The attachments that stand in the text, by offset; where two claim one place, the later one has it. */
@@ -65,27 +67,47 @@ export function placeAttachments(
   return placed;
 }
 
+/** A note's text and formatting, with the attachments that stand in it by offset. */
+export interface PlacedNote {
+  text: string;
+  richText: RichText;
+  placed: ReadonlyMap<number, Attachment>;
+}
+
+export interface DescribedNote extends PlacedNote {
+  lines: readonly DescribedLine[];
+}
+
 /** Describes every line of a note, for the editor and for the read-only preview. */
-export function describeLines(
-  text: string,
-  richText: RichText,
-  placed: ReadonlyMap<number, Attachment>,
-): DescribedLine[] {
-  let entry = 0;
-  return splitTextLines(text).map(({ start, end }) => {
-    while ((richText.paragraphs[entry]?.start ?? start) < start) entry++;
-    const next = richText.paragraphs[entry];
-    const paragraph: RichTextParagraph | undefined = next?.start === start ? next : undefined;
-    const marker = markerOfLine(text, start, paragraph);
-    const contentStart = start + marker.length;
-    return {
-      alignment: paragraph?.alignment ?? "left",
-      isListItem: paragraph?.list === "bullet" || paragraph?.list === "numbered",
-      marker,
-      markerMarks: markRunsOfLine(text, richText, start, contentStart)[0]?.marks ?? NO_MARKS,
-      pieces: markRunsOfLine(text, richText, contentStart, end).flatMap((run) => splitAtMedia(run, placed)),
-    };
-  });
+export const describeLines = (note: PlacedNote): DescribedLine[] =>
+  describeStretch(note, { start: 0, end: note.text.length });
+
+/** The same for the lines of a stretch, which begins and ends with a line. */
+export const describeStretch = (note: PlacedNote, { start, end }: TextSelection): DescribedLine[] =>
+  splitParagraphs(note.text.slice(start, end)).map((line) =>
+    describeLine(note, start + line.start, start + line.end),
+  );
+
+export function describeLine(note: PlacedNote, start: number, end: number): DescribedLine {
+  const { text, richText, placed } = note;
+  const paragraph = paragraphAt(richText, start);
+  const marker = markerOfLine(text, start, paragraph);
+  const contentStart = start + marker.length;
+  return {
+    alignment: paragraph?.alignment ?? "left",
+    isListItem: paragraph?.list === "bullet" || paragraph?.list === "numbered",
+    marker,
+    markerMarks: markRunsOfLine(text, richText, start, contentStart)[0]?.marks ?? NO_MARKS,
+    pieces: markRunsOfLine(text, richText, contentStart, end).flatMap((run) => splitAtMedia(run, placed)),
+    length: end - start,
+    hasMedia: text.slice(start, end).includes(MEDIA_PLACEHOLDER),
+  };
+}
+
+/** The settings of the line that starts at the offset. Those of an empty line end there as well. */
+function paragraphAt({ paragraphs }: RichText, start: number): RichTextParagraph | undefined {
+  const next = paragraphs[firstEndingAfter(paragraphs, start - 1)];
+  return next?.start === start ? next : undefined;
 }
 
 function splitAtMedia(run: LineMarkRun, placed: ReadonlyMap<number, Attachment>): LinePiece[] {

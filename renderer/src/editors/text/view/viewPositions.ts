@@ -2,17 +2,21 @@ import { findCaretAnchor, isCaretAnchor, ZERO_WIDTH_SPACE } from "./caretAnchor.
 import { markerOfBlock } from "./listMarker.js";
 import { isMediaAtom } from "./mediaAtom.js";
 import type { ViewPoint } from "./readView.js";
+import { viewLinesOf } from "./ViewLines.js";
 
 /**
  * The place in the region of an offset of the text; its end for an offset beyond the text. Before a list marker no
  * caret can stand, but a selection may begin there.
  */
 export function offsetToViewPoint(region: Element, offset: number, beginsSelection = false): ViewPoint {
-  const anchor = findCaretAnchor(region, offset);
+  const lines = viewLinesOf(region);
+  const { blocks } = lines;
+  const line = lines.findLine(offset);
+  const anchor = findCaretAnchor(blocks[line.index], offset);
   if (anchor) return { node: anchor.firstChild!, offset: ZERO_WIDTH_SPACE.length };
-  const remaining = { count: Math.max(0, offset) };
-  let index = 0;
-  for (let block = region.firstChild; block; block = block.nextSibling, index++) {
+  const remaining = { count: Math.max(0, offset - line.start) };
+  for (let { index } = line; index < blocks.length; index++) {
+    const block = blocks[index]!;
     const marker = markerOfBlock(block).length;
     if (beginsSelection && marker > 0 && remaining.count === 0) return { node: region, offset: index };
     remaining.count = Math.max(0, remaining.count - marker);
@@ -21,7 +25,7 @@ export function offsetToViewPoint(region: Element, offset: number, beginsSelecti
     if (remaining.count === 0) return endOfLine(block);
     remaining.count--;
   }
-  return { node: region, offset: region.childNodes.length };
+  return { node: region, offset: blocks.length };
 }
 
 /** In an empty line the caret stands before the break that keeps its height. */

@@ -1,6 +1,6 @@
 import { clampTextSelection, type TextSelection } from "@vantorel/protocol";
 import { isCaret, isSameSelection } from "../model/editDiff.js";
-import { offsetOfViewPoint } from "./viewOffsets.js";
+import { viewLinesOf } from "./ViewLines.js";
 import { offsetToViewPoint } from "./viewPositions.js";
 
 /** The browser's selection as offsets of the text, or null when it doesn't lie in the region as a whole. */
@@ -9,8 +9,8 @@ export function readViewSelection(region: Element): TextSelection | null {
   if (!selection?.anchorNode || !selection.focusNode) return null;
   const { anchorNode, anchorOffset, focusNode, focusOffset, isCollapsed } = selection;
   if (!region.contains(anchorNode) || !region.contains(focusNode)) return null;
-  const start = offsetOfViewPoint(region, anchorNode, anchorOffset);
-  const end = isCollapsed ? start : offsetOfViewPoint(region, focusNode, focusOffset);
+  const start = viewLinesOf(region).offsetOf(anchorNode, anchorOffset);
+  const end = isCollapsed ? start : viewLinesOf(region).offsetOf(focusNode, focusOffset);
   return clampTextSelection({ start, end }, Number.MAX_SAFE_INTEGER);
 }
 
@@ -22,9 +22,9 @@ export function readInputTargetRange(
 ): TextSelection | null {
   const range = event.getTargetRanges?.()[0];
   if (!range || !region.contains(range.startContainer) || !region.contains(range.endContainer)) return null;
-  const start = offsetOfViewPoint(region, range.startContainer, range.startOffset);
+  const start = viewLinesOf(region).offsetOf(range.startContainer, range.startOffset);
   const isEmpty = range.startContainer === range.endContainer && range.startOffset === range.endOffset;
-  const end = isEmpty ? start : offsetOfViewPoint(region, range.endContainer, range.endOffset);
+  const end = isEmpty ? start : viewLinesOf(region).offsetOf(range.endContainer, range.endOffset);
   return clampTextSelection({ start, end }, textLength);
 }
 
@@ -61,7 +61,7 @@ export function confirmViewSelection(region: Element): void {
 export function readFocusOffset(region: Element): number | null {
   const selection = region.ownerDocument.getSelection();
   if (!selection?.focusNode || !region.contains(selection.focusNode)) return null;
-  return offsetOfViewPoint(region, selection.focusNode, selection.focusOffset);
+  return viewLinesOf(region).offsetOf(selection.focusNode, selection.focusOffset);
 }
 
 /** Moves that end, and the rest of the selection with it unless it is being extended. */

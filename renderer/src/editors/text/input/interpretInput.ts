@@ -90,7 +90,7 @@ function lostAttachments({ model, target, selection }: InputSnapshot, view: View
 function replaceInModel(snapshot: InputSnapshot, replacement: TextReplacement, text: string): EditorModel {
   const { model, target, marks, inputType, isCarried } = snapshot;
   if (inputType !== "insertReplacementText" || !target || isCaret(target))
-    return replaceText(model, replacement.range, replacement.inserted, marks);
+    return replaceText(model, replacement.range, replacement.inserted, marks, text);
   // A corrected word looks as it did before.
   const options = { preserveReplacedMarks: true, replacementRange: target };
   const kept = isCarried ? marks : undefined;

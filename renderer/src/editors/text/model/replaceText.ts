@@ -23,16 +23,17 @@ const LEADING_ATTACHMENTS = new RegExp(`^${MEDIA_PLACEHOLDER}+`);
 /**
  * The model with one stretch of its text replaced. The place is known, so nothing has to be guessed from a
  * comparison of texts, which cannot tell which of two equal letters is the new one. Attachments within the
- * stretch leave the note. The cost grows with the formatting, not with the text.
+ * stretch leave the note. Only the formatting beside the place is looked at. Who has the new text already gives it:
+ * to put a long one together costs more than all the rest.
  */
 export function replaceText(
   model: EditorModel,
   range: TextSelection,
   inserted: string,
   marks: FullRichTextMarks,
+  text = model.text.slice(0, range.start) + inserted + model.text.slice(range.end),
 ): EditorModel {
   const { start, end } = range;
-  const text = model.text.slice(0, start) + inserted + model.text.slice(end);
   const shift = inserted.length - (end - start);
   const ranges = replaceRanges(model.richText, range, inserted.length, marks);
   const paragraphs = replaceParagraphs(model, range, inserted, text);
@@ -86,16 +87,14 @@ function replaceParagraphs(
   const firstStart = lineStartAt(model.text, start);
   const lastStart = lineStartAt(model.text, end);
   const lastEnd = lineEndAt(model.text, end);
-  const before: RichTextParagraph[] = [];
-  const after: RichTextParagraph[] = [];
-  let first: RichTextParagraph | undefined;
-  let last: RichTextParagraph | undefined;
-  for (const paragraph of model.richText.paragraphs) {
-    if (paragraph.start < firstStart) before.push(paragraph);
-    if (paragraph.start === firstStart) first = paragraph;
-    if (paragraph.start === lastStart) last = paragraph;
-    if (paragraph.start > lastEnd) after.push(moveSpan(paragraph, shift));
-  }
+  const { paragraphs } = model.richText;
+  // The settings of an empty line end where it starts.
+  const touched = firstEndingAfter(paragraphs, firstStart - 1);
+  const behind = firstEndingAfter(paragraphs, lastEnd);
+  const edited = paragraphs.slice(touched, behind);
+  const first = edited.find((paragraph) => paragraph.start === firstStart);
+  const last = edited.find((paragraph) => paragraph.start === lastStart);
+  const lines: RichTextParagraph[] = [];
 
   const insertedEnd = start + inserted.length;
   for (const line of splitParagraphs(text.slice(firstStart, lastEnd + shift))) {
@@ -107,10 +106,11 @@ function replaceParagraphs(
     const isPlain = !isInserted && source?.list === "plain" && beginsLikeItem(model.text, source);
     const list = isPlain ? "plain" : readListKind(content);
     const lineEnd = firstStart + line.end;
-    if (list) before.push({ start: lineStart, end: lineEnd, alignment, list });
-    else if (alignment !== "left") before.push({ start: lineStart, end: lineEnd, alignment });
+    if (list) lines.push({ start: lineStart, end: lineEnd, alignment, list });
+    else if (alignment !== "left") lines.push({ start: lineStart, end: lineEnd, alignment });
   }
-  return [...before, ...after];
+  const after = paragraphs.slice(behind).map((paragraph) => moveSpan(paragraph, shift));
+  return [...paragraphs.slice(0, touched), ...lines, ...after];
 }
 
 const beginsLikeItem = (text: string, { start, end }: RichTextParagraph): boolean =>

@@ -96,8 +96,10 @@ export function findKept(
   if (origin.version < since) return undefined;
   if (text === "") return [];
   let kept = origin.kept ?? [{ from: 0, to: 0, length: text.length }];
-  for (const step of steps) {
-    if (step.noteId !== id || step.version <= origin.version || step.version > until) continue;
+  // At most letters none is newer, and to look at each of 400 takes longer than all else here.
+  const first = steps.findLastIndex(({ version }) => version <= origin.version) + 1;
+  for (const step of steps.slice(first)) {
+    if (step.noteId !== id || step.version > until) continue;
     if (!step.kept) return undefined;
     kept = composeRuns(kept, step.kept);
   }

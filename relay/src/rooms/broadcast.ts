@@ -43,10 +43,20 @@ export function broadcast(room: RelayRoom, ...messages: RelayMessage[]): void {
   }
   if (room.clients.size === 0) return;
   const encoded = messages.map((message) => encode(room, message));
-  for (const [clientId, { socket, transport }] of room.clients) {
+  for (const [clientId, { socket, transport }] of findReceivers(room, messages)) {
     if (transport) writeTogether(transport);
     for (const message of encoded) deliver(socket, message, clientId);
   }
+}
+
+/** All clients of the room. Who made the change comes last: it's on that screen already, and each write takes its time. */
+function findReceivers(
+  { clients }: RelayRoom,
+  messages: readonly RelayMessage[],
+): [string, RoomConnection][] {
+  const isAuthor = (clientId: string) =>
+    messages.some((message) => message.type === "document:updated" && message.updatedBy === clientId);
+  return [...clients].sort(([left], [right]) => Number(isAuthor(left)) - Number(isAuthor(right)));
 }
 
 type Transport = NonNullable<RoomConnection["transport"]>;

@@ -1,4 +1,4 @@
-import { isRecord, isSixDigits } from "@vantorel/protocol";
+import { isAbsentOr, isRecord, isSixDigits, isWholeNumber } from "@vantorel/protocol";
 import {
   type GroupDocumentImportMapping,
   type GroupSyncState,
@@ -16,6 +16,8 @@ export interface GroupSyncCheckpoint {
   readonly sandboxDocumentImport?: GroupDocumentImportMapping;
   readonly sandboxDocumentImportArchive?: string;
   readonly sandboxDocumentImportSourceHash?: string;
+  /** Counts the ends that may have taken away what others had heard already. After each, this desktop has another name. */
+  readonly writer?: number;
   /** How ids changed when this desktop left a group and took its notes along, newest last. A new group's state can't tell. */
   readonly documentImports?: readonly GroupDocumentImportMapping[];
 }
@@ -25,6 +27,7 @@ export const isGroupSyncCheckpoint = (value: unknown): value is GroupSyncCheckpo
   value.version === 1 &&
   typeof value.localDeviceId === "string" &&
   isSixDigits(value.roomCode) &&
+  isAbsentOr(value.writer, (count) => isWholeNumber(count)) &&
   isGroupSyncState(value.state);
 
 /** Clients that were away for longer find their notes as conflict pins. */

@@ -55,8 +55,8 @@ export class CheckpointFiles {
   }
 
   /**
-   * Stores the next state of the checkpoint. Resolves when it survives a power cut. Where only the document has
-   * changed, that is noted, and the file follows in the next pause.
+   * Stores the next state of the checkpoint. Resolves when it outlives the process. Where only the document has changed,
+   * that is noted: then a power cut may still take it back until `settled`, and the file follows in the next pause.
    */
   async follow(next: GroupSyncCheckpoint): Promise<void> {
     const change = this.#known && describeDocumentChange(this.#known, next);
@@ -64,14 +64,21 @@ export class CheckpointFiles {
     // At once: should the file be written meanwhile, then with this change.
     this.#known = next;
     try {
-      await this.#log.append(change);
+      this.#log.append(change);
     } catch {
       return this.write(next);
     }
+    // Where the log can't be kept, the checkpoint itself has to tell everything.
+    this.settled().catch(() => this.catchUp().catch(() => {}));
     clearTimeout(this.#timer);
     const pause = this.#log.bytes > MAX_NOTED_BYTES ? 0 : PAUSE_MS;
     // Should it fail, the log still tells everything.
     this.#timer = setTimeout(() => this.catchUp().catch(() => {}), pause).unref();
+  }
+
+  /** Resolves when all that was stored until now survives a power cut. */
+  settled(): Promise<void> {
+    return this.#log.settled();
   }
 
   /** Writes into the checkpoint itself what was only noted. */
@@ -137,8 +144,8 @@ export class CheckpointFiles {
     const { fileSystem, path } = this;
     const text = await readIfPresent(path, fileSystem);
     if (!text) return null;
-    const { value, hasChanges } = await readNotedCheckpoint(path, text, fileSystem);
-    if (!hasChanges || !isGroupSyncCheckpoint(value)) return text;
+    const { value, hasLog } = await readNotedCheckpoint(path, text, fileSystem);
+    if (!hasLog || !isGroupSyncCheckpoint(value)) return text;
     // On a full disk the log stays.
     await this.write(value).catch(() => {});
     await this.close();

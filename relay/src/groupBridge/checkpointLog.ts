@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import type { FileHandle } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { type FileSystem, PRIVATE_FILE_MODE, readIfPresent } from "@vantorel/files";
-import { isRecord } from "@vantorel/protocol";
+import { type FileSystem, PRIVATE_FILE_MODE, readIfPresent, syncFolderOf } from "@vantorel/files";
+import { isRecord, isWholeNumber } from "@vantorel/protocol";
 import { createOperations, type GroupStateDeltaOperation } from "@vantorel/protocol/group";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
 
@@ -14,18 +14,26 @@ const findLogPath = (checkpointPath: string, text: Buffer): string =>
 
 interface Log {
   readonly path: string;
-  readonly file: Promise<FileHandle>;
+  /** Absent while it is being made. */
+  file?: FileHandle;
+  /** What was noted meanwhile. */
+  readonly early: Buffer[];
   bytes: number;
 }
 
 /**
  * What has changed in the document since the checkpoint was written. To write that anew at each letter takes as long as
- * all notes together are large. Each change waits for the disk all the same: others drop what a computer says anew under
- * a number that it has used, so it must know after a power cut, too, what it has said.
+ * all notes together are large. Nobody waits for the disk here either: a change outlives the process as soon as it is
+ * noted, and a power cut a moment later. So a computer may have told others of a change that it doesn't know any more.
+ * While it may, there is a log beside the checkpoint: by that the next start knows.
  */
 export class CheckpointLog {
   /** Two while the checkpoint is being written: only the outcome shows which of them counts. */
   #logs: readonly Log[] = [];
+  #hasNews = false;
+  #lastSync: Promise<void> = Promise.resolve();
+  /** Waits for the last one, and covers all that is noted meanwhile. */
+  #nextSync: Promise<void> | undefined;
 
   constructor(
     readonly checkpointPath: string,
@@ -39,29 +47,52 @@ export class CheckpointLog {
 
   /** From now on the changes are also noted for this text, which the checkpoint is about to get. */
   async begin(text: Buffer): Promise<void> {
+    const { fileSystem } = this;
     const path = findLogPath(this.checkpointPath, text);
     const former = this.#logs.find((log) => log.path === path);
-    const log = { path, file: this.#create(path, former), bytes: 0 };
+    const log: Log = { path, early: [], bytes: 0 };
     this.#logs = [...this.#logs.filter((other) => other !== former), log];
-    await log.file;
-  }
-
-  async #create(path: string, former: Log | undefined): Promise<FileHandle> {
     if (former) await close(former);
-    await this.fileSystem.rm(path, { force: true });
-    return this.fileSystem.open(path, "as", PRIVATE_FILE_MODE);
+    await fileSystem.rm(path, { force: true });
+    const file = await fileSystem.open(path, "a", PRIVATE_FILE_MODE);
+    for (const line of log.early.splice(0)) fileSystem.append(file, line);
+    log.file = file;
+    await syncFolderOf(path, fileSystem);
   }
 
   /** After a failure nothing may be appended until the checkpoint was written: the line may be there in part. */
-  async append(change: readonly GroupStateDeltaOperation[]): Promise<void> {
-    if (this.#logs.length === 0) throw new Error("The group checkpoint has no log.");
+  append(change: readonly GroupStateDeltaOperation[]): void {
+    if (!this.#logs.some(({ file }) => file)) throw new Error("The group checkpoint has no log.");
     const line = Buffer.from(`${JSON.stringify(change)}\n`);
-    await Promise.all(
-      this.#logs.map(async (log) => {
-        log.bytes += line.length;
-        await (await log.file).appendFile(line);
-      }),
-    );
+    this.#hasNews = true;
+    for (const log of this.#logs) {
+      log.bytes += line.length;
+      if (log.file) this.fileSystem.append(log.file, line);
+      else log.early.push(line);
+    }
+  }
+
+  /** Resolves when all that was noted until now outlives a power cut. */
+  settled(): Promise<void> {
+    if (this.#hasNews)
+      this.#nextSync ??= this.#lastSync
+        .catch(() => {})
+        .then(() => {
+          this.#nextSync = undefined;
+          this.#lastSync = this.#sync();
+          return this.#lastSync;
+        });
+    return this.#nextSync ?? this.#lastSync;
+  }
+
+  async #sync(): Promise<void> {
+    this.#hasNews = false;
+    try {
+      await Promise.all(this.#logs.map(({ file }) => file?.sync()));
+    } catch (error) {
+      this.#hasNews = true;
+      throw error;
+    }
   }
 
   /** Gives up all logs but that of the text which the checkpoint was found to hold; null when there is none. */
@@ -75,6 +106,7 @@ export class CheckpointLog {
   /** Ends the log. What it tells stays when the checkpoint lacks it. */
   async close(): Promise<void> {
     const [logs, isNeeded] = [this.#logs, this.bytes > 0];
+    if (isNeeded) await this.settled().catch(() => {});
     this.#logs = [];
     await Promise.all(logs.map((log) => (isNeeded ? close(log) : this.#remove(log))));
   }
@@ -86,7 +118,7 @@ export class CheckpointLog {
   }
 }
 
-const close = ({ file }: Log): Promise<void> => file.then((open) => open.close()).catch(() => {});
+const close = async ({ file }: Log): Promise<void> => file?.close().catch(() => {});
 
 /** The steps from one checkpoint to the next, or null when more than the document is different. */
 export function describeDocumentChange(
@@ -99,24 +131,27 @@ export function describeDocumentChange(
   return steps?.every(isInDocument) ? steps : null;
 }
 
-/** The checkpoint with all that was noted since it got this text. */
+/**
+ * The checkpoint with all that was noted since it got this text, and whether there is a log at all. Then the last process
+ * hasn't come to its end, and may have told others more than is left: from now on this computer writes under another name.
+ * Under the former one it would use numbers again that others know, and what they knew by them would count as deleted.
+ */
 export async function readNotedCheckpoint(
   path: string,
   text: Buffer,
   fileSystem: FileSystem,
-): Promise<{ value: unknown; hasChanges: boolean }> {
+): Promise<{ value: unknown; hasLog: boolean }> {
   const value: unknown = JSON.parse(text.toString());
-  const lines = (await readIfPresent(findLogPath(path, text), fileSystem))?.toString().split("\n") ?? [];
-  let count = 0;
+  const log = await readIfPresent(findLogPath(path, text), fileSystem);
+  const lines = log?.toString().split("\n") ?? [];
   try {
-    for (const line of lines) {
+    for (const line of lines)
       for (const step of JSON.parse(line) as GroupStateDeltaOperation[]) takeStep(value, step);
-      count++;
-    }
   } catch {
-    // The end, or a line that was cut off: nobody has heard of that change, and none follows it.
+    // The end, or a line that was cut off. After a power cut others may follow that build upon it.
   }
-  return { value, hasChanges: count > 0 };
+  if (log && isRecord(value)) value.writer = (isWholeNumber(value.writer) ? value.writer : 0) + 1;
+  return { value, hasLog: log !== null };
 }
 
 function takeStep(checkpoint: unknown, step: GroupStateDeltaOperation): void {

@@ -73,6 +73,7 @@ async function settle(bridge: BridgeState): Promise<void> {
     localDeviceId,
     roomCode,
     state: source,
+    writer: bridge.runtime.checkpoint.writer,
     documentImports: bridge.runtime.checkpoint.documentImports,
   };
   let journal = mesh.privateState;

@@ -42,7 +42,9 @@ export function openRuntime(
     localDeviceId,
     createId: createFreshId,
     now: parts.now,
+    writer: checkpoint.writer,
     persist: (state) => files.follow({ ...checkpoint, state }),
+    whenDurable: () => files.settled(),
     onState() {
       if (isCurrent() && !bridge.isClosing) onState();
     },

@@ -1,3 +1,6 @@
+import { readdirSync, statSync, truncateSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
@@ -62,7 +65,10 @@ test("what is written while two computers pair stays in the note that it was wri
   });
   const write = async (desktop: Desktop, letter: string) => {
     let written = "";
-    for (; !isPaired; written += letter) await desktop.type(letter);
+    for (; !isPaired; written += letter) {
+      await desktop.type(letter);
+      await setImmediate(); // as letters come over a socket
+    }
     return written;
   };
   const [texts] = await Promise.all([Promise.all([write(one, "a"), write(two, "b")]), joining]);
@@ -153,6 +159,27 @@ test("what a window sends again after a kill is there once", async () => {
   await one.start();
   await send();
   expect(one.room.document.live.text).toBe("Milk eggs ");
+});
+
+test("what others heard just before a power cut comes back, beside what was written since", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  await one.type("Milk ");
+  const folder = dirname(one.stateFile);
+  const log = readdirSync(folder).find((name) => /^group-sync.*changes$/.test(name))!;
+  const { size } = statSync(join(folder, log));
+  await one.type("eggs ");
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk eggs "));
+  truncateSync(join(folder, log), size);
+
+  two.network.setOnline(two.deviceId, false);
+  await one.start();
+  expect(one.room.document.live.text).toBe("Milk ");
+  await one.type("bread ");
+  two.network.setOnline(two.deviceId, true);
+  const words = ({ room }: Desktop) => room.document.live.text.trim().split(" ").sort();
+  for (const desktop of [one, two])
+    await vi.waitFor(() => expect(words(desktop)).toEqual(["Milk", "bread", "eggs"]));
 });
 
 test("a first start that is killed at any write is made good by the next one", async () => {

@@ -50,13 +50,14 @@ function watchSteps({ fileSystem }: MemoryDisk, onStep: () => void): FileSystem 
     rm: watch(fileSystem.rm),
     async open(path, flags) {
       const file = await fileSystem.open(path, flags);
-      const append = watch(file.appendFile as (content: Buffer) => Promise<void>);
-      const appendFile = async (content: Buffer) => {
-        const half = content.length >> 1;
-        await append(content.subarray(0, half));
-        await append(content.subarray(half));
-      };
-      return { ...file, writeFile: watch(file.writeFile), appendFile } as never;
+      return { ...file, writeFile: watch(file.writeFile), sync: watch(file.sync) } as never;
+    },
+    append(file, content) {
+      const half = content.length >> 1;
+      for (const part of [content.subarray(0, half), content.subarray(half)]) {
+        fileSystem.append(file, part);
+        onStep();
+      }
     },
   };
 }
@@ -64,12 +65,12 @@ function watchSteps({ fileSystem }: MemoryDisk, onStep: () => void): FileSystem 
 /** Stores one change after another, while the checkpoint itself is written now and then; `failing` counts the steps. */
 async function live(failing = 0) {
   const disk = new MemoryDisk();
-  const kills: { disk: MemoryDisk; possible: GroupSyncCheckpoint[] }[] = [];
+  const kills: { disk: MemoryDisk; withoutPower: MemoryDisk; possible: GroupSyncCheckpoint[] }[] = [];
   let stored = first;
   // A change that failed may be there all the same: nobody has heard of it.
   let possible = [first];
   const fileSystem = watchSteps(disk, () => {
-    kills.push({ disk: disk.kill(), possible });
+    kills.push({ disk: disk.kill(), withoutPower: disk.cutPower(), possible });
     if (kills.length === failing) throw Object.assign(new Error("no space"), { code: "ENOSPC" });
   });
   await new CheckpointFiles(PATH, disk.fileSystem).write(first);
@@ -102,6 +103,21 @@ test("killed at any moment, the next process finds the newest change that was st
       await files.removeLeftovers();
       expect(JSON.parse((await disk.fileSystem.readFile(PATH)).toString()), where).toEqual(found);
     }
+});
+
+test("after a power cut at any moment a computer knows all that it told others, or has another name", async () => {
+  const names = new Set<unknown>();
+  for (const [step, { withoutPower, possible }] of (await live()).entries()) {
+    const files = new CheckpointFiles(PATH, withoutPower.fileSystem);
+    await files.removeLeftovers();
+    const found = (await files.read()) as GroupSyncCheckpoint;
+    names.add(found.writer);
+    if (!possible.map(describe).includes(describe(found))) expect(found.writer, `step ${step + 1}`).toBe(1);
+    // An end in order leaves it its name.
+    await files.removeLeftovers();
+    expect(await files.read()).toEqual(found);
+  }
+  expect(names).toContain(1);
 });
 
 test("a change of the document isn't written whole until there is a pause; in the end only the checkpoint is left", async () => {

@@ -7,6 +7,8 @@ const fail = (code: string) => Object.assign(new Error(code), { code });
 /** Files in memory. With `delays`, to put one in its place takes as long as the test wants. */
 export class MemoryDisk {
   readonly #files: Map<string, Buffer>;
+  /** Of each file that has grown since it was synced, what it was before. */
+  readonly #synced = new Map<string, Buffer>();
   #isHurried = false;
 
   constructor(
@@ -22,6 +24,11 @@ export class MemoryDisk {
     this.#isHurried = true;
     this.delays?.endAll(this);
     return left;
+  }
+
+  /** The same when the power fails. */
+  cutPower(): MemoryDisk {
+    return new MemoryDisk(this.delays, new Map([...this.#files, ...this.#synced]));
   }
 
   #wait(): Promise<void> {
@@ -48,21 +55,32 @@ export class MemoryDisk {
       this.#files.set(to, this.#read(from));
       this.#files.delete(from);
     },
-    rm: async (path: string) => void this.#files.delete(path),
+    rm: async (path: string) => {
+      this.#files.delete(path);
+      this.#synced.delete(path);
+    },
     mkdir: async () => undefined,
     readFile: async (path: string) => this.#read(path),
     readdir: async (folder: string) =>
       [...this.#files.keys()].filter((path) => dirname(path) === folder).map((path) => basename(path)),
     realpath: async (path: string) => path,
-    open: async (path: string) => ({
-      writeFile: async (content: string | Uint8Array) => void this.#files.set(path, Buffer.from(content)),
-      appendFile: async (content: Buffer) => {
-        await this.#wait();
-        this.#files.set(path, Buffer.concat([this.#files.get(path) ?? Buffer.alloc(0), content]));
-      },
-      chmod: async () => {},
-      sync: async () => {},
-      close: async () => {},
-    }),
+    open: async (path: string, flags?: string) => {
+      if (flags === "a") this.#files.set(path, this.#files.get(path) ?? Buffer.alloc(0));
+      return {
+        path,
+        writeFile: async (content: string | Uint8Array) => void this.#files.set(path, Buffer.from(content)),
+        chmod: async () => {},
+        sync: async () => {
+          await this.#wait();
+          this.#synced.delete(path);
+        },
+        close: async () => {},
+      };
+    },
+    append: ({ path }: { path: string }, content: Buffer) => {
+      const before = this.#files.get(path)!;
+      if (!this.#synced.has(path)) this.#synced.set(path, before);
+      this.#files.set(path, Buffer.concat([before, content]));
+    },
   } as unknown as FileSystem;
 }

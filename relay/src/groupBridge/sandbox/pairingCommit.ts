@@ -120,7 +120,8 @@ export function findCommitProgress(
   if (isRecord(checkpoint) && checkpoint.sandboxDocumentImportArchive === archiveSuffix) return "done";
   if (journal && valueHash(journal) !== targetJournalHash) return "untouched";
   check(
-    journal !== null && deepEqual(checkpoint, source),
+    // The name under which it writes changes with each end that wasn't in order.
+    journal !== null && isRecord(checkpoint) && deepEqual({ ...checkpoint, writer: source.writer }, source),
     "Sandbox pairing storage changed during recovery. Existing data was kept.",
   );
   return "halfway";

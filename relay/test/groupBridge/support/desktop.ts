@@ -1,4 +1,4 @@
-import { appendFile as realAppend } from "node:fs/promises";
+import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { deepCopy, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
@@ -43,25 +43,35 @@ class Disk {
   open() {
     const life = ++this.#life;
     this.#writesToLive = Number.POSITIVE_INFINITY;
+    /** Whether the process still lives after this write. */
+    const count = (): boolean => {
+      this.writes++;
+      this.#writesToLive--;
+      if (this.#writesToLive > 0) return true;
+      this.#life++;
+      this.#onKilled();
+      return false;
+    };
     const write = async <Result>(put: () => Promise<Result>): Promise<Result> => {
       if (life !== this.#life) return new Promise(() => {});
       if (this.failure) throw this.failure;
       const result = await put();
-      this.writes++;
-      this.#writesToLive--;
-      if (this.#writesToLive > 0) return result;
-      this.#life++;
-      this.#onKilled();
-      return new Promise(() => {});
+      return count() ? result : new Promise(() => {});
     };
     const fileSystem: FileSystem = {
       ...realFileSystem,
       rename: (from, to) => write(() => realFileSystem.rename(from, to)),
       link: (from, to) => write(() => realFileSystem.link(from, to)),
       async open(path, flags, mode) {
-        if (flags !== "as") return realFileSystem.open(path, flags, mode);
-        const appendFile = (content: string | Uint8Array) => write(() => realAppend(path, content));
-        return { appendFile, close: async () => {} } as never;
+        if (flags !== "a") return realFileSystem.open(path, flags, mode);
+        appendFileSync(path, "");
+        return { path, sync: async () => {}, close: async () => {} } as never;
+      },
+      append: (file, content) => {
+        if (this.failure) throw this.failure;
+        if (life === this.#life) appendFileSync((file as never as { path: string }).path, content);
+        // Whoever is dead turns to the checkpoint then, and waits for ever.
+        if (life !== this.#life || !count()) throw new Error("killed");
       },
     };
     return {

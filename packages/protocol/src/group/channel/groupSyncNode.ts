@@ -28,7 +28,13 @@ import { documentActorsOf, findActiveMember, findCarrier, PeerClocks } from "./p
 import type { ReplicaConnection } from "./replica/channelPeer.js";
 import type { ChangeSource } from "./replica/channelState.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
-import { joinHiddenTexts, keepUnreadTexts, keepUnseenNotes, RecentTexts } from "./texts/keepTexts.js";
+import {
+  type Authors,
+  joinHiddenTexts,
+  keepUnreadTexts,
+  keepUnseenNotes,
+  RecentTexts,
+} from "./texts/keepTexts.js";
 
 type PersistState = (state: GroupSyncState) => void | Promise<void>;
 
@@ -37,8 +43,12 @@ export interface GroupSyncNodeOptions {
   readonly initialState: GroupSyncState;
   readonly localDeviceId: string;
   readonly createId: () => string;
+  /** Under which of its names this computer writes: it needs another one where it may have lost what others know. */
+  readonly writer?: number;
   /** Resolves when the state outlives a crash. */
   readonly persist: PersistState;
+  /** Resolves when what was stored outlives a power cut as well, where `persist` doesn't wait for that. */
+  readonly whenDurable?: () => Promise<void>;
   readonly onState: (state: GroupSyncState, source: ChangeSource) => void;
   /** The live note will be cleared at another moment of this computer's clock. */
   readonly onPresentationChange?: () => void;
@@ -81,6 +91,7 @@ export class GroupSyncNode {
       validate: isGroupSyncState,
       merge: (current, offered, carrier) => this.#merge(current, offered, carrier),
       persist: (state) => this.#persist(state, options.persist),
+      whenDurable: options.whenDurable,
       onState: (state, source) => {
         this.#clocks.prune(state);
         options.onState(state, source);
@@ -190,7 +201,7 @@ export class GroupSyncNode {
       const member = this.#localMember(state);
       const document = updateGroupDocumentReplica(
         state.document,
-        groupSyncDocumentActor(member),
+        this.#actorId(member),
         before,
         after,
         history,
@@ -198,7 +209,7 @@ export class GroupSyncNode {
         { beforeHistory: observed.history, beforeClock: observed.document.clock },
       );
       const edit = {
-        actor: actorOf(state, member),
+        actor: this.#actorOf(state, member),
         before,
         after,
         observed: observed.document,
@@ -219,8 +230,8 @@ export class GroupSyncNode {
     return this.#channel.mutate(
       async (state) => {
         const member = this.#localMember(state);
-        const document = await rebase(state, groupSyncDocumentActor(member));
-        const edit = { actor: actorOf(state, member), observed: state.document };
+        const document = await rebase(state, this.#actorId(member));
+        const edit = { actor: this.#actorOf(state, member), observed: state.document };
         return { ...state, document: keepUnreadTexts(state.document, document, edit) };
       },
       persist && ((state) => this.#persist(state, persist)),
@@ -297,6 +308,16 @@ export class GroupSyncNode {
     return groupSyncMember(state, this.#options.localDeviceId);
   }
 
+  #actorId(member: GroupControlMember): string {
+    const { writer = 0 } = this.#options;
+    return groupSyncDocumentActor(member) + (writer > 0 ? `:${writer}` : "");
+  }
+
+  /** As whom this computer writes in the document. */
+  #actorOf({ document }: GroupSyncState, member: GroupControlMember): string {
+    return groupDocumentActor(document.groupId, this.#actorId(member));
+  }
+
   async #persist(state: GroupSyncState, persist: PersistState): Promise<void> {
     await this.#controlCommitHandler?.(state);
     await persist(state);
@@ -319,13 +340,10 @@ export class GroupSyncNode {
   }
 
   /** The state with what this computer adds by itself, unless that would pass a bound. */
-  #write(
-    state: GroupSyncState,
-    add: (writer: DocumentWriter, ourActors: ReadonlySet<string>) => void,
-  ): GroupSyncState {
+  #write(state: GroupSyncState, add: (writer: DocumentWriter, ourActors: Authors) => void): GroupSyncState {
     const member = findActiveMember(state, ({ deviceId }) => deviceId === this.#options.localDeviceId);
     if (!member) return state;
-    const writer = new DocumentWriter(state.document, actorOf(state, member));
+    const writer = new DocumentWriter(state.document, this.#actorOf(state, member));
     add(writer, documentActorsOf(state, member));
     const document = writer.finish();
     return document === state.document || !isGroupDocumentReplicaState(document)
@@ -333,6 +351,3 @@ export class GroupSyncNode {
       : { ...state, document };
   }
 }
-
-const actorOf = ({ document }: GroupSyncState, member: GroupControlMember): string =>
-  groupDocumentActor(document.groupId, groupSyncDocumentActor(member));

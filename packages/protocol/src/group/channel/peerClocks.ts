@@ -1,9 +1,10 @@
 import { activeMembers } from "../control/replica.js";
-import { groupDocumentActor } from "../document/identities.js";
+import { firstNameOf, groupDocumentActor } from "../document/identities.js";
 import { selectedGroupDocumentTimer } from "../document/materialize.js";
 import type { GroupControlMember, GroupSyncCarrier, GroupSyncState } from "../records.js";
 import { groupSyncDocumentActor } from "../syncState.js";
 import type { GroupPeerClockSample } from "./clockSample.js";
+import type { Authors } from "./texts/keepTexts.js";
 
 /** After that, a newer sample counts for more than a better one. */
 const SAMPLE_LIFETIME_MS = 60_000;
@@ -29,13 +30,11 @@ export const findCarrier = (
   );
 
 /** All names under which a member's writes can stand in the document: it may come from an earlier group. */
-export function documentActorsOf(
-  { control, document }: GroupSyncState,
-  member: GroupControlMember,
-): Set<string> {
+export function documentActorsOf({ control, document }: GroupSyncState, member: GroupControlMember): Authors {
   const scopes = [document.groupId, ...control.aliases.map(({ groupId }) => groupId)];
   const names = [groupSyncDocumentActor(member), member.deviceId];
-  return new Set(scopes.flatMap((scope) => names.map((name) => groupDocumentActor(scope, name))));
+  const actors = new Set(scopes.flatMap((scope) => names.map((name) => groupDocumentActor(scope, name))));
+  return { has: (actor) => actors.has(firstNameOf(actor)) };
 }
 
 /** How the clocks of the other computers stand to this one's. */

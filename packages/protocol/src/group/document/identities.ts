@@ -36,8 +36,16 @@ export function scopedHash(groupId: string, id: string): string {
   return hash;
 }
 
-export const groupDocumentActor = (groupId: string, actorId: string): string =>
-  `actor:${scopedHash(groupId, actorId)}`;
+export function groupDocumentActor(groupId: string, actorId: string): string {
+  const [, member = actorId, number = ""] = NUMBERED_MEMBER.exec(actorId) ?? [];
+  return `actor:${scopedHash(groupId, member)}${number}`;
+}
+
+const NUMBERED_MEMBER = /^(group-actor:[0-9a-f]{64})(:\d+)$/;
+const NUMBERED_ACTOR = /^(actor:[0-9a-f]{64}):\d+$/;
+
+/** The same without the number by which a computer goes on that may have lost what others heard of it. */
+export const firstNameOf = (actor: string): string => NUMBERED_ACTOR.exec(actor)?.[1] ?? actor;
 
 /** What a note is in every group, as far as its id alone tells it. */
 export function stableImportedOrigin(id: string): string | undefined {

@@ -18,6 +18,8 @@ export interface GroupReplicaChannelOptions<State> {
   readonly merge: (current: State, offered: State, carrier: GroupSyncCarrier) => State | Promise<State>;
   /** Resolves when the state outlives a crash. */
   readonly persist: (state: State) => void | Promise<void>;
+  /** Resolves when what was stored outlives a power cut as well, where `persist` doesn't wait for that. */
+  readonly whenDurable?: () => Promise<void>;
   readonly onState: (state: State, source: ChangeSource, carrier?: GroupSyncCarrier) => void;
   readonly onError: (error: Error, carrier?: GroupSyncCarrier) => void;
   readonly now?: () => number;

@@ -157,14 +157,24 @@ async function takeOffer<State>(
       });
     }
     peer.resyncRequests.clear();
-    await send(channel, peer, {
-      protocol: GROUP_PROTOCOL,
-      kind: "ack",
-      id: message.id,
-      ...(validClockTime(message.sentAt) && { receivedAt: arrivedAt, sentAt: readClock(channel) }),
-      ...(isDeltaCapable && { capabilities: [GROUP_STATE_DELTA_CAPABILITY], deltaBase }),
-    });
-    if (message.kind === "hello") offerState(channel, peer, "state", { trigger: OFFER_TRIGGERS.hello });
+    const answer = async () => {
+      if (!isAttached()) return;
+      await send(channel, peer, {
+        protocol: GROUP_PROTOCOL,
+        kind: "ack",
+        id: message.id,
+        ...(validClockTime(message.sentAt) && { receivedAt: arrivedAt, sentAt: readClock(channel) }),
+        ...(isDeltaCapable && { capabilities: [GROUP_STATE_DELTA_CAPABILITY], deltaBase }),
+      });
+      if (message.kind === "hello") offerState(channel, peer, "state", { trigger: OFFER_TRIGGERS.hello });
+    };
+    // Who has the answer may forget the state. But nobody else waits for the disk; without an answer it is offered again.
+    if (options.whenDurable)
+      options
+        .whenDurable()
+        .then(answer)
+        .catch(() => {});
+    else await answer();
   } catch (error) {
     const failure = error instanceof Error ? error : new Error("Group synchronization failed.");
     options.onError(failure, peer.carrier);

@@ -172,11 +172,13 @@ function chooseName(
 
 const isNameOf = (actor: string, name: string): boolean => name === actor || name.endsWith(` ${actor}`);
 
+export type Authors = Pick<ReadonlySet<string>, "has">;
+
 /**
  * Joins texts that are hidden behind others into them: those with words of `authors`, or all. While an author is there,
  * his words are up to him, or all computers would write the same.
  */
-export function joinHiddenTexts(writer: DocumentWriter, authors?: ReadonlySet<string>): void {
+export function joinHiddenTexts(writer: DocumentWriter, authors?: Authors): void {
   for (const [id, { content }] of Object.entries(writer.document.notes)) {
     if (content.length === 1) continue;
     const shown = findShown(content);
@@ -197,7 +199,7 @@ export function joinHiddenTexts(writer: DocumentWriter, authors?: ReadonlySet<st
 }
 
 /** Whether a version was written by one of the authors, or has letters of theirs that the shown one has never had. */
-function hasOwnWords(version: TextVersion, shown: TextVersion, authors: ReadonlySet<string>): boolean {
+function hasOwnWords(version: TextVersion, shown: TextVersion, authors: Authors): boolean {
   if (authors.has(version.actor)) return true;
   const seen = readSeen(shown);
   return [...readSeen(version)].some(

@@ -204,8 +204,11 @@ async function startBrowser(
   };
 }
 
-const prepare = (devTools: DevTools): Promise<unknown> =>
-  Promise.all([
+function prepare(devTools: DevTools): Promise<unknown> {
+  // Grants this and denies all others. Without it a page's socket to 127.0.0.1 hangs on an invisible prompt.
+  const permission = { origin: PAGE_ORIGIN, permissions: ["loopbackNetwork"] };
+  const granted = devTools.send("Browser.grantPermissions", permission);
+  const followed = Promise.all([
     devTools.send("Fetch.enable", {
       patterns: [
         { urlPattern: "*" },
@@ -213,9 +216,10 @@ const prepare = (devTools: DevTools): Promise<unknown> =>
       ],
     }),
     devTools.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
-    // Grants this and denies all others. Without it a page's socket to 127.0.0.1 hangs on an invisible prompt.
-    devTools.send("Browser.grantPermissions", { origin: PAGE_ORIGIN, permissions: ["loopbackNetwork"] }),
   ]);
+  // A browser that doesn't know the permission says so before it answers the others; one that does answers 100 ms later.
+  return Promise.race([granted.then(() => followed), followed]);
+}
 
 async function openWindow(
   program: string,

@@ -15,7 +15,7 @@ import { ApplicationWindows } from "../windows/applicationWindows.js";
 import { installPackagedRendererProtocol } from "../windows/rendererPages.js";
 import { createWindowRequests } from "../windows/windowRequests.js";
 import { completeAppReset, createAppReset } from "./appReset.js";
-import type { DesktopServices } from "./services.js";
+import { DesktopServices } from "./services.js";
 
 export interface ApplicationOptions {
   shell: DesktopShell;
@@ -28,13 +28,10 @@ export interface ApplicationOptions {
   /** Address of a local development server that serves the pages instead. */
   devServer?: string | undefined;
   /** Runs hidden, beside other instances and without a relay; gets the live-note window once it is open. */
-  selfTest?(window: ShellWindow): void;
+  selfTest?(shell: DesktopShell, window: ShellWindow): void;
 }
 
-/**
- * Joins the parts of the application and runs it until it quits. The shell must not be ready yet. A second instance
- * hands over to the first and ends.
- */
+/** Joins the parts of the application and runs it until it quits. A second instance hands over to the first and ends. */
 export async function runApplication(options: ApplicationOptions): Promise<void> {
   const { shell, programFolder, rendererRoot, relayPort, devServer, selfTest } = options;
   const devServerUrl = resolveTrustedDevServerUrl(devServer, shell.packaged);
@@ -64,8 +61,6 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   });
   await new Promise<void>((done) => shell.on("ready", done));
 
-  // Half of the program: read only now, while the browser starts, which would else have to wait for it.
-  const { DesktopServices } = await import("./services.js");
   const runsWithoutRelay = devServerUrl !== null || selfTest !== undefined;
   const services = new DesktopServices({ shell, programFolder, relayPort, runsWithoutRelay });
   const resetApp = createAppReset(shell, services);
@@ -101,7 +96,7 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   }
   const window = windows.createWindow();
   hasOpened = true;
-  selfTest?.(window);
+  selfTest?.(shell, window);
   if (!selfTest) startUpdates(shell, programFolder);
   shell.on("activate", () => {
     if (shell.windows().length === 0) windows.createWindow();

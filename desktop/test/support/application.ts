@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { type ChromiumShellOptions, createChromiumShell, type DesktopShell } from "@vantorel/shell";
 import { build } from "vite";
 import { runApplication } from "../../src/start/application.js";
-import "../../src/start/services.js"; // translated here once, and not while the first window is waited for
 import { freePort } from "./freePort.js";
 
 const root = join(import.meta.dirname, "../../..");

@@ -3,26 +3,23 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { createChromiumShell, type ShellWindow } from "@vantorel/shell";
-import { runApplication } from "../../src/start/application.js";
+import type { ShellWindow } from "@vantorel/shell";
+import { startWithBrowser } from "../../src/start/startWithBrowser.js";
 
 const [program = "", folder = "", port] = process.argv.slice(2);
-const shell = createChromiumShell({
-  bridgeScript: readFileSync(join(program, "desktop/bridge.js"), "utf8"),
-  version: "1.0.0",
-  packaged: true,
-  resources: join(program, "desktop"),
-  userData: join(folder, "data"),
-  configuration: join(folder, "configuration"),
-  keyRing: { lookup: async () => null, store: async () => {} },
-  headless: !process.env.DISPLAY,
-});
-await runApplication({
-  shell,
-  programFolder: folder,
-  rendererRoot: join(program, "renderer"),
-  relayPort: Number(port),
-});
+const shell = await startWithBrowser(
+  {
+    bridgeScript: readFileSync(join(program, "desktop/bridge.js"), "utf8"),
+    version: "1.0.0",
+    packaged: true,
+    resources: join(program, "desktop"),
+    userData: join(folder, "data"),
+    configuration: join(folder, "configuration"),
+    keyRing: { lookup: async () => null, store: async () => {} },
+    headless: !process.env.DISPLAY,
+  },
+  { programFolder: folder, rendererRoot: join(program, "renderer"), relayPort: Number(port) },
+);
 const [window] = shell.windows();
 if (window) await drive(window); // else it ends or starts anew, and the input is for the next process
 shell.quit();

@@ -9,7 +9,7 @@ import { deferred } from "./deferred.js";
 import { fileResponse } from "./fileResponse.js";
 import { interceptRequests } from "./interception.js";
 import { PAGE_ORIGIN } from "./pageAddress.js";
-import { openRequestServer, type RequestServer } from "./requests.js";
+import type { RequestServer } from "./requests.js";
 import { loadAccountKey } from "./system/accountKey.js";
 import { createClipboard } from "./system/clipboard.js";
 import { createDialogs } from "./system/dialogs.js";
@@ -22,7 +22,7 @@ import type { DesktopShell, Sender, WindowOptions } from "./types.js";
 import type { ChromiumWindow, Page } from "./windows/chromiumWindow.js";
 import { addPageWorld } from "./windows/pageWorld.js";
 import { WindowRegistry, type WorkArea } from "./windows/windowRegistry.js";
-import { X11Display } from "./windows/x11Display.js";
+import type { X11Display } from "./windows/x11Display.js";
 
 export interface ChromiumShellOptions {
   /**
@@ -85,11 +85,12 @@ class ChromiumShell implements DesktopShell {
     hasWindows: () => this.windows().length > 0,
     died: (restart) => this.#changeBrowser(restart),
     failed: (sentence) => {
-      this.#complain(sentence);
+      if (!this.#ending) this.#complain(sentence);
       this.#registry?.closeAll();
     },
   });
   readonly #browserStarted = deferred<void>();
+  readonly #registryOpened = deferred<WindowRegistry>();
   #servePage: Parameters<DesktopShell["servePages"]>[0] = async () => new Response(null, { status: 404 });
   #name = "Vantorel";
   #key: Buffer | null = null;
@@ -133,16 +134,18 @@ class ChromiumShell implements DesktopShell {
   /** Everything that must be there before the application opens windows or reads its sealed files. */
   async #start(): Promise<void> {
     if (this.#claim && !(await this.#claim)) return this.#becomeReady(); // only to end: another instance runs
-    const headless = this.#options.headless ?? false;
-    if (process.platform === "linux" && !headless) {
-      const name = this.#environment.DISPLAY;
-      this.#display = name ? await X11Display.connect(name).catch(() => null) : null;
-      if (!this.#display)
-        return this.giveUp("Vantorel needs a display: start it in a graphical session, or set DISPLAY.");
-    }
+    const usesX11 = process.platform === "linux" && !this.#options.headless;
+    if (usesX11 && !this.#environment.DISPLAY) return this.giveUp(NO_DISPLAY);
     if (!this.#options.chromium && !findChromium(this.#environment))
       return this.giveUp("Please install Chromium, which shows Vantorel's windows, then start again.");
     await requireDiskSpace(this.userData);
+    // Before everything else, since the first window waits for it the longest.
+    this.#browsers.get().catch(() => this.#browserStarted.resolve()); // its keeper tells the user
+    await this.#browserStarted.promise;
+    if (usesX11) {
+      this.#display = await connectDisplay(this.#environment.DISPLAY!);
+      if (!this.#display) return this.giveUp(NO_DISPLAY);
+    }
     this.#registry = new WindowRegistry({
       display: this.#display,
       workAreas: [(await this.#display?.workArea()) ?? DEFAULT_AREA],
@@ -150,7 +153,7 @@ class ChromiumShell implements DesktopShell {
       closed: (window) => this.#windowClosed(window),
       screensChanged: () => void this.#events.emit("work-areas"),
     });
-    this.#browsers.get().catch(() => this.#browserStarted.resolve()); // its keeper tells the user
+    this.#registryOpened.resolve(this.#registry);
     const folder = this.#keyFolder();
     this.#key = await loadAccountKey({
       folder,
@@ -160,8 +163,6 @@ class ChromiumShell implements DesktopShell {
     }).catch((error) => {
       throw new Error(`The key of Vantorel's protected files can't be read or made: ${error.message}`);
     });
-    // It takes longer than all that the application does from here on, and that may keep this thread busy.
-    await this.#browserStarted.promise;
     this.#becomeReady();
   }
 
@@ -311,8 +312,9 @@ class ChromiumShell implements DesktopShell {
       websiteHosts,
       environment: this.#environment,
       started: () => this.#browserStarted.resolve(),
+      ending: this.#exiting.signal,
     });
-    const registry = this.#registry!;
+    const registry = await this.#registryOpened.promise;
     registry.follow(browser);
     interceptRequests(browser.devTools, {
       windowOf: (frameId) => registry.ofMainFrame(frameId),
@@ -339,7 +341,9 @@ class ChromiumShell implements DesktopShell {
   }
 
   async #bridgeFor(window: ChromiumWindow): Promise<string> {
-    this.#requests ??= openRequestServer((sender, channel, args) => this.#answer(sender, channel, args));
+    this.#requests ??= import("./requests.js").then(({ openRequestServer }) =>
+      openRequestServer((sender, channel, args) => this.#answer(sender, channel, args)),
+    );
     const requests = await this.#requests;
     const former = this.#tokens.get(window); // of a browser that has died
     if (former) requests.dismiss(former);
@@ -363,6 +367,12 @@ class ChromiumShell implements DesktopShell {
     if (this.windows().length === 0 && !this.#ending) this.#events.emit("all-closed");
   }
 }
+
+// What only a running browser needs is read while it starts: here and in `#bridgeFor`.
+const connectDisplay = (name: string): Promise<X11Display | null> =>
+  import("./windows/x11Display.js").then(({ X11Display }) => X11Display.connect(name)).catch(() => null);
+
+const NO_DISPLAY = "Vantorel needs a display: start it in a graphical session, or set DISPLAY.";
 
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 

@@ -20,6 +20,8 @@ export interface BrowserOptions {
   environment: NodeJS.ProcessEnv;
   /** Its process runs, and has been told what it must know before the first page. */
   started?(): void;
+  /** The application ends: then a browser that doesn't start isn't tried again. */
+  ending?: AbortSignal;
 }
 
 export interface Browser {
@@ -154,7 +156,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
         openWindow(program, common, options, started.devTools, address, incognito);
       return { ...started, openWindow: open };
     }
-    if (Date.now() > until) throw new Error("The browser did not start.");
+    if (Date.now() > until || options.ending?.aborted) throw new Error("The browser did not start.");
   }
 }
 

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { DesktopShell, ShellWindow } from "@vantorel/shell";
 import {
   PACKAGED_RENDERER_ENTRY_URL,
@@ -16,6 +17,11 @@ export function installPackagedRendererProtocol(
     const path = resolvePackagedRendererPath(address, rendererRoot);
     return path ? shell.fileResponse(path).catch(notFound) : notFound();
   });
+  // Node's first answer takes it 30 ms. Now nobody waits for it, since the browser still starts.
+  void shell
+    .fileResponse(join(rendererRoot, "index.html"))
+    .then((page) => page.arrayBuffer())
+    .catch(() => {}); // the window will tell
 }
 
 /** Starts loading the application's page. A failure is told by the window's "load-failed". */

@@ -4,6 +4,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
   memo,
+  type ReactElement,
   useCallback,
   useLayoutEffect,
   useRef,
@@ -60,6 +61,7 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   useLayoutEffect(() => contents.place(cards));
   const drawn = useDrawnCards(cards, state.isHolding);
   const recordHeight = useHeightRecorder();
+  const elementOf = useKnownElements();
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the events are those of the cards' buttons
@@ -122,15 +124,18 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
             />
           </>
         );
-        return (
+        const level = LEVELS[place] + (depths.get(id) ?? 0);
+        const { left, top, width, height } = card;
+        const inputs = [pin, left, top, width, height, level, isSelected, isEditing, highlight, extras];
+        return elementOf(index, inputs, () => (
           <PinCard
             key={board.keyOf(id)}
             pin={pin}
-            left={card.left}
-            top={card.top}
-            width={card.width}
-            height={card.height}
-            level={LEVELS[place] + (depths.get(id) ?? 0)}
+            left={left}
+            top={top}
+            width={width}
+            height={height}
+            level={level}
             isSelected={isSelected}
             isEditing={isEditing}
             highlight={highlight}
@@ -138,7 +143,7 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
           >
             {extras}
           </PinCard>
-        );
+        ));
       })}
     </div>
   );
@@ -154,6 +159,21 @@ function useSteadyOrder(pins: readonly NuvrelNote[]) {
   const isSame = ids.current.length === pins.length && ids.current.every((id) => byId.has(id));
   if (!isSame) ids.current = pins.map(({ id }) => id);
   return ids.current.map((id) => byId.get(id)!);
+}
+
+/**
+ * Gives an element anew only for other inputs. React passes over the same one without a look at its properties, and at
+ * each letter all cards but one are the same.
+ */
+function useKnownElements() {
+  const known = useRef<{ inputs: readonly unknown[]; element: ReactElement }[]>([]);
+  return (index: number, inputs: readonly unknown[], create: () => ReactElement): ReactElement => {
+    const last = known.current[index];
+    if (last && inputs.every((input, place) => input === last.inputs[place])) return last.element;
+    const element = create();
+    known.current[index] = { inputs, element };
+    return element;
+  };
 }
 
 /** Thousands of cards may be dragged together: those that nobody sees follow when they are let go. */

@@ -40,10 +40,10 @@ export function socketConnection(
     }
   }
 
-  socket.onmessage = ({ data }) => {
-    let value: unknown;
+  socket.onmessage = (event) => {
+    let { value } = event;
     try {
-      value = JSON.parse(data);
+      if (value === undefined) value = JSON.parse(event.data);
     } catch {
       return;
     }
@@ -64,7 +64,7 @@ export function socketConnection(
       return socket.readyState === SECURE_SOCKET_OPEN;
     },
     async send(value) {
-      socket.send(JSON.stringify(value));
+      socket.send(JSON.stringify(value), Object(value));
       await socket.flush?.();
     },
     async flush() {

@@ -2,6 +2,7 @@ import { deepCopy } from "../../values/deepCopy.js";
 import {
   GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES,
   groupStateDeltaBytes,
+  isSafeName,
   jsonBytes,
   readSnapshot,
   type Snapshot,
@@ -33,8 +34,11 @@ export interface GroupStateDelta {
 }
 
 export interface GroupStateDeltaEncoder {
-  /** The way from one state's text to another's, or null when the whole state has to be sent. */
-  create(base: string, next: string): GroupStateDelta | null;
+  /**
+   * The way from one state's text to another's, or null when the whole state has to be sent. Who has the next state as an
+   * object that is never altered gives it along: what both states share needn't be read or compared then.
+   */
+  create(base: string, next: string, nextValue?: unknown): GroupStateDelta | null;
   clear(): void;
 }
 
@@ -52,36 +56,42 @@ export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
     const known = cache.get(text);
     if (known) drop(text, known);
     const snapshot = known ?? readSnapshot(text);
-    if (!snapshot) return null;
+    if (snapshot) remember(text, snapshot);
+    return snapshot;
+  }
+
+  function remember(text: string, snapshot: CachedSnapshot): void {
     cache.set(text, snapshot);
     cachedBytes += snapshot.bytes;
     for (const [oldest, entry] of cache) {
       if (cache.size <= MAX_CACHED_SNAPSHOTS && cachedBytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) break;
       drop(oldest, entry);
     }
-    return snapshot;
   }
 
-  function findDelta(baseText: string, nextText: string): GroupStateDelta | null {
+  function findDelta(baseText: string, nextText: string, nextValue: unknown): GroupStateDelta | null {
     const base = read(baseText);
-    const next = base && read(nextText);
-    if (!next) return null;
-    const patch = createOperations(base.value, next.value);
-    if (!patch || jsonBytes(patch) > GROUP_STATE_DELTA_MAX_BYTES) return null;
-    base.canonicalBytes ??= jsonBytes(base.value);
-    const rebuilt = applyOperations({ value: base.value, bytes: base.canonicalBytes }, patch);
-    // Only what provably leads to the very text is sent.
-    if (rebuilt?.bytes !== next.bytes || JSON.stringify(rebuilt.value) !== nextText) return null;
-    next.canonicalBytes = next.bytes;
-    return { patch, nextBytes: next.bytes };
+    if (!base) return null;
+    if (nextValue !== undefined && !cache.has(nextText)) {
+      const next = { value: nextValue, bytes: groupStateDeltaBytes(nextText) };
+      const delta = findProvenDelta(base, next, nextText);
+      // What leads from one state that can take part to the next by such steps can as well.
+      if (delta?.patch.every(isSafeStep)) {
+        remember(nextText, next);
+        return delta;
+      }
+    }
+    const next = read(nextText);
+    return next && findProvenDelta(base, next, nextText);
   }
 
   /** Mostly all peers have got the same state before, and now get the same difference. */
   let last: { base: string; next: string; delta: GroupStateDelta | null } | undefined;
 
   return {
-    create(base, next) {
-      if (last?.base !== base || last.next !== next) last = { base, next, delta: findDelta(base, next) };
+    create(base, next, nextValue) {
+      if (last?.base !== base || last.next !== next)
+        last = { base, next, delta: findDelta(base, next, nextValue) };
       return deepCopy(last.delta);
     },
     clear() {
@@ -92,6 +102,24 @@ export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
   };
 }
 
+/** Null unless the difference provably leads to the very text. */
+function findProvenDelta(
+  base: CachedSnapshot,
+  next: CachedSnapshot,
+  nextText: string,
+): GroupStateDelta | null {
+  const patch = createOperations(base.value, next.value);
+  if (!patch || jsonBytes(patch) > GROUP_STATE_DELTA_MAX_BYTES) return null;
+  base.canonicalBytes ??= jsonBytes(base.value);
+  const rebuilt = applyOperations({ value: base.value, bytes: base.canonicalBytes }, patch);
+  if (rebuilt?.bytes !== next.bytes || JSON.stringify(rebuilt.value) !== nextText) return null;
+  next.canonicalBytes = next.bytes;
+  return { patch, nextBytes: next.bytes };
+}
+
+const isSafeStep = (step: GroupStateDeltaOperation): boolean =>
+  step.path.every(isSafeName) && (step.op === "delete" || safeJson(step.value, step.path.length));
+
 /**
  * The state that a peer's difference leads to, with its text, or null when it breaks a rule. The base stays as it is, and
  * what the difference doesn't touch is the same object in both.
@@ -99,8 +127,9 @@ export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
 export function applyToSnapshot(base: SizedState, patch: unknown): (SizedState & { text: string }) | null {
   try {
     if (!isPatch(patch)) return null;
+    // The base and the steps have been tested, so what they lead to needn't be.
     const result = applyOperations(base, deepCopy(patch));
-    if (!result || !safeJson(result.value)) return null;
+    if (!result) return null;
     const text = JSON.stringify(result.value);
     return groupStateDeltaBytes(text) === result.bytes ? { ...result, text } : null;
   } catch {

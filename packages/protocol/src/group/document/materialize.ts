@@ -160,8 +160,17 @@ export const allHistory = (history: GroupDocumentReplicaState["history"]): AutoD
     .map(latestEntry)
     .sort((left, right) => right.deletedAt - left.deletedAt || compareStableIdentifiers(left.id, right.id));
 
-/** The document that the members see. The state must be well-formed. */
+const views = new WeakMap<GroupDocumentReplicaState, GroupDocumentView>();
+
+/** The document that the members see, for reading only. The state must be well-formed. */
 export function readView(state: GroupDocumentReplicaState): GroupDocumentView {
+  const view = views.get(state) ?? composeView(state);
+  // Whoever shows a state, writes on it or merges with it asks for this.
+  if (Object.isFrozen(state)) views.set(state, view);
+  return view;
+}
+
+function composeView(state: GroupDocumentReplicaState): GroupDocumentView {
   const { notes, importedPinIds = [] } = state;
   const liveIds = state.liveId.map(({ value }) => value);
   const storedLiveId = liveIds.findLast((id) => {

@@ -82,7 +82,7 @@ export function offerState<State>(
   const base = peer.acknowledged;
   const delta =
     kind === "state" && !isWhole && peer.isDeltaCapable && base
-      ? channel.encoder.create(base.text, text)
+      ? channel.encoder.create(base.text, text, channel.shared)
       : null;
   const build = (sentAt: number): GroupReplicaMessage => {
     if (isSmall)

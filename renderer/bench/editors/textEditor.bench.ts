@@ -15,8 +15,9 @@ afterAll(() => pages.close());
 
 const sorted = (times: number[]): number[] => times.toSorted((left, right) => left - right);
 
-async function keystroke(characters: number): Promise<number> {
+async function keystroke(characters: number, isLeftToBrowser = false): Promise<number> {
   await page.evaluate((count) => window.measurements.open(count), characters);
+  if (isLeftToBrowser) await page.evaluate(() => window.measurements.leaveToBrowser());
   for (let i = 0; i < 60; i++) await page.keyboard.press("e");
   const times = await page.evaluate(() => window.measurements.keystrokes);
   expect(times).toHaveLength(60);
@@ -28,6 +29,14 @@ it("a keystroke in a long note costs little more than in a short one", async () 
   const short = await keystroke(500);
   const long = await keystroke(50_000);
   expect(ratio("keystroke, 50,000 against 500 characters", long, short, 5)).toBeLessThanOrEqual(5);
+});
+
+it("a keystroke in a long note costs little more than the browser alone needs for it", async () => {
+  await keystroke(95_000);
+  const alone = await keystroke(95_000, true);
+  const edited = await keystroke(95_000);
+  const value = ratio("keystroke in 95,000 characters, editor against browser alone", edited, alone, 2);
+  expect(value).toBeLessThanOrEqual(2);
 });
 
 it("the echo of the editor's own change costs next to nothing", async () => {

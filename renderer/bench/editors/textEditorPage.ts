@@ -13,6 +13,8 @@ import { renderRichTextView } from "../../src/editors/text/view/renderRichTextVi
 export interface EditorMeasurements {
   /** Shows a note of that many characters, with the caret in its middle. */
   open(characters: number): void;
+  /** The editor lets go of its text, which the browser alone edits from now on. */
+  leaveToBrowser(): void;
   /** What each key press since then took, from the key to the laid-out text. */
   keystrokes: number[];
   /** The host hands back what the editor reported last. */
@@ -38,6 +40,7 @@ const LINE = "An ordinary line of a note, about as long as people write them, wi
 const element = document.getElementById("editor")!;
 element.className = viewStyles.region!;
 let controller: EditorController | null = null;
+let isLeftToBrowser = false;
 let keyDownAt = 0;
 
 let inputs: EditorInputs = {
@@ -74,7 +77,8 @@ window.addEventListener(
   true,
 );
 window.addEventListener("input", () => {
-  update(reported);
+  if (isLeftToBrowser) void element.offsetHeight;
+  else update(reported);
   window.measurements.keystrokes.push(performance.now() - keyDownAt);
 });
 
@@ -91,11 +95,17 @@ window.measurements = {
   keystrokes: [],
   open(characters) {
     controller?.close();
+    isLeftToBrowser = false;
     const text = LINE.repeat(Math.ceil(characters / LINE.length)).slice(0, characters);
     inputs = { ...inputs, text, richText: undefined, attachments: [] };
     controller = new EditorController(element, inputs);
     const middle = text.indexOf(" ", characters / 2);
     controller.setSelection({ start: middle, end: middle }, true);
+    window.measurements.keystrokes = [];
+  },
+  leaveToBrowser() {
+    controller!.close();
+    isLeftToBrowser = true;
     window.measurements.keystrokes = [];
   },
   echo() {

@@ -11,7 +11,8 @@ afterAll(() => pages.close());
 
 const ROUNDS = 5;
 const KEYS = 20;
-const NOTE = "An ordinary line of a note, about as long as people write them.\n".repeat(8);
+const TURNS = 20;
+const LINE = "An ordinary line of a note, about as long as people write them.\n";
 
 declare global {
   interface Window {
@@ -20,6 +21,18 @@ declare global {
 }
 
 const open = (path: string): Promise<Page> => pages.open(path, { width: 484, height: 638 });
+
+const middle = (values: number[]): number => median(values.toSorted((left, right) => left - right));
+
+/** The live note with so many lines, the caret behind them and the pointer over them. */
+async function openNote(lines: number): Promise<Page> {
+  const page = await open("index.html");
+  await page.getByRole("button", { name: "Use without pairing" }).click();
+  await page.locator("[role=textbox]:focus").waitFor();
+  await page.keyboard.insertText(LINE.repeat(lines));
+  await page.mouse.move(200, 300);
+  return page;
+}
 
 /** Milliseconds from each key to the frame that shows it. */
 async function typeInto(page: Page): Promise<number[]> {
@@ -47,14 +60,42 @@ function watchKeys(page: Page): Promise<void> {
   });
 }
 
+/** Milliseconds that the page works for a turn of the wheel. */
+async function scroll(page: Page): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable");
+  const getWork = async () => {
+    const { metrics } = await session.send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "TaskDuration")!.value * 1000;
+  };
+  const before = await getWork();
+  for (let turn = 0; turn < TURNS; turn++) {
+    await page.mouse.wheel(0, turn % 2 === 0 ? 60 : -60);
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+  }
+  const work = ((await getWork()) - before) / TURNS;
+  await session.detach();
+  return work;
+}
+
+it("a long note scrolls as easily as a short one", async () => {
+  const windows = await Promise.all([40, 1400].map(openNote));
+  const work = windows.map((): number[] => []);
+  for (const page of windows) await scroll(page);
+  for (let round = 0; round < ROUNDS; round++)
+    for (const [index, page] of windows.entries()) {
+      await page.bringToFront();
+      work[index]!.push(await scroll(page));
+    }
+  const [short, long] = work.map(middle) as [number, number];
+  expect(ratio("a turn of the wheel, 1,400 against 40 lines", long, short, 2.5)).toBeLessThanOrEqual(2.5);
+});
+
 it("a keystroke in the whole window is on the screen about as soon as in the bare editor", async () => {
   const bare = await open("bench/editors/textEditor.html");
   await bare.waitForFunction(() => window.measurements);
-  await bare.evaluate((length) => window.measurements.open(length), NOTE.length);
-  const whole = await open("index.html");
-  await whole.getByRole("button", { name: "Use without pairing" }).click();
-  await whole.locator("[role=textbox]:focus").waitFor();
-  await whole.keyboard.insertText(NOTE);
+  await bare.evaluate((length) => window.measurements.open(length), 8 * LINE.length);
+  const whole = await openNote(8);
   await Promise.all([watchKeys(bare), watchKeys(whole)]);
 
   // In turns, so that whatever else the computer does slows both.
@@ -65,7 +106,6 @@ it("a keystroke in the whole window is on the screen about as soon as in the bar
     times.bare.push(...(await typeInto(bare)));
     times.whole.push(...(await typeInto(whole)));
   }
-  const middle = (values: number[]) => median(values.toSorted((left, right) => left - right));
   const value = ratio(
     "keystroke to frame, whole window against bare editor",
     middle(times.whole),

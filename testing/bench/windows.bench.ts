@@ -16,8 +16,8 @@ import { serveReleasedFiles } from "../../renderer/bench/serveReleasedPages.js";
 import { BareBrowser, type BareWindow } from "./support/bareBrowser.js";
 
 const LETTERS = 30;
-/** The aim is 3. Most of the time goes into the bytes: a letter travels with all pins, and those it began from. */
-const LIMIT = 6;
+/** Most of the time goes into the bytes: a letter travels with all pins. */
+const LIMIT = 3;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let pages: Awaited<ReturnType<typeof serveReleasedFiles>>;

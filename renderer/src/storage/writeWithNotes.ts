@@ -1,11 +1,11 @@
-import { isRecord } from "@vantorel/protocol";
+import { isRecord, type NuvrelNote } from "@vantorel/protocol";
 
-/** Writes values that never change, and keeps the texts of those that were written last. */
-function createWriter<Value extends object | string = object>(
+/** Writes values that never change, and keeps what came of those that were written last. */
+function createWriter<Value extends object | string = object, Written = string>(
   count: number,
-  write: (value: Value) => string = JSON.stringify,
-): (value: Value) => string {
-  let kept: readonly { readonly value: Value; readonly text: string }[] = [];
+  write: (value: Value) => Written,
+): (value: Value) => Written {
+  let kept: readonly { readonly value: Value; readonly text: Written }[] = [];
   return (value) => {
     const known = kept.find((candidate) => candidate.value === value) ?? {
       value,
@@ -17,11 +17,11 @@ function createWriter<Value extends object | string = object>(
 }
 
 /** The open note of a document and of the one before the change, and one more. */
-const writeNote = createWriter(3, writeWithNotes);
+const writeNote = createWriter<object>(3, (note) => writeWithNotes(note));
 /** Their texts: a note that the relay has confirmed has another time, and the same text. */
-const writeText = createWriter<string>(3);
+const writeText = createWriter<string>(3, JSON.stringify);
 /** The saved pins of both: the same list, unless one of them is being changed. */
-const writePins = createWriter(2);
+export const writePins = createWriter<readonly NuvrelNote[]>(2, (pins) => JSON.stringify(pins));
 
 /** Of the strokes of open notes: while one grows, all others stay as they are. */
 const strokeTexts = new WeakMap<object, string>();
@@ -44,20 +44,58 @@ const HOLDERS: readonly string[] = ["outbox", "document", "baseDocument", "accep
  * times. A long drawing takes 8 ms, so each stroke is written once. Thousands of saved pins take as long, and hardly ever
  * change.
  */
-export function writeWithNotes(value: object): string {
+export function writeWithNotes(value: object, place: Place = (text) => text): string {
   // Texts that are added to one another are copied once, at the very end; a joined list copies them at each level.
   let members = "";
   for (const [name, member] of Object.entries(value)) {
-    const text = writeMember(name, member);
+    const text = writeMember(name, member, place);
     if (text !== undefined) members += `${members && ","}${JSON.stringify(name)}:${text}`;
   }
   return `{${members}}`;
 }
 
-function writeMember(name: string, member: unknown): string | undefined {
-  if (name === "pins" && Array.isArray(member)) return writePins(member);
+/** Says what stands for the text of a note or of all pins. */
+type Place = (text: string) => string;
+
+function writeMember(name: string, member: unknown, place: Place): string | undefined {
+  if (name === "pins" && Array.isArray(member)) return place(writePins(member));
   if (name === "text" && typeof member === "string") return writeText(member);
   if (name === "drawings" && Array.isArray(member)) return writeStrokes(member);
-  if (isRecord(member) && NOTES.includes(name)) return writeNote(member);
-  return isRecord(member) && HOLDERS.includes(name) ? writeWithNotes(member) : JSON.stringify(member);
+  if (isRecord(member) && NOTES.includes(name)) return place(writeNote(member));
+  return isRecord(member) && HOLDERS.includes(name) ? writeWithNotes(member, place) : JSON.stringify(member);
+}
+
+/** Below that, a text is as fast as its bytes. */
+export const LONG_TEXT = 16_384;
+
+/** Stands for a long text. JSON has no such character: it writes it otherwise. */
+const GAP = "\0";
+
+const encoder = new TextEncoder();
+const encode = (text: string) => encoder.encode(text);
+/** The open note, and the pins before and after a change. */
+const encodeLongText = createWriter<string, Uint8Array<ArrayBuffer>>(3, encode);
+
+/**
+ * The same for a message, in UTF-8 where a part of it is long. A browser takes 15 ms to encode a megabyte; what the last
+ * message had as well is only copied.
+ */
+export function encodeWithNotes(message: object): string | Uint8Array<ArrayBuffer> {
+  const long: Uint8Array[] = [];
+  const text = writeWithNotes(message, (part) => {
+    if (part.length < LONG_TEXT) return part;
+    long.push(encodeLongText(part));
+    return GAP;
+  });
+  if (long.length === 0) return text;
+  const parts = text
+    .split(GAP)
+    .flatMap((between, index) => [encode(between), ...long.slice(index, index + 1)]);
+  const bytes = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    bytes.set(part, at);
+    at += part.length;
+  }
+  return bytes;
 }

@@ -8,7 +8,7 @@ type Event = { type: string; data?: string; code?: number; reason?: string };
 export class Link {
   readonly client: RelaySocket;
   readonly server: ApplicationSocket;
-  readonly #toServer: string[] = [];
+  readonly #toServer: Buffer[] = [];
   readonly #toClient: Event[] = [];
   readonly #clientListeners: { type: string; listener: (event: never) => void }[] = [];
   readonly #serverEvents = new EventEmitter();
@@ -23,7 +23,7 @@ export class Link {
       },
       send: (text) => {
         if (this.#clientState !== 1) throw new Error("The socket isn't open.");
-        this.#toServer.push(text);
+        this.#toServer.push(Buffer.from(text as string));
       },
       close: (code = 1000, reason = "") => this.#end(code, reason),
       addEventListener: (type, listener) => void this.#clientListeners.push({ type, listener }),
@@ -58,8 +58,7 @@ export class Link {
   deliver(isToClient: boolean): void {
     const [event] = isToClient || this.#toServer.length === 0 ? this.#toClient.splice(0, 1) : [];
     if (event) this.#tellClient(event);
-    else if (this.#toServer.length > 0)
-      this.#serverEvents.emit("message", Buffer.from(this.#toServer.shift()!));
+    else if (this.#toServer.length > 0) this.#serverEvents.emit("message", this.#toServer.shift());
   }
 
   /** Breaks the connection; what was under way is lost. */

@@ -1,5 +1,5 @@
 import { isAutoDeletedNote } from "../document/history.js";
-import { isValidLiveDocument } from "../document/liveDocument.js";
+import { isValidChangedDocument, isValidLiveDocument, type ValidPins } from "../document/liveDocument.js";
 import { isDeviceKind, isValidPairingGroupState } from "../document/pairingGroup.js";
 import { assertSecureReconnectProfile } from "../v2/transport/reconnectProfile.js";
 import {
@@ -15,7 +15,7 @@ import { type AssetRelayMessage, isAssetRelayMessage } from "./assetTransfer.js"
 import { RELAY_ERROR_CODES, type RelayErrorCode, type RelayMessage } from "./relayMessage.js";
 
 type Fields = Record<string, unknown>;
-type Rule = (message: Fields) => boolean;
+type Rule = (message: Fields, validPins: ValidPins) => boolean;
 
 const isText = (value: unknown): value is string => typeof value === "string";
 /** Rooms hold ids from long ago and from other desktops, which are longer than a client may send. */
@@ -57,8 +57,8 @@ function isReconnectProfile(value: unknown): boolean {
   }
 }
 
-const hasHistory: Rule = ({ autoDeletedNotes }) => isHistory(autoDeletedNotes);
-const changesHistory: Rule = (message) =>
+const hasHistory = ({ autoDeletedNotes }: Fields): boolean => isHistory(autoDeletedNotes);
+const changesHistory = (message: Fields): boolean =>
   isIdentifier(message.historyId) && isIdentifier(message.updatedBy) && hasHistory(message);
 const namesAttempt: Rule = ({ attemptId }) => isIdentifier(attemptId);
 
@@ -78,12 +78,12 @@ const RULES: { readonly [Type in Exclude<RelayMessage, AssetRelayMessage>["type"
     isValidPairingGroupState(message.group),
   error: ({ code, message }) => RELAY_ERROR_CODES.includes(code as RelayErrorCode) && isText(message),
   pong: () => true,
-  "document:updated": (message) =>
+  "document:updated": (message, validPins) =>
     isListOf(message.deletedPinIds, isText) &&
     isIdentifier(message.updatedBy) &&
     isRemainingTime(message.autoClearRemainingMs) &&
     isAbsentOr(message.transient, isTrue) &&
-    isValidLiveDocument(message.document),
+    isValidChangedDocument(message.document, validPins),
   "presence:updated": (message) => isIdentifier(message.clientId) && isPresence(message),
   "history:updated": hasHistory,
   "history:restored": (message) =>
@@ -117,11 +117,11 @@ const RULES: { readonly [Type in Exclude<RelayMessage, AssetRelayMessage>["type"
 
 /**
  * Whether a parsed value is a message of the relay with everything in it that its type promises. What belongs to the
- * group itself ("group:bootstrap", the snapshot's import) is for the group's own guards.
+ * group itself ("group:bootstrap", the snapshot's import) is for the group's own guards. `validPins` have passed before.
  */
-export const isRelayMessage = (value: unknown): value is RelayMessage =>
+export const isRelayMessage = (value: unknown, validPins: ValidPins = new Set()): value is RelayMessage =>
   isRecord(value) &&
   isText(value.type) &&
   (Object.hasOwn(RULES, value.type)
-    ? RULES[value.type as keyof typeof RULES](value)
+    ? RULES[value.type as keyof typeof RULES](value, validPins)
     : isAssetRelayMessage(value));

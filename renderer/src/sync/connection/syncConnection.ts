@@ -1,7 +1,8 @@
-import { isRelayMessage, type RelayMessage } from "@vantorel/protocol";
+import { isRelayMessage, type NuvrelNote, type RelayMessage } from "@vantorel/protocol";
 import type { Clock } from "../../clock.js";
-import { writeWithNotes } from "../../storage/writeWithNotes.js";
+import { encodeWithNotes } from "../../storage/writeWithNotes.js";
 import { type Heartbeat, startHeartbeat } from "./heartbeat.js";
+import { createMessageReader } from "./messageReader.js";
 import { RELAY_SOCKET_OPEN, type RelaySocket } from "./relaySocket.js";
 
 /** Always the same: the relay runs on this machine and is back within a moment, or not at all. */
@@ -43,12 +44,15 @@ export interface SyncConnection {
   stop(): void;
 }
 
-/** Keeps one connection to the relay, and a new one after each that is lost. */
+/** Keeps one connection to the relay, and a new one after each that is lost. `getShownPins`: those of the window's document. */
 export function runSyncConnection(
   open: () => RelaySocket | null,
   clock: Clock,
   events: ConnectionEvents,
+  getShownPins: () => NuvrelNote[] = () => [],
 ): SyncConnection {
+  const reader = createMessageReader(getShownPins);
+  const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
   /** Events of any other socket mean nothing any more. */
   let current: RelaySocket | null = null;
   let heartbeat: Heartbeat | undefined;
@@ -71,6 +75,7 @@ export function runSyncConnection(
 
   function listen(socket: RelaySocket): void {
     current = socket;
+    socket.readJson = (text) => reader.read(decoder.decode(text));
     const whenCurrent =
       <Event>(handle: (event: Event) => void) =>
       (event: Event) => {
@@ -108,11 +113,11 @@ export function runSyncConnection(
     heartbeat?.hear();
     let message: unknown;
     try {
-      message = event.value ?? JSON.parse(event.data);
+      message = event.value ?? reader.read(event.data);
     } catch {
       return;
     }
-    if (!isRelayMessage(message)) return;
+    if (!isRelayMessage(message, reader.findValidPins(message))) return;
     if (message.type === "pong") pings.shift()?.();
     else events.received(message);
   }
@@ -136,7 +141,7 @@ export function runSyncConnection(
   function send(message: object): boolean {
     if (!isOpen()) return false;
     try {
-      current!.send(writeWithNotes(message), message);
+      current!.send(encodeWithNotes(message), message);
       return true;
     } catch {
       current?.close();

@@ -6,14 +6,17 @@ import { areSame, isSameDrawing } from "./isSameDrawing.js";
  * is. Every message brings new objects, and whoever draws or stores pins goes by their identity.
  */
 export function keepUnchangedNotes(previous: LiveDocument, incoming: LiveDocument): LiveDocument {
-  const known = new Map([previous.active, previous.live, ...previous.pins].map((note) => [note.id, note]));
+  const isSameBoard = previous.pins === incoming.pins;
+  const known = new Map(
+    [previous.active, previous.live, ...(isSameBoard ? [] : previous.pins)].map((note) => [note.id, note]),
+  );
   const keep = (note: NuvrelNote) => keepUnchanged(known.get(note.id), note);
   const live = keep(incoming.live);
   return {
     ...incoming,
     active: incoming.active.id === live.id ? live : keep(incoming.active),
     live,
-    pins: keepList(previous.pins, incoming.pins.map(keep)),
+    pins: isSameBoard ? incoming.pins : keepList(previous.pins, incoming.pins.map(keep)),
   };
 }
 

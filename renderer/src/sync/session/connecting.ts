@@ -92,29 +92,34 @@ export function stopPairing(context: SessionContext): void {
 
 function run(context: SessionContext): void {
   const { environment, window, profile } = context;
-  context.connection = runSyncConnection(() => environment.openSocket(profile!), environment.clock, {
-    connecting: () => context.show({ status: "connecting" }),
-    unavailable() {
-      context.show({ status: "error", error: CANT_CONNECT });
-      changeDocuments(context, awaitPrimary(context.documents));
+  context.connection = runSyncConnection(
+    () => environment.openSocket(profile!),
+    environment.clock,
+    {
+      connecting: () => context.show({ status: "connecting" }),
+      unavailable() {
+        context.show({ status: "error", error: CANT_CONNECT });
+        changeDocuments(context, awaitPrimary(context.documents));
+      },
+      opened(socket) {
+        context.show({ error: null, pairingError: null });
+        context.releaseAttachments = environment.attachments.registerSecureAttachmentConnection(
+          socket,
+          window.code,
+          window.clientId,
+        );
+        sayHello(context);
+      },
+      received: (message) => receiveMessage(context, message),
+      // Also when the relay rejects the window's key: that a device was removed is told in other ways.
+      failed: () => context.show({ status: "error", error: UNAVAILABLE }),
+      closed(end) {
+        goOffline(context);
+        if (end === "removed" && !context.pairing.isRemoved) leaveGroup(context);
+      },
     },
-    opened(socket) {
-      context.show({ error: null, pairingError: null });
-      context.releaseAttachments = environment.attachments.registerSecureAttachmentConnection(
-        socket,
-        window.code,
-        window.clientId,
-      );
-      sayHello(context);
-    },
-    received: (message) => receiveMessage(context, message),
-    // Also when the relay rejects the window's key: that a device was removed is told in other ways.
-    failed: () => context.show({ status: "error", error: UNAVAILABLE }),
-    closed(end) {
-      goOffline(context);
-      if (end === "removed" && !context.pairing.isRemoved) leaveGroup(context);
-    },
-  });
+    () => context.documents.document.pins,
+  );
 }
 
 function sayHello(context: SessionContext): void {

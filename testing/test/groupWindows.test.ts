@@ -83,6 +83,33 @@ test("pins that windows delete by the id from before a pairing are gone on all c
   expect(history.sort()).toEqual(["Oat", "Rye"]);
 });
 
+test("a pin that was restored at once is there once, also when somebody writes in it before the relay has answered", async () => {
+  const author = createWindowAuthor(one.window);
+  const restore = () => author.restorePin(author.history[0]!.id, "", clock.now());
+  const listHistory = () => author.history.map(({ note }) => note.text);
+  one.savePin("Oat");
+  await comeToRest(one);
+  author.deletePin(one.document.pins[0]!, clock.now());
+  restore();
+  const shown: string[][] = [];
+  for (let idle = 0; idle < 20; idle++) {
+    for (const link of one.relay.links.filter(({ hasMessages }) => hasMessages)) {
+      link.deliver(true);
+      idle = 0;
+      shown.push(listHistory());
+    }
+    await new Promise((resolve) => setTimeout(resolve, 2));
+  }
+  expect(shown.flat()).toEqual([]);
+
+  author.deletePin(one.document.pins[0]!, clock.now());
+  await comeToRest(one);
+  restore();
+  one.write("Oat", "s");
+  await comeToRest(one);
+  expect([one.texts, listHistory()]).toEqual([["Oats"], []]);
+});
+
 test.each([
   ["", ["Bread", "Milk"]],
   ["Rye", ["Bread", "Milk", "Rye"]],

@@ -10,6 +10,7 @@ import {
   type RoomDocumentState,
   type WrittenText,
 } from "@vantorel/protocol";
+import { findNote } from "./findNote.js";
 import { findNoteRenames, findSameLiveNote, type NoteRenames, renameNotes } from "./reusedNoteIds.js";
 import { findOrigin, findWritten, type Submission } from "./submissions.js";
 import type { TextHistory, TextOrigin } from "./textHistory.js";
@@ -56,9 +57,14 @@ export function findBase(
   const goesOn = last?.document.version === message.document.version;
   const sent = renameNotes(normalizeTimerOff(message.document), (goesOn && last.renames) || new Map());
   const sentBase = message.baseDocument && normalizeTimerOff(message.baseDocument);
-  const known =
+  const startedFrom =
     (goesOn ? last.document : sentBase) ??
     (message.unknownBase ? undefined : room.documentHistory.get(sent.version));
+  const restored = startedFrom ? findRestoredPins(room, startedFrom, sent) : [];
+  const known =
+    startedFrom && restored.length > 0
+      ? { ...startedFrom, pins: [...restored, ...startedFrom.pins] }
+      : startedFrom;
 
   const recovered = sentBase ? findOfflineTimerOffRecovery(room, sent, sentBase) : null;
   const renames: NoteRenames = recovered
@@ -78,7 +84,11 @@ export function findBase(
     base,
     sentBase: sentBase && renameNotes(sentBase, renames),
     originVersion: goesOn ? last.originVersion : base?.version,
-    originOf: (noteId) => (goesOn ? findOrigin(last, noteId) : base && { version: base.version }),
+    originOf(noteId) {
+      if (restored.some(({ id }) => id === noteId))
+        return { version: room.protectedRestoredPins.get(noteId)! };
+      return goesOn ? findOrigin(last, noteId) : base && { version: base.version };
+    },
     writtenOf(note) {
       if (goesOn) return last.written.get(note.id) ?? [];
       return base ? findWritten(room.textHistory, last, note, base.version) : [];
@@ -91,6 +101,22 @@ export function findBase(
     deletedPinIds,
     recovered,
   };
+}
+
+/**
+ * Who restores a pin has it at once, and may write in it before the relay's answer has come. So what the client started
+ * from lacks the pin that it began with: the restored one.
+ */
+function findRestoredPins(
+  { protectedRestoredPins, documentHistory }: MergingRoom,
+  startedFrom: LiveDocument,
+  sent: LiveDocument,
+): NuvrelNote[] {
+  return [...protectedRestoredPins].flatMap(([id, version]) => {
+    const isMissing = findNote(sent, id) && !findNote(startedFrom, id);
+    const pin = isMissing && documentHistory.get(version)?.pins.find((note) => note.id === id);
+    return pin ? [pin] : [];
+  });
 }
 
 /**

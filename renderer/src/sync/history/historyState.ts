@@ -180,9 +180,10 @@ export function receiveHistory(
   dropOldest(settledIds, 2 * MAX_HISTORY_TOMBSTONES);
   const { own, other } = state;
   // A snapshot holds the answers to all that an earlier connection has sent. An entry may still come from the other window.
+  // One that was only just archived is yet to be restored or deleted.
   const isOpen = (id: string) =>
-    id !== historyId &&
-    (!consumedHistoryIds || known.has(id) || other.archives.some((entry) => entry.id === id));
+    known.has(id) ||
+    (id !== historyId && (!consumedHistoryIds || other.archives.some((entry) => entry.id === id)));
   return {
     ...changeOwn(state, {
       archives: withoutIds(own.archives, settledIds),

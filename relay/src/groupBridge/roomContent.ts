@@ -17,6 +17,7 @@ import {
 } from "@vantorel/protocol";
 import {
   type GroupDocumentImportMapping,
+  type GroupDocumentReplicaState,
   type GroupDocumentView,
   mapGroupDocumentImportedId,
 } from "@vantorel/protocol/group";
@@ -130,28 +131,39 @@ function shareLiveNote(group: RoomContent, room: RoomContent, base: RoomContent 
 /** Finds notes and history entries under the ids that they have in the group by now. */
 export interface PresentIds {
   noteId(id: string): string;
+  /**
+   * The same also for a note that nobody sees, as a live note that was empty when its group joined another: several may
+   * begin to write there before they know.
+   */
+  hiddenNoteId(id: string): string;
   entryId(id: string): string;
 }
 
 /** Whatever the group has under an id keeps it; else that id may be from before one of the imports. */
 export function findPresentIds(
   group: RoomContent,
+  replica: GroupDocumentReplicaState,
   imports: readonly GroupDocumentImportMapping[],
 ): PresentIds {
   const { live, pins } = group.document;
   const notes = new Set([live.id, ...pins.map(({ id }) => id), ...group.deletedPinIds]);
+  const all = new Set([...notes, ...Object.keys(replica.notes)]);
   const entries = new Set(group.history.map(({ id }) => id));
   const follow = (known: ReadonlySet<string>, kind: "note" | "history") => (id: string) => {
     if (known.has(id)) return id;
     const mapped = imports.map((mapping) => mapGroupDocumentImportedId(mapping, id, kind));
     return mapped.findLast((present) => known.has(present)) ?? id;
   };
-  return { noteId: follow(notes, "note"), entryId: follow(entries, "history") };
+  return {
+    noteId: follow(notes, "note"),
+    hiddenNoteId: follow(all, "note"),
+    entryId: follow(entries, "history"),
+  };
 }
 
 export function renameContent(
   { document, history, deletedPinIds }: RoomContent,
-  { noteId, entryId }: PresentIds,
+  { hiddenNoteId: noteId, entryId }: PresentIds,
 ): RoomContent {
   const rename = (note: NuvrelNote): NuvrelNote => {
     const id = noteId(note.id);

@@ -126,7 +126,7 @@ function readContent(
     observed: { document: shared.document, history: view.history },
     // Most states never need them.
     get ids() {
-      ids ??= findPresentIds(view, [...documentImports, ...shared.documentMappings]);
+      ids ??= findPresentIds(view, shared.document, [...documentImports, ...shared.documentMappings]);
       return ids;
     },
   };

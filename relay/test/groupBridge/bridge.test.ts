@@ -11,8 +11,7 @@ import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
 
 const desktops: Desktop[] = [];
-async function startDesktops(count: number): Promise<Desktop[]> {
-  const network = new Network();
+async function startDesktops(count: number, network = new Network()): Promise<Desktop[]> {
   const started = Array.from({ length: count }, (_, index) => new Desktop(index, network));
   desktops.push(...started);
   for (const desktop of started) await desktop.start();
@@ -74,6 +73,26 @@ test("what is written while two computers pair stays in the note that it was wri
   const [texts] = await Promise.all([Promise.all([write(one, "a"), write(two, "b")]), joining]);
   await vi.waitFor(() => {
     for (const { room, pins } of [one, two]) expect([room.document.live.text, ...pins].sort()).toEqual(texts);
+  });
+});
+
+test("what two began in an empty live note while their group joined another is one pin", async () => {
+  const network = new Network();
+  const [zero, one, two] = (await startDesktops(3, network)) as [Desktop, Desktop, Desktop];
+  await pair(one, two);
+  network.setOnline(two.deviceId, false);
+  await two.type("Bread");
+  await runInMutationScope(one.relay, one.room, async () => {
+    const { document } = one.room;
+    // The group with the lower id keeps its live note.
+    const { pairingCode } = await zero.bridge.mesh.host("654321");
+    await one.bridge.mesh.join(pairingCode);
+    const live = { ...document.live, text: "Milk", updatedAt: Date.now() };
+    changeRoom(one.relay, one.room, { document: { ...document, live, active: live } });
+  });
+  network.setOnline(two.deviceId, true);
+  await vi.waitFor(() => {
+    for (const { pins } of [zero, one, two]) expect(["BreadMilk", "MilkBread"]).toContain(pins.join("|"));
   });
 });
 

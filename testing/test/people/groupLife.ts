@@ -68,6 +68,10 @@ class GroupLife {
   readonly #failures: string[] = [];
   #deletions = 0;
   #clearings = 0;
+  /** Who has restored a note, by its text. Two people who do so at the same time have a pin each. */
+  readonly #restorers = new Map<string, Computer>();
+  /** What was told last. */
+  #scene: string | undefined;
 
   constructor(
     readonly random: Random,
@@ -86,12 +90,18 @@ class GroupLife {
     if (habits.clears)
       computers[0]!.window.operations.setDocument((document) => ({ ...document, autoClearSeconds: 15 }));
     for (let step = 0; step < STEPS; step++) {
-      this.tell?.(`${step} ${this.describe()}`);
+      this.tellChange(step);
       clock.advance(Math.floor(this.random() * 20));
       await this.step(step);
     }
     const faults = await this.judge();
     return faults.length === 0 && habits.parts ? this.goAlone() : faults;
+  }
+
+  tellChange(step: number): void {
+    const scene = this.tell && this.describe();
+    if (scene !== this.#scene) this.tell?.(`${step} ${scene}`);
+    this.#scene = scene;
   }
 
   describe(): string {
@@ -116,8 +126,9 @@ class GroupLife {
     this.clearDueNotes();
   }
 
-  act({ window }: Computer): void {
+  act(computer: Computer): void {
     const { random, marks, habits } = this;
+    const { window } = computer;
     const now = this.clock.now();
     const author = createWindowAuthor(window);
     const chance = random();
@@ -128,8 +139,13 @@ class GroupLife {
     } else if (chance < 0.96) {
       if (habits.deletes && author.document.pins.length > 0 && this.#deletions++ < MAX_DELETIONS)
         author.deletePin(pick(random, author.document.pins), now);
-    } else if ((habits.deletes || habits.restores) && author.history.length > 0)
-      author.restorePin(pick(random, author.history).id, "", now);
+    } else if ((habits.deletes || habits.restores) && author.history.length > 0) {
+      const { id, note } = pick(random, author.history);
+      if ((this.#restorers.get(note.text) ?? computer) !== computer) return;
+      this.#restorers.set(note.text, computer);
+      this.tell?.(`${this.computers.indexOf(computer)} restores ${note.text}`);
+      author.restorePin(id, "", now);
+    }
   }
 
   /** One message arrives somewhere, or something is stored. */

@@ -10,7 +10,7 @@ import { noJournal } from "../test/groupBridge/support/noJournal.js";
 import { hello, startRelay, type TestRelay } from "../test/support/relay.js";
 
 const LETTERS = 200;
-/** Two relays merge each letter and wait for their disks, and between them it is sealed and goes through the cloud. */
+/** Two relays merge each letter and note it, and between them it is sealed and goes through the cloud. */
 const MOST = 12;
 
 const cleanUps: (() => unknown)[] = [];

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { FileHandle } from "node:fs/promises";
+import { uptime } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { type FileSystem, PRIVATE_FILE_MODE, readIfPresent, syncFolderOf } from "@vantorel/files";
 import { isRecord, isWholeNumber } from "@vantorel/protocol";
@@ -25,7 +26,7 @@ interface Log {
  * What has changed in the document since the checkpoint was written. To write that anew at each letter takes as long as
  * all notes together are large. Nobody waits for the disk here either: a change outlives the process as soon as it is
  * noted, and a power cut a moment later. So a computer may have told others of a change that it doesn't know any more.
- * While it may, there is a log beside the checkpoint: by that the next start knows.
+ * While it may, there is a log beside the checkpoint, which begins with the machine's start: by that the next one knows.
  */
 export class CheckpointLog {
   /** Two while the checkpoint is being written: only the outcome shows which of them counts. */
@@ -55,7 +56,8 @@ export class CheckpointLog {
     if (former) await close(former);
     await fileSystem.rm(path, { force: true });
     const file = await fileSystem.open(path, "a", PRIVATE_FILE_MODE);
-    for (const line of log.early.splice(0)) fileSystem.append(file, line);
+    const start = Buffer.from(`${findSystemStart()}\n`);
+    for (const line of [start, ...log.early.splice(0)]) fileSystem.append(file, line);
     log.file = file;
     await syncFolderOf(path, fileSystem);
   }
@@ -131,10 +133,16 @@ export function describeDocumentChange(
   return steps?.every(isInDocument) ? steps : null;
 }
 
+/** The clock may be put right by so much while a log lasts. After more than that it counts as another start. */
+const SAME_START_MS = 1000;
+
+/** When this machine was started. */
+const findSystemStart = (): number => Math.round(Date.now() - uptime() * 1000);
+
 /**
- * The checkpoint with all that was noted since it got this text, and whether there is a log at all. Then the last process
- * hasn't come to its end, and may have told others more than is left: from now on this computer writes under another name.
- * Under the former one it would use numbers again that others know, and what they knew by them would count as deleted.
+ * The checkpoint with all that was noted since it got this text, and whether there is a log at all. When the machine has
+ * been started anew since, it may have told others more than is left: from now on it writes under another name. Under the
+ * former one it would use numbers again that others know, and what they know by them would count as deleted.
  */
 export async function readNotedCheckpoint(
   path: string,
@@ -143,14 +151,18 @@ export async function readNotedCheckpoint(
 ): Promise<{ value: unknown; hasLog: boolean }> {
   const value: unknown = JSON.parse(text.toString());
   const log = await readIfPresent(findLogPath(path, text), fileSystem);
-  const lines = log?.toString().split("\n") ?? [];
+  let isSameStart = false;
   try {
-    for (const line of lines)
-      for (const step of JSON.parse(line) as GroupStateDeltaOperation[]) takeStep(value, step);
+    for (const line of log?.toString().split("\n") ?? []) {
+      const noted = JSON.parse(line) as number | GroupStateDeltaOperation[];
+      if (typeof noted === "number") isSameStart = Math.abs(noted - findSystemStart()) < SAME_START_MS;
+      else for (const step of noted) takeStep(value, step);
+    }
   } catch {
     // The end, or a line that was cut off. After a power cut others may follow that build upon it.
   }
-  if (log && isRecord(value)) value.writer = (isWholeNumber(value.writer) ? value.writer : 0) + 1;
+  if (log && !isSameStart && isRecord(value))
+    value.writer = (isWholeNumber(value.writer) ? value.writer : 0) + 1;
   return { value, hasLog: log !== null };
 }
 

@@ -1,4 +1,4 @@
-import { readdirSync, statSync, truncateSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
@@ -185,11 +185,12 @@ test("what others heard just before a power cut comes back, beside what was writ
   await pair(one, two);
   await one.type("Milk ");
   const folder = dirname(one.stateFile);
-  const log = readdirSync(folder).find((name) => /^group-sync.*changes$/.test(name))!;
-  const { size } = statSync(join(folder, log));
+  const log = join(folder, readdirSync(folder).find((name) => /^group-sync.*changes$/.test(name))!);
+  const [, ...stored] = readFileSync(log, "utf8").split("\n");
   await one.type("eggs ");
   await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk eggs "));
-  truncateSync(join(folder, log), size);
+  const formerStart = Date.now() - 1e9;
+  writeFileSync(log, [formerStart, ...stored].join("\n"));
 
   two.network.setOnline(two.deviceId, false);
   await one.start();

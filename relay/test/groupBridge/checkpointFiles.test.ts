@@ -1,6 +1,6 @@
 import type { FileSystem } from "@vantorel/files";
 import { renameGroupControlMember } from "@vantorel/protocol/group";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { MemoryDisk } from "../../../testing/test/people/memoryDisk.js";
 import type { GroupSyncCheckpoint } from "../../src/groupBridge/checkpoint.js";
 import { CheckpointFiles } from "../../src/groupBridge/checkpointFiles.js";
@@ -106,8 +106,12 @@ test("killed at any moment, the next process finds the newest change that was st
 });
 
 test("after a power cut at any moment a computer knows all that it told others, or has another name", async () => {
+  const kills = await live();
+  // For so long it was off.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 1e6 });
+  onTestFinished(() => void vi.useRealTimers());
   const names = new Set<unknown>();
-  for (const [step, { withoutPower, possible }] of (await live()).entries()) {
+  for (const [step, { withoutPower, possible }] of kills.entries()) {
     const files = new CheckpointFiles(PATH, withoutPower.fileSystem);
     await files.removeLeftovers();
     const found = (await files.read()) as GroupSyncCheckpoint;

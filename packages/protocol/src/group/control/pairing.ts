@@ -25,7 +25,7 @@ export const MAX_ADMISSION_AHEAD_MS = 5 * 60_000;
 /** Whoever was in a group of several stays in its place; whoever joins comes after them. */
 function orderAdmissions(
   members: readonly GroupControlMember[],
-  groups: readonly GroupControlMember[][],
+  groups: readonly (readonly GroupControlMember[])[],
 ): GroupControlMember[] {
   const joinedAt = (member: GroupControlMember) => member.groupJoinedAt ?? member.pairedAt;
   const established = groups.filter((group) => group.length > 1).flat();

@@ -84,13 +84,19 @@ const isList = <Item>(
   value.every(isItem) &&
   new Set(value.map(key)).size === value.length;
 
+const knownMembers = new WeakMap<object, readonly GroupControlMember[]>();
+
 /** The members that nobody removed, in the order of the record. */
-export function activeMembers({
-  members,
-  removals,
-}: Pick<GroupControlReplica, "members" | "removals">): GroupControlMember[] {
-  const removed = new Set(removals.map(memberKey));
-  return members.filter((member) => !removed.has(memberKey(member)));
+export function activeMembers(
+  record: Pick<GroupControlReplica, "members" | "removals">,
+): readonly GroupControlMember[] {
+  const known = knownMembers.get(record);
+  if (known) return known;
+  const removed = new Set(record.removals.map(memberKey));
+  const active = record.members.filter((member) => !removed.has(memberKey(member)));
+  // The record that the group shares is asked for them at every turn.
+  if (Object.isFrozen(record)) knownMembers.set(record, active);
+  return active;
 }
 
 const isKnownReplica = once(isWellFormed);
@@ -185,7 +191,7 @@ export function canonicalize(record: GroupControlReplica): GroupControlReplica {
   };
 }
 
-export const activeGroupControlMembers = (record: GroupControlReplica): GroupControlMember[] =>
+export const activeGroupControlMembers = (record: GroupControlReplica): readonly GroupControlMember[] =>
   activeMembers(requireReplica(record));
 
 /** The active admission of a device, or null. Without a fingerprint the device's id alone decides. */

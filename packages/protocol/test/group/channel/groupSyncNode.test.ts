@@ -12,6 +12,7 @@ test("the live note is cleared at one moment, whatever the clocks say", async ()
   const [one, ahead] = createGroupStates(2).map(
     (state, index) => new Desktop(index, state, clocks[index]!.now),
   ) as [Desktop, Desktop];
+  ahead.start(); // and so writes under another name
   one.connect(ahead);
   await settle();
   await ahead.edit((document) => ({ ...document, autoClearSeconds: 60, autoClearDeadline: 1_080_000 }));

@@ -26,6 +26,7 @@ export class Desktop implements Identity {
   node!: GroupSyncNode;
   room!: GroupSyncView;
   private count = 0;
+  private lives = 0;
   private busy = 0;
   private observed!: ReturnType<GroupSyncNode["observe"]>;
 
@@ -47,6 +48,8 @@ export class Desktop implements Identity {
     const node: GroupSyncNode = new GroupSyncNode({
       initialState: this.stored,
       localDeviceId: this.deviceId,
+      // Each restart is one after which it may have lost what others know.
+      writer: this.lives++,
       createId: () => `${this.deviceId}-${++this.count}`,
       persist: (state) => {
         if (node !== this.node) throw new Error("killed");

@@ -19,8 +19,11 @@ beforeAll(async () => {
 afterAll(() => folder.remove());
 
 const RUNS = 7;
-/** The aim is 1.5. Until the browser starts, Node.js reads the whole program; then the page's scripts follow it. */
-const LIMIT = 2.5;
+/**
+ * The aim is 1.5; it is about 1.65. Until the browser can start Node.js takes a sixth of the browser's own time, and from
+ * the first script the page takes nearly half of it, with the pairing screen that is left here on the way.
+ */
+const LIMIT = 2;
 
 async function end(child: ChildProcess): Promise<void> {
   if (child.exitCode === null && child.signalCode === null) await once(child, "exit");

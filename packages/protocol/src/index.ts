@@ -45,6 +45,7 @@ export * from "./editing/threeWayNote/joinNotes.js";
 export * from "./editing/threeWayNote/mergeNoteThreeWay.js";
 export * from "./editing/threeWayNote/mergeValuesThreeWay.js";
 export * from "./editing/threeWayNote/textRuns.js";
+export * from "./editing/threeWayNote/waypoints.js";
 export * from "./merge/baseless.js";
 export * from "./merge/conflictPins.js";
 export { addsContent } from "./merge/droppedContent.js";

@@ -3,12 +3,16 @@ import {
   applyPinTombstones,
   type ClientMessage,
   caretAt,
+  continueWay,
   createManualDeleteHistoryEntry,
   type LiveDocument,
+  listWay,
   type NuvrelNote,
   type RelayMessage,
   type RoomSnapshot,
   restoreAutoDeletedHistory,
+  shortenWay,
+  type Waypoints,
 } from "@vantorel/protocol";
 
 type Outgoing<Message = ClientMessage> = Message extends { code: string }
@@ -25,7 +29,7 @@ export class ScriptedClient {
   /** Set while it is connected. */
   send: ((message: object) => void) | undefined;
   #inFlight: LiveDocument[] = [];
-  #pending: { base: LiveDocument | null; document: LiveDocument } | null = null;
+  #pending: { base: LiveDocument | null; waypoints: Waypoints; document: LiveDocument } | null = null;
   #deletedPinIds = new Set<string>();
   #archives = new Map<string, AutoDeletedNote>();
 
@@ -43,7 +47,12 @@ export class ScriptedClient {
     const kept = new Set(document.pins.map((pin) => pin.id));
     for (const { id } of previous.pins) if (!kept.has(id)) this.#deletedPinIds.add(id);
     this.document = document;
-    this.#pending = { base: this.#pending ? this.#pending.base : previous, document };
+    const { base, waypoints } = this.#pending ?? { base: previous, waypoints: [] };
+    this.#pending = {
+      base,
+      waypoints: base ? continueWay(waypoints, base, previous, document) : [],
+      document,
+    };
     this.#submit(previous);
   }
 
@@ -102,8 +111,21 @@ export class ScriptedClient {
     for (const id of known) this.#archives.delete(id);
     for (const entry of this.#archives.values()) this.#post({ type: "history:archive", entry });
     if (this.#pending && !this.keepsBase) this.#pending.base = null;
-    if (this.#pending) this.#submit(this.#pending.base);
+    if (this.#pending) this.#submitAgain(snapshot.document);
     else this.document = this.#withoutDeleted(snapshot.document);
+  }
+
+  /** Where others have written meanwhile, the relay has to see step by step what was done here. */
+  #submitAgain(room: LiveDocument): void {
+    const { base: baseDocument, waypoints, document: newest } = this.#pending!;
+    const deletedPinIds = [...this.#deletedPinIds];
+    const joined = waypoints.filter(({ id }) => !this.#deletedPinIds.has(id));
+    if (baseDocument)
+      for (const document of listWay(joined, baseDocument, newest, room)) {
+        this.#inFlight.push(document);
+        this.#post({ type: "document:update", document, baseDocument, deletedPinIds, transient: true });
+      }
+    this.#submit(baseDocument);
   }
 
   disconnect(): void {
@@ -121,7 +143,11 @@ export class ScriptedClient {
     this.#remember(message.deletedPinIds);
     if (message.updatedBy === this.clientId) {
       const submitted = this.#inFlight.shift();
-      if (this.#inFlight.length > 0 || this.#pending?.document !== submitted) return;
+      if (this.#inFlight.length > 0 || this.#pending?.document !== submitted) {
+        if (submitted && this.#pending?.base)
+          this.#pending.waypoints = shortenWay(this.#pending.waypoints, this.#pending.base, submitted);
+        return;
+      }
       this.#pending = null;
     } else if (this.#pending) return;
     this.document = this.#withoutDeleted(message.document);

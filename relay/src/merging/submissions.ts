@@ -31,3 +31,12 @@ export function findWritten(
   const kept = submitted && findKept(history, submitted, findOrigin(last!, id), version);
   return kept ? followWritten(kept, written!) : [];
 }
+
+/** Whether the client has submitted something newer than that document of the same version. */
+export function isOvertaken({ live, pins, version }: LiveDocument, last: Submission | undefined): boolean {
+  if (last?.document.version !== version) return false;
+  const times = new Map([live, ...pins].map(({ id, updatedAt }) => [id, updatedAt]));
+  return [last.document.live, ...last.document.pins].some(
+    ({ id, updatedAt }) => updatedAt > (times.get(id) ?? updatedAt),
+  );
+}

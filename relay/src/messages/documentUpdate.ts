@@ -1,7 +1,7 @@
 import { dropOldest, type RelayMessage } from "@vantorel/protocol";
 import { followNoteIds, rememberFormerIds } from "../group/followNoteIds.js";
 import { reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
-import type { Submission } from "../merging/submissions.js";
+import { isOvertaken, type Submission } from "../merging/submissions.js";
 import { broadcast } from "../rooms/broadcast.js";
 import { changeRoom, replaceHistory } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
@@ -23,6 +23,10 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
     message,
     findLastSubmission(room, sender, message),
   );
+  // After a lost connection a client goes through its changes again. The room may have more of them by now.
+  const goesOn = room.submissions.get(clientId)?.connection === sender;
+  if (message.transient && !goesOn && isOvertaken(input.message.document, input.last))
+    return broadcast(room, describeDocument(relay, room, clientId, message.transient));
   const update = reduceDocumentUpdate(input.room, input.message, input.last, relay.options.now());
   if ("refusal" in update) return answerError(request, update.refusal);
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;

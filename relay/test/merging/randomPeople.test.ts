@@ -16,6 +16,8 @@ import {
 /** `RUNS=5000 npm test randomPeople` tries more of them, `SEED=17 RUNS=1` repeats the one that failed. */
 const RUNS = Number(process.env.RUNS ?? 60);
 const FIRST = Number(process.env.SEED ?? 0);
+/** In these, somebody's words were once torn apart after a while without a connection. */
+const ONCE_FAILED = process.env.SEED ? [] : [500197, 500459, 503569, 800237];
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let relay: RelayState;
@@ -118,7 +120,8 @@ test.each(WRITING_PLACES)(
   "people who write at once %s all see every letter once and in its place",
   async (place) => {
     const failures: string[] = [];
-    for (let seed = FIRST; seed < FIRST + RUNS; seed++) {
+    const seeds = [...ONCE_FAILED, ...Array.from({ length: RUNS }, (_, index) => FIRST + index)];
+    for (const seed of seeds) {
       const faults = await write(seed, place).catch((error: Error) => [error.message]);
       if (faults.length > 0) failures.push(`seed ${seed}: ${faults.join("\n  ")}`);
     }

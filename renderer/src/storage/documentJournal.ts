@@ -1,4 +1,4 @@
-import { applyPinTombstones, type LiveDocument } from "@vantorel/protocol";
+import { applyPinTombstones, type LiveDocument, type Waypoints } from "@vantorel/protocol";
 import type { GroupDocumentImportMapping } from "@vantorel/protocol/group";
 
 /** What a window has changed and no answer has confirmed yet. */
@@ -6,6 +6,8 @@ export interface PendingOutbox {
   /** What `document` was made from; null when that is not known. */
   baseDocument: LiveDocument | null;
   document: LiveDocument;
+  /** How `document` came about, where the two alone don't tell. */
+  waypoints?: Waypoints;
   /** The relay is to merge the document without a base. Always set where there is none. */
   unknownBase?: true;
   /** The live note of `baseDocument` was saved as a pin, and the pin deleted. */

@@ -8,6 +8,7 @@ import {
 } from "./documentJournal.js";
 import { recoverLiveNoteIdCollision } from "./recoverLiveNoteIdCollision.js";
 import { packDocument, removeUnusedPins, storePins, unpackDocument } from "./storedPins.js";
+import { packWaypoints, unpackWaypoints } from "./storedWaypoints.js";
 import { normalizeJournalTombstones } from "./tombstones.js";
 import {
   parseJson,
@@ -40,10 +41,17 @@ export function writeDocumentJournal(storage: WindowStorage, key: string, journa
         ...(acceptedDocument && { acceptedDocument: pack(acceptedDocument) }),
       }),
     );
-  const writeOutbox = ({ baseDocument, document, ...outbox }: PendingOutbox) =>
-    write({
-      outbox: { baseDocument: baseDocument && pack(baseDocument), document: pack(document), ...outbox },
+  const writeOutbox = ({ baseDocument, document, waypoints = [], ...outbox }: PendingOutbox) => {
+    const way = baseDocument ? packWaypoints(waypoints, baseDocument) : [];
+    return write({
+      outbox: {
+        baseDocument: baseDocument && pack(baseDocument),
+        document: pack(document),
+        ...(way.length > 0 && { waypoints: way }),
+        ...outbox,
+      },
     });
+  };
 
   const isStored =
     journal.state === "acknowledged"
@@ -106,12 +114,13 @@ export function readPendingOutbox(storage: WindowStorage, value: unknown): Pendi
   if (!document) return null;
   if (value.baseDocument === null) return { baseDocument: null, document, unknownBase: true };
   const baseDocument = readDocument(storage, value.baseDocument);
-  return (
-    baseDocument && {
-      baseDocument,
-      document,
-      ...(value.unknownBase && { unknownBase: true }),
-      ...(value.hasDeletedLive === true && { hasDeletedLive: true }),
-    }
-  );
+  if (!baseDocument) return null;
+  const waypoints = unpackWaypoints(value.waypoints, baseDocument);
+  return {
+    baseDocument,
+    document,
+    ...(waypoints.length > 0 && { waypoints }),
+    ...(value.unknownBase && { unknownBase: true }),
+    ...(value.hasDeletedLive === true && { hasDeletedLive: true }),
+  };
 }

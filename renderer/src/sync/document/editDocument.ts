@@ -13,6 +13,7 @@ import {
   normalizeTimerOff,
 } from "@vantorel/protocol";
 import { unionTombstones } from "../../storage/tombstones.js";
+import { continueOutbox } from "./continueOutbox.js";
 import { findRemovedPinIds, noteDeletedLive } from "./deletedPins.js";
 import type { DocumentState } from "./documentState.js";
 
@@ -32,11 +33,10 @@ export function editDocument(
   if (!fitsInMessage(document) && fitsInMessage(previous)) return null;
   const revision = Math.max(state.revision + 1, now);
   const removedPinIds = findRemovedPinIds(previous, document);
-  const outbox = state.outbox ? { ...state.outbox, document } : { baseDocument: previous, document };
   return {
     ...state,
     document,
-    outbox: noteDeletedLive(outbox, removedPinIds),
+    outbox: noteDeletedLive(continueOutbox(state, document), removedPinIds),
     deletedPinIds: unionTombstones(state.deletedPinIds, removedPinIds),
     revision,
     firstRevision: state.outbox ? state.firstRevision : revision,

@@ -6,6 +6,7 @@ import {
 } from "@vantorel/protocol";
 import type { DocumentJournal, PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
+import { continueOutbox } from "./continueOutbox.js";
 import { findDeletedPinIds, noteDeletedLive } from "./deletedPins.js";
 import { adoptDocument, type DocumentState } from "./documentState.js";
 import { joinDocuments, type KeepElsewhere } from "./joinDocuments.js";
@@ -73,7 +74,7 @@ export function takeOverBoard(
     keepUnchangedNotes(state.document, versioned),
   );
   if (!isValidLiveDocument(document)) return state;
-  const waiting = state.outbox ? { ...state.outbox, document } : { baseDocument: current, document };
+  const waiting = state.outbox ? continueOutbox(state, document) : { baseDocument: current, document };
   const deletedOnBoard = outbox.baseDocument ? findDeletedPinIds(outbox, outbox.baseDocument) : [];
   return {
     ...state,

@@ -3,6 +3,7 @@ import {
   fitsInMessage,
   getAutoClearSeconds,
   type LiveDocument,
+  listWay,
   type NuvrelNote,
 } from "@vantorel/protocol";
 import { findDeletedPinIds } from "./deletedPins.js";
@@ -12,14 +13,19 @@ import { listNotes } from "./listNotes.js";
 /** `document:update` without the fields that every message has. */
 export type DocumentSubmission = Omit<DocumentUpdateMessage, "type" | "code" | "clientId">;
 
+interface Submitted {
+  state: DocumentState;
+  /** To be sent before the submission: the documents by way of which its own came about. */
+  way: DocumentSubmission[];
+  submission: DocumentSubmission;
+}
+
 /**
  * What the relay hasn't been sent yet, and the state after sending it; null when there is nothing or no connection, or
  * when only a stroke has grown since the last one, which the relay hasn't answered. The answer is the time for the next
  * piece: each has the whole document with it, and what comes faster than it can be read makes others see it ever later.
  */
-export function submitDocument(
-  state: DocumentState,
-): { state: DocumentState; submission: DocumentSubmission } | null {
+export function submitDocument(state: DocumentState): Submitted | null {
   const { outbox, inFlight, answered, isReady, awaitsPrimary } = state;
   const waiting = inFlight.at(-1);
   const previous = waiting ?? answered;
@@ -42,7 +48,34 @@ export function submitDocument(
   const reference = previous?.document ?? baseDocument;
   if (document.autoClearDeadline !== null && reference?.autoClearDeadline !== document.autoClearDeadline)
     submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
-  return { state: { ...state, inFlight: [...inFlight, outbox], isSent: true }, submission };
+  const way = previous || !baseDocument ? [] : chooseWay(state, baseDocument);
+  const { baseDocument: _, ...others } = submission;
+  const before = way.map((earlier, index) => ({
+    ...(index === 0 ? submission : others),
+    document: earlier,
+    transient: true as const,
+  }));
+  const sent = [...way.map((earlier) => ({ ...outbox, document: earlier })), outbox];
+  return {
+    state: { ...state, inFlight: [...inFlight, ...sent], isSent: true },
+    way: before,
+    // The relay goes on from what it was sent before.
+    submission: way.length > 0 ? others : submission,
+  };
+}
+
+/**
+ * What was written without a connection, as far as the relay has to see it step by step: others have changed the same notes.
+ * All of it takes no more than one message may.
+ */
+function chooseWay({ outbox, server, deletedPinIds }: DocumentState, base: LiveDocument): LiveDocument[] {
+  const { document, waypoints = [] } = outbox!;
+  // What was cleared or deleted meanwhile comes back as a whole or goes to the history: there is no text to join it with.
+  const deleted = new Set(waypoints.length > 0 ? deletedPinIds : []);
+  const joined = waypoints.filter(({ id }) => !deleted.has(id));
+  let way = server ? listWay(joined, base, document, server) : [];
+  while (way.length > 0 && !fitsInMessage(...way)) way = way.filter((_, index) => index % 2 === 1);
+  return way;
 }
 
 /**

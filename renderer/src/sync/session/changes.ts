@@ -57,7 +57,11 @@ function showDocument(context: SessionContext, document: LiveDocument, remaining
 /** Sends what the relay hasn't been sent yet, if there is anything and a way. */
 export function submitDocuments(context: SessionContext): void {
   const next = submitDocument(context.documents);
-  if (next && send(context, { type: "document:update", ...next.submission })) context.documents = next.state;
+  if (!next) return;
+  const isSent = [...next.way, next.submission].every((submission) =>
+    send(context, { type: "document:update", ...submission }),
+  );
+  if (isSent) context.documents = next.state;
 }
 
 export const ownerOf = (isBoard: boolean): StorageOwner => (isBoard ? "board" : "main");

@@ -89,3 +89,37 @@ test.each<[string, (confirmed: DocumentState) => DocumentState, boolean]>([
   const withoutTimer = submitDocument(edit(state, { autoClearSeconds: 0, autoClearDeadline: null }))!;
   expect(withoutTimer.submission.baseDocument).toBeDefined();
 });
+
+test("what was written in several places without a connection is told step by step where others wrote too", () => {
+  const journal = { schemaVersion: 1, state: "acknowledged", document: room, deletedPinIds: [] } as const;
+  const texts = ["Mil", "Milk", "Milky", "Milky ", "Milky w", "Milky wa", "my wa", "my way"];
+  const written = texts.reduce(
+    (state, text, at) => {
+      const live = { ...state.document.live, text, updatedAt: at + 2 };
+      return edit(state, { active: live, live });
+    },
+    openDocument({ role: "primary", journal }),
+  );
+  const storage = new MemoryStorage();
+  writeDocumentJournal(storage, "key", createJournal(written)!);
+  const reopened = openDocument({ role: "primary", journal: readDocumentJournal(storage, "key") });
+
+  const listWay = (text: string, deletedPinIds: string[] = []) => {
+    const document = documentOf(note("live", text), [], { version: 8 });
+    const { way, submission, state } = submitDocument(
+      receiveSnapshot(reopened, { document, deletedPinIds }),
+    )!;
+    const messages = [...way, submission];
+    expect(messages.map(({ baseDocument }) => baseDocument !== undefined)).toEqual(
+      messages.map((_, index) => index === 0),
+    );
+    expect(messages.map(({ transient }) => transient)).toEqual([...way.map(() => true), undefined]);
+    expect(state.inFlight.map(({ document }) => document)).toEqual(messages.map(({ document }) => document));
+    return messages.map(({ document }) => document.live.text);
+  };
+  expect(listWay("Milk and eggs")).toEqual(["Mil", "Milky wa", "my wa", "my way"]);
+  // Sent before the connection was lost, cleared by the timer, or nothing at all.
+  expect(listWay("Milky w")).toEqual(["my way"]);
+  expect(listWay("", ["live"])).toEqual(["my way"]);
+  expect(listWay("Milk")).toEqual(["my way"]);
+});

@@ -58,10 +58,10 @@ const fillNote = (note: Partial<NuvrelNote>) => (document: LiveDocument) => {
 const drawing = Array.from({ length: 50 }, (_, at) => drawStroke(`stroke-${at}`, 200));
 
 /** What a change costs whatever its size: it is merged, noted on the disk and announced. That shows in short notes only. */
-const SHORT = 2.5;
+const SHORT = 2.2;
 const LONG = 1.2;
 /** Each pin is looked at, though not read, tested or written. */
-const FULL_BOARD = 1.6;
+const FULL_BOARD = 1.5;
 
 test.each<[string, (document: LiveDocument) => LiveDocument, Change, number, number]>([
   ["A letter in an empty note", fillNote({}), typeLetter, 500, SHORT],
@@ -80,7 +80,7 @@ test.each<[string, (document: LiveDocument) => LiveDocument, Change, number, num
   async (name, fill, change, count, limit) => {
     const send = (readers: Readers, at: number) => {
       const { document } = readers;
-      return readers.exchange(writeUpdate(document, change(document.live, at), document));
+      return readers.exchange(writeUpdate(document, change(document.live, at)));
     };
     for (const readers of [bareReaders, relayReaders]) {
       const { document } = readers;
@@ -105,9 +105,7 @@ test("a burst of 500 edits reaches four others in at most twice the time of its 
     const { document } = readers;
     const text = writeText(1000);
     return readers.exchange(
-      ...Array.from({ length: 500 }, (_, at) =>
-        writeUpdate(document, { text: text + "a".repeat(at) }, at === 0 ? document : undefined),
-      ),
+      ...Array.from({ length: 500 }, (_, at) => writeUpdate(document, { text: text + "a".repeat(at) })),
     );
   };
   const reference = await measure(20, () => burst(bareReaders), 10);

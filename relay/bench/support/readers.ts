@@ -90,7 +90,7 @@ export class Readers {
   }
 }
 
-/** The message with which a window sends a change. Of several in a row only the first has the document before it. */
+/** The message with which a window sends a change: without the document before it, if that confirmed its last one. */
 export function writeUpdate(
   before: LiveDocument,
   change: Partial<NuvrelNote>,

@@ -6,7 +6,7 @@ import {
   normalizeRichText,
   type RichText,
 } from "@vantorel/protocol";
-import { type CSSProperties, Fragment, memo, useState } from "react";
+import { type CSSProperties, Fragment, memo, useRef, useState } from "react";
 import {
   type AttachmentMediaState,
   dispatchMediaRenderError,
@@ -16,11 +16,12 @@ import {
 } from "./media.js";
 import styles from "./RichTextPreview.module.css";
 import { ZERO_WIDTH_SPACE } from "./view/caretAnchor.js";
+import { describeNote } from "./view/describeNote.js";
 import { MARKER_ATTRIBUTE, markerStyle } from "./view/listMarker.js";
 import { marksToStyle } from "./view/marksToStyle.js";
 import { ATOM_ID_ATTRIBUTE, FILE_CHIP_ICON } from "./view/mediaAtom.js";
 import viewStyles from "./view/RichTextView.module.css";
-import { type DescribedLine, describeLines, placeAttachments } from "./view/textLines.js";
+import { type DescribedLine, type DescribedNote, placeAttachments } from "./view/textLines.js";
 
 export interface RichTextPreviewProps {
   text: string;
@@ -42,9 +43,14 @@ export const RichTextPreview = memo(function RichTextPreview(props: RichTextPrev
   const placed = placeAttachments(text, attachments);
   const shown = new Set(placed.values());
   const media = { mediaStates, surfaceWidth, contentWidth };
+  const described = useRef<DescribedNote>(null);
+  described.current = describeNote(
+    { text, richText: normalizeRichText(text, richText), placed },
+    described.current,
+  );
   return (
     <div aria-hidden="true" className={`${styles.preview} ${className}`} style={style}>
-      {describeLines({ text, richText: normalizeRichText(text, richText), placed }).map((line, index) => (
+      {described.current.lines.map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines have no identity of their own.
         <PreviewLine key={index} line={line} media={media} />
       ))}
@@ -69,7 +75,8 @@ interface PreviewLineProps {
 
 /** While someone types, a preview gets the whole note with each letter, and one line of it is another. */
 const isSameLine = (before: PreviewLineProps, after: PreviewLineProps): boolean =>
-  deepEqual(before.line, after.line) && (!after.line.hasMedia || deepEqual(before.media, after.media));
+  (before.line === after.line || deepEqual(before.line, after.line)) &&
+  (!after.line.hasMedia || deepEqual(before.media, after.media));
 
 const PreviewLine = memo(
   ({ line, media }: PreviewLineProps) => (

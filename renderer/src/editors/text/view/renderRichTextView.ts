@@ -1,12 +1,12 @@
 import type { Attachment, RichText, RichTextMarks } from "@vantorel/protocol";
 import type { MediaStates } from "../media.js";
 import { createCaretAnchor, isCaretAnchor, isUntouchedAnchor, moveCaretAnchor } from "./caretAnchor.js";
-import { describeChangedLines } from "./describeChangedLines.js";
+import { describeNote } from "./describeNote.js";
 import { MARKER_ATTRIBUTE, markerStyle } from "./listMarker.js";
 import { marksToStyle } from "./marksToStyle.js";
 import { atomId, findMediaAtoms, isMediaAtom, syncInlineMediaAtom } from "./mediaAtom.js";
 import styles from "./RichTextView.module.css";
-import { type DescribedLine, describeLines, placeAttachments } from "./textLines.js";
+import { type DescribedLine, placeAttachments } from "./textLines.js";
 import { viewLinesOf } from "./ViewLines.js";
 
 /** Gives the atom of an attachment, brought up to date. */
@@ -41,10 +41,8 @@ export function renderRichTextView(
     return atom;
   };
   const known = viewLinesOf(region);
-  const { blocks, describedNote: previous } = known;
-  const note = { text, richText, placed };
-  const lines = previous ? describeChangedLines(previous, note) : describeLines(note);
-  syncChildren(region, blocks, lines, {
+  const note = describeNote({ text, richText, placed }, known.describedNote);
+  syncChildren(region, known.blocks, note.lines, {
     shows: (block, line, index) => known.isShown(index, line) || showsLine(block, line, atomOf),
     update: (block, line) => updateLine(block, line, atomOf),
     create: (line) => {
@@ -54,7 +52,7 @@ export function renderRichTextView(
       return block;
     },
   });
-  known.setShown({ ...note, lines });
+  known.setShown(note);
 }
 
 interface ChildRules<Item> {

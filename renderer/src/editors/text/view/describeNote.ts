@@ -8,15 +8,21 @@ import {
   type DescribedLine,
   type DescribedNote,
   describeLine,
+  describeLines,
   describeStretch,
   type PlacedNote,
 } from "./textLines.js";
 
 /**
- * Describes the lines of a note that follows another: only those that changed, so that a letter in a long note costs
+ * Describes a note that takes the place of another: only the lines that changed, so that a letter in a long note costs
  * what it costs in a short one. The others are the very records of the previous note.
  */
-export function describeChangedLines(previous: DescribedNote, note: PlacedNote): DescribedLine[] {
+export const describeNote = (note: PlacedNote, previous: DescribedNote | null): DescribedNote => ({
+  ...note,
+  lines: previous ? describeChangedLines(previous, note) : describeLines(note),
+});
+
+function describeChangedLines(previous: DescribedNote, note: PlacedNote): DescribedLine[] {
   const { lines } = previous;
   const changed = findChange(previous, note);
   let before = 0;

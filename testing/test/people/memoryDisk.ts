@@ -70,10 +70,7 @@ export class MemoryDisk {
         path,
         writeFile: async (content: string | Uint8Array) => void this.#files.set(path, Buffer.from(content)),
         chmod: async () => {},
-        sync: async () => {
-          await this.#wait();
-          this.#synced.delete(path);
-        },
+        sync: async () => void this.#synced.delete(path),
         close: async () => {},
       };
     },

@@ -18,7 +18,7 @@ vi.spyOn(console, "debug").mockImplementation(() => {});
 const PREVIEW_INTERVAL_MS = 50;
 const PREVIEWS = 60;
 /** A window that sent each piece at once would be at 12 after three seconds, and ever later from then on. */
-const LIMIT = 6;
+const LIMIT = 3;
 
 /** Another client, which reads every message and tells how long the stroke in it is. */
 const READER = `

@@ -26,13 +26,15 @@ export const writePins = createWriter<readonly NuvrelNote[]>(2, (pins) => JSON.s
 /** Of the strokes of open notes: while one grows, all others stay as they are. */
 const strokeTexts = new WeakMap<object, string>();
 
+export function writeStroke(stroke: object): string {
+  const text = strokeTexts.get(stroke) ?? JSON.stringify(stroke);
+  strokeTexts.set(stroke, text);
+  return text;
+}
+
 function writeStrokes(strokes: readonly object[]): string {
   let texts = "";
-  for (const stroke of strokes) {
-    const text = strokeTexts.get(stroke) ?? JSON.stringify(stroke);
-    strokeTexts.set(stroke, text);
-    texts += `${texts && ","}${text}`;
-  }
+  for (const stroke of strokes) texts += `${texts && ","}${writeStroke(stroke)}`;
   return `[${texts}]`;
 }
 

@@ -1,5 +1,5 @@
-import type { NuvrelNote, ValidPins } from "@vantorel/protocol";
-import { LONG_TEXT, writePins } from "../../storage/writeWithNotes.js";
+import type { DrawingPath, LiveDocument, NuvrelNote, ValidPins } from "@vantorel/protocol";
+import { LONG_TEXT, writePins, writeStroke } from "../../storage/writeWithNotes.js";
 
 export interface MessageReader {
   /** The value of a message of the relay, as `JSON.parse` gives it. */
@@ -11,40 +11,131 @@ export interface MessageReader {
 const ALL: ValidPins = { has: () => true };
 const NONE: ValidPins = { has: () => false };
 
-const MARK = '"pins":';
+/** In the order in which the relay writes a document. */
+const [ACTIVE, DRAWINGS, LIVE, PINS] = [
+  '"document":{"active":',
+  '"drawings":[',
+  ',"live":',
+  ',"pins":',
+] as const;
+
+/** A part of the text that isn't read. The mark that stands there is nothing that a document has in that place. */
+interface Cut {
+  start: number;
+  end: number;
+  mark: "0" | "null";
+  /** Whether the mark was where it belongs; it has its value then. */
+  putBack(document: LiveDocument): boolean;
+}
 
 /**
- * Each letter brings all saved pins again, and mostly the window shows the very same. Then their text is only compared,
- * and the message gets the window's own list: nobody needs to read, test or compare thousands of pins.
+ * Each letter and each piece of a stroke brings the whole document again: all saved pins, all finished strokes, and the open
+ * note twice. What the window shows already is only compared, and the message gets the window's own: nobody needs to
+ * read, test or compare thousands of pins.
  */
-export function createMessageReader(getShownPins: () => NuvrelNote[]): MessageReader {
+export function createMessageReader(getShown: () => LiveDocument | undefined): MessageReader {
   /** Writing a list to compare it pays only where it stays. */
   let seen: NuvrelNote[] | undefined;
-  const shown = new WeakSet<object>();
+  const known = new WeakSet<object>();
 
-  function readKnown(text: string, pins: NuvrelNote[]): unknown {
-    const known = writePins(pins);
-    const start = text.indexOf(MARK) + MARK.length;
-    if (known.length < LONG_TEXT || start < MARK.length || !text.startsWith(known, start)) return undefined;
-    const message = JSON.parse(`${text.slice(0, start)}null${text.slice(start + known.length)}`);
-    // The mark may have been somewhere else than in the document.
-    if (message?.document?.pins !== null) return undefined;
-    message.document.pins = pins;
-    shown.add(pins);
-    return message;
+  function findCuts(text: string, shown: LiveDocument): Cut[] {
+    const cuts: Cut[] = [];
+    const active = findEnd(text, ACTIVE, 0);
+    const live = active && findEnd(text, LIVE, active);
+    if (!live) return cuts;
+    const strokes = cutStrokes(text, active, live, shown.active.drawings);
+    if (strokes) cuts.push(strokes);
+    const note = text.slice(active, live - LIVE.length);
+    const end = live + note.length;
+    const isTwice = text.startsWith(note, live) && text.startsWith(PINS, end);
+    if (isTwice)
+      cuts.push({
+        start: live,
+        end,
+        mark: "null",
+        putBack(document) {
+          if (document.live !== null) return false;
+          document.live = document.active;
+          return true;
+        },
+      });
+    const pins = findEnd(text, PINS, isTwice ? end : live);
+    if (!pins || seen !== shown.pins) return cuts;
+    const list = writePins(shown.pins);
+    if (list.length >= LONG_TEXT && text.startsWith(list, pins))
+      cuts.push({
+        start: pins,
+        end: pins + list.length,
+        mark: "null",
+        putBack(document) {
+          if (document.pins !== null) return false;
+          document.pins = shown.pins;
+          known.add(shown.pins);
+          return true;
+        },
+      });
+    return cuts;
+  }
+
+  function readKnown(text: string, shown: LiveDocument): unknown {
+    const cuts = findCuts(text, shown);
+    if (cuts.length === 0) return undefined;
+    let rest = "";
+    let at = 0;
+    for (const { start, end, mark } of cuts) {
+      rest += text.slice(at, start) + mark;
+      at = end;
+    }
+    try {
+      const message = JSON.parse(rest + text.slice(at));
+      if (cuts.every(({ putBack }) => putBack(message.document))) return message;
+    } catch {
+      // It isn't built as it looks, or is no JSON at all.
+    }
   }
 
   return {
     read(text) {
-      const pins = getShownPins();
-      const hasStayed = pins === seen;
-      if (text.length < LONG_TEXT) return JSON.parse(text);
-      seen = pins;
-      return (hasStayed && readKnown(text, pins)) || JSON.parse(text);
+      const shown = text.length < LONG_TEXT ? undefined : getShown();
+      const message = shown && readKnown(text, shown);
+      if (shown) seen = shown.pins;
+      return message ?? JSON.parse(text);
     },
     findValidPins(message) {
       const pins = (message as { document?: { pins?: object } } | null)?.document?.pins;
-      return pins && shown.has(pins) ? ALL : NONE;
+      return pins && known.has(pins) ? ALL : NONE;
+    },
+  };
+}
+
+/** Where the mark ends; 0 where there is none. */
+function findEnd(text: string, mark: string, from: number): number {
+  const start = text.indexOf(mark, from);
+  return start < 0 ? 0 : start + mark.length;
+}
+
+/** The first strokes of the note between those places, as far as they are the shown ones. */
+function cutStrokes(text: string, from: number, to: number, shown: readonly DrawingPath[]): Cut | undefined {
+  const start = findEnd(text, DRAWINGS, from);
+  if (!start || start >= to) return undefined;
+  let end = start - 1;
+  let count = 0;
+  for (const stroke of shown) {
+    const written = writeStroke(stroke);
+    const next = end + 1 + written.length;
+    if (!text.startsWith(written, end + 1) || !",]".includes(text.charAt(next))) break;
+    end = next;
+    count++;
+  }
+  if (count === 0) return undefined;
+  return {
+    start,
+    end,
+    mark: "0",
+    putBack({ active: { drawings } }) {
+      if ((drawings?.[0] as unknown) !== 0) return false;
+      drawings.splice(0, 1, ...shown.slice(0, count));
+      return true;
     },
   };
 }

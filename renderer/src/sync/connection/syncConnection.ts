@@ -1,4 +1,4 @@
-import { isRelayMessage, type NuvrelNote, type RelayMessage } from "@vantorel/protocol";
+import { isRelayMessage, type LiveDocument, type RelayMessage } from "@vantorel/protocol";
 import type { Clock } from "../../clock.js";
 import { encodeWithNotes } from "../../storage/writeWithNotes.js";
 import { type Heartbeat, startHeartbeat } from "./heartbeat.js";
@@ -44,14 +44,14 @@ export interface SyncConnection {
   stop(): void;
 }
 
-/** Keeps one connection to the relay, and a new one after each that is lost. `getShownPins`: those of the window's document. */
+/** Keeps one connection to the relay, and a new one after each that is lost. `getShown`: the window's document. */
 export function runSyncConnection(
   open: () => RelaySocket | null,
   clock: Clock,
   events: ConnectionEvents,
-  getShownPins: () => NuvrelNote[] = () => [],
+  getShown: () => LiveDocument | undefined = () => undefined,
 ): SyncConnection {
-  const reader = createMessageReader(getShownPins);
+  const reader = createMessageReader(getShown);
   const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
   /** Events of any other socket mean nothing any more. */
   let current: RelaySocket | null = null;

@@ -118,7 +118,7 @@ function run(context: SessionContext): void {
         if (end === "removed" && !context.pairing.isRemoved) leaveGroup(context);
       },
     },
-    () => context.documents.document.pins,
+    () => context.documents.document,
   );
 }
 

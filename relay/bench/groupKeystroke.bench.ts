@@ -11,7 +11,7 @@ import { hello, startRelay, type TestRelay } from "../test/support/relay.js";
 
 const LETTERS = 200;
 /** Two relays merge each letter and note it, and between them it is sealed and goes through the cloud. */
-const MOST = 12;
+const MOST = 10;
 
 const cleanUps: (() => unknown)[] = [];
 afterAll(async () => {

@@ -56,9 +56,14 @@ export class CheckpointLog {
     if (former) await close(former);
     await fileSystem.rm(path, { force: true });
     const file = await fileSystem.open(path, "a", PRIVATE_FILE_MODE);
-    const start = Buffer.from(`${findSystemStart()}\n`);
-    for (const line of [start, ...log.early.splice(0)]) fileSystem.append(file, line);
-    log.file = file;
+    try {
+      await file.writeFile(`${findSystemStart()}\n`);
+      for (const line of log.early.splice(0)) fileSystem.append(file, line);
+      log.file = file;
+    } catch (error) {
+      await file.close().catch(() => {});
+      throw error;
+    }
     await syncFolderOf(path, fileSystem);
   }
 

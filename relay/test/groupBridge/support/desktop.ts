@@ -64,8 +64,8 @@ class Disk {
       link: (from, to) => write(() => realFileSystem.link(from, to)),
       async open(path, flags, mode) {
         if (flags !== "a") return realFileSystem.open(path, flags, mode);
-        appendFileSync(path, "");
-        return { path, sync: async () => {}, close: async () => {} } as never;
+        const writeFile = async (content: string) => appendFileSync(path, content);
+        return { path, writeFile, sync: async () => {}, close: async () => {} } as never;
       },
       append: (file, content) => {
         if (this.failure) throw this.failure;

@@ -131,15 +131,22 @@ test("a second computer comes by six digits; killed at any moment, both keep eve
   expect(await savedPins(all)).toEqual([["Milk"], ["Milk"]]);
 });
 
-test("five computers write at once, open one's picture, and clear it once, though one is killed meanwhile", {
-  timeout: 90_000,
+test("five computers write at once and keep every word, though each is killed at some moment; all open one's picture, and clear it once", {
+  timeout: 150_000,
 }, async () => {
   const all = await startComputers(5);
   await connect(all);
   const words = all.map((_, at) => Array.from({ length: 5 }, (_, index) => `word${at}${index}`));
   await Promise.all(
     all.map(async (computer, at) => {
-      for (const word of words[at]!) await computer.run(`user.write("${word} ")`);
+      const written = Math.floor(Math.random() * words.length);
+      for (const [index, word] of words[at]!.entries()) {
+        await computer.run(`user.write("${word} ")`);
+        if (index !== written) continue;
+        await setTimeout(Math.random() * 300);
+        await computer.kill();
+        await computer.start();
+      }
     }),
   );
   await until(() => sharedWords(all)).toEqual(words.flat());
@@ -148,6 +155,8 @@ test("five computers write at once, open one's picture, and clear it once, thoug
 
   await all[1]!.run("user.pastePicture()");
   await until(() => each(all, "user.pictureWidth()")).toEqual([320, 320, 320, 320, 320]);
+  // The time stands still until the picture is stored.
+  await until(() => each(all, "user.isStoringPicture()")).toEqual(all.map(() => false));
   await all[2]!.run("user.press('Auto-delete off')");
   await until(() => each(all, "!!user.findButton('Auto-delete 15s')")).not.toContain(false);
   await all[3]!.kill();

@@ -279,7 +279,10 @@ class GroupLife {
     const { autoDeletedNotes: history } = window.getState();
     const { clears, restores } = this.habits;
     const faults = this.marks.findFaults(document, history, true);
-    return clears && restores ? faults.filter((fault) => fault.endsWith("lost")) : faults;
+    if (!clears) return faults;
+    // Two who were writing on in a note that the timer has cleared bring back all of it, each for himself.
+    const isCleared = (fault: string) => history.some(({ note }) => note.text.includes(fault[0]!));
+    return faults.filter((fault) => fault.endsWith("lost") || !(restores || isCleared(fault)));
   }
 }
 

@@ -50,19 +50,23 @@ export function continueWay(
 /** Whether what became of the last waypoint is told better by way of `previous`. */
 function isWaypoint(last: string, previous: string, next: string): boolean {
   if (last === previous) return false;
-  const change = readChange(last, next);
-  return change === "unsure" || (change === "aside" && readChange(last, previous) === "exact");
+  const shift = findShift(last, next);
+  return shift === UNSURE || shift > findShift(last, previous);
 }
 
+const UNSURE = Number.POSITIVE_INFINITY;
+
 /**
- * What comparing two texts tells: exactly the one piece that came or went, one that may as well have stood a bit further
- * aside, as where equal letters meet, or nothing for sure. The same text may have been written anew: that counts as aside too.
+ * How sure it is what made the later text of the earlier one, when only the two are compared. One piece came or went: then by
+ * how many letters it may as well have stood further ahead, as where equal ones meet. Else nobody can be sure.
  */
-function readChange(earlier: string, later: string): "exact" | "aside" | "unsure" {
+function findShift(earlier: string, later: string): number {
   const { prefix, previousEnd, nextEnd } = textEditSpan(earlier, later);
-  if (prefix < previousEnd && prefix < nextEnd) return "unsure";
+  if (prefix < previousEnd && prefix < nextEnd) return UNSURE;
   const [longer, end] = prefix < previousEnd ? [earlier, previousEnd] : [later, nextEnd];
-  return prefix > 0 && longer[prefix - 1] === longer[end - 1] ? "aside" : "exact";
+  let shift = 0;
+  while (shift < prefix && longer[prefix - 1 - shift] === longer[end - 1 - shift]) shift++;
+  return shift;
 }
 
 /** Whoever writes on for long loses every second one. What remains still tells more than nothing. */
@@ -118,9 +122,7 @@ function isWrittenByOthers(
 function isBetween(first: string | undefined, text: string, second: string): boolean {
   if (first === undefined) return false;
   const isOnWay = (text.length - first.length) * (second.length - text.length) > 0;
-  return (
-    isOnWay && [readChange(first, text), readChange(text, second)].every((change) => change !== "unsure")
-  );
+  return isOnWay && findShift(first, text) < UNSURE && findShift(text, second) < UNSURE;
 }
 
 function restoreText({ richText: _, ...note }: NuvrelNote, earlier: NuvrelNote): NuvrelNote {

@@ -3,6 +3,7 @@ import { createRandom, ManualClock, pick, type Random } from "@vantorel/testing"
 import { Network, PAIRING_EXPIRED } from "../../../relay/test/groupBridge/support/network.js";
 import { Computer } from "./computer.js";
 import { Delays } from "./delays.js";
+import { MemberPhone } from "./memberPhone.js";
 import { createWindowAuthor, Marks, saveLiveNote } from "./writing.js";
 
 const STEPS = 160;
@@ -13,6 +14,7 @@ const MAX_CLEARINGS = 2;
 /** What happens in a run; each is off by chance, so that some runs are easy to read. */
 interface Habits {
   computers: number;
+  phones: number;
   cuts: boolean;
   leaves: boolean;
   kills: boolean;
@@ -27,7 +29,7 @@ interface Habits {
 
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
-/** Two or three computers that become one group while people write on all of them. What goes wrong is returned as text. */
+/** Two or three computers, and the first one's phones, that become one group while people write on all of them. What goes wrong is returned as text. */
 export async function runGroup(
   seed: number,
   { tell, ...only }: Partial<Habits> & { tell?: (event: string) => void } = {},
@@ -35,6 +37,7 @@ export async function runGroup(
   const random = createRandom(seed);
   const habits: Habits = {
     computers: 2 + (seed % 2),
+    phones: Math.floor(seed / 4) % 3,
     cuts: random() < 0.5,
     leaves: random() < 0.4,
     kills: random() < 0.4,
@@ -51,6 +54,7 @@ export async function runGroup(
   try {
     return await life.run();
   } finally {
+    for (const phone of life.phones) phone.close();
     for (const computer of life.computers) await computer.close();
   }
 }
@@ -60,8 +64,9 @@ class GroupLife {
   readonly delays = new Delays();
   readonly network = new Network(this.delays.add);
   readonly computers: Computer[] = [];
+  readonly phones: MemberPhone[] = [];
   readonly marks: Marks;
-  readonly #offline = new Set<Computer>();
+  readonly #offline = new Set<Computer | MemberPhone>();
   /** Those that are no part of the group yet. */
   #newcomers: Computer[] = [];
   #isPairing = false;
@@ -69,7 +74,7 @@ class GroupLife {
   #deletions = 0;
   #clearings = 0;
   /** Who has restored a note, by its text. Two people who do so at the same time have a pin each. */
-  readonly #restorers = new Map<string, Computer>();
+  readonly #restorers = new Map<string, Computer | MemberPhone>();
   /** What was told last. */
   #scene: string | undefined;
 
@@ -87,6 +92,7 @@ class GroupLife {
       computers.push(await Computer.start(index, network, clock, delays));
     this.#newcomers = computers.slice(1);
     await this.comeToRest();
+    for (let index = 0; index < habits.phones; index++) await this.addPhone(index);
     if (habits.clears)
       computers[0]!.window.operations.setDocument((document) => ({ ...document, autoClearSeconds: 15 }));
     for (let step = 0; step < STEPS; step++) {
@@ -105,7 +111,24 @@ class GroupLife {
   }
 
   describe(): string {
-    return this.computers.map(({ document }, index) => `${index} ${describe(document)}`).join("\n    ");
+    return [...this.computers, ...this.phones]
+      .map(({ document }, index) => `${index} ${describe(document)}`)
+      .join("\n    ");
+  }
+
+  /** It comes to the first computer, before that meets the others. */
+  async addPhone(index: number): Promise<void> {
+    const { clock, computers, delays, network, phones } = this;
+    const phone = new MemberPhone(index, network, clock.now, delays);
+    phones.push(phone);
+    await phone.mesh.start();
+    const { pairingCode } = await computers[0]!.bridge.mesh.host("123456");
+    let isOver = false;
+    const joining = phone.mesh.join({ pairingCode }).finally(() => {
+      isOver = true;
+    });
+    while (!isOver) await this.deliver();
+    await joining;
   }
 
   async step(step: number): Promise<void> {
@@ -113,12 +136,12 @@ class GroupLife {
     const isDue = step > (STEPS / (habits.computers + 1)) * (habits.computers - this.#newcomers.length);
     const chance = random();
     if (isDue && this.canPair) this.pair();
-    else if (chance < 0.2) this.act(pick(random, this.computers));
+    else if (chance < 0.2) this.act(pick(random, [...this.computers, ...this.phones]));
     else if (chance < 0.92) await this.deliver();
     else if (chance < 0.95) {
       if (habits.cuts) this.cut(pick(random, this.computers));
     } else if (chance < 0.97) {
-      if (habits.leaves) this.switchNetwork(pick(random, this.computers));
+      if (habits.leaves) this.switchNetwork(pick(random, [...this.computers, ...this.phones]));
     } else if (chance < 0.98) {
       if (habits.kills) await this.kill(pick(random, this.computers));
     } else if (chance < 0.99) this.clock.advance(2000);
@@ -126,11 +149,10 @@ class GroupLife {
     this.clearDueNotes();
   }
 
-  act(computer: Computer): void {
+  act(person: Computer | MemberPhone): void {
     const { random, marks, habits } = this;
-    const { window } = computer;
     const now = this.clock.now();
-    const author = createWindowAuthor(window);
+    const author = person instanceof MemberPhone ? person : createWindowAuthor(person.window);
     const chance = random();
     if (chance < 0.6) marks.writeInLiveNote(author, now);
     else if (chance < 0.75) marks.writeInPin(author, now, false);
@@ -141,9 +163,9 @@ class GroupLife {
         author.deletePin(pick(random, author.document.pins), now);
     } else if ((habits.deletes || habits.restores) && author.history.length > 0) {
       const { id, note } = pick(random, author.history);
-      if ((this.#restorers.get(note.text) ?? computer) !== computer) return;
-      this.#restorers.set(note.text, computer);
-      this.tell?.(`${this.computers.indexOf(computer)} restores ${note.text}`);
+      if ((this.#restorers.get(note.text) ?? person) !== person) return;
+      this.#restorers.set(note.text, person);
+      this.tell?.(`${this.nameOf(person)} restores ${note.text}`);
       author.restorePin(id, "", now);
     }
   }
@@ -195,11 +217,15 @@ class GroupLife {
     computer.desktop.main.cut();
   }
 
-  switchNetwork(computer: Computer): void {
-    const isOnline = this.#offline.delete(computer);
-    if (!isOnline) this.#offline.add(computer);
-    this.tell?.(`${this.computers.indexOf(computer)} is ${isOnline ? "online" : "offline"}`);
-    this.network.setOnline(computer.deviceId, isOnline);
+  nameOf(person: Computer | MemberPhone): string | number {
+    return person instanceof MemberPhone ? person.deviceId : this.computers.indexOf(person);
+  }
+
+  switchNetwork(person: Computer | MemberPhone): void {
+    const isOnline = this.#offline.delete(person);
+    if (!isOnline) this.#offline.add(person);
+    this.tell?.(`${this.nameOf(person)} is ${isOnline ? "online" : "offline"}`);
+    this.network.setOnline(person.deviceId, isOnline);
   }
 
   async kill(computer: Computer): Promise<void> {
@@ -227,7 +253,7 @@ class GroupLife {
   }
 
   async judge(): Promise<string[]> {
-    for (const computer of this.#offline) this.switchNetwork(computer);
+    for (const person of this.#offline) this.switchNetwork(person);
     this.clock.advance(2000);
     while (this.#newcomers.length > 0 || this.#isPairing) {
       if (this.canPair) this.pair();
@@ -238,8 +264,12 @@ class GroupLife {
       this.network.refresh();
       await this.comeToRest();
     }
-    const [first, ...others] = this.computers as [Computer, ...Computer[]];
-    const faults = [...this.#failures, ...this.findWordFaults(first)];
+    const [first, ...others] = [...this.computers, ...this.phones] as [
+      Computer,
+      ...(Computer | MemberPhone)[],
+    ];
+    const failures = this.phones.flatMap((phone) => phone.failures);
+    const faults = [...this.#failures, ...failures, ...this.findWordFaults(first)];
     for (const [index, other] of others.entries()) {
       if (describe(other.document) !== describe(first.document))
         faults.push(`${index + 1} shows something else`);
@@ -252,7 +282,10 @@ class GroupLife {
 
   /** People go on writing while the notes get other ids. */
   async goAlone(): Promise<string[]> {
-    const [last, ...others] = this.computers as [Computer, ...Computer[]];
+    const [last, ...others] = [...this.computers, ...this.phones] as [
+      Computer,
+      ...(Computer | MemberPhone)[],
+    ];
     const { clock, marks, random } = this;
     for (const other of others) {
       let isRemoved = false;

@@ -46,8 +46,9 @@ export class Marks {
   constructor(readonly random: Random) {}
 
   writeInLiveNote(author: Author, now: number): void {
+    const insert = this.#createInsertion(now);
     author.edit((document) => {
-      const live = this.#insert(document.live, now);
+      const live = insert(document.live);
       return { ...document, live, active: live, autoClearDeadline: computeDeadline(document, now) };
     });
   }
@@ -55,18 +56,25 @@ export class Marks {
   /** A phone opens the pin for that, a pin board leaves the live note open. */
   writeInPin(author: Author, now: number, opensPin: boolean): void {
     if (author.document.pins.length === 0) return;
+    const insert = this.#createInsertion(now);
     author.edit((document) => {
-      const written = this.#insert(pick(this.random, document.pins), now);
+      // Somebody may have deleted them until a phone comes to it.
+      if (document.pins.length === 0) return document;
+      const written = insert(pick(this.random, document.pins));
       const pins = document.pins.map((pin) => (pin.id === written.id ? written : pin));
       if (!opensPin) return { ...document, pins };
       return { ...document, active: written, pins, autoClearDeadline: computeDeadline(document, now) };
     });
   }
 
-  #insert(note: NuvrelNote, now: number): NuvrelNote {
-    const mark = String.fromCharCode(0x4e00 + this.#count++);
-    const place = Math.floor(this.random() * (note.text.length + 1));
-    return { ...note, text: note.text.slice(0, place) + mark + note.text.slice(place), updatedAt: now };
+  /** The same mark each time, should the edit have to be made again. */
+  #createInsertion(now: number): (note: NuvrelNote) => NuvrelNote {
+    let mark: string | undefined;
+    return (note) => {
+      mark ??= String.fromCharCode(0x4e00 + this.#count++);
+      const place = Math.floor(this.random() * (note.text.length + 1));
+      return { ...note, text: note.text.slice(0, place) + mark + note.text.slice(place), updatedAt: now };
+    };
   }
 
   /**

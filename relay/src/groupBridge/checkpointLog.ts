@@ -56,14 +56,17 @@ export class CheckpointLog {
     if (former) await close(former);
     await fileSystem.rm(path, { force: true });
     const file = await fileSystem.open(path, "a", PRIVATE_FILE_MODE);
+    const { early } = log;
     try {
       await file.writeFile(`${findSystemStart()}\n`);
-      for (const line of log.early.splice(0)) fileSystem.append(file, line);
+      for (const line of early) fileSystem.append(file, line);
       log.file = file;
     } catch (error) {
       await file.close().catch(() => {});
       throw error;
     }
+    // These may count as settled already, by the log that this one replaces.
+    if (early.length > 0) await file.sync();
     await syncFolderOf(path, fileSystem);
   }
 

@@ -124,6 +124,29 @@ test("after a power cut at any moment a computer knows all that it told others, 
   expect(names).toContain(1);
 });
 
+test("what was settled while the checkpoint was being written is there after a power cut", async () => {
+  const disk = new MemoryDisk();
+  const { open } = disk.fileSystem;
+  let opening = Promise.resolve();
+  const openLater: typeof open = (...values) => opening.then(() => open(...values));
+  const files = new CheckpointFiles(PATH, { ...disk.fileSystem, open: openLater });
+  await files.write(first);
+  await files.follow(write(first, 10));
+  let goOn = () => {};
+  opening = new Promise((resolve) => {
+    goOn = resolve;
+  });
+  const writing = files.catchUp();
+  await new Promise(setImmediate);
+  await files.follow(write(first, 11));
+  await files.settled();
+  goOn();
+  await writing;
+  const found = await new CheckpointFiles(PATH, disk.cutPower().fileSystem).read();
+  expect(describe(found as GroupSyncCheckpoint)).toBe("11 Computer");
+  await files.close();
+});
+
 test("a change of the document isn't written whole until there is a pause; in the end only the checkpoint is left", async () => {
   const { fileSystem } = new MemoryDisk();
   const files = new CheckpointFiles(PATH, fileSystem);

@@ -25,6 +25,7 @@ export {
   type MediaStates,
   NO_MEDIA_STATES,
 } from "./text/media.js";
+export { remapSelectionAcrossEdit } from "./text/model/editDiff.js";
 export { DEFAULT_FORMATTING_STATE, type FormattingState } from "./text/model/formattingState.js";
 export { isWithinTextLimit } from "./text/model/textLimit.js";
 export { notePaper, noteTypography } from "./text/noteStyles.js";

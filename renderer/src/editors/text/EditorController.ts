@@ -128,6 +128,11 @@ export class EditorController {
     core.emitFormattingState(notify);
   }
 
+  goOnAt(selection: TextSelection): void {
+    this.setSelection(selection, true);
+    this.core.revealSelection();
+  }
+
   focusAtEnd(): void {
     this.setSelection(caretAt(this.core.model.text.length), true);
   }

@@ -14,8 +14,12 @@ export interface RichTextEditorHandle {
   focus(): void;
   blur(): void;
   isFocused(): boolean;
+  /** The text as it is now; the host's note may be a moment behind. */
+  getText(): string;
   getSelection(): TextSelection;
   setSelection(selection: TextSelection, focus?: boolean, notify?: boolean): void;
+  /** The user goes on there: the place gets the focus and comes into view. */
+  goOnAt(selection: TextSelection): void;
   /** What is typed next has no formatting; the text stays as it is. */
   resetFormatting(): void;
   focusAtEnd(): void;
@@ -126,8 +130,10 @@ function createHandle(
     focus: () => editor().region.focus(editor().core.selection),
     blur: () => editor().blur(),
     isFocused: () => editor().region.isFocused,
+    getText: () => editor().core.model.text,
     getSelection: () => editor().getSelection(),
     setSelection: (selection, focus, notify) => editor().setSelection(selection, focus, notify),
+    goOnAt: (selection) => editor().goOnAt(selection),
     resetFormatting: () => editor().commands.resetFormatting(),
     focusAtEnd: () => editor().focusAtEnd(),
     insertText: (text) => editor().input.insertTextAtSelection(text),

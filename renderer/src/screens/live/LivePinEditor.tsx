@@ -138,7 +138,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   };
 
   const goOnAt = (selection: TextSelection | null) => {
-    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.setSelection(selection, true));
+    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.goOnAt(selection));
   };
   const undo = () => {
     if (isDrawing) editing.undoDrawingChange();

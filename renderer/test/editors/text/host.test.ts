@@ -102,6 +102,18 @@ describe("what a host does with the editor", () => {
     });
     expect(room).toBeGreaterThanOrEqual(88);
   });
+
+  it("brings into view where the user goes on, as after an undo far above", async () => {
+    const scrollTops = await page.evaluate(() => {
+      const { editor } = window.editors;
+      editor.insertText("line\n".repeat(30));
+      const before = editor.getScrollTop();
+      editor.goOnAt({ start: 7, end: 7 });
+      return [before, editor.getScrollTop()];
+    });
+    expect(scrollTops[0]).toBeGreaterThan(300);
+    expect(scrollTops[1]).toBeLessThan(60);
+  });
 });
 
 it("selects what the pointer went over near the lower edge, and no more", async () => {

@@ -80,6 +80,27 @@ describe("pasting", () => {
   });
 });
 
+it("a picture that takes a moment stands where it was pasted, and the user stays in the next word", async () => {
+  await page.keyboard.type("ab");
+  await page.evaluate(() => {
+    const decode = window.createImageBitmap;
+    const decoding = new Promise<void>((finishDecoding) => Object.assign(globalThis, { finishDecoding }));
+    window.createImageBitmap = async (picture: ImageBitmapSource) => {
+      Object.assign(globalThis, { isDecoding: true });
+      await decoding;
+      window.createImageBitmap = decode;
+      return decode(picture);
+    };
+  });
+  const pasted = paste({ media: [{ name: "lake.png" }, { name: "b.pdf" }] });
+  await page.waitForFunction("globalThis.isDecoding");
+  await page.keyboard.type("cd");
+  await page.evaluate("finishDecoding()");
+  await pasted;
+  await page.keyboard.type("e");
+  expect(await text()).toBe("ab\uFFFC\uFFFCcde");
+});
+
 it("a file that the relay refuses stays in the note, is no longer on its way, and the user hears why", async () => {
   await page.evaluate(() =>
     window.pinContent.setHost({

@@ -124,7 +124,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
 
   const focusSoon = () => requestAnimationFrame(() => editor.current?.focus());
   const goOnAt = (selection: TextSelection | null) => {
-    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.setSelection(selection, true));
+    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.goOnAt(selection));
   };
   const undo = () => goOnAt(editing.undoPinNoteChange());
   const clearPinNote = () => {

@@ -58,7 +58,7 @@ export class CheckpointLog {
     const file = await fileSystem.open(path, "a", PRIVATE_FILE_MODE);
     const { early } = log;
     try {
-      await file.writeFile(`${findSystemStart()}\n`);
+      await file.writeFile(`${JSON.stringify(await findSystemStart(fileSystem))}\n`);
       for (const line of early) fileSystem.append(file, line);
       log.file = file;
     } catch (error) {
@@ -141,11 +141,25 @@ export function describeDocumentChange(
   return steps?.every(isInDocument) ? steps : null;
 }
 
+/** Linux has another one after each start. */
+const START_ID_PATH = "/proc/sys/kernel/random/boot_id";
+
 /** The clock may be put right by so much while a log lasts. After more than that it counts as another start. */
 const SAME_START_MS = 1000;
 
-/** When this machine was started. */
-const findSystemStart = (): number => Math.round(Date.now() - uptime() * 1000);
+/**
+ * What tells this start of the machine from others: an id, or else the time. Only the id is sure, as a clock without a
+ * battery begins with the same time after each power cut.
+ */
+async function findSystemStart(fileSystem: FileSystem): Promise<string | number> {
+  const id = await readIfPresent(START_ID_PATH, fileSystem).catch(() => null);
+  return id?.toString().trim() || Math.round(Date.now() - uptime() * 1000);
+}
+
+const isSameStart = (noted: unknown, present: string | number): boolean =>
+  typeof noted === "number" && typeof present === "number"
+    ? Math.abs(noted - present) < SAME_START_MS
+    : noted === present;
 
 /**
  * The checkpoint with all that was noted since it got this text, and whether there is a log at all. When the machine has
@@ -159,17 +173,18 @@ export async function readNotedCheckpoint(
 ): Promise<{ value: unknown; hasLog: boolean }> {
   const value: unknown = JSON.parse(text.toString());
   const log = await readIfPresent(findLogPath(path, text), fileSystem);
-  let isSameStart = false;
+  const start = await findSystemStart(fileSystem);
+  let isKnownStart = false;
   try {
     for (const line of log?.toString().split("\n") ?? []) {
-      const noted = JSON.parse(line) as number | GroupStateDeltaOperation[];
-      if (typeof noted === "number") isSameStart = Math.abs(noted - findSystemStart()) < SAME_START_MS;
-      else for (const step of noted) takeStep(value, step);
+      const noted = JSON.parse(line) as string | number | GroupStateDeltaOperation[];
+      if (Array.isArray(noted)) for (const step of noted) takeStep(value, step);
+      else isKnownStart = isSameStart(noted, start);
     }
   } catch {
     // The end, or a line that was cut off. After a power cut others may follow that build upon it.
   }
-  if (log && !isSameStart && isRecord(value))
+  if (log && !isKnownStart && isRecord(value))
     value.writer = (isWholeNumber(value.writer) ? value.writer : 0) + 1;
   return { value, hasLog: log !== null };
 }

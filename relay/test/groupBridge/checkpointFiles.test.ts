@@ -124,6 +124,26 @@ test("after a power cut at any moment a computer knows all that it told others, 
   expect(names).toContain(1);
 });
 
+test("where each start of the machine has an id, that tells a power cut, whatever the clock says", async () => {
+  const startId = "/proc/sys/kernel/random/boot_id";
+  const disk = new MemoryDisk(undefined, new Map([[startId, Buffer.from("one\n")]]));
+  const files = new CheckpointFiles(PATH, disk.fileSystem);
+  await files.write(first);
+  await files.follow(write(first, 10));
+  for (const [id, hours, writer] of [
+    ["one", 1, undefined],
+    ["other", 0, 1],
+  ] as const) {
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + hours * 3_600_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    const { fileSystem } = disk.kill();
+    await (await fileSystem.open(startId, "wx")).writeFile(`${id}\n`);
+    expect(await new CheckpointFiles(PATH, fileSystem).read(), id).toEqual({ ...write(first, 10), writer });
+    vi.useRealTimers();
+  }
+  await files.close();
+});
+
 test("what was settled while the checkpoint was being written is there after a power cut", async () => {
   const disk = new MemoryDisk();
   const { open } = disk.fileSystem;

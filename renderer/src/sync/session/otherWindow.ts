@@ -54,7 +54,8 @@ export function followOtherWindow(context: SessionContext): () => void {
   context.channel = environment.joinChannel((message) => {
     const announcement = readJournalAnnouncement(message, primaryKey);
     if (announcement?.type === "request-primary-document-journal") announceJournal(context);
-    if (isBoard && announcement?.type === "primary-document-journal") look(announcement.serializedJournal);
+    // The text in the message may be older than what the board has read since; words would go and come back.
+    if (isBoard && announcement?.type === "primary-document-journal") read();
     if (isBoard && announcement?.type === "primary-connected") context.connection?.resume();
   });
   if (isBoard) {

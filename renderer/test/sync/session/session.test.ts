@@ -308,6 +308,28 @@ test("the pin board shows what the main window has cleared without a relay, and 
   }
 });
 
+test("the pin board never goes back to what the main window had before, however late it hears of it", () => {
+  const told: unknown[] = [];
+  let hear = (_message: unknown) => {};
+  window = new TestWindow({}, undefined, undefined, {
+    joinChannel: () => ({ post: (message) => void told.push(message), close() {} }),
+  });
+  const board = new TestWindow({ auxiliary: true }, window.storage, window.clock, {
+    joinChannel(receive) {
+      hear = receive;
+      return { post() {}, close() {} };
+    },
+  });
+  window.write("one");
+  window.clock.advance(100);
+  const late = told.at(-1);
+  window.write("one two");
+  window.clock.advance(200);
+  expect(texts(board.state.document)).toEqual(["one two"]);
+  hear(late);
+  expect(texts(board.state.document)).toEqual(["one two"]);
+});
+
 test("a pin that can't be kept in the history isn't filed", () => {
   window.storage.capacity = 100;
   expect(window.session.operations.archiveDeletedNote(note("pin", "text"))).toBeNull();

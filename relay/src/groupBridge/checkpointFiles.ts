@@ -68,8 +68,8 @@ export class CheckpointFiles {
     } catch {
       return this.write(next);
     }
-    // Where the log can't be kept, the checkpoint itself has to tell everything.
-    this.settled().catch(() => this.catchUp().catch(() => {}));
+    // Nobody waits for it here, and whoever does learns of a failure.
+    this.settled().catch(() => {});
     clearTimeout(this.#timer);
     const pause = this.#log.bytes > MAX_NOTED_BYTES ? 0 : PAUSE_MS;
     // Should it fail, the log still tells everything.
@@ -78,7 +78,8 @@ export class CheckpointFiles {
 
   /** Resolves when all that was stored until now survives a power cut. */
   settled(): Promise<void> {
-    return this.#log.settled();
+    // Where the log can't be kept, the checkpoint itself has to tell everything.
+    return this.#log.settled().catch(() => this.catchUp());
   }
 
   /** Writes into the checkpoint itself what was only noted. */

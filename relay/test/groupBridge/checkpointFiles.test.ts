@@ -167,6 +167,22 @@ test("what was settled while the checkpoint was being written is there after a p
   await files.close();
 });
 
+test("what the disk can't keep in the log is settled by the checkpoint itself", async () => {
+  const disk = new MemoryDisk();
+  const { open } = disk.fileSystem;
+  const openFailing: typeof open = async (path, flags) => {
+    const file = await open(path, flags);
+    return flags === "a" ? Object.assign(file, { sync: () => Promise.reject(new Error("EIO")) }) : file;
+  };
+  const files = new CheckpointFiles(PATH, { ...disk.fileSystem, open: openFailing });
+  await files.write(first);
+  await files.follow(write(first, 10));
+  await files.settled();
+  const found = await new CheckpointFiles(PATH, disk.cutPower().fileSystem).read();
+  expect(describe(found as GroupSyncCheckpoint)).toBe("10 Computer");
+  await files.close();
+});
+
 test("a change of the document isn't written whole until there is a pause; in the end only the checkpoint is left", async () => {
   const { fileSystem } = new MemoryDisk();
   const files = new CheckpointFiles(PATH, fileSystem);

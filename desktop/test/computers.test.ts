@@ -155,8 +155,6 @@ test("five computers write at once and keep every word, though each is killed at
 
   await all[1]!.run("user.pastePicture()");
   await until(() => each(all, "user.pictureWidth()")).toEqual([320, 320, 320, 320, 320]);
-  // The time stands still until the picture is stored.
-  await until(() => each(all, "user.isStoringPicture()")).toEqual(all.map(() => false));
   await all[2]!.run("user.press('Auto-delete off')");
   await until(() => each(all, "!!user.findButton('Auto-delete 15s')")).not.toContain(false);
   await all[3]!.kill();

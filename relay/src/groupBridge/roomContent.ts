@@ -14,6 +14,7 @@ import {
   type RoomDocumentState,
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
+  startJoinedTimer,
 } from "@vantorel/protocol";
 import {
   type GroupDocumentImportMapping,
@@ -68,7 +69,7 @@ export function joinRoomContent(
     ? reconcileStaleDocument(current, room.document, base.document, joins)
     : reconcileUnknownStaleDocument(current, room.document, deletedPinIds, group.history);
   const document: LiveDocument = {
-    ...applyPinTombstones(joined, deletedPinIds),
+    ...startJoinedTimer(applyPinTombstones(joined, deletedPinIds), [current, room.document]),
     version: Math.max(group.document.version, room.document.version),
   };
   if (!isValidLiveDocument(document)) return null;

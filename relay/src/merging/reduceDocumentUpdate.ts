@@ -17,6 +17,7 @@ import {
   reconcileProtectedRestoredPins,
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
+  startJoinedTimer,
 } from "@vantorel/protocol";
 import { archiveUnseenContent } from "./deletedPins.js";
 import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.js";
@@ -48,7 +49,8 @@ export function reduceDocumentUpdate(
     return { refusal: "Document base version is invalid." };
   const start = findBase(room, message, last);
   const texts = new JoinedTexts(start, room.textHistory);
-  const merged = mergeSubmission(room, message, start, texts, now);
+  const sides = [start.current, start.submitted];
+  const merged = startJoinedTimer(mergeSubmission(room, message, start, texts, now), sides, now);
   const settled = settleDocument(room, message, start, merged, texts.homeless, now);
   return {
     ...settled,

@@ -39,3 +39,9 @@ test("what was written in a note that the group has deleted meanwhile goes into 
   expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
   expect(joinRoomContent(group, write("ours", "Milk"), write("ours", "Milk"))!.history).toEqual([]);
 });
+
+test("the timer of a group whose live note was empty runs for what was written in the room meanwhile", () => {
+  const group = write("live", "");
+  const timed = { ...group, document: { ...group.document, autoClearSeconds: 15 as const } };
+  expect(joinRoomContent(timed, write("live", "Milk"), group)!.document.autoClearDeadline).not.toBeNull();
+});

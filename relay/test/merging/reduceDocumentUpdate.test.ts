@@ -221,6 +221,61 @@ test.each([
   expect(accept(roomOf(documentOf(note("live"))), sent).document.autoClearDeadline).toBe(deadline);
 });
 
+const picture = {
+  id: "picture",
+  name: "a.png",
+  mimeType: "image/png",
+  size: 1,
+  kind: "image",
+  textOffset: 0,
+  assetId: "asset-1",
+} as const;
+const withPicture = (isStored: boolean) =>
+  note("live", "\uFFFC", { attachments: [isStored ? picture : { ...picture, uploadingDeviceId: "you" }] });
+const after = (seconds: 15 | 30 | 60, autoClearDeadline: number | null = null) => ({
+  autoClearSeconds: seconds,
+  autoClearDeadline,
+});
+
+/** What two do at the same time, whichever comes first. */
+test.each<[string, LiveDocument, LiveDocument, LiveDocument, (number | null)[]]>([
+  [
+    "switches it on while a picture is being stored, which ends",
+    documentOf(withPicture(false)),
+    documentOf(withPicture(false), [], after(15)),
+    documentOf(withPicture(true)),
+    [NOW + 20_000, NOW + 20_000],
+  ],
+  [
+    "switches it on for an empty note, in which another begins to write",
+    documentOf(note("live")),
+    documentOf(note("live"), [], after(30)),
+    documentOf(note("live", "Milk")),
+    [NOW + 35_000, NOW + 35_000],
+  ],
+  [
+    "chooses another interval than the one whose picture is stored now",
+    documentOf(withPicture(false)),
+    documentOf(withPicture(false), [], after(15)),
+    documentOf(withPicture(true), [], after(60, 9_000_000)),
+    [9_000_000, NOW + 20_000],
+  ],
+  [
+    "writes while another draws, for whom it stands still",
+    documentOf(note("live", "Milk"), [], after(15, 9_000_000)),
+    documentOf(note("live", "Milk"), [], after(15)),
+    documentOf(note("live", "Milk"), [note("pin", "Bread")], after(15, 9_000_000)),
+    [null, null],
+  ],
+])("the timer runs when one %s", (_, baseDocument, one, other, deadlines) => {
+  const send = (first: LiveDocument, second: LiveDocument) => {
+    const room = roomOf(baseDocument);
+    const taken = commit(room, accept(room, { document: first, baseDocument }));
+    return accept(taken, { document: second, baseDocument }).document.autoClearDeadline;
+  };
+  expect([send(one, other), send(other, one)]).toEqual(deadlines);
+});
+
 test("text written offline after the timer was switched off comes back from the history", () => {
   const timed = { autoClearSeconds: 30, autoClearDeadline: 9000 } as const;
   const written = note("live", "Milk", { color: "blue" });

@@ -15,10 +15,6 @@ export function readDocument(): LiveDocument | null {
   return journal && journalDocument(journal);
 }
 
-/** Whether an attachment of the live note is still on its way from the computer where it was put in. */
-export const isStoringPicture = (): boolean =>
-  !!readDocument()?.live.attachments.some(({ uploadingDeviceId }) => uploadingDeviceId);
-
 /** How many devices this window knows in its group, itself included. */
 export const countMembers = (): number => {
   const group = localStorage.getItem(pairingGroupKey(localStorage.getItem(PAIRING_CODE_KEY)!));

@@ -43,6 +43,23 @@ export function computeAutoClearDeadline(
   return runs ? now + AUTO_CLEAR_IDLE_MS + seconds * 1000 : null;
 }
 
+/**
+ * Starts the timer where none of the joined documents could: one had it switched off, another nothing to clear yet or an
+ * upload under way. Who could have set a deadline and didn't is drawing; for him the time stands still.
+ */
+export function startJoinedTimer(
+  joined: LiveDocument,
+  sides: readonly LiveDocument[],
+  now: number = Date.now(),
+): LiveDocument {
+  if (joined.autoClearDeadline !== null) return joined;
+  const findDeadline = (document: LiveDocument) =>
+    computeAutoClearDeadline(getAutoClearSeconds(document), document.active, now);
+  const autoClearDeadline = findDeadline(joined);
+  const isPaused = (side: LiveDocument) => side.autoClearDeadline === null && findDeadline(side) !== null;
+  return autoClearDeadline === null || sides.some(isPaused) ? joined : { ...joined, autoClearDeadline };
+}
+
 /** The same on every device, so that a note cleared in two places enters the history once. */
 export const createAutoDeleteEntryId = (noteId: string, deadline: number): string =>
   createDerivedId("auto-delete:", noteId, deadline);

@@ -9,6 +9,7 @@ import {
   type LiveDocument,
   type NuvrelNote,
   normalizeTimerOff,
+  startJoinedTimer,
 } from "@vantorel/protocol";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
@@ -58,7 +59,7 @@ export function receiveSnapshot(
   if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
   if (state.awaitsPrimary) return next;
   if (outbox && !state.isSent) {
-    if (isOwnBeginning(outbox.baseDocument, next)) return moveIntoRoom(next, server);
+    if (isOwnBeginning(outbox.baseDocument, next)) return moveIntoRoom(next, server, now);
     const apart = keepApart(next, now);
     return beginSubmission(apart, apart.outbox ?? outbox, server.version);
   }
@@ -88,14 +89,15 @@ function isOwnBeginning(document: LiveDocument | null, state: DocumentState): bo
 }
 
 /** What was written before the very first connection goes on in the room's live note, not in a second one beside it. */
-function moveIntoRoom(state: DocumentState, server: LiveDocument): DocumentState {
+function moveIntoRoom(state: DocumentState, server: LiveDocument, now: number): DocumentState {
   const { document: own } = state;
   const live = { ...own.live, id: server.live.id };
   const active = own.active.id === own.live.id ? live : own.active;
   const pins = [...server.pins, ...own.pins.filter(({ id }) => !server.pins.some((pin) => pin.id === id))];
   // Only what was chosen here stands over the room's.
   const hasTimer = own.autoClearSeconds !== 0;
-  const document = { ...(hasTimer ? own : server), live, active, pins, version: server.version };
+  const joined = { ...(hasTimer ? own : server), live, active, pins, version: server.version };
+  const document = startJoinedTimer(joined, [own, server], now);
   return { ...state, document, outbox: { baseDocument: server, document } };
 }
 

@@ -71,6 +71,7 @@ test("what is written before the very first connection goes on in the room's liv
   expect(update).toMatchObject({
     document: { live: { id: "room", text: "early" }, autoClearSeconds: 30 },
     baseDocument: room,
+    autoClearIntervalMs: 30_000,
   });
   expect(texts(update!.document)).toEqual(["early", "pin"]);
 });

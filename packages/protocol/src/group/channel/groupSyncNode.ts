@@ -24,6 +24,7 @@ import {
   normalizeGroupSyncStateMappings,
 } from "../syncState.js";
 import { GroupReplicaChannel } from "./groupReplicaChannel.js";
+import { startSharedTimer } from "./joinedTimer.js";
 import { documentActorsOf, findActiveMember, findCarrier, PeerClocks } from "./peerClocks.js";
 import type { ReplicaConnection } from "./replica/channelPeer.js";
 import type { ChangeSource } from "./replica/channelState.js";
@@ -215,7 +216,11 @@ export class GroupSyncNode {
         observed: observed.document,
         recent: this.#recent,
       };
-      return { ...state, document: keepUnreadTexts(state.document, document, edit) };
+      const written = keepUnreadTexts(state.document, document, edit);
+      const writer = new DocumentWriter(written, edit.actor, state.document);
+      const readSides = () => [readView(state.document).document, { ...after, active: after.live }];
+      startSharedTimer(writer, readSides, this.#now());
+      return { ...state, document: writer.finish() };
     });
   }
 
@@ -304,6 +309,10 @@ export class GroupSyncNode {
     });
   }
 
+  #now(): number {
+    return (this.#options.now ?? Date.now)();
+  }
+
   #localMember(state: GroupSyncState): GroupControlMember {
     return groupSyncMember(state, this.#options.localDeviceId);
   }
@@ -332,6 +341,8 @@ export class GroupSyncNode {
     return this.#write(merged, (writer, ourActors) => {
       joinHiddenTexts(writer, ourActors);
       keepUnseenNotes(writer, [inGroup(current), inGroup(offered)]);
+      const readSides = () => [current, offered].map((state) => readView(inGroup(state)).document);
+      startSharedTimer(writer, readSides, this.#now());
     });
   }
 

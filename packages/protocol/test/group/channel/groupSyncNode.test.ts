@@ -22,6 +22,37 @@ test("the live note is cleared at one moment, whatever the clocks say", async ()
   expect(one.node.view.document.autoClearDeadline).toBe(1_080_000);
 });
 
+test("the timer that one switches on for an empty note runs for what another writes, killed or not", async () => {
+  const [one, two] = createDesktops(2, "", () => 1000) as [Desktop, Desktop];
+  await one.edit((document) => ({ ...document, autoClearSeconds: 15 }));
+  await two.typeLive(() => "Milk");
+  one.connect(two);
+  while (one.text === "") await Promise.resolve();
+  one.start();
+  await settle(10);
+  one.connect(two);
+  await settle(10);
+  for (const { node } of [one, two]) expect(node.view.document.autoClearDeadline).toBe(21_000);
+
+  // While somebody draws, it stands still for all.
+  await two.edit((document) => ({ ...document, autoClearDeadline: null }));
+  await one.typeLive((text) => `${text}, bread`);
+  await settle(10);
+  expect(one.node.view.document.autoClearDeadline).toBeNull();
+});
+
+test("nor does it wait for the next letter when those words had come before the room showed them", async () => {
+  const [one, two] = createDesktops(2, "", () => 1000) as [Desktop, Desktop];
+  one.connect(two);
+  const { room, node } = one;
+  const observed = node.observe();
+  await two.typeLive(() => "Milk");
+  await settle();
+  const after = { ...room.document, autoClearSeconds: 15 as const };
+  await node.updateDocument(room.document, after, room.history, room.deletedPinIds, observed);
+  expect(node.view.document).toMatchObject({ live: { text: "Milk" }, autoClearDeadline: 21_000 });
+});
+
 test("what two write apart is one text when they meet again, after a restart too", async () => {
   const [one, two] = pair("Milk");
   for (const letter of " and bread") await one.typeLive((text) => text + letter);

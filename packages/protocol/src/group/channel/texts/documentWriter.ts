@@ -23,6 +23,7 @@ export class DocumentWriter {
   readonly #notes = new Map<string, ReplicatedNote>();
   readonly #history: Map<string, State["history"][string]>;
   readonly #buried: Set<string>;
+  #timer: State["timer"];
   readonly #dot: Dot;
   #isChanged = false;
 
@@ -37,6 +38,7 @@ export class DocumentWriter {
     this.#dot = { actor, counter: isWritten ? counter : counter + 1 };
     this.#history = new Map(Object.entries(document.history));
     this.#buried = new Set(document.deletedHistoryIds);
+    this.#timer = document.timer;
   }
 
   /** The text in place of all versions but those that are to be kept. */
@@ -115,6 +117,11 @@ export class DocumentWriter {
     this.#isChanged = true;
   }
 
+  writeTimer(timer: State["timer"][number]["value"]): void {
+    this.#timer = write(this.#dot, timer);
+    this.#isChanged = true;
+  }
+
   /** The document with all that; itself when there was nothing to write. */
   finish(): State {
     if (!this.#isChanged) return this.document;
@@ -125,6 +132,7 @@ export class DocumentWriter {
       clock: sortedMap(Object.entries({ ...clock, [actor]: counter })),
       notes: sortedMap([...Object.entries(notes).filter(([id]) => !this.#notes.has(id)), ...this.#notes]),
       history: sortedMap(this.#history),
+      timer: this.#timer,
       deletedHistoryIds: keepHistoryTombstones(this.#buried),
     };
   }

@@ -5,6 +5,7 @@ export * from "./attachments/inspectAttachment.js";
 export { isInlineSafeRasterMimeType, normalizeMimeType } from "./attachments/mediaTypes.js";
 export * from "./document/attachmentUploadMarkers.js";
 export * from "./document/autoClear.js";
+export * from "./document/createNoteFinder.js";
 export * from "./document/documentSize.js";
 export * from "./document/history.js";
 export * from "./document/liveDocument.js";

@@ -1,4 +1,4 @@
-import { isClientMessage, SerialQueue } from "@vantorel/protocol";
+import { isClientMessage, SerialQueue, trustPins } from "@vantorel/protocol";
 import { prepareSandboxFromWindow } from "../group/sandbox.js";
 import { dispatchClientMessage } from "../messages/dispatch.js";
 import type { RelayState } from "../relayState.js";
@@ -110,7 +110,7 @@ async function handleMessage(
   }
   if (type === "sandbox:pairing:prepare")
     return prepareSandboxFromWindow(connection, value as Record<string, unknown>);
-  if (!isClientMessage(value, new Set(connection.room?.document.pins)))
+  if (!isClientMessage(value, trustPins(connection.room?.document.pins)))
     return refuse("Unknown message type.");
 
   const code = connection.room?.code ?? (value.type === "hello" ? findRoomCode(relay, value.code) : "");

@@ -34,15 +34,18 @@ export function archiveUnseenContent(
   now: number,
 ): AutoDeletedNote[] {
   const isDeleted = ({ id }: NuvrelNote) => deletedPinIds.has(id);
+  // While somebody types, all have the same list.
+  const findDeleted = (pins: readonly NuvrelNote[]) => (pins === next.pins ? [] : pins.filter(isDeleted));
   const hasBase = bases.length > 0;
   // Who sends a document without a pin of its base has seen what that pin held.
-  const ours = current.pins
-    .filter(isDeleted)
-    .map((note) => ({ note, seen: findCopies(note, findCopies(note, [incoming]).length > 0 ? [] : bases) }));
+  const ours = findDeleted(current.pins).map((note) => ({
+    note,
+    seen: findCopies(note, findCopies(note, [incoming]).length > 0 ? [] : bases),
+  }));
   // Without a base, a deleted note gets no conflict pin either, and the live one may be deleted too.
-  const theirs = (hasBase ? incoming.pins : [incoming.live, ...incoming.pins])
-    .filter(isDeleted)
-    .map((note) => ({ note, seen: findCopies(note, bases) }));
+  const theirs = [...(hasBase ? [] : [incoming.live].filter(isDeleted)), ...findDeleted(incoming.pins)].map(
+    (note) => ({ note, seen: findCopies(note, bases) }),
+  );
 
   // Their own notes live on.
   const apart = homeless.map((note) => ({ note: detachHomelessNote(note), seen: [] }));

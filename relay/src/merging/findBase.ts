@@ -32,6 +32,8 @@ export interface StartedSubmission {
   /** The version of the room's document from which the base has its texts, but for those that `originOf` knows better. */
   originVersion?: number;
   originOf(noteId: string): TextOrigin | undefined;
+  /** Of all other notes, `originOf` has nothing but the version, and `writtenOf` nothing at all. */
+  toldNoteIds: ReadonlySet<string>;
   /** What the client has written of that note of the base. */
   writtenOf(note: NuvrelNote): WrittenText;
   renames: NoteRenames;
@@ -89,6 +91,11 @@ export function findBase(
         return { version: room.protectedRestoredPins.get(noteId)! };
       return goesOn ? findOrigin(last, noteId) : base && { version: base.version };
     },
+    toldNoteIds: new Set([
+      ...restored.map(({ id }) => id),
+      ...((goesOn && last.origins.keys()) || []),
+      ...(last?.written.keys() ?? []),
+    ]),
     writtenOf(note) {
       if (goesOn) return last.written.get(note.id) ?? [];
       return base ? findWritten(room.textHistory, last, note, base.version) : [];
@@ -142,6 +149,7 @@ function findDroppedPins(
   submitted: LiveDocument,
   decidedDeletions: ReadonlySet<string>,
 ): string[] {
+  if (base.pins === submitted.pins) return [];
   const kept = new Set([submitted.live.id, ...submitted.pins.map((pin) => pin.id)]);
   return base.pins
     .map((pin) => pin.id)

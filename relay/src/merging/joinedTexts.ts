@@ -1,5 +1,6 @@
 import {
   addWritten,
+  createNoteFinder,
   findRunsBetween,
   findTextChanges,
   type JoinedNoteText,
@@ -50,15 +51,17 @@ export class JoinedTexts implements NoteJoins {
 
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledTexts {
-    const { current, submitted, base, renames, originOf, writtenOf } = this.start;
+    const { current, submitted, base, renames, toldNoteIds, originOf, writtenOf } = this.start;
     const originVersion = this.start.originVersion ?? next.version;
-    const [known, before, after] = [base, current, next].map(indexNotes);
+    const [findKnown, findBefore, findAfter] = [base, current, next].map(createNoteFinder);
     const keptTexts = new Map<string, readonly TextRun[]>();
     const origins = new Map<string, TextOrigin>();
     const written = new Map<string, WrittenText>();
-    for (const note of [submitted.live, ...submitted.pins]) {
+    for (const [place, note] of [submitted.live, ...submitted.pins].entries()) {
       const { id } = note;
-      const [baseNote, previous, settled] = [known!.get(id), before!.get(id), after!.get(id)];
+      const baseNote = findKnown!(id, place);
+      if (note === baseNote && !toldNoteIds.has(id)) continue;
+      const [previous, settled] = [findBefore!(id, place), findAfter!(id, place)];
       if (!settled) continue;
       const joined = this.#joined.get(id);
       const earlier = baseNote ? writtenOf(baseNote) : [];
@@ -82,6 +85,3 @@ export class JoinedTexts implements NoteJoins {
     return { keptTexts, submission: { document: submitted, origins, originVersion, written, renames } };
   }
 }
-
-const indexNotes = (document: LiveDocument | undefined) =>
-  new Map(document ? [document.live, ...document.pins].map((note) => [note.id, note]) : []);

@@ -18,9 +18,11 @@ import {
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
   startJoinedTimer,
+  trustPins,
 } from "@vantorel/protocol";
 import { archiveUnseenContent } from "./deletedPins.js";
 import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.js";
+import { findNote } from "./findNote.js";
 import { JoinedTexts, type SettledTexts } from "./joinedTexts.js";
 import type { Submission } from "./submissions.js";
 
@@ -108,7 +110,7 @@ function settleDocument(
     now,
   );
   // All but joined pins have been tested on their way in.
-  if (!isValidChangedDocument(next, new Set([...room.document.pins, ...message.document.pins])))
+  if (!isValidChangedDocument(next, trustPins(room.document.pins, message.document.pins)))
     throw new Error("Lossless document reconciliation exceeds safe synchronization bounds.");
   return {
     document: {
@@ -122,8 +124,8 @@ function settleDocument(
   };
 }
 
-function isTextEdit({ live, pins }: LiveDocument, active: NuvrelNote): boolean {
-  const known = [live, ...pins].find((note) => note.id === active.id);
+function isTextEdit(current: LiveDocument, active: NuvrelNote): boolean {
+  const known = findNote(current, active.id);
   return (
     known !== undefined && (known.text !== active.text || !deepEqualSameKeys(known.richText, active.richText))
   );
@@ -131,8 +133,8 @@ function isTextEdit({ live, pins }: LiveDocument, active: NuvrelNote): boolean {
 
 function stampActiveNote(document: LiveDocument, now: number): LiveDocument {
   const active = { ...document.active, updatedAt: now };
-  const stamp = (note: NuvrelNote) => (note.id === active.id ? active : note);
-  return { ...document, active, live: stamp(document.live), pins: document.pins.map(stamp) };
+  if (document.live.id === active.id) return { ...document, active, live: active };
+  return { ...document, active, pins: document.pins.map((pin) => (pin.id === active.id ? active : pin)) };
 }
 
 /** A client that names its interval leaves the clock to the relay. */

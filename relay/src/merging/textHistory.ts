@@ -1,5 +1,6 @@
 import {
   composeRuns,
+  createNoteFinder,
   findRunsBetween,
   findTextChanges,
   holdsRuns,
@@ -43,12 +44,13 @@ export const createTextHistory = (document: LiveDocument): TextHistory => ({
 
 /** Whether two notes have the same text with the same attachments in it. */
 export const hasSameText = (left: NuvrelNote, right: NuvrelNote): boolean =>
-  left.text === right.text &&
-  left.attachments.length === right.attachments.length &&
-  left.attachments.every(({ id, textOffset }, index) => {
-    const other = right.attachments[index]!;
-    return id === other.id && textOffset === other.textOffset;
-  });
+  left === right ||
+  (left.text === right.text &&
+    left.attachments.length === right.attachments.length &&
+    left.attachments.every(({ id, textOffset }, index) => {
+      const other = right.attachments[index]!;
+      return id === other.id && textOffset === other.textOffset;
+    }));
 
 /**
  * The history with the step to the next document. `known` has what is left of the texts that a client has changed; the
@@ -61,15 +63,11 @@ export function followTexts(
   after: LiveDocument,
   known: ReadonlyMap<string, readonly TextRun[]> = new Map(),
 ): TextHistory {
-  const former = [before.live, ...before.pins];
-  let formerById: Map<string, NuvrelNote> | undefined;
+  const findFormer = createNoteFinder(before);
   const { version } = after;
   const added: TextStep[] = [];
-  for (const [index, note] of [after.live, ...after.pins].entries()) {
-    if (former[index] === note) continue;
-    // Of thousands of pins, mostly one has changed, and it's in its place.
-    if (former[index]?.id !== note.id) formerById ??= new Map(former.map((known) => [known.id, known]));
-    const previous = former[index]?.id === note.id ? former[index] : formerById!.get(note.id);
+  for (const [place, note] of [after.live, ...after.pins].entries()) {
+    const previous = findFormer(note.id, place);
     if (previous === note || (previous ? hasSameText(previous, note) : note.text === "")) continue;
     const compared = () =>
       previous && note.text !== ""

@@ -425,3 +425,19 @@ test("whoever writes on in a live note that the timer has cleared does so in the
   );
   expect(four.document.pins.map(({ id, text }) => [id, text])).toEqual([["third", "Milk, br"]]);
 });
+
+test("pins that nobody touched stay the room's own list, which says the same as any other with them", () => {
+  const [live, a, b] = [note("live", "Mil", { createdByClientId: "you" }), note("a", "A"), note("b", "B")];
+  const before = roomOf(documentOf(live, [a, b]));
+  const submit = (room: MergingRoom, text: string, more: Partial<Sent> = {}, last?: Submission) => {
+    const sent = { document: documentOf({ ...live, text }, room.document.pins), ...more };
+    const own = accept(room, { ...sent, document: { ...sent.document, pins: room.document.pins } }, last);
+    expect(own).toEqual(accept(room, structuredClone(sent), last));
+    return own;
+  };
+  const first = submit(before, "Milk");
+  expect(first.document.pins).toBe(before.document.pins);
+  const second = submit(commit(before, first), "Milk!", {}, first.submission);
+  expect(second.document.pins).toBe(before.document.pins);
+  expect(submit(before, "Milk", { deletedPinIds: ["a"] }).document.pins).toEqual([b]);
+});

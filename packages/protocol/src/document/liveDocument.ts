@@ -35,8 +35,23 @@ export function EMPTY_DOCUMENT(now: number = Date.now()): LiveDocument {
   };
 }
 
-/** Pins, by identity, that are known to be valid. */
-export type ValidPins = { has(pin: NuvrelNote): boolean };
+/** What is known to be valid, by identity: pins, and whole lists of them from valid documents. */
+export type ValidPins = { has(value: NuvrelNote | readonly NuvrelNote[]): boolean };
+
+/**
+ * The saved pins of a valid document, and others that have passed. They are gathered only when a document has another
+ * list.
+ */
+export function trustPins(list: readonly NuvrelNote[] = [], others: readonly NuvrelNote[] = []): ValidPins {
+  let pins: ReadonlySet<unknown> | undefined;
+  return {
+    has(value) {
+      if (value === list) return true;
+      pins ??= new Set([...list, ...others]);
+      return pins.has(value);
+    },
+  };
+}
 
 /** Whether the active note is one of the others is not tested: readers fall back to the live note. */
 export const isValidLiveDocument = (value: unknown): value is LiveDocument =>
@@ -51,17 +66,21 @@ export function isValidChangedDocument(value: unknown, validPins: ValidPins): va
     // Where the live note is open, it is the same object, and this runs with every letter.
     (active === live || isValidNuvrelNoteForSync(active)) &&
     Array.isArray(pins) &&
-    pins.length <= MAX_SYNC_PINS &&
-    pins.every((pin) => validPins.has(pin) || isValidNuvrelNoteForSync(pin)) &&
+    (validPins.has(pins) || hasValidPins(pins, validPins)) &&
+    !pins.some((pin) => pin.id === live.id) &&
     isNoteColor(value.defaultColor) &&
     isAutoClearSeconds(autoClearSeconds) &&
     (autoClearDeadline === null || (isFiniteNonNegative(autoClearDeadline) && autoClearSeconds !== 0)) &&
     isWholeNumber(value.version) &&
-    new Set([live.id, ...pins.map((pin) => pin.id)]).size === pins.length + 1 &&
     // The notes have been tested, so this is about unknown fields only.
     hasBoundedNesting({ ...value, active: null, live: null, pins: null })
   );
 }
+
+const hasValidPins = (pins: readonly NuvrelNote[], validPins: ValidPins): boolean =>
+  pins.length <= MAX_SYNC_PINS &&
+  pins.every((pin) => validPins.has(pin) || isValidNuvrelNoteForSync(pin)) &&
+  new Set(pins.map((pin) => pin.id)).size === pins.length;
 
 /** The incoming document with the local choice of note kept open, or its live note where that note is gone. */
 export function preserveLocalActiveNavigation(local: LiveDocument, incoming: LiveDocument): LiveDocument {

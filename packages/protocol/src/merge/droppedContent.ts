@@ -1,3 +1,4 @@
+import { createNoteFinder } from "../document/createNoteFinder.js";
 import { MAX_SYNC_PINS } from "../document/liveDocument.js";
 import type { LiveDocument } from "../document/types.js";
 import type { NuvrelNote } from "../note/types.js";
@@ -16,14 +17,14 @@ export function keepDroppedContent(
   joinedIds: ReadonlySet<string>,
   keepElsewhere?: (note: NuvrelNote) => void,
 ): LiveDocument {
-  const baseNotes = indexNotes(base);
-  const mergedNotes = indexNotes(merged);
+  const [findInBase, findInMerged] = [createNoteFinder(base), createNoteFinder(merged)];
   let conflictPins: ConflictPins | null = null;
   for (const side of sides) {
-    for (const note of indexNotes(side).values()) {
-      const elsewhere = [mergedNotes.get(note.id), baseNotes.get(note.id)];
+    for (const [place, note] of [side.live, ...side.pins].entries()) {
+      const elsewhere = [findInMerged(note.id, place), findInBase(note.id, place)];
+      if (elsewhere.includes(note)) continue;
       const unsure = joinedIds.has(note.id) ? { ...note, text: "" } : note;
-      if (elsewhere.includes(note) || !addsContent(unsure, elsewhere)) continue;
+      if (!addsContent(unsure, elsewhere)) continue;
       conflictPins ??= new ConflictPins(merged);
       const lost = { ...note, color: note.color ?? side.defaultColor };
       if (!conflictPins.keep(lost)) keepElsewhere?.(lost);

@@ -139,13 +139,17 @@ function mergeTexts(notes: NoteVersions, joins: NoteJoins | undefined): NoteText
 /** The current order, then pins that only the incoming side has. A change on one side outlives a deletion. */
 export const reconcileStalePins = (
   basePins: readonly NuvrelNote[],
-  currentPins: readonly NuvrelNote[],
+  currentPins: NuvrelNote[],
   incomingPins: readonly NuvrelNote[],
   joins?: NoteJoins,
 ): NuvrelNote[] =>
-  mergeChangedList(basePins, currentPins, incomingPins, (base, current, incoming) =>
-    base ? reconcileStaleNote(base, current, incoming, joins) : reconcileUnknownStaleNote(current, incoming),
-  );
+  incomingPins === basePins
+    ? currentPins
+    : mergeChangedList(basePins, currentPins, incomingPins, (base, current, incoming) =>
+        base
+          ? reconcileStaleNote(base, current, incoming, joins)
+          : reconcileUnknownStaleNote(current, incoming),
+      );
 
 /**
  * Merges a submission into the room's document, given the document from which the submission started. What

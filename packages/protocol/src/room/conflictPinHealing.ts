@@ -37,6 +37,7 @@ const isGeneratedConflictPin = ({ id }: NuvrelNote): boolean =>
 /** Removes "scope-conflict:" pins that repeat another note, which is opened in place of an open one. */
 export function healScopeConflictPins(document: LiveDocument): HealedDocument {
   const isScopeConflict = (pin: NuvrelNote) => pin.id.startsWith(SCOPE_CONFLICT_PREFIX);
+  if (!document.pins.some(isScopeConflict)) return { document, removedPinIds: [] };
   const known = [...document.pins.filter((pin) => !isScopeConflict(pin)), document.live];
   const replacements = new Map<string, NuvrelNote>();
   for (const pin of document.pins) {

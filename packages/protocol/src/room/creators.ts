@@ -27,22 +27,27 @@ export function applyCreatorOwnership(
   next: LiveDocument,
   clientId: string,
 ): LiveDocument {
-  const savedBefore = new Map(before.pins.map((pin) => [pin.id, pin]));
-  const knownCreator = (id: string): string | undefined =>
-    findCreator([before.live, before.active], id) ?? savedBefore.get(id)?.createdByClientId;
+  const open = [before.live, before.active];
+  const knownCreator = (id: string): string | undefined => findCreator([...open, ...before.pins], id);
 
   const settleLive = (live: NuvrelNote): string | undefined => {
     if (!hasNuvrelNoteContent(live)) return undefined;
     const wasWritten = before.live.id === live.id && hasNuvrelNoteContent(before.live);
     return (wasWritten ? before.live.createdByClientId : knownCreator(live.id)) ?? clientId;
   };
-  const settlePin = (pin: NuvrelNote): string | undefined => {
-    const saved = savedBefore.get(pin.id);
-    return saved ? saved.createdByClientId : (knownCreator(pin.id) ?? clientIfWritten(pin, clientId));
+  const settlePins = (): NuvrelNote[] => {
+    const savedBefore = new Map(before.pins.map((pin) => [pin.id, pin]));
+    return next.pins.map((pin) => {
+      const saved = savedBefore.get(pin.id);
+      const creator = saved
+        ? saved.createdByClientId
+        : (findCreator(open, pin.id) ?? clientIfWritten(pin, clientId));
+      return withCreator(pin, creator);
+    });
   };
 
   const live = withCreator(next.live, settleLive(next.live));
-  const pins = next.pins.map((pin) => withCreator(pin, settlePin(pin)));
+  const pins = next.pins === before.pins ? next.pins : settlePins();
   const active =
     next.active.id === live.id
       ? live

@@ -60,8 +60,6 @@ const drawing = Array.from({ length: 50 }, (_, at) => drawStroke(`stroke-${at}`,
 /** What a change costs whatever its size: it is merged, noted on the disk and announced. That shows in short notes only. */
 const SHORT = 2.2;
 const LONG = 1.2;
-/** Each pin is looked at, though not read, tested or written. */
-const FULL_BOARD = 1.5;
 
 test.each<[string, (document: LiveDocument) => LiveDocument, Change, number, number]>([
   ["A letter in an empty note", fillNote({}), typeLetter, 500, SHORT],
@@ -72,7 +70,7 @@ test.each<[string, (document: LiveDocument) => LiveDocument, Change, number, num
     (document) => ({ ...fillNote({ text: writeText(10_000) })(document), pins: savePins(document.live) }),
     typeLetter,
     60,
-    FULL_BOARD,
+    LONG,
   ],
   ["A piece of a stroke beside 10,000 points", fillNote({ drawings: drawing }), drawPoint, 30, LONG],
 ])(

@@ -1,5 +1,7 @@
 import { createElement } from "react";
+import { createRoot } from "react-dom/client";
 import { standaloneRoom } from "./relocation/standaloneRoom.js";
+import { MainWindow } from "./screens/main/MainWindow.js";
 import { restoreSavedConnection } from "./screens/main/restoreSavedConnection.js";
 import { openWindowStorage } from "./storage/keptStorage.js";
 import "./styles/base.css";
@@ -7,22 +9,20 @@ import "./styles/base.css";
 const isPinBoard = new URLSearchParams(location.search).get("view") === "pinboard";
 if (isPinBoard) document.title = "Vantorel — Pin Board"; // the desktop lists its windows by this
 
-/** The page's one step: the storage must be right before the screens read it. */
+/**
+ * The page's one step: the storage must be right before the screens read it. The live note is imported above, so that the
+ * browser loads it together with this file; the board, which opens later, when it is asked for.
+ */
 async function rendererBootstrap(root: HTMLElement): Promise<void> {
   try {
-    // On their way meanwhile.
-    const screens = Promise.all([
-      import("react-dom/client"),
-      isPinBoard
-        ? import("./screens/board/PinBoardWindow.js").then(({ PinBoardWindow }) => PinBoardWindow)
-        : import("./screens/main/MainWindow.js").then(({ MainWindow }) => MainWindow),
-    ]);
     if (globalThis.nuvrelDesktopSession && !isPinBoard) {
       const saved = globalThis.nuvrelDesktopSession.read();
       if (!saved?.ok) throw new Error("The saved connection could not be read.");
       restoreSavedConnection(openWindowStorage(), saved.session ?? null, standaloneRoom);
     }
-    const [{ createRoot }, Screen] = await screens;
+    const Screen = isPinBoard
+      ? (await import("./screens/board/PinBoardWindow.js")).PinBoardWindow
+      : MainWindow;
     createRoot(root).render(createElement(Screen));
   } catch {
     const message = document.createElement("p");

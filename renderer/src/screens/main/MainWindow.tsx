@@ -3,14 +3,13 @@ import { lazy, Suspense, useEffect } from "react";
 import { knownDeviceKey } from "../../sync/devices/knownDevices.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
 import { LivePinEditor } from "../live/LivePinEditor.js";
+import { PairingScreen } from "../pairing/PairingScreen.js";
 import { SuccessSign } from "./SuccessSign.js";
 import { usePairing } from "./usePairing.js";
 import { usePreferences } from "./usePreferences.js";
 
-// Nobody needs them to write.
-const loadPairingScreen = () => import("../pairing/PairingScreen.js");
+// Nobody needs it to write.
 const loadDevicesDialog = () => import("../devices/ConnectedDevicesDialog.js");
-const PairingScreen = lazy(() => loadPairingScreen().then((module) => ({ default: module.PairingScreen })));
 const ConnectedDevicesDialog = lazy(() =>
   loadDevicesDialog().then((module) => ({ default: module.ConnectedDevicesDialog })),
 );
@@ -28,7 +27,7 @@ export function MainWindow() {
   }, [isAway, setDocument]);
 
   useEffect(() => {
-    const idle = requestIdleCallback(() => void Promise.all([loadPairingScreen(), loadDevicesDialog()]));
+    const idle = requestIdleCallback(() => void loadDevicesDialog());
     return () => cancelIdleCallback(idle);
   }, []);
 
@@ -41,9 +40,7 @@ export function MainWindow() {
   if (screen !== "editor")
     return (
       <DesktopWindowFrame>
-        <Suspense>
-          <PairingScreen {...pairing.screenProps} variant={screen} />
-        </Suspense>
+        <PairingScreen {...pairing.screenProps} variant={screen} />
       </DesktopWindowFrame>
     );
 

@@ -36,6 +36,13 @@ function write(board: Board, id: string, change: (text: string) => string): Nuvr
   return writeInPin(board, { ...pin, text: change(pin.text), updatedAt: pin.updatedAt + 1 }, pin);
 }
 
+test("only the copy offers its actions, not also the pin under it where the pointer was", () => {
+  const { board } = open("a");
+  board.change({ hovered: "id of a" });
+  duplicatePins(board, ["id of a"]);
+  expect(board.getState()).toMatchObject({ hovered: null, anchor: board.getState().selection[0] });
+});
+
 test("whatever was done comes back step by step, and is done again", () => {
   const { board, room, follow, textsOf, placeOf } = open("a", "b", "c");
   const look = () => [textsOf(), textsOf().map(placeOf), board.order.map((id) => board.findPin(id)?.text)];

@@ -132,6 +132,8 @@ export function duplicatePins(board: Board, ids: readonly string[], now = Date.n
     ...NOTHING_SELECTED,
     selection: copyIds,
     anchor: copyIds.at(-1)!,
+    // The pointer is over the copy now, which the browser tells only when it moves.
+    hovered: null,
   });
   pushUndoSnapshot(board, before, [], new Map(copies.map((copy) => [copy.id, { note: [null, copy] }])));
 }

@@ -1,7 +1,7 @@
 import { archiveHomelessNotes, isSixDigits, type NuvrelNote } from "@vantorel/protocol";
 import { type DocumentJournal, journalDocument } from "../storage/documentJournal.js";
+import { removeJournalParts } from "../storage/journalParts.js";
 import { documentJournalKey, PAIRING_CODE_KEY, ROOM_RELOCATION_CLEANUP_KEY } from "../storage/storageKeys.js";
-import { removePinLists } from "../storage/storedPins.js";
 import type { WindowStorage } from "../storage/windowStorage.js";
 import {
   carriedKeys,
@@ -64,9 +64,9 @@ export async function runCleanupStep(
       staged.getItem(ROOM_RELOCATION_CLEANUP_KEY);
       staged.removeItem(ROOM_RELOCATION_CLEANUP_KEY);
       if (!staged.commit()) return false;
-      // The saved pins lie beside the journal. A window that is still open there may name them again until now.
+      // Pins and long notes lie beside the journal. A window that is still open there may name them again until now.
       for (const key of clientIds.map((clientId) => documentJournalKey(previousCode, clientId)))
-        if (storage.getItem(key) === null) removePinLists(storage, key);
+        if (storage.getItem(key) === null) removeJournalParts(storage, key);
       return true;
     }
     // Noted before anything is removed: a step that is cut off in between finds less than was noted, which brings nothing new.

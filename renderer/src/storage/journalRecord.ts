@@ -6,8 +6,10 @@ import {
   type PendingJournal,
   type PendingOutbox,
 } from "./documentJournal.js";
+import { removeUnusedParts } from "./journalParts.js";
 import { recoverLiveNoteIdCollision } from "./recoverLiveNoteIdCollision.js";
-import { packDocument, removeUnusedPins, storePins, unpackDocument } from "./storedPins.js";
+import { createNotePacker } from "./storedNotes.js";
+import { packDocument, storePins, unpackDocument } from "./storedPins.js";
 import { packWaypoints, unpackWaypoints } from "./storedWaypoints.js";
 import { normalizeJournalTombstones } from "./tombstones.js";
 import {
@@ -29,7 +31,8 @@ export const readDocumentJournal = (storage: WindowStorage, key: string): Docume
  */
 export function writeDocumentJournal(storage: WindowStorage, key: string, journal: DocumentJournal): boolean {
   const list = storePins(storage, key, journalDocument(journal).pins);
-  const pack = (document: LiveDocument) => packDocument(list, document);
+  const notes = createNotePacker(storage, key);
+  const pack = (document: LiveDocument) => packDocument(list, document, notes.pack);
   const { acceptedDocument, ...fields } = journal;
   const write = (content: object) =>
     writeStorageKey(
@@ -59,7 +62,7 @@ export function writeDocumentJournal(storage: WindowStorage, key: string, journa
       : writeOutbox(journal.outbox) ||
         (journal.outbox.baseDocument !== null &&
           writeOutbox({ baseDocument: null, document: journal.outbox.document, unknownBase: true }));
-  if (isStored) removeUnusedPins(storage, key, list);
+  if (isStored) removeUnusedParts(storage, key, [...(list ? [list.key] : []), ...notes.keepUsed()]);
   return isStored;
 }
 

@@ -34,7 +34,7 @@ export const LEGACY_AUXILIARY_TOKEN_KEY = "nuvrel.desktopAuxiliaryToken";
 
 export const documentJournalKey = (code: string, clientId: string): string =>
   roomClientKey("nuvrel.documentJournal", code, clientId);
-/** The start of the keys under which the saved pins of all journals lie. */
+/** The start of the keys under which the saved pins of all journals lie, and their long notes. */
 export const DOCUMENT_PINS_PREFIX = "nuvrel.documentPins.";
 /** The same for one journal. */
 export const pinsKeyPrefix = (journalKey: string): string =>

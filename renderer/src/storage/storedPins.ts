@@ -5,15 +5,10 @@ import {
   type LiveDocument,
   type NuvrelNote,
 } from "@vantorel/protocol";
+import { rememberParts } from "./journalParts.js";
 import { pinsKeyPrefix } from "./storageKeys.js";
-import {
-  listStorageKeys,
-  parseJson,
-  readStorageKey,
-  removeStorageKey,
-  type WindowStorage,
-  writeStorageKey,
-} from "./windowStorage.js";
+import { LONG_NOTE, unpackNote } from "./storedNotes.js";
+import { parseJson, readStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
 
 /**
  * A journal is stored with every letter, and a browser takes milliseconds for a megabyte. So the saved pins, which hardly
@@ -27,9 +22,9 @@ interface PinList {
   length: number;
   places: ReadonlyMap<NuvrelNote, number>;
   packed: WeakMap<readonly NuvrelNote[], PackedPins>;
-  /** Earlier lists have been removed. */
-  isAlone: boolean;
 }
+
+type PackNote = (note: NuvrelNote) => object;
 
 /** Stretches of the list under `key`, as first place and count, and pins that are not in there. */
 interface PackedPins {
@@ -40,14 +35,8 @@ interface PackedPins {
 /** Changed pins may take so many characters in a journal, or a quarter of the list, before that is written anew. */
 const MAX_CHANGED_LENGTH = 8192;
 
-/** The newest list of each journal that this window reads or writes, by the start of its key. */
-const listsByStorage = new WeakMap<WindowStorage, Map<string, PinList>>();
-
-function listsOf(storage: WindowStorage): Map<string, PinList> {
-  const lists = listsByStorage.get(storage) ?? new Map<string, PinList>();
-  listsByStorage.set(storage, lists);
-  return lists;
-}
+/** The newest list of each journal that this window reads or writes. */
+const newestLists = rememberParts<{ list?: PinList }>(() => ({}));
 
 const createPinList = (key: string, pins: readonly NuvrelNote[], length: number): PinList => ({
   key,
@@ -55,7 +44,6 @@ const createPinList = (key: string, pins: readonly NuvrelNote[], length: number)
   length,
   places: new Map(pins.map((pin, place) => [pin, place])),
   packed: new WeakMap(),
-  isAlone: false,
 });
 
 /** The stored list that is near enough to these pins; a new one where there is none. */
@@ -65,32 +53,22 @@ export function storePins(
   pins: readonly NuvrelNote[],
 ): PinList | undefined {
   const prefix = pinsKeyPrefix(journalKey);
-  const known = listsOf(storage).get(prefix);
+  const newest = newestLists(storage, prefix);
+  const known = newest.list;
   if (pins.length === 0 || (known && isNear(known, pins))) return known;
   const text = JSON.stringify(pins);
   const list = createPinList(`${prefix}${createId("pins")}`, pins, text.length);
   if (!writeStorageKey(storage, list.key, text)) return known;
-  listsOf(storage).set(prefix, list);
+  newest.list = list;
   return list;
 }
 
 function isNear(list: PinList, pins: readonly NuvrelNote[]): boolean {
   if (list.packed.has(pins)) return true;
-  const { length } = JSON.stringify(packPins(list, pins).parts);
+  const lengths = packPins(list, pins).parts.map((part) => JSON.stringify(part).length);
+  // Of a long pin, only the change is in the journal.
+  const length = lengths.reduce((sum, partLength) => sum + Math.min(partLength, LONG_NOTE), 0);
   return length <= Math.max(MAX_CHANGED_LENGTH, list.length / 4);
-}
-
-/** Removes the lists that a journal doesn't name any more, now that it is stored. */
-export function removeUnusedPins(storage: WindowStorage, journalKey: string, used?: PinList): void {
-  if (!used || used.isAlone) return;
-  used.isAlone = true;
-  removePinLists(storage, journalKey, used.key);
-}
-
-/** Removes a journal's lists, but for the one under `usedKey`. */
-export function removePinLists(storage: WindowStorage, journalKey: string, usedKey?: string): void {
-  for (const key of listStorageKeys(storage, pinsKeyPrefix(journalKey)))
-    if (key !== usedKey) removeStorageKey(storage, key);
 }
 
 function packPins(list: PinList, pins: readonly NuvrelNote[]): PackedPins {
@@ -109,11 +87,21 @@ function packPins(list: PinList, pins: readonly NuvrelNote[]): PackedPins {
   return packed;
 }
 
+const packChangedPins = ({ key, parts }: PackedPins, packNote: PackNote): object => ({
+  key,
+  parts: parts.map((part) => (Array.isArray(part) ? part : packNote(part))),
+});
+
 /** A document as a journal holds it. The open note is given by its id where it is the live one. */
-export const packDocument = (list: PinList | undefined, document: LiveDocument): object => ({
+export const packDocument = (
+  list: PinList | undefined,
+  document: LiveDocument,
+  packNote: PackNote,
+): object => ({
   ...document,
-  active: document.active === document.live ? document.live.id : document.active,
-  pins: list ? packPins(list, document.pins) : document.pins,
+  active: document.active === document.live ? document.live.id : packNote(document.active),
+  live: packNote(document.live),
+  pins: list ? packChangedPins(packPins(list, document.pins), packNote) : document.pins,
 });
 
 /** A stored document in full, and those of its pins that are known to be valid. Changes nothing in any other value. */
@@ -122,29 +110,34 @@ export function unpackDocument(
   value: unknown,
 ): { document: unknown; validPins: ReadonlyMap<NuvrelNote, number> } {
   if (!isRecord(value)) return { document: value, validPins: new Map() };
-  const { active, live, pins } = value;
+  const { pins } = value;
+  const live = unpackNote(storage, value.live);
   const list = isRecord(pins) ? readPins(storage, String(pins.key)) : undefined;
   const document = {
     ...value,
-    active: isRecord(live) && active === live.id ? live : active,
+    active: isRecord(live) && value.active === live.id ? live : unpackNote(storage, value.active),
+    live,
     pins:
-      list && Array.isArray((pins as unknown as PackedPins).parts) ? unpackPins(list, pins as never) : pins,
+      list && Array.isArray((pins as unknown as PackedPins).parts)
+        ? unpackPins(storage, list, pins as never)
+        : pins,
   };
   return { document, validPins: list?.places ?? new Map() };
 }
 
-const unpackPins = ({ pins }: PinList, { parts }: PackedPins): NuvrelNote[] =>
-  parts.flatMap((part) => (Array.isArray(part) ? pins.slice(part[0], part[0] + part[1]) : part));
+const unpackPins = (storage: WindowStorage, { pins }: PinList, { parts }: PackedPins): unknown[] =>
+  parts.flatMap((part) =>
+    Array.isArray(part) ? pins.slice(part[0], part[0] + part[1]) : unpackNote(storage, part),
+  );
 
 /** Undefined where the list is gone: then a newer journal is there too, or on its way from the other window. */
 function readPins(storage: WindowStorage, key: string): PinList | undefined {
-  const prefix = key.slice(0, key.lastIndexOf(".") + 1);
-  const known = listsOf(storage).get(prefix);
-  if (known?.key === key) return known;
+  const newest = newestLists(storage, key.slice(0, key.lastIndexOf(".") + 1));
+  if (newest.list?.key === key) return newest.list;
   const text = readStorageKey(storage, key);
   const pins = parseJson(text);
   if (!Array.isArray(pins) || !pins.every(isValidNuvrelNoteForSync)) return undefined;
   const list = createPinList(key, pins, text!.length);
-  listsOf(storage).set(prefix, list);
+  newest.list = list;
   return list;
 }

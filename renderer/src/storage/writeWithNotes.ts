@@ -17,7 +17,7 @@ function createWriter<Value extends object | string = object, Written = string>(
 }
 
 /** The open note of a document and of the one before the change, and one more. */
-const writeNote = createWriter<object>(3, (note) => writeWithNotes(note));
+export const writeNote = createWriter<object>(3, (note) => writeWithNotes(note));
 /** Their texts: a note that the relay has confirmed has another time, and the same text. */
 const writeText = createWriter<string>(3, JSON.stringify);
 /** The saved pins of both: the same list, unless one of them is being changed. */

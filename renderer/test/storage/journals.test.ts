@@ -1,10 +1,11 @@
+import { isDeepStrictEqual } from "node:util";
 import { beforeEach, expect, test } from "vitest";
 import type { DocumentJournal } from "../../src/storage/documentJournal.js";
 import { readDocumentJournal, writeDocumentJournal } from "../../src/storage/journalRecord.js";
 import { loadDocumentJournal, readRoomClientJournal } from "../../src/storage/loadDocumentJournal.js";
 import { unionTombstones } from "../../src/storage/tombstones.js";
 import { MemoryStorage } from "../support/memoryStorage.js";
-import { documentOf, note } from "../support/notes.js";
+import { documentOf, note, stroke } from "../support/notes.js";
 
 const KEY = "nuvrel.documentJournal.123456.main";
 const pins = Array.from({ length: 50 }, (_, index) => note(`pin-${index}`, "pinned ".repeat(100)));
@@ -50,6 +51,87 @@ test("a letter is stored without the pins, and of these only one list stays", ()
   }
   expect(storage.size).toBe(2);
 });
+
+const LINE = "An ordinary line of a note 📌.\n";
+const longNote = (text: string, shift = 0) =>
+  note("live", text, {
+    richText: {
+      version: 1,
+      ranges: [3, 40, 30_000].map((at) => ({
+        start: at + (at > 20 ? shift : 0),
+        end: at + shift + 9,
+        marks: { bold: true },
+      })),
+      paragraphs: [{ start: 29_016 + shift, end: 29_046 + shift, alignment: "right" }],
+    },
+    drawings: [first, second],
+  });
+const [first, second] = [stroke("first", [0, 1]), stroke("second", [1])];
+const text = LINE.repeat(1000);
+const changes = {
+  "a letter": longNote(`${text.slice(0, 10)}x${text.slice(10)}`, 1),
+  "half a sign": longNote(`${text.slice(0, 28)}${text.slice(29)}`, -1),
+  "another stroke": { ...longNote(text), drawings: [first!, stroke("third", [1, 0.5]), second!] },
+  "no marks": note("live", `${text}end`),
+  "far places": longNote(`x${text.slice(0, 20_000)}x${text.slice(20_000)}`, 2),
+  "hardly anything left": note("live", "short"),
+  "another note": note("other", text.replaceAll("o", "u")),
+};
+
+test.each(Object.entries(changes))(
+  "a long note with %s: whenever the window dies, its journal is there, before or after the change",
+  (_name, live) => {
+    const before = pending({ outbox: { baseDocument: documentOf(longNote(text), pins), document } });
+    const after = pending({
+      outbox: { baseDocument: documentOf(longNote(text), pins), document: documentOf(live, pins) },
+    });
+    const confirmed = {
+      schemaVersion: 1,
+      state: "acknowledged",
+      document: documentOf(live),
+      deletedPinIds: [],
+    };
+    writeDocumentJournal(storage, KEY, before);
+    const seen: unknown[] = [before];
+    const look = () => {
+      const found = readDocumentJournal(reopened(), KEY);
+      if (!isDeepStrictEqual(found, seen.at(-1))) seen.push(found);
+    };
+    const { setItem, removeItem } = storage;
+    storage.setItem = (key, value) => [setItem(key, value), look()];
+    storage.removeItem = (key) => [removeItem(key), look()];
+    writeDocumentJournal(storage, KEY, after);
+    writeDocumentJournal(storage, KEY, confirmed as DocumentJournal);
+    expect(seen).toEqual([before, after, confirmed]);
+  },
+);
+
+test.each([
+  ["the live note", (text: string) => documentOf(longNote(text), pins)],
+  [
+    "a saved pin",
+    (text: string) => ({ ...documentOf(note("other"), [...pins, longNote(text)]), active: longNote(text) }),
+  ],
+])(
+  "each letter in %s writes little where that is long, and nothing stays for longer than needed",
+  (_name, create) => {
+    const baseDocument = create(text);
+    let written = 0;
+    const { setItem } = storage;
+    storage.setItem = (key, value) => {
+      written += value.length;
+      setItem(key, value);
+    };
+    const write = (changed: string) =>
+      writeDocumentJournal(storage, KEY, pending({ outbox: { baseDocument, document: create(changed) } }));
+    write(text);
+    written = 0;
+    for (let letters = 1; letters <= 20; letters++) write(`${"x".repeat(letters)}${text}`);
+    expect(written / 20).toBeLessThan(4000);
+    for (let letters = 1; letters <= 20; letters++) write(text.replaceAll("line", "x".repeat(letters)));
+    expect(storage.size).toBeLessThanOrEqual(4); // the journal, its pins, and the note before and after
+  },
+);
 
 test("what doesn't fit together with its base is stored alone; what doesn't fit at all leaves the old record", () => {
   writeDocumentJournal(storage, KEY, pending());

@@ -1,0 +1,47 @@
+import { pinsKeyPrefix } from "./storageKeys.js";
+import { listStorageKeys, removeStorageKey, type WindowStorage } from "./windowStorage.js";
+
+/**
+ * Long parts of a journal lie under keys of their own, each written once and never changed. A part is written before the
+ * journal that names it, and removed after the first one that doesn't: whenever a window dies, all that its journal names
+ * is there.
+ */
+
+/** What this page knows of each journal's parts, by the start of their keys. */
+export function rememberParts<Known>(
+  create: () => Known,
+): (storage: WindowStorage, keyPrefix: string) => Known {
+  const byStorage = new WeakMap<WindowStorage, Map<string, Known>>();
+  return (storage, keyPrefix) => {
+    const all = byStorage.get(storage) ?? new Map<string, Known>();
+    byStorage.set(storage, all);
+    const known = all.get(keyPrefix) ?? create();
+    all.set(keyPrefix, known);
+    return known;
+  };
+}
+
+const namedParts = rememberParts<{ keys: string | null }>(() => ({ keys: null }));
+
+/** Removes what a journal doesn't name any more, now that it is stored. */
+export function removeUnusedParts(
+  storage: WindowStorage,
+  journalKey: string,
+  usedKeys: readonly string[],
+): void {
+  const named = namedParts(storage, pinsKeyPrefix(journalKey));
+  const keys = usedKeys.join();
+  if (keys === named.keys) return;
+  named.keys = keys;
+  removeJournalParts(storage, journalKey, usedKeys);
+}
+
+/** Removes all parts of a journal, but for those that are still used. */
+export function removeJournalParts(
+  storage: WindowStorage,
+  journalKey: string,
+  usedKeys: readonly string[] = [],
+): void {
+  for (const key of listStorageKeys(storage, pinsKeyPrefix(journalKey)))
+    if (!usedKeys.includes(key)) removeStorageKey(storage, key);
+}

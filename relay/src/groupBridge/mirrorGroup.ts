@@ -26,10 +26,10 @@ export function mirrorGroup(bridge: BridgeState): void {
 
 /** The group's content with what was changed between the other two, under the ids of today; null when it is too much. */
 export function joinToGroup(
-  { runtime }: BridgeState,
+  { parts, runtime }: BridgeState,
   changed: RoomContent,
   base: RoomContent | null,
 ): RoomContent | null {
   const { view, ids } = runtime.read();
-  return joinRoomContent(view, renameContent(changed, ids), base && renameContent(base, ids));
+  return joinRoomContent(view, renameContent(changed, ids), base && renameContent(base, ids), parts.now?.());
 }

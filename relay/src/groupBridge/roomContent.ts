@@ -59,6 +59,7 @@ export function joinRoomContent(
   group: RoomContent,
   changed: RoomContent,
   origin: RoomContent | null,
+  now: number = Date.now(),
 ): RoomContent | null {
   const { room, base } = shareLiveNote(group, changed, origin);
   const deletedPinIds = new Set([...group.deletedPinIds, ...room.deletedPinIds]);
@@ -69,7 +70,7 @@ export function joinRoomContent(
     ? reconcileStaleDocument(current, room.document, base.document, joins)
     : reconcileUnknownStaleDocument(current, room.document, deletedPinIds, group.history);
   const document: LiveDocument = {
-    ...startJoinedTimer(applyPinTombstones(joined, deletedPinIds), [current, room.document]),
+    ...startJoinedTimer(applyPinTombstones(joined, deletedPinIds), [current, room.document], now),
     version: Math.max(group.document.version, room.document.version),
   };
   if (!isValidLiveDocument(document)) return null;

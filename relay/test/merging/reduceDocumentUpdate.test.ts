@@ -261,6 +261,13 @@ test.each<[string, LiveDocument, LiveDocument, LiveDocument, (number | null)[]]>
     [9_000_000, NOW + 20_000],
   ],
   [
+    "clears the note while another writes in it",
+    documentOf(note("live", "Milk"), [], after(15, 9_000_000)),
+    documentOf(note("live"), [], after(15)),
+    documentOf(note("live", "Milk, eggs"), [], after(15, 9_000_500)),
+    [9_000_500, NOW + 20_000],
+  ],
+  [
     "writes while another draws, for whom it stands still",
     documentOf(note("live", "Milk"), [], after(15, 9_000_000)),
     documentOf(note("live", "Milk"), [], after(15)),

@@ -20,10 +20,10 @@ afterAll(() => folder.remove());
 
 const RUNS = 7;
 /**
- * The aim is 1.5; it is about 1.65. Until the browser can start Node.js takes a sixth of the browser's own time, and from
- * the first script the page takes nearly half of it, with the pairing screen that is left here on the way.
+ * The aim is 1.5; it is 1.6 to 1.7. Until the browser can start Node.js takes a sixth of the browser's own time. The page
+ * takes most of the rest: its scripts are parsed, then two screens are drawn, as the pairing screen is left on the way.
  */
-const LIMIT = 2;
+const LIMIT = 1.8;
 
 async function end(child: ChildProcess): Promise<void> {
   if (child.exitCode === null && child.signalCode === null) await once(child, "exit");

@@ -29,22 +29,37 @@ async function end(child: ChildProcess): Promise<void> {
   if (child.exitCode === null && child.signalCode === null) await once(child, "exit");
 }
 
-/** Milliseconds from the start of the program until its note has the caret. */
-async function openApplication(port: number): Promise<number> {
+/** Ends when the note has the caret. */
+const WAIT_FOR_CARET = `new Promise((done) => {
+  const look = () => {
+    const buttons = [...document.querySelectorAll("button")];
+    buttons.find(({ textContent }) => textContent === "Use without pairing")?.click();
+    document.activeElement?.isContentEditable ? done(true) : requestAnimationFrame(look);
+  };
+  look();
+})`;
+
+/** Who has a pin on the board is no longer asked for other devices first. */
+const SAVE_PIN = `new Promise((done) => {
+  document.execCommand("insertText", false, "Milk");
+  const look = () => {
+    document.querySelector('[aria-label="Save pin"]')?.click();
+    document.activeElement?.textContent.includes("Milk") ? setTimeout(look, 50) : setTimeout(done, 1000, true);
+  };
+  look();
+})`;
+
+/** Milliseconds from the start of the program until the first script has ended in its page. */
+async function runApplication(port: number, ...scripts: string[]): Promise<number> {
   const started = performance.now();
   const program = [join(folder.path, "application.mjs"), folder.path, folder.path, String(port)];
   const child = spawn(process.execPath, program, { stdio: ["pipe", "pipe", "ignore"] });
-  const hasCaret = `new Promise((done) => {
-    const look = () => {
-      const buttons = [...document.querySelectorAll("button")];
-      buttons.find(({ textContent }) => textContent === "Use without pairing")?.click();
-      document.activeElement?.isContentEditable ? done(true) : requestAnimationFrame(look);
-    };
-    look();
-  })`;
-  child.stdin.write(`${JSON.stringify(hasCaret)}\n`);
-  await once(child.stdout, "data");
-  const duration = performance.now() - started;
+  let duration = 0;
+  for (const script of scripts) {
+    child.stdin.write(`${JSON.stringify(script)}\n`);
+    await once(child.stdout, "data");
+    duration ||= performance.now() - started;
+  }
   child.stdin.end();
   await end(child);
   return duration;
@@ -77,11 +92,11 @@ async function openBrowser(): Promise<number> {
 test("from the start of the application to the first letter, against the first script of a bare browser", async () => {
   const port = await freePort();
   const times: { own: number[]; bare: number[] } = { own: [], bare: [] };
-  await openApplication(port); // makes its keys
+  await runApplication(port, WAIT_FOR_CARET, SAVE_PIN); // makes its keys as well
   await openBrowser();
   for (let run = 0; run < RUNS; run++) {
     times.bare.push(await openBrowser());
-    times.own.push(await openApplication(port));
+    times.own.push(await runApplication(port, WAIT_FOR_CARET));
   }
   const middle = (values: number[]) => median(values.toSorted((left, right) => left - right));
   const value = ratio("start to the first letter, ms", middle(times.own), middle(times.bare), LIMIT);

@@ -92,14 +92,16 @@ class Room {
       this.clock.advance(Math.floor(this.random() * 20));
       this.deliverNews(({ hasLateNews }) => hasLateNews);
       await this.step();
-      this.#isHistoryFull ||= this.phones.some(
-        ({ client }) => client?.history.length === MAX_AUTO_DELETED_NOTES,
-      );
-      this.#isHistoryFull ||= this.windows.some(
-        ({ session }) => session.getState().autoDeletedNotes.length === MAX_AUTO_DELETED_NOTES,
-      );
     }
     return this.judge();
+  }
+
+  watchHistory(): void {
+    const histories = [
+      ...this.phones.map(({ client }) => client?.history),
+      ...this.windows.map(({ session }) => session.getState().autoDeletedNotes),
+    ];
+    this.#isHistoryFull ||= histories.some((history) => history?.length === MAX_AUTO_DELETED_NOTES);
   }
 
   describe(): string {
@@ -180,6 +182,8 @@ class Room {
     ];
     if (ways.length > 0) pick(this.random, ways)();
     await settled();
+    // Much of what was written, cleared and deleted arrives only when all come to rest in the end.
+    this.watchHistory();
   }
 
   cut(): void {

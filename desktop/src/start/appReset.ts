@@ -17,11 +17,17 @@ import {
   PIN_BOARD_PLACEMENT_FILE_NAME,
   RESET_FILE,
   RETAINED_STATE_FILES,
+  STORED_CHANGES_FILE_NAME,
   STORED_RECORDS_FILE_NAME,
 } from "../storage/dataFiles.js";
 
 /** Removed together with their temporary files, copies and archives, whose names begin with them. */
-const REMOVED_FILES = [...RETAINED_STATE_FILES, PIN_BOARD_PLACEMENT_FILE_NAME, STORED_RECORDS_FILE_NAME];
+const REMOVED_FILES = [
+  ...RETAINED_STATE_FILES,
+  PIN_BOARD_PLACEMENT_FILE_NAME,
+  STORED_RECORDS_FILE_NAME,
+  STORED_CHANGES_FILE_NAME,
+];
 
 export interface ResetState {
   /** Start-up has come to its end, with or without a relay. */

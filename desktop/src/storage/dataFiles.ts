@@ -12,6 +12,8 @@ export const MESH_JOURNAL_FILE_NAME = "group-mesh-v1.bin";
 export const PIN_BOARD_PLACEMENT_FILE_NAME = "pin-board-window-state.json";
 /** What the windows have in their storage, for the case that the browser dies. */
 export const STORED_RECORDS_FILE_NAME = "window-storage.v1.json";
+/** What they have stored since that file was written. */
+export const STORED_CHANGES_FILE_NAME = `${STORED_RECORDS_FILE_NAME}.changes`;
 /** The marker of a reset that the next start has to complete. */
 export const RESET_FILE = "app-reset-pending.v1.json";
 

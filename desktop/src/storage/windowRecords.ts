@@ -1,21 +1,26 @@
-import { readFileSync } from "node:fs";
+import { appendFileSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { replaceFile } from "@vantorel/files";
+import { PRIVATE_FILE_MODE, replaceFile, temporaryPath } from "@vantorel/files";
 import { isRecord, isWholeNumber } from "@vantorel/protocol";
 import type { StoredRecords } from "@vantorel/renderer/bridge/desktopBridge";
-import { STORED_RECORDS_FILE_NAME } from "./dataFiles.js";
+import { STORED_CHANGES_FILE_NAME, STORED_RECORDS_FILE_NAME } from "./dataFiles.js";
 
-/** A burst of letters is written once. Until then it is lost only if this process dies together with the browser. */
+/** A burst of letters is written once. Until then each of them stands in the log. */
 const WRITE_DELAY_MS = 100;
 /** Writing takes at most a tenth of the time, however much the windows have stored: others wait for this process. */
 const PAUSE_PER_WRITE = 10;
 
 /**
  * What the windows have stored. The browser has it as well, but writes it to the disk up to a minute late; so this is what
- * is left when the browser dies.
+ * is left when the browser dies. Each change is also added to a log at once, for the case that this process dies with it.
  */
 export class WindowRecords {
   readonly #path: string;
+  readonly #logPath: string;
+  /** The lines of the log. All of them may be in the file already: to take them again changes nothing. */
+  #noted: string[] = [];
+  /** A line that follows a missing one could build upon it. */
+  #isLogWhole = true;
   #storedAt = 0;
   #values: Map<string, string> | undefined;
   #hasChanged = false;
@@ -24,17 +29,21 @@ export class WindowRecords {
 
   constructor(userData: string) {
     this.#path = join(userData, STORED_RECORDS_FILE_NAME);
+    this.#logPath = join(userData, STORED_CHANGES_FILE_NAME);
   }
 
   /** Read from the file when it is first needed: a reset at start may still remove it. */
   #load(): Map<string, string> {
     if (this.#values) return this.#values;
     this.#values = new Map();
-    try {
-      const saved: unknown = JSON.parse(readFileSync(this.#path, "utf8"));
-      if (isStoredRecords(saved)) this.#take(saved);
-    } catch {
-      // Then the browser's own storage counts.
+    const saved = readRecords(() => readFileSync(this.#path, "utf8"));
+    if (saved) this.#take(saved);
+    let isKnown = saved !== null;
+    for (const line of readLines(this.#logPath)) {
+      const changes = readRecords(() => line);
+      isKnown ||= changes?.isWhole === true;
+      if (changes && isKnown) this.#take(changes);
+      this.#noted.push(line);
     }
     return this.#values;
   }
@@ -57,8 +66,36 @@ export class WindowRecords {
   keep(changes: unknown): void {
     if (!isStoredRecords(changes)) throw new Error("Invalid stored records.");
     this.#take(changes);
+    this.#note(JSON.stringify(changes));
     this.#hasChanged = true;
     if (!this.#writing) this.#schedule(WRITE_DELAY_MS);
+  }
+
+  /** The line begins with its break: so a last one that was cut off doesn't spoil it. */
+  #note(line: string): void {
+    this.#noted.push(line);
+    if (!this.#isLogWhole) return;
+    try {
+      appendFileSync(this.#logPath, `\n${line}`, { mode: PRIVATE_FILE_MODE });
+    } catch {
+      this.#isLogWhole = false;
+    }
+  }
+
+  /** Leaves what has come since the file was written. */
+  #shortenLog(writtenLines: number): void {
+    this.#noted.splice(0, writtenLines);
+    try {
+      if (this.#noted.length === 0) rmSync(this.#logPath, { force: true });
+      else {
+        const path = temporaryPath(this.#logPath);
+        writeFileSync(path, this.#noted.join("\n"), { mode: PRIVATE_FILE_MODE });
+        renameSync(path, this.#logPath);
+      }
+      this.#isLogWhole = true;
+    } catch {
+      // The next write tries again.
+    }
   }
 
   #schedule(delay: number): void {
@@ -70,9 +107,13 @@ export class WindowRecords {
     this.#timer = undefined;
     this.#hasChanged = false;
     const start = performance.now();
-    // A full disk: the next change tries again.
-    this.#writing = replaceFile(this.#path, JSON.stringify(this.read()))
-      .catch(() => {})
+    const records = JSON.stringify(this.read());
+    const { length } = this.#noted;
+    this.#writing = replaceFile(this.#path, records)
+      .then(() => this.#shortenLog(length))
+      .catch(() => {
+        // A full disk: the next change tries again.
+      })
       .then(() => {
         this.#writing = null;
         const pause = Math.max(WRITE_DELAY_MS, PAUSE_PER_WRITE * (performance.now() - start));
@@ -89,6 +130,23 @@ export class WindowRecords {
   async flush(): Promise<void> {
     await this.#writing;
     if (this.#timer) await this.#write();
+  }
+}
+
+function readRecords(read: () => string): StoredRecords | null {
+  try {
+    const records: unknown = JSON.parse(read());
+    return isStoredRecords(records) ? records : null;
+  } catch {
+    return null; // Without a file, the browser's own storage counts.
+  }
+}
+
+function readLines(path: string): string[] {
+  try {
+    return readFileSync(path, "utf8").split("\n").filter(Boolean);
+  } catch {
+    return [];
   }
 }
 

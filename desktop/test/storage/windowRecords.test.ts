@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
+import { appendFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -23,6 +23,27 @@ test("what windows stored last is there after a restart, removals included", asy
   next.keep({ storedAt: 4, values: { c: "" }, isWhole: true });
   expect(next.read()).toEqual({ storedAt: 4, values: { c: "" } });
   await next.flush();
+});
+
+test("each change outlives the process at once, also while the file is being written", async () => {
+  const records = new WindowRecords(folder.path);
+  records.keep({ storedAt: 1, values: { a: "1", b: "1" }, isWhole: true });
+  const expectKept = (a: string) =>
+    expect(new WindowRecords(folder.path).read()).toEqual({ storedAt: Number(a), values: { a } });
+  records.keep({ storedAt: 2, values: { a: "2", b: null } });
+  expectKept("2");
+  const writing = records.flush();
+  records.keep({ storedAt: 3, values: { a: "3" } });
+  expectKept("3");
+  await writing;
+  expectKept("3");
+  const log = join(folder.path, "window-storage.v1.json.changes");
+  await appendFile(log, '\n{"storedAt":4,"val');
+  const next = new WindowRecords(folder.path);
+  expect(next.read().values).toEqual({ a: "3" });
+  next.keep({ storedAt: 5, values: { a: "5" } });
+  expectKept("5");
+  await Promise.all([records.flush(), next.flush()]);
 });
 
 test("what is no record is refused, and a damaged file counts as none", async () => {

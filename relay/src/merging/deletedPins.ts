@@ -82,3 +82,17 @@ export function withOwnEntryId(history: readonly AutoDeletedNote[], entry: AutoD
     ? { ...entry, id: createContentEntryId({ ...entry.note, id: entry.id }) }
     : entry;
 }
+
+/**
+ * The history without what the timer has cleared of the entry's note while its author, who hadn't seen that, wrote on:
+ * the entry holds it. Of letters that arrive after their deadline, each one would else take a place in the history, and
+ * ten of them all places.
+ */
+export const dropOutgrownClears = (
+  history: AutoDeletedNote[],
+  { note }: AutoDeletedNote,
+  deadline: number,
+): AutoDeletedNote[] =>
+  history.filter(
+    (other) => other.note.id !== note.id || other.deletedAt < deadline || addsContent(other.note, [note]),
+  );

@@ -12,7 +12,7 @@ import {
   type TextRun,
 } from "@vantorel/protocol";
 import { describeFailure } from "../group/describeFailure.js";
-import { withOwnEntryId } from "../merging/deletedPins.js";
+import { dropOutgrownClears, withOwnEntryId } from "../merging/deletedPins.js";
 import { followTexts } from "../merging/textHistory.js";
 import type { RelayState } from "../relayState.js";
 import { schedulePersistence } from "../state/persistence.js";
@@ -110,13 +110,16 @@ async function expireNote(relay: RelayState, room: RelayRoom, expectedDeadline: 
   const entry = expiry.historyEntry && withOwnEntryId(room.autoDeletedNotes, expiry.historyEntry);
   // The open note may be a saved pin. That is gone for everybody, not only empty.
   const cleared = applyPinTombstones(expiry.document, new Set(entry && [entry.note.id]));
+  const known = entry
+    ? dropOutgrownClears(room.autoDeletedNotes, entry, expectedDeadline)
+    : room.autoDeletedNotes;
   if (bridge) {
-    const history = entry ? mergeAutoDeletedNotes([entry], room.autoDeletedNotes) : room.autoDeletedNotes;
+    const history = entry ? mergeAutoDeletedNotes([entry], known) : known;
     const deletedPinIds = mergePinTombstonesStrict(room.deletedPinIds, entry ? [entry.note.id] : []);
     // The room follows when the group has taken it.
     return bridge.node.updateDocument(document, cleared, history, [...deletedPinIds]);
   }
-  const archived = entry && archiveEntry(room, entry);
+  const archived = entry && archiveEntry(room, entry, known);
   changeRoom(relay, room, { ...archived, document: cleared });
   // It isn't there when it is older than all the others, or was restored or deleted before.
   if (entry && room.autoDeletedNotes.some(({ id }) => id === entry.id))
@@ -124,11 +127,15 @@ async function expireNote(relay: RelayState, room: RelayRoom, expectedDeadline: 
   broadcast(room, describeDocument(relay, room, "relay"));
 }
 
-/** The change that puts an entry into the room's history and its note among the deleted ones. */
-export const archiveEntry = (room: RelayRoom, entry: AutoDeletedNote): Partial<RoomDocumentState> => ({
+/** The change that puts an entry into the room's history, of which `known` stays, and its note among the deleted ones. */
+export const archiveEntry = (
+  room: RelayRoom,
+  entry: AutoDeletedNote,
+  known = room.autoDeletedNotes,
+): Partial<RoomDocumentState> => ({
   deletedPinIds: mergePinTombstonesStrict(room.deletedPinIds, [entry.note.id]),
   ...(!room.consumedHistoryIds.has(entry.id) &&
-    replaceHistory(room, mergeAutoDeletedNotes([entry], room.autoDeletedNotes), [entry.id])),
+    replaceHistory(room, mergeAutoDeletedNotes([entry], known), [entry.id])),
 });
 
 /** The change that gives the room this history. What left it, and what was attempted but didn't get in, is consumed. */

@@ -65,6 +65,23 @@ test("the live pin clears at its deadline and moves into the history", () => {
   ]);
 });
 
+test("letters that arrive after their deadline leave one entry, not one each; words written after a clearing have their own", () => {
+  const others = Array.from({ length: 9 }, (_, index) => historyEntry(`other-${index}`, START - 1000));
+  open({}, { autoDeletedNotes: others });
+  const write = (text: string, deadline: number) => {
+    const document = { ...room.document, ...running(deadline, note({ id: "live", text })) };
+    changeRoom(relay, room, { document });
+    vi.runOnlyPendingTimers();
+  };
+  for (const [index, text] of ["M", "Mi", "Mil", "Milk"].entries()) write(text, START - 100 + index);
+  expect(room.autoDeletedNotes.map(({ note }) => note.text)).toEqual([
+    "Milk",
+    ...others.map(({ note }) => note.text),
+  ]);
+  write("Milk and eggs", START + 35_000);
+  expect(room.autoDeletedNotes.slice(0, 2).map(({ note }) => note.text)).toEqual(["Milk and eggs", "Milk"]);
+});
+
 test("a pin without content only loses its deadline", () => {
   open(running(START, note({ id: "live", text: " \n" })));
   vi.advanceTimersByTime(0);

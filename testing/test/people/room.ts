@@ -1,5 +1,5 @@
 import type { ScriptedClient } from "@vantorel/phone/scriptedClient";
-import { type LiveDocument, MAX_AUTO_DELETED_NOTES } from "@vantorel/protocol";
+import { type AutoDeletedNote, type LiveDocument, MAX_AUTO_DELETED_NOTES } from "@vantorel/protocol";
 import { createRandom, ManualClock, pick, type Random } from "@vantorel/testing";
 import { Desktop, type DesktopWindow } from "./desktop.js";
 import { Phone } from "./phone.js";
@@ -60,8 +60,9 @@ class Room {
   #deletions = 0;
   #clearings = 0;
   #ids = 0;
-  /** Then the oldest entries are forgotten on purpose. */
+  /** Then the oldest entries are forgotten on purpose: what has once been in the history isn't lost. */
   #isHistoryFull = false;
+  readonly #everDeleted = new Set<AutoDeletedNote>();
 
   constructor(
     readonly random: Random,
@@ -102,6 +103,7 @@ class Room {
       ...this.windows.map(({ session }) => session.getState().autoDeletedNotes),
     ];
     this.#isHistoryFull ||= histories.some((history) => history?.length === MAX_AUTO_DELETED_NOTES);
+    for (const entry of histories.flatMap((history) => history ?? [])) this.#everDeleted.add(entry);
   }
 
   describe(): string {
@@ -256,7 +258,10 @@ class Room {
       for (const phone of this.phones) if (!phone.hasLink) phone.connect();
     }
     const { document, history } = await this.visitRoom();
-    const faults = this.marks.findFaults(document, this.#isHistoryFull ? null : history);
+    const faults = this.marks.findFaults(
+      document,
+      this.#isHistoryFull ? [...this.#everDeleted, ...history] : history,
+    );
     const describe = ({ live, pins }: LiveDocument) =>
       JSON.stringify([live, ...pins].map(({ id, text }) => [id, text]));
     for (const window of this.windows)

@@ -58,6 +58,7 @@ class Room {
   readonly desktop: Desktop;
   readonly phones: Phone[];
   #deletions = 0;
+  #lastDeletionAt = 0;
   #clearings = 0;
   #ids = 0;
   /** Then the oldest entries are forgotten on purpose: what has once been in the history isn't lost. */
@@ -168,10 +169,21 @@ class Room {
       if (!isBoard && habits.saves) saveLiveNote(author, now);
     } else if (!habits.deletes) return;
     else if (chance < 0.95) {
-      if (author.document.pins.length > 0 && this.#deletions++ < MAX_DELETIONS)
-        author.deletePin(pick(random, author.document.pins), now);
+      if (author.document.pins.length > 0 && this.#deletions++ < MAX_DELETIONS) {
+        this.awaitNextDeletion();
+        author.deletePin(pick(random, author.document.pins), this.clock.now());
+      }
     } else if (author.history.length > 0)
       author.restorePin(pick(random, author.history).id, `restored-${++this.#ids}`, now);
+  }
+
+  /**
+   * The time is part of a history entry's id. Of two who delete one pin in the very same millisecond, one would take the
+   * other's entry for the own one, and delete that too.
+   */
+  awaitNextDeletion(): void {
+    if (this.clock.now() === this.#lastDeletionAt) this.clock.advance(1);
+    this.#lastDeletionAt = this.clock.now();
   }
 
   /** One message arrives somewhere. */

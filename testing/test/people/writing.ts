@@ -77,23 +77,14 @@ export class Marks {
     };
   }
 
-  /**
-   * Marks that are nowhere, and marks that one note has twice, or with `isAlone` two notes have. Without a history nothing
-   * counts as lost.
-   */
-  findFaults(
-    { live, pins }: LiveDocument,
-    history: readonly AutoDeletedNote[] | null,
-    isAlone = false,
-  ): string[] {
+  /** Marks that are nowhere, and marks that one note has twice, or with `isAlone` two notes have. */
+  findFaults({ live, pins }: LiveDocument, history: readonly AutoDeletedNote[], isAlone = false): string[] {
     const texts = [live, ...pins].map(({ text }) => text);
     const shown = isAlone ? [texts.join("|")] : texts;
-    const kept = [...shown, ...(history ?? []).map(({ note }) => note.text)];
+    const kept = [...shown, ...history.map(({ note }) => note.text)];
     const marks = Array.from({ length: this.#count }, (_, index) => String.fromCharCode(0x4e00 + index));
     return [
-      ...marks
-        .filter((mark) => history && !kept.some((text) => text.includes(mark)))
-        .map((mark) => `${mark} is lost`),
+      ...marks.filter((mark) => !kept.some((text) => text.includes(mark))).map((mark) => `${mark} is lost`),
       ...marks
         .filter((mark) => shown.some((text) => text.split(mark).length > 2))
         .map((mark) => `${mark} is doubled`),

@@ -11,17 +11,26 @@ const WRITE_DELAY_MS = 100;
 const PAUSE_PER_WRITE = 10;
 
 /**
+ * The file and each line of the log say up to which change they go. So a log that was left behind, perhaps without its last
+ * lines, doesn't take the file back to an earlier state.
+ */
+interface CountedRecords extends StoredRecords {
+  count?: number;
+}
+
+/**
  * What the windows have stored. The browser has it as well, but writes it to the disk up to a minute late; so this is what
  * is left when the browser dies. Each change is also added to a log at once, for the case that this process dies with it.
  */
 export class WindowRecords {
   readonly #path: string;
   readonly #logPath: string;
-  /** The lines of the log. All of them may be in the file already: to take them again changes nothing. */
+  /** The lines of the log that the file may lack: those since it was last begun. */
   #noted: string[] = [];
   /** A line that follows a missing one could build upon it. */
   #isLogWhole = true;
   #storedAt = 0;
+  #count = 0;
   #values: Map<string, string> | undefined;
   #hasChanged = false;
   #timer: NodeJS.Timeout | undefined;
@@ -39,11 +48,13 @@ export class WindowRecords {
     const saved = readRecords(() => readFileSync(this.#path, "utf8"));
     if (saved) this.#take(saved);
     let isKnown = saved !== null;
+    this.#count = saved?.count ?? 0;
     for (const line of readLines(this.#logPath)) {
       const changes = readRecords(() => line);
-      isKnown ||= changes?.isWhole === true;
-      if (changes && isKnown) this.#take(changes);
-      this.#noted.push(line);
+      if (!changes?.count || changes.count <= this.#count) continue;
+      this.#count = changes.count;
+      isKnown ||= changes.isWhole === true;
+      if (isKnown) this.#take(changes);
     }
     return this.#values;
   }
@@ -66,7 +77,7 @@ export class WindowRecords {
   keep(changes: unknown): void {
     if (!isStoredRecords(changes)) throw new Error("Invalid stored records.");
     this.#take(changes);
-    this.#note(JSON.stringify(changes));
+    this.#note(JSON.stringify({ ...changes, count: ++this.#count }));
     this.#hasChanged = true;
     if (!this.#writing) this.#schedule(WRITE_DELAY_MS);
   }
@@ -83,8 +94,7 @@ export class WindowRecords {
   }
 
   /** Leaves what has come since the file was written. */
-  #shortenLog(writtenLines: number): void {
-    this.#noted.splice(0, writtenLines);
+  #shortenLog(): void {
     try {
       if (this.#noted.length === 0) rmSync(this.#logPath, { force: true });
       else {
@@ -107,10 +117,10 @@ export class WindowRecords {
     this.#timer = undefined;
     this.#hasChanged = false;
     const start = performance.now();
-    const records = JSON.stringify(this.read());
-    const { length } = this.#noted;
+    const records = JSON.stringify({ ...this.read(), count: this.#count });
+    this.#noted = [];
     this.#writing = replaceFile(this.#path, records)
-      .then(() => this.#shortenLog(length))
+      .then(() => this.#shortenLog())
       .catch(() => {
         // A full disk: the next change tries again.
       })
@@ -133,7 +143,7 @@ export class WindowRecords {
   }
 }
 
-function readRecords(read: () => string): StoredRecords | null {
+function readRecords(read: () => string): CountedRecords | null {
   try {
     const records: unknown = JSON.parse(read());
     return isStoredRecords(records) ? records : null;

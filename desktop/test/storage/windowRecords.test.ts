@@ -46,6 +46,21 @@ test("each change outlives the process at once, also while the file is being wri
   await Promise.all([records.flush(), next.flush()]);
 });
 
+test("a log that was left behind without its end doesn't bring back what the file has newer", async () => {
+  const log = join(folder.path, "window-storage.v1.json.changes");
+  const records = new WindowRecords(folder.path);
+  records.keep({ storedAt: 1, values: { a: "1" }, isWhole: true });
+  const left = readFileSync(log);
+  records.keep({ storedAt: 2, values: { a: "2" } });
+  await records.flush();
+  await writeFile(log, left);
+  const next = new WindowRecords(folder.path);
+  expect(next.read()).toEqual({ storedAt: 2, values: { a: "2" } });
+  next.keep({ storedAt: 3, values: { b: "3" } });
+  expect(new WindowRecords(folder.path).read().values).toEqual({ a: "2", b: "3" });
+  await next.flush();
+});
+
 test("what is no record is refused, and a damaged file counts as none", async () => {
   await writeFile(join(folder.path, "window-storage.v1.json"), '{"storedAt":1,"values":{"a":5}}');
   const records = new WindowRecords(folder.path);

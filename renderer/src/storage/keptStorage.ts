@@ -46,8 +46,9 @@ export function createKeptStorage(
   if (kept && kept.storedAt > readStoredAt(storage)) restore(storage, kept);
   const changes = new Map<string, string | null>();
   let isSending = false;
-  // Unless the main process has it all, what follows would build on something that isn't there.
-  if (kept && kept.storedAt !== readStoredAt(storage))
+  // Unless the main process has it all, what follows would build on something that isn't there. At first it has nothing,
+  // while the storage may be that of an earlier version.
+  if (kept && (kept.storedAt === 0 || kept.storedAt !== readStoredAt(storage)))
     note(new Map(listKeptKeys(storage).map((key) => [key, storage.getItem(key)])), true);
 
   /** One message at a time, each with all that has changed since the one before. */
@@ -99,8 +100,9 @@ const listKeptKeys = (storage: WindowStorage): string[] =>
 
 const readStoredAt = (storage: WindowStorage): number => Number(readStorageKey(storage, STORED_AT_KEY)) || 0;
 
+/** Empties the storage first: beside the earlier records there may be no room. Cut off in between, it begins again. */
 function restore(storage: WindowStorage, { storedAt, values }: StoredRecords): void {
-  for (const key of listKeptKeys(storage)) if (!Object.hasOwn(values, key)) removeStorageKey(storage, key);
+  for (const key of listKeptKeys(storage)) removeStorageKey(storage, key);
   const areStored = Object.entries(values).map(([key, text]) => writeStorageKey(storage, key, text ?? ""));
   if (areStored.every(Boolean)) writeStorageKey(storage, STORED_AT_KEY, String(storedAt));
 }

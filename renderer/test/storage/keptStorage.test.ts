@@ -27,6 +27,7 @@ test("what the browser had yet to write to its disk is there again after a crash
   const disk = new MemoryStorage([
     ["nuvrel.journal", "h"],
     ["nuvrel.queue", "sent"],
+    ["nuvrel.untouched", "since an earlier version"],
   ]);
   const storage = open(new MemoryStorage(disk));
   storage.setItem("nuvrel.journal", "hello");
@@ -34,12 +35,25 @@ test("what the browser had yet to write to its disk is there again after a crash
   await delivered();
   const restored = open(new MemoryStorage(disk));
   expect(["nuvrel.journal", "nuvrel.queue"].map(restored.getItem)).toEqual(["hello", null]);
+  expect(restored.getItem("nuvrel.untouched")).toBe("since an earlier version");
   // Whatever follows builds on all of it, also after another crash.
   await delivered();
   expect(["nuvrel.journal", "nuvrel.queue"].map(open(new MemoryStorage(disk)).getItem)).toEqual([
     "hello",
     null,
   ]);
+});
+
+test("what has room in a full storage comes back in any order", () => {
+  const values = { "nuvrel.journal": "a long text", "nuvrel.queue": "" };
+  kept = { storedAt: 50, values };
+  const full = new MemoryStorage([
+    ["nuvrel.journal", ""],
+    ["nuvrel.queue", "a long text"],
+  ]);
+  full.capacity = 15;
+  const restored = open(full);
+  expect(Object.keys(values).map(restored.getItem)).toEqual(Object.values(values));
 });
 
 test("a storage that is newer than what the main process has stays, and is handed over whole", async () => {

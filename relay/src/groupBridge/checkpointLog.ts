@@ -1,8 +1,14 @@
 import { createHash } from "node:crypto";
 import type { FileHandle } from "node:fs/promises";
 import { uptime } from "node:os";
-import { basename, dirname, join } from "node:path";
-import { type FileSystem, PRIVATE_FILE_MODE, readIfPresent, syncFolderOf } from "@vantorel/files";
+import { basename, dirname } from "node:path";
+import {
+  type FileSystem,
+  PRIVATE_FILE_MODE,
+  readIfPresent,
+  removeLeftovers,
+  syncFolderOf,
+} from "@vantorel/files";
 import { isRecord, isWholeNumber } from "@vantorel/protocol";
 import { createOperations, type GroupStateDeltaOperation } from "@vantorel/protocol/group";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
@@ -207,11 +213,7 @@ export async function removeOutdatedLogs(
   fileSystem: FileSystem,
 ): Promise<void> {
   const current = text && basename(findLogPath(path, text));
-  const names = await fileSystem.readdir(dirname(path)).catch(() => []);
-  const outdated = names.filter(
-    (name) => name.startsWith(`${basename(path)}.`) && name.endsWith(ENDING) && name !== current,
-  );
-  await Promise.all(
-    outdated.map((name) => fileSystem.rm(join(dirname(path), name), { force: true }).catch(() => {})),
-  );
+  const isOutdated = (name: string) =>
+    name.startsWith(`${basename(path)}.`) && name.endsWith(ENDING) && name !== current;
+  await removeLeftovers(dirname(path), isOutdated, fileSystem);
 }

@@ -49,7 +49,6 @@ export interface ToldTexts {
 
 /**
  * While a change waits for the group, it counts as the room's own: nobody knows after a kill whether the group has it.
- * What the two had in common is told once more with the next change, not for its own sake.
  */
 export const findToldTexts = ({ submissions, textHistory, groupBase, meshBase }: RelayRoom): ToldTexts => ({
   submissions: new Set(submissions.values()),

@@ -6,6 +6,7 @@ import {
   type RoomDocumentState,
 } from "@vantorel/protocol";
 import { expect, test } from "vitest";
+import { asset } from "../../../packages/protocol/test/note/samples.js";
 import type { MergingRoom } from "../../src/merging/findBase.js";
 import { type DocumentUpdate, reduceDocumentUpdate } from "../../src/merging/reduceDocumentUpdate.js";
 import type { Submission } from "../../src/merging/submissions.js";
@@ -221,17 +222,8 @@ test.each([
   expect(accept(roomOf(documentOf(note("live"))), sent).document.autoClearDeadline).toBe(deadline);
 });
 
-const picture = {
-  id: "picture",
-  name: "a.png",
-  mimeType: "image/png",
-  size: 1,
-  kind: "image",
-  textOffset: 0,
-  assetId: "asset-1",
-} as const;
 const withPicture = (isStored: boolean) =>
-  note("live", "\uFFFC", { attachments: [isStored ? picture : { ...picture, uploadingDeviceId: "you" }] });
+  note("live", "\uFFFC", { attachments: [asset(isStored ? {} : { uploadingDeviceId: "you" })] });
 const after = (seconds: 15 | 30 | 60, autoClearDeadline: number | null = null) => ({
   autoClearSeconds: seconds,
   autoClearDeadline,

@@ -7,6 +7,7 @@ export * from "./document/attachmentUploadMarkers.js";
 export * from "./document/autoClear.js";
 export * from "./document/createNoteFinder.js";
 export * from "./document/documentSize.js";
+export * from "./document/findNote.js";
 export * from "./document/history.js";
 export * from "./document/liveDocument.js";
 export * from "./document/pairingGroup.js";

@@ -1,6 +1,5 @@
-import { type DocumentUpdateMessage, type LiveDocument, newNoteIds } from "@vantorel/protocol";
+import { type DocumentUpdateMessage, findNote, type LiveDocument, newNoteIds } from "@vantorel/protocol";
 import type { MergingRoom } from "../merging/findBase.js";
-import { findNote } from "../merging/findNote.js";
 import { type NoteRenames, renameNotes } from "../merging/reusedNoteIds.js";
 import type { Submission } from "../merging/submissions.js";
 import type { RelayRoom } from "../rooms/room.js";

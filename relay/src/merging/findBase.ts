@@ -2,6 +2,7 @@ import {
   type AutoDeletedNote,
   applyPinTombstones,
   type DocumentUpdateMessage,
+  findNote,
   findOfflineTimerOffRecovery,
   type LiveDocument,
   mergePinTombstonesStrict,
@@ -10,7 +11,6 @@ import {
   type RoomDocumentState,
   type WrittenText,
 } from "@vantorel/protocol";
-import { findNote } from "./findNote.js";
 import { findNoteRenames, findSameLiveNote, type NoteRenames, renameNotes } from "./reusedNoteIds.js";
 import { findOrigin, findWritten, type Submission } from "./submissions.js";
 import type { TextHistory, TextOrigin } from "./textHistory.js";

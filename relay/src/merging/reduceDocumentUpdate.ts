@@ -6,6 +6,7 @@ import {
   applyPinTombstones,
   type DocumentUpdateMessage,
   deepEqualSameKeys,
+  findNote,
   getAutoClearSeconds,
   healGeneratedEmptyConflictPins,
   healScopeConflictPins,
@@ -22,7 +23,6 @@ import {
 } from "@vantorel/protocol";
 import { archiveUnseenContent } from "./deletedPins.js";
 import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.js";
-import { findNote } from "./findNote.js";
 import { JoinedTexts, type SettledTexts } from "./joinedTexts.js";
 import type { Submission } from "./submissions.js";
 

@@ -1,12 +1,13 @@
 import {
   createAutoDeleteEntryId,
+  findNewNoteId,
+  findNote,
   hasNuvrelNoteContent,
   type LiveDocument,
   type NuvrelNote,
   newNoteIds,
   type RoomDocumentState,
 } from "@vantorel/protocol";
-import { findNote } from "./findNote.js";
 
 /**
  * When the timer clears a note, its content goes to the history and its id counts as deleted. Yet the emptied
@@ -90,8 +91,7 @@ function findNewId(
   isFree: (id: string) => boolean,
 ): string | undefined {
   if (!hasNuvrelNoteContent(note)) return undefined;
-  for (const id of newNoteIds(note.id))
-    if (!deletedPinIds.has(id) && !findNote(current, id) && isFree(id)) return id;
+  return findNewNoteId(note.id, (id) => !deletedPinIds.has(id) && !findNote(current, id) && isFree(id));
 }
 
 /**

@@ -1,5 +1,10 @@
-import { followWritten, type LiveDocument, type NuvrelNote, type WrittenText } from "@vantorel/protocol";
-import { findNote } from "./findNote.js";
+import {
+  findNote,
+  followWritten,
+  type LiveDocument,
+  type NuvrelNote,
+  type WrittenText,
+} from "@vantorel/protocol";
 import type { NoteRenames } from "./reusedNoteIds.js";
 import { findKept, type TextHistory, type TextOrigin } from "./textHistory.js";
 

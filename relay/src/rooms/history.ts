@@ -3,11 +3,11 @@ import {
   applyArchivedNoteCreatorOwnership,
   createId,
   deleteAutoDeletedHistoryEntry,
+  findNote,
   isValidLiveDocument,
   restoreAutoDeletedHistory,
 } from "@vantorel/protocol";
 import { withOwnEntryId } from "../merging/deletedPins.js";
-import { findNote } from "../merging/findNote.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast } from "./broadcast.js";
 import { archiveEntry, changeRoom, replaceHistory } from "./changeRoom.js";

@@ -1,4 +1,5 @@
 import { normalizeTimerOff } from "../document/autoClear.js";
+import { findNote } from "../document/findNote.js";
 import type { LiveDocument } from "../document/types.js";
 import { hasNuvrelNoteContent } from "../note/note.js";
 import type { DrawingPath, NuvrelNote } from "../note/types.js";
@@ -203,7 +204,7 @@ export function reconcileStaleDocument(
   let pins = reconcileStalePins(basePins, current.pins, incomingPins, watchedJoins);
   if (savedByIncoming) {
     // What the current side wrote in the live note meanwhile goes into the pin that it has become.
-    const origin = [base.live, ...base.pins].find((note) => note.id === current.live.id) ?? current.live;
+    const origin = findNote(base, current.live.id) ?? current.live;
     const saved = reconcileStaleNote(origin, current.live, savedByIncoming, watchedJoins);
     const isListed = pins.some((pin) => pin.id === saved.id);
     pins = isListed ? pins.map((pin) => (pin.id === saved.id ? saved : pin)) : [...pins, saved];

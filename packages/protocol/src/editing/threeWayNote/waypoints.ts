@@ -1,3 +1,5 @@
+import { createNoteFinder } from "../../document/createNoteFinder.js";
+import { findNote } from "../../document/findNote.js";
 import type { LiveDocument } from "../../document/types.js";
 import type { NuvrelNote } from "../../note/types.js";
 import { textEditSpan } from "../richText/textEditSpan.js";
@@ -12,23 +14,14 @@ export type Waypoints = readonly NuvrelNote[];
 /** Some minutes of lively writing. Each travels with a whole document. */
 const MAX_WAYPOINTS = 40;
 
-const listNotes = ({ live, pins }: LiveDocument): NuvrelNote[] => [live, ...pins];
-
-const findNote = (document: LiveDocument, id: string): NuvrelNote | undefined =>
-  listNotes(document).find((note) => note.id === id);
-
 /** The notes of both documents whose text differs, as each has them. */
 function findRewritten(
   previous: LiveDocument,
   next: LiveDocument,
 ): { before: NuvrelNote; after: NuvrelNote }[] {
-  const isSameBoard = previous.pins === next.pins;
-  const known = new Set(isSameBoard ? [previous.live] : listNotes(previous));
-  const changed = (isSameBoard ? [next.live] : listNotes(next)).filter((note) => !known.has(note));
-  if (changed.length === 0) return [];
-  const byId = new Map(Array.from(known, (note) => [note.id, note]));
-  return changed.flatMap((after) => {
-    const before = byId.get(after.id);
+  const findPrevious = createNoteFinder(previous);
+  return [next.live, ...(next.pins === previous.pins ? [] : next.pins)].flatMap((after, place) => {
+    const before = findPrevious(after.id, place);
     return before && before.text !== after.text ? { before, after } : [];
   });
 }

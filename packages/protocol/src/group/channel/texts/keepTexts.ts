@@ -1,3 +1,4 @@
+import { findNote } from "../../../document/findNote.js";
 import type { LiveDocument } from "../../../document/types.js";
 import { findTextChanges } from "../../../editing/threeWayNote/findTextChanges.js";
 import { addsContent } from "../../../merge/droppedContent.js";
@@ -90,7 +91,8 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     if (!own || own.letters) continue;
     const observed = findObserved(edit.observed, id, note);
     const versions = [...(edit.recent?.find(id) ?? []), ...(observed ?? []), ...earlier];
-    const parent = findText(versions, findNote(edit.before, id)) ?? (observed && findShown(observed));
+    const parent =
+      findText(versions, edit.before && findNote(edit.before, id)) ?? (observed && findShown(observed));
     const letters = writeEdit(parent, own, versions);
     const stored = storeLetters(actor, letters);
     if (stored) edit.recent?.add(id, { ...own, letters: stored });
@@ -107,7 +109,7 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
   // What somebody wrote in a note that another has deleted meanwhile.
   for (const note of edit.after ? [edit.after.live, ...edit.after.pins] : []) {
     if (Object.hasOwn(written.notes, note.id) || Object.hasOwn(known.notes, note.id)) continue;
-    const before = findNote(edit.before, note.id);
+    const before = edit.before && findNote(edit.before, note.id);
     if (before && addsContent(note, [before])) writer.addHistory(note);
   }
   // And the other way round: what others wrote in a note that he deletes without having seen it. This computer may have
@@ -120,9 +122,6 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
 const findObserved = ({ notes }: State, id: string, { origin }: ReplicatedNote) =>
   // The group may have been merged since, and its notes have other ids.
   (entryOf(notes, id) ?? Object.values(notes).find((note) => note.origin === origin))?.content;
-
-const findNote = (document: LiveDocument | undefined, id: string): NuvrelNote | undefined =>
-  document && [document.live, ...document.pins].find((note) => note.id === id);
 
 /** The version that an edit began with. */
 function findText(versions: readonly TextVersion[], before: NuvrelNote | undefined): TextVersion | undefined {

@@ -2,6 +2,7 @@ import { MAX_SECURE_APPLICATION_MESSAGE_BYTES } from "../v2/records/frame.js";
 import { compareStableIdentifiers } from "../values/identifiers.js";
 import { sha256HexOfText } from "../values/incrementalSha256.js";
 import { isRecord } from "../values/primitives.js";
+import { rememberEach } from "../values/rememberEach.js";
 import { createPairedGroupControlMerge, MAX_ADMISSION_AHEAD_MS } from "./control/pairing.js";
 import {
   chooseReceipt,
@@ -61,14 +62,8 @@ function requireState(state: GroupSyncState): void {
   if (!isGroupSyncState(state)) throw new Error("Unsupported group version.");
 }
 
-const measured = new WeakMap<object, number>();
-
-/** The bytes of a part's JSON text. Parts are never altered, only replaced. */
-function measure(part: object): number {
-  const bytes = measured.get(part) ?? jsonBytes(part);
-  measured.set(part, bytes);
-  return bytes;
-}
+/** The bytes of a part's JSON text. */
+const measure = rememberEach<object, number>(jsonBytes);
 
 /** Whether a state made of valid parts can be stored and sent as a whole. */
 function isWithinLimits({ control, document, merges, documentMappings }: GroupSyncState): boolean {
@@ -173,18 +168,11 @@ export function groupSyncMember(
   throw new Error("This device is no longer a member of the group.");
 }
 
-const documentActors = new WeakMap<object, string>();
-
 /** As whom a member writes in the document. After another admission it is somebody else. */
-export function groupSyncDocumentActor(
-  member: Readonly<Pick<GroupControlMember, "deviceId" | "enrollmentId">>,
-): string {
-  const { deviceId, enrollmentId } = member;
-  const known = documentActors.get(member);
-  const actor = known ?? `group-actor:${sha256HexOfText(JSON.stringify([deviceId, enrollmentId]))}`;
-  documentActors.set(member, actor);
-  return actor;
-}
+export const groupSyncDocumentActor = rememberEach(
+  ({ deviceId, enrollmentId }: Readonly<Pick<GroupControlMember, "deviceId" | "enrollmentId">>) =>
+    `group-actor:${sha256HexOfText(JSON.stringify([deviceId, enrollmentId]))}`,
+);
 
 /** Each receipt once, by id: the same on every member, whatever language it speaks. */
 function joinReceipts(

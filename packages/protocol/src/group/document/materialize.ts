@@ -5,6 +5,7 @@ import { hasNuvrelNoteContent } from "../../note/note.js";
 import type { DrawingPath, NuvrelNote } from "../../note/types.js";
 import { canonicalJson, digest } from "../../values/canonicalJson.js";
 import { compareStableIdentifiers } from "../../values/identifiers.js";
+import { rememberEach } from "../../values/rememberEach.js";
 import type {
   CausalRegister,
   GroupDocumentReplicaState,
@@ -117,13 +118,7 @@ function findFallbackLiveId({ groupId, deletedPinIds, notes, liveId }: GroupDocu
 }
 
 /** A state is never altered and is looked at many times, and the search takes longer than all the rest. */
-const fallbackLiveIds = new WeakMap<GroupDocumentReplicaState, string>();
-
-function fallbackLiveId(state: GroupDocumentReplicaState): string {
-  const id = fallbackLiveIds.get(state) ?? findFallbackLiveId(state);
-  fallbackLiveIds.set(state, id);
-  return id;
-}
+const fallbackLiveId = rememberEach(findFallbackLiveId);
 
 const emptyLiveNote = (id: string): NuvrelNote => ({
   id,

@@ -1,5 +1,6 @@
 import type { TextChange } from "../../../editing/threeWayNote/textRuns.js";
 import { isWholeNumber } from "../../../values/primitives.js";
+import { rememberEach } from "../../../values/rememberEach.js";
 import type { ReplicatedNote, TextLetters } from "../../records.js";
 
 export type TextVersion = ReplicatedNote["content"][number];
@@ -35,14 +36,8 @@ export function readLetters(version: TextVersion): Letters {
   };
 }
 
-const seenLetters = new WeakMap<TextVersion, Letters["seen"]>();
-
 /** What has been in a text. Each key asks it of all texts written last, and to read their runs takes long. */
-export function readSeen(version: TextVersion): Letters["seen"] {
-  const seen = seenLetters.get(version) ?? readLetters(version).seen;
-  seenLetters.set(version, seen);
-  return seen;
-}
+export const readSeen = rememberEach((version: TextVersion) => readLetters(version).seen);
 
 /** Null when a peer's record makes no sense. */
 function parseLetters(actor: string, length: number, stored: TextLetters): Letters | null {

@@ -7,8 +7,7 @@ import {
 } from "@vantorel/protocol";
 import { isCaret } from "./editDiff.js";
 import type { EditorModel } from "./editorModel.js";
-import { lineEndAt, lineStartAt } from "./lines.js";
-import { firstEndingAfter } from "./sortedSpans.js";
+import { lineEndAt, lineStartAt, paragraphAt } from "./lines.js";
 
 /**
  * The marker in front of an item's text, "" on every other line. It is text of the note like any other, but the
@@ -26,8 +25,7 @@ export function markerOfLine(
 /** The same, for the line that holds the offset. */
 export function markerAt({ text, richText }: EditorModel, offset: number): string {
   const lineStart = lineStartAt(text, offset);
-  const paragraph = richText.paragraphs[firstEndingAfter(richText.paragraphs, lineStart)];
-  return markerOfLine(text, lineStart, paragraph?.start === lineStart ? paragraph : undefined);
+  return markerOfLine(text, lineStart, paragraphAt(richText, lineStart));
 }
 
 /** Where the text of the line begins that holds the offset: behind its marker. */

@@ -15,7 +15,7 @@ import {
 } from "@vantorel/protocol";
 import type { EditorModel } from "./editorModel.js";
 import { keepCharactersWhole } from "./keepCharactersWhole.js";
-import { lineEndAt, lineStartAt } from "./lines.js";
+import { lineEndAt, lineStartAt, paragraphAt } from "./lines.js";
 import { firstEndingAfter } from "./sortedSpans.js";
 
 const LEADING_ATTACHMENTS = new RegExp(`^${MEDIA_PLACEHOLDER}+`);
@@ -91,9 +91,8 @@ function replaceParagraphs(
   // The settings of an empty line end where it starts.
   const touched = firstEndingAfter(paragraphs, firstStart - 1);
   const behind = firstEndingAfter(paragraphs, lastEnd);
-  const edited = paragraphs.slice(touched, behind);
-  const first = edited.find((paragraph) => paragraph.start === firstStart);
-  const last = edited.find((paragraph) => paragraph.start === lastStart);
+  const first = paragraphAt(model.richText, firstStart);
+  const last = paragraphAt(model.richText, lastStart);
   const lines: RichTextParagraph[] = [];
 
   const insertedEnd = start + inserted.length;

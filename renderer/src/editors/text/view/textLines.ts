@@ -4,10 +4,10 @@ import {
   type RichText,
   type RichTextAlignment,
   type RichTextMarks,
-  type RichTextParagraph,
   splitParagraphs,
   type TextSelection,
 } from "@vantorel/protocol";
+import { paragraphAt } from "../model/lines.js";
 import { markerOfLine } from "../model/listItems.js";
 import { firstEndingAfter } from "../model/sortedSpans.js";
 
@@ -102,12 +102,6 @@ export function describeLine(note: PlacedNote, start: number, end: number): Desc
     length: end - start,
     hasMedia: text.slice(start, end).includes(MEDIA_PLACEHOLDER),
   };
-}
-
-/** The settings of the line that starts at the offset. Those of an empty line end there as well. */
-function paragraphAt({ paragraphs }: RichText, start: number): RichTextParagraph | undefined {
-  const next = paragraphs[firstEndingAfter(paragraphs, start - 1)];
-  return next?.start === start ? next : undefined;
 }
 
 function splitAtMedia(run: LineMarkRun, placed: ReadonlyMap<number, Attachment>): LinePiece[] {

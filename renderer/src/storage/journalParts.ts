@@ -7,11 +7,14 @@ import { listStorageKeys, removeStorageKey, type WindowStorage } from "./windowS
  * is there.
  */
 
+const memories: WeakMap<WindowStorage, Map<string, unknown>>[] = [];
+
 /** What this page knows of each journal's parts, by the start of their keys. */
 export function rememberParts<Known>(
   create: () => Known,
 ): (storage: WindowStorage, keyPrefix: string) => Known {
   const byStorage = new WeakMap<WindowStorage, Map<string, Known>>();
+  memories.push(byStorage);
   return (storage, keyPrefix) => {
     const all = byStorage.get(storage) ?? new Map<string, Known>();
     byStorage.set(storage, all);
@@ -33,15 +36,13 @@ export function removeUnusedParts(
   const keys = usedKeys.join();
   if (keys === named.keys) return;
   named.keys = keys;
-  removeJournalParts(storage, journalKey, usedKeys);
-}
-
-/** Removes all parts of a journal, but for those that are still used. */
-export function removeJournalParts(
-  storage: WindowStorage,
-  journalKey: string,
-  usedKeys: readonly string[] = [],
-): void {
   for (const key of listStorageKeys(storage, pinsKeyPrefix(journalKey)))
     if (!usedKeys.includes(key)) removeStorageKey(storage, key);
+}
+
+/** Removes all parts of a journal that is gone. The page forgets them too: a later journal there must not name them. */
+export function removeJournalParts(storage: WindowStorage, journalKey: string): void {
+  const keyPrefix = pinsKeyPrefix(journalKey);
+  for (const memory of memories) memory.get(storage)?.delete(keyPrefix);
+  for (const key of listStorageKeys(storage, keyPrefix)) removeStorageKey(storage, key);
 }

@@ -1,7 +1,12 @@
 import { isDeepStrictEqual } from "node:util";
 import { beforeEach, expect, test } from "vitest";
 import type { DocumentJournal } from "../../src/storage/documentJournal.js";
-import { readDocumentJournal, writeDocumentJournal } from "../../src/storage/journalRecord.js";
+import { removeJournalParts } from "../../src/storage/journalParts.js";
+import {
+  readDocumentJournal,
+  removeDocumentJournal,
+  writeDocumentJournal,
+} from "../../src/storage/journalRecord.js";
 import { loadDocumentJournal, readRoomClientJournal } from "../../src/storage/loadDocumentJournal.js";
 import { unionTombstones } from "../../src/storage/tombstones.js";
 import { MemoryStorage } from "../support/memoryStorage.js";
@@ -132,6 +137,16 @@ test.each([
     expect(storage.size).toBeLessThanOrEqual(4); // the journal, its pins, and the note before and after
   },
 );
+
+test("in a room that was tidied up after a move, the window can begin again", () => {
+  const journal = pending({ outbox: { baseDocument: base, document: documentOf(longNote(text), pins) } });
+  writeDocumentJournal(storage, KEY, journal);
+  removeDocumentJournal(storage, KEY);
+  removeJournalParts(storage, KEY);
+  expect(storage.size).toBe(0);
+  writeDocumentJournal(storage, KEY, journal);
+  expect(readDocumentJournal(reopened(), KEY)).toEqual(journal);
+});
 
 test("what doesn't fit together with its base is stored alone; what doesn't fit at all leaves the old record", () => {
   writeDocumentJournal(storage, KEY, pending());

@@ -1,5 +1,6 @@
 import { countDrawingPoints } from "../note/drawing.js";
 import type { NuvrelNote } from "../note/types.js";
+import { rememberEach } from "../values/rememberEach.js";
 import type { LiveDocument } from "./types.js";
 
 /** 15 MiB: what a message, of 16 MiB at most, has room for beside the lists of ids that go with a document. */
@@ -32,13 +33,7 @@ function estimateBytes({ text, richText, attachments, drawings }: NuvrelNote): n
 }
 
 /** Of notes, which never change: on a full board, each letter would have all others written anew. */
-const noteBytes = new WeakMap<NuvrelNote, number>();
-
-function measureNote(note: NuvrelNote): number {
-  const bytes = noteBytes.get(note) ?? measureBytes(note);
-  noteBytes.set(note, bytes);
-  return bytes;
-}
+const measureNote = rememberEach((note: NuvrelNote) => measureBytes(note));
 
 const measureDocument = ({ active, live, pins, ...rest }: LiveDocument): number =>
   pins.reduce(

@@ -15,9 +15,8 @@ export type DocumentSubmission = Omit<DocumentUpdateMessage, "type" | "code" | "
 
 interface Submitted {
   state: DocumentState;
-  /** To be sent before the submission: the documents by way of which its own came about. */
-  way: DocumentSubmission[];
-  submission: DocumentSubmission;
+  /** To be sent in this order: the newest document is the last, behind those by way of which it came about. */
+  submissions: DocumentSubmission[];
 }
 
 /**
@@ -49,24 +48,20 @@ export function submitDocument(state: DocumentState): Submitted | null {
   if (document.autoClearDeadline !== null && reference?.autoClearDeadline !== document.autoClearDeadline)
     submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
   const way = previous || !baseDocument ? [] : chooseWay(state, baseDocument);
-  const { baseDocument: _, ...others } = submission;
-  const before = way.map((earlier, index) => ({
-    ...(index === 0 ? submission : others),
-    document: earlier,
-    transient: true as const,
+  // The relay goes on from what it was sent before.
+  const { baseDocument: _, ...next } = submission;
+  const submissions = [...way, document].map((step, index) => ({
+    ...(index === 0 ? submission : next),
+    document: step,
+    ...(index < way.length && { transient: true as const }),
   }));
   const sent = [...way.map((earlier) => ({ ...outbox, document: earlier })), outbox];
-  return {
-    state: { ...state, inFlight: [...inFlight, ...sent], isSent: true },
-    way: before,
-    // The relay goes on from what it was sent before.
-    submission: way.length > 0 ? others : submission,
-  };
+  return { state: { ...state, inFlight: [...inFlight, ...sent], isSent: true }, submissions };
 }
 
 /**
  * What was written without a connection, as far as the relay has to see it step by step: others have changed the same notes.
- * All of it takes no more than one message may.
+ * All of it takes no more than one message may: the first one has the base with it.
  */
 function chooseWay({ outbox, server, deletedPinIds }: DocumentState, base: LiveDocument): LiveDocument[] {
   const { document, waypoints = [] } = outbox!;
@@ -74,7 +69,7 @@ function chooseWay({ outbox, server, deletedPinIds }: DocumentState, base: LiveD
   const deleted = new Set(waypoints.length > 0 ? deletedPinIds : []);
   const joined = waypoints.filter(({ id }) => !deleted.has(id));
   let way = server ? listWay(joined, base, document, server) : [];
-  while (way.length > 0 && !fitsInMessage(...way)) way = way.filter((_, index) => index % 2 === 1);
+  while (way.length > 0 && !fitsInMessage(base, ...way)) way = way.filter((_, index) => index % 2 === 1);
   return way;
 }
 

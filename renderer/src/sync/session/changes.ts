@@ -58,7 +58,7 @@ function showDocument(context: SessionContext, document: LiveDocument, remaining
 export function submitDocuments(context: SessionContext): void {
   const next = submitDocument(context.documents);
   if (!next) return;
-  const isSent = [...next.way, next.submission].every((submission) =>
+  const isSent = next.submissions.every((submission) =>
     send(context, { type: "document:update", ...submission }),
   );
   if (isSent) context.documents = next.state;

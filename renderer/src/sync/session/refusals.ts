@@ -28,7 +28,10 @@ function treatRefusal(context: SessionContext, last: InFlightUpdate): void {
   const next = submitDocument(state);
   if (!next) return;
   const { code, clientId } = context.window;
-  if (!isClientMessage({ type: "document:update", code, clientId, ...next.submission })) {
+  const isValid = next.submissions.every((submission) =>
+    isClientMessage({ type: "document:update", code, clientId, ...submission }),
+  );
+  if (!isValid) {
     giveUp(context);
     return;
   }

@@ -1,4 +1,4 @@
-import type { LiveDocument } from "@vantorel/protocol";
+import { fitsInMessage, type LiveDocument } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { readDocumentJournal, writeDocumentJournal } from "../../../src/storage/journalRecord.js";
 import { createJournal, type DocumentState, openDocument } from "../../../src/sync/document/documentState.js";
@@ -33,7 +33,7 @@ test.each<[string, (state: DocumentState) => DocumentState, string[]]>([
   writeDocumentJournal(storage, "key", createJournal(change(openDocument({ role: "primary", journal })))!);
   const reopened = openDocument({ role: "primary", journal: readDocumentJournal(storage, "key") });
   const connected = receiveSnapshot(reopened, { document: room, deletedPinIds: [] });
-  expect(submitDocument(connected)?.submission.deletedPinIds).toEqual(deleted);
+  expect(submitDocument(connected)?.submissions[0]?.deletedPinIds).toEqual(deleted);
 });
 
 test.each<[string, (state: DocumentState) => DocumentState, (state: DocumentState) => DocumentState]>([
@@ -47,7 +47,7 @@ test.each<[string, (state: DocumentState) => DocumentState, (state: DocumentStat
     const board = openDocument({ role: "auxiliary", journal: null, primaryJournal: createJournal(main) });
     const taken = takeOverBoard(main, createJournal(changeOnBoard(board)), false, () => {});
     const connected = receiveSnapshot(taken, { document: room, deletedPinIds: [] });
-    expect(submitDocument(connected)?.submission.deletedPinIds).toEqual(["live"]);
+    expect(submitDocument(connected)?.submissions[0]?.deletedPinIds).toEqual(["live"]);
   },
 );
 
@@ -84,10 +84,10 @@ test.each<[string, (confirmed: DocumentState) => DocumentState, boolean]>([
   const opened = receiveSnapshot(openDocument({ role: "primary", journal }), { document, deletedPinIds: [] });
   const state = go(hear(write(opened, "Milk and"), true));
   const live = { ...state.document.live, text: "Milk and eggs" };
-  const { submission } = submitDocument(edit(state, { active: live, live }))!;
-  expect(submission.baseDocument !== undefined).toBe(isSent);
+  const { submissions } = submitDocument(edit(state, { active: live, live }))!;
+  expect(submissions.map(({ baseDocument }) => baseDocument !== undefined)).toEqual([isSent]);
   const withoutTimer = submitDocument(edit(state, { autoClearSeconds: 0, autoClearDeadline: null }))!;
-  expect(withoutTimer.submission.baseDocument).toBeDefined();
+  expect(withoutTimer.submissions[0]!.baseDocument).toBeDefined();
 });
 
 test("what was written in several places without a connection is told step by step where others wrote too", () => {
@@ -106,14 +106,15 @@ test("what was written in several places without a connection is told step by st
 
   const listWay = (text: string, deletedPinIds: string[] = []) => {
     const document = documentOf(note("live", text), [], { version: 8 });
-    const { way, submission, state } = submitDocument(
+    const { submissions: messages, state } = submitDocument(
       receiveSnapshot(reopened, { document, deletedPinIds }),
     )!;
-    const messages = [...way, submission];
     expect(messages.map(({ baseDocument }) => baseDocument !== undefined)).toEqual(
       messages.map((_, index) => index === 0),
     );
-    expect(messages.map(({ transient }) => transient)).toEqual([...way.map(() => true), undefined]);
+    expect(messages.map(({ transient }) => transient)).toEqual(
+      messages.map((_, index) => (index < messages.length - 1 ? true : undefined)),
+    );
     expect(state.inFlight.map(({ document }) => document)).toEqual(messages.map(({ document }) => document));
     return messages.map(({ document }) => document.live.text);
   };
@@ -122,4 +123,26 @@ test("what was written in several places without a connection is told step by st
   expect(listWay("Milky w")).toEqual(["my way"]);
   expect(listWay("", ["live"])).toEqual(["my way"]);
   expect(listWay("Milk")).toEqual(["my way"]);
+});
+
+test("a long text that was pasted and deleted without a connection makes no message too large", () => {
+  const pins = ["a", "b", "c"].map((id) => note(id, "長".repeat(750_000)));
+  const journal = {
+    schemaVersion: 1,
+    state: "acknowledged",
+    document: { ...room, pins },
+    deletedPinIds: [],
+  } as const;
+  const written = [`Milk${"長".repeat(600_000)}`, "Milk"].reduce(
+    (state, text) => {
+      const live = { ...state.document.live, text };
+      return edit(state, { active: live, live });
+    },
+    openDocument({ role: "primary", journal }),
+  );
+  const document = documentOf(note("live", "Milk and eggs"), pins, { version: 8 });
+  const { submissions } = submitDocument(receiveSnapshot(written, { document, deletedPinIds: [] }))!;
+  for (const { document, baseDocument } of submissions)
+    expect(fitsInMessage(document, ...(baseDocument ? [baseDocument] : []))).toBe(true);
+  expect(submissions.at(-1)!.document.live.text).toBe("Milk");
 });

@@ -1,4 +1,4 @@
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { errorCode, type FileSystem, isMissing, realFileSystem, syncFolderOf } from "./fileSystem.js";
 
@@ -95,6 +95,16 @@ const TEMPORARY_NAME = /\.\d+\.[\w.-]+\.tmp$/;
 
 /** Whether a file has the name of a write that was killed. */
 export const isInterruptedWrite = (name: string): boolean => TEMPORARY_NAME.test(name);
+
+/**
+ * The name of the log that notes what has changed since `path` got this text. It belongs to exactly that one: beside any
+ * other it means nothing.
+ */
+export const changeLogPath = (path: string, text: string | Uint8Array): string =>
+  `${path}.${createHash("sha256").update(text).digest("hex").slice(0, 32)}.changes`;
+
+/** Whether a file has the name of such a log, or of a part of one. */
+export const isChangeLog = (name: string): boolean => /\.[0-9a-f]{32}\.changes(\.tmp)?$/.test(name);
 
 /**
  * Removes what killed writes left in a folder, or whatever else `isLeftover` names. Call it once at start, before the

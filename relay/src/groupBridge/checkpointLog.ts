@@ -1,9 +1,10 @@
-import { createHash } from "node:crypto";
 import type { FileHandle } from "node:fs/promises";
 import { uptime } from "node:os";
 import { basename, dirname } from "node:path";
 import {
+  changeLogPath,
   type FileSystem,
+  isChangeLog,
   PRIVATE_FILE_MODE,
   readIfPresent,
   removeLeftovers,
@@ -12,12 +13,6 @@ import {
 import { isRecord, isWholeNumber } from "@vantorel/protocol";
 import { createOperations, type GroupStateDeltaOperation } from "@vantorel/protocol/group";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
-
-const ENDING = ".changes";
-
-/** A log belongs to exactly one content of the checkpoint: beside any other it means nothing. */
-const findLogPath = (checkpointPath: string, text: Buffer): string =>
-  `${checkpointPath}.${createHash("sha256").update(text).digest("hex").slice(0, 32)}${ENDING}`;
 
 interface Log {
   readonly path: string;
@@ -55,7 +50,7 @@ export class CheckpointLog {
   /** From now on the changes are also noted for this text, which the checkpoint is about to get. */
   async begin(text: Buffer): Promise<void> {
     const { fileSystem } = this;
-    const path = findLogPath(this.checkpointPath, text);
+    const path = changeLogPath(this.checkpointPath, text);
     const former = this.#logs.find((log) => log.path === path);
     const log: Log = { path, early: [], bytes: 0 };
     this.#logs = [...this.#logs.filter((other) => other !== former), log];
@@ -113,7 +108,7 @@ export class CheckpointLog {
 
   /** Gives up all logs but that of the text which the checkpoint was found to hold; null when there is none. */
   async keep(text: Buffer | null): Promise<void> {
-    const path = text && findLogPath(this.checkpointPath, text);
+    const path = text && changeLogPath(this.checkpointPath, text);
     const outdated = this.#logs.filter((log) => log.path !== path);
     this.#logs = this.#logs.filter((log) => log.path === path);
     await Promise.all(outdated.map((log) => this.#remove(log)));
@@ -178,7 +173,7 @@ export async function readNotedCheckpoint(
   fileSystem: FileSystem,
 ): Promise<{ value: unknown; hasLog: boolean }> {
   const value: unknown = JSON.parse(text.toString());
-  const log = await readIfPresent(findLogPath(path, text), fileSystem);
+  const log = await readIfPresent(changeLogPath(path, text), fileSystem);
   const start = await findSystemStart(fileSystem);
   let isKnownStart = false;
   try {
@@ -212,8 +207,8 @@ export async function removeOutdatedLogs(
   text: Buffer | null,
   fileSystem: FileSystem,
 ): Promise<void> {
-  const current = text && basename(findLogPath(path, text));
+  const current = text && basename(changeLogPath(path, text));
   const isOutdated = (name: string) =>
-    name.startsWith(`${basename(path)}.`) && name.endsWith(ENDING) && name !== current;
+    name.startsWith(`${basename(path)}.`) && isChangeLog(name) && name !== current;
   await removeLeftovers(dirname(path), isOutdated, fileSystem);
 }

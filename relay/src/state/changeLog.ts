@@ -1,20 +1,14 @@
-import { createHash } from "node:crypto";
 import { closeSync, openSync, renameSync, rmSync, writeFileSync, writevSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
-import { PRIVATE_FILE_MODE } from "@vantorel/files";
+import { changeLogPath, isChangeLog, PRIVATE_FILE_MODE } from "@vantorel/files";
 import { isRecord } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
 import { encodeTexts, findToldTexts, hasNewTexts, type ToldTexts } from "./notedSubmissions.js";
 import { encodeRoom, type RoomTexts, writeMembers } from "./storedRoom.js";
 
-const ENDING = ".changes";
 /** Notes of an endless burst are summed up before they fill the disk. */
 const MAX_NOTED_BYTES = 64 * 1024 * 1024;
-
-/** A log belongs to exactly one content of the state file: beside any other it means nothing. */
-const findLogFile = (stateFile: string, stateText: string | Buffer): string =>
-  `${stateFile}.${createHash("sha256").update(stateText).digest("hex").slice(0, 32)}${ENDING}`;
 
 /**
  * What has changed since the state file was written. That file follows a burst of changes only when the burst has
@@ -101,7 +95,7 @@ export class ChangeLog {
    * where that isn't sure, find out and call `attach`.
    */
   follow(stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): () => void {
-    const next = findLogFile(this.stateFile, stateText);
+    const next = changeLogPath(this.stateFile, stateText);
     const earlier = this.#files.filter((file) => file !== next);
     this.#close(next);
     this.#files = [...earlier, next];
@@ -115,15 +109,12 @@ export class ChangeLog {
 
   /** Whether a file beside the state file is a log, or a part of one, that means nothing any more. */
   isOutdated(name: string): boolean {
-    return (
-      (name.endsWith(ENDING) || name.endsWith(`${ENDING}.tmp`)) &&
-      !this.#files.some((file) => basename(file) === name)
-    );
+    return isChangeLog(name) && !this.#files.some((file) => basename(file) === name);
   }
 
   /** Begins anew beside this text, which the state file was found to hold. */
   attach(stateText: string): void {
-    const current = findLogFile(this.stateFile, stateText);
+    const current = changeLogPath(this.stateFile, stateText);
     this.#remove(this.#files.filter((file) => file !== current));
     this.#files = [current];
     this.#known = new Map();
@@ -185,7 +176,7 @@ function replaceLog(file: string, lines: readonly Buffer[]): void {
  * changed, for which that file has no place. Never throws: it's the rooms that have to be stored.
  */
 export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
-  const file = findLogFile(stateFile, stateText);
+  const file = changeLogPath(stateFile, stateText);
   const hasTexts = (room: RelayRoom) => room.submissions.size > 0 || findToldTexts(room).base !== undefined;
   const lines = [...rooms.values()].flatMap((room) => (hasTexts(room) ? writeLine(room, []) : []));
   try {
@@ -196,7 +187,7 @@ export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMa
 
 /** The changes noted since the state file got this text, oldest first; each holds some members of a room. */
 export async function readChanges(stateFile: string, stateText: string): Promise<Record<string, unknown>[]> {
-  const text = await readFile(findLogFile(stateFile, stateText), "utf8").catch(() => "");
+  const text = await readFile(changeLogPath(stateFile, stateText), "utf8").catch(() => "");
   const changes = [];
   for (const line of text.split("\n")) {
     try {

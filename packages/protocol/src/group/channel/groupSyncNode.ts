@@ -340,9 +340,9 @@ export class GroupSyncNode {
       document.groupId === groupId ? document : forkGroupDocumentReplica(document, groupId).state;
     return this.#write(merged, (writer, ourActors) => {
       joinHiddenTexts(writer, ourActors);
-      keepUnseenNotes(writer, [inGroup(current), inGroup(offered)]);
-      const readSides = () => [current, offered].map((state) => readView(inGroup(state)).document);
-      startSharedTimer(writer, readSides, this.#now());
+      const sides = [inGroup(current), inGroup(offered)] as const;
+      keepUnseenNotes(writer, sides);
+      startSharedTimer(writer, () => sides.map((side) => readView(side).document), this.#now());
     });
   }
 

@@ -64,7 +64,7 @@ export function socketConnection(
       return socket.readyState === SECURE_SOCKET_OPEN;
     },
     async send(value) {
-      socket.send(JSON.stringify(value), Object(value));
+      socket.send(JSON.stringify(value), value);
       await socket.flush?.();
     },
     async flush() {

@@ -96,12 +96,12 @@ export class SecureClientSocket extends SecureSocketEventTarget {
    * written it with `JSON.stringify` gives the `written` value along: reading a long text takes longer than sealing it.
    * The text may come in UTF-8.
    */
-  send(text: string | Uint8Array, written?: object): void {
+  send(text: string | Uint8Array, written?: unknown): void {
     const { connection } = this;
     if (this.state !== SECURE_SOCKET_OPEN || !connection) throw secureError("secure_socket_not_open");
-    let value: unknown = written;
+    let value = written;
     try {
-      if (!written) value = JSON.parse(typeof text === "string" ? text : decodeUtf8(text));
+      if (written === undefined) value = JSON.parse(typeof text === "string" ? text : decodeUtf8(text));
     } catch {
       throw new TypeError("Secure application messages must be valid JSON.");
     }
@@ -115,7 +115,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
     const { session, raw, routeId } = connection;
     const seal = async () => {
       // A number like 1e999 is valid text, but the other end would read infinity.
-      if (!written) assertJsonValue(value);
+      if (written === undefined) assertJsonValue(value);
       return session.sealApplicationText(json);
     };
     // At once, while earlier messages are still being sealed: a letter behind pieces of a file doesn't wait for them.

@@ -9,6 +9,7 @@ import { rememberParts } from "./journalParts.js";
 import { pinsKeyPrefix } from "./storageKeys.js";
 import { LONG_NOTE, unpackNote } from "./storedNotes.js";
 import { parseJson, readStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
+import { writeWithNotes } from "./writeWithNotes.js";
 
 /**
  * A journal is stored with every letter, and a browser takes milliseconds for a megabyte. So the saved pins, which hardly
@@ -65,7 +66,9 @@ export function storePins(
 
 function isNear(list: PinList, pins: readonly NuvrelNote[]): boolean {
   if (list.packed.has(pins)) return true;
-  const lengths = packPins(list, pins).parts.map((part) => JSON.stringify(part).length);
+  const lengths = packPins(list, pins).parts.map(
+    (part) => (Array.isArray(part) ? JSON.stringify(part) : writeWithNotes(part)).length,
+  );
   // Of a long pin, only the change is in the journal.
   const length = lengths.reduce((sum, partLength) => sum + Math.min(partLength, LONG_NOTE), 0);
   return length <= Math.max(MAX_CHANGED_LENGTH, list.length / 4);

@@ -1,4 +1,5 @@
 import {
+  deepEqual,
   type RichTextParagraph,
   type RichTextRange,
   type TextSelection,
@@ -54,7 +55,6 @@ function followLines(note: PlacedNote, lines: readonly DescribedLine[], from: nu
 function findChange(previous: DescribedNote, { text, richText }: PlacedNote): TextSelection {
   const { prefix, nextEnd } = textEditSpan(previous.text, text);
   const { ranges, paragraphs } = previous.richText;
-  if (richText === previous.richText) return { start: prefix, end: nextEnd };
   const shift = text.length - previous.text.length;
   return {
     start: Math.min(
@@ -72,14 +72,7 @@ function findChange(previous: DescribedNote, { text, richText }: PlacedNote): Te
 
 type Comparison<Span> = (one: Span, other: Span) => boolean;
 
-const isSameRange: Comparison<RichTextRange> = ({ marks }, { marks: others }) =>
-  marks === others ||
-  (marks.bold === others.bold &&
-    marks.italic === others.italic &&
-    marks.underline === others.underline &&
-    marks.strike === others.strike &&
-    marks.scale === others.scale &&
-    marks.color === others.color);
+const isSameRange: Comparison<RichTextRange> = (one, other) => deepEqual(one.marks, other.marks);
 
 const isSameParagraph: Comparison<RichTextParagraph> = (one, other) =>
   one.alignment === other.alignment && one.list === other.list;

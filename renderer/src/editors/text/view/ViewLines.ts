@@ -3,7 +3,6 @@ import { MARKER_ATTRIBUTE } from "./listMarker.js";
 import {
   type ReadLine,
   readLine,
-  readLineUpTo,
   readViewTextWithAttachments,
   type ViewText,
   viewPointToOffset,
@@ -84,21 +83,14 @@ export class ViewLines {
     if (node === this.region) return starts[offset] ?? length;
     const block = this.#blockAround(node);
     const index = block ? this.#blocks.indexOf(block) : -1;
-    return index === -1 ? 0 : starts[index]! + readLineUpTo(block!, { node, offset });
+    return index === -1 ? 0 : starts[index]! + readLine(block!, { node, offset }).text.length;
   }
 
   /** The line that holds an offset of the text: its index, and where it begins. */
   findLine(offset: number): { index: number; start: number } {
     const { starts, hasCopies } = this.#readNote();
-    if (hasCopies || starts.length === 0) return { index: 0, start: 0 };
-    let low = 0;
-    let high = starts.length - 1;
-    while (low < high) {
-      const middle = (low + high + 1) >> 1;
-      if (starts[middle]! <= offset) low = middle;
-      else high = middle - 1;
-    }
-    return { index: low, start: starts[low]! };
+    const index = hasCopies ? -1 : starts.findLastIndex((start) => start <= offset);
+    return index === -1 ? { index: 0, start: 0 } : { index, start: starts[index]! };
   }
 
   #readNote(): ReadNote {

@@ -24,7 +24,7 @@ interface Reading {
   text: string;
   attachmentOffsets: Map<string, number>;
   /** Reading ends here. */
-  stop?: ViewPoint;
+  stop?: ViewPoint | undefined;
 }
 
 /** The region's text, and where its attachments stand in it. */
@@ -42,18 +42,11 @@ export function viewPointToOffset(region: Node, node: Node, offset: number): num
   return reading.text.length;
 }
 
-/** What one of the region's blocks says, its list marker included. */
-export function readLine(block: Node): ReadLine {
-  const reading: Reading = { text: markerOfBlock(block), attachmentOffsets: new Map() };
-  readNodeText(block, reading);
-  return reading;
-}
-
-/** The length of what a block says before a place in it. */
-export function readLineUpTo(block: Node, stop: ViewPoint): number {
+/** What one of the region's blocks says, its list marker included: all of it, or what stands before a place in it. */
+export function readLine(block: Node, stop?: ViewPoint): ReadLine {
   const reading: Reading = { text: markerOfBlock(block), attachmentOffsets: new Map(), stop };
   readNodeText(block, reading);
-  return reading.text.length;
+  return reading;
 }
 
 /** Reads the blocks as lines; true when the reading ended on the way. */

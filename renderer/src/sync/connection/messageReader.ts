@@ -4,12 +4,9 @@ import { LONG_TEXT, writePins, writeStroke } from "../../storage/writeWithNotes.
 export interface MessageReader {
   /** The value of a message of the relay, as `JSON.parse` gives it. */
   read(text: string): unknown;
-  /** The pins in that value that are known to be valid. */
-  findValidPins(message: unknown): ValidPins;
+  /** The window's own lists of pins that such values have got. */
+  readonly validPins: ValidPins;
 }
-
-const ALL: ValidPins = { has: () => true };
-const NONE: ValidPins = { has: () => false };
 
 /** In the order in which the relay writes a document. */
 const [ACTIVE, DRAWINGS, LIVE, PINS] = [
@@ -36,7 +33,7 @@ interface Cut {
 export function createMessageReader(getShown: () => LiveDocument | undefined): MessageReader {
   /** Writing a list to compare it pays only where it stays. */
   let seen: NuvrelNote[] | undefined;
-  const known = new WeakSet<object>();
+  const validPins = new WeakSet<object>();
 
   function findCuts(text: string, shown: LiveDocument): Cut[] {
     const cuts: Cut[] = [];
@@ -70,7 +67,7 @@ export function createMessageReader(getShown: () => LiveDocument | undefined): M
         putBack(document) {
           if (document.pins !== null) return false;
           document.pins = shown.pins;
-          known.add(shown.pins);
+          validPins.add(shown.pins);
           return true;
         },
       });
@@ -101,10 +98,7 @@ export function createMessageReader(getShown: () => LiveDocument | undefined): M
       if (shown) seen = shown.pins;
       return message ?? JSON.parse(text);
     },
-    findValidPins(message) {
-      const pins = (message as { document?: { pins?: object } } | null)?.document?.pins;
-      return pins && known.has(pins) ? ALL : NONE;
-    },
+    validPins,
   };
 }
 

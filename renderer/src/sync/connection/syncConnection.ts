@@ -117,7 +117,7 @@ export function runSyncConnection(
     } catch {
       return;
     }
-    if (!isRelayMessage(message, reader.findValidPins(message))) return;
+    if (!isRelayMessage(message, reader.validPins)) return;
     if (message.type === "pong") pings.shift()?.();
     else events.received(message);
   }

@@ -17,7 +17,7 @@ function read(document: object) {
   reader.read(text);
   const value = reader.read(text) as { document: LiveDocument };
   expect(value).toEqual(copy(message));
-  return { document: value.document, isKnown: reader.findValidPins(value).has(pins[0]!) };
+  return { document: value.document, isKnown: reader.validPins.has(value.document.pins) };
 }
 const withLive = (changed: object) => ({ ...shown, active: changed, live: changed });
 

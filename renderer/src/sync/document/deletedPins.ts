@@ -1,6 +1,5 @@
-import type { LiveDocument } from "@vantorel/protocol";
+import { findNote, type LiveDocument } from "@vantorel/protocol";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
-import { listNotes } from "./listNotes.js";
 
 /** The pins of one document that the next one lacks. One that is the live note now was not deleted. */
 export function findRemovedPinIds(previous: LiveDocument, { live, pins }: LiveDocument): string[] {
@@ -23,6 +22,5 @@ export function noteDeletedLive(outbox: PendingOutbox, deletedPinIds: readonly s
   const { baseDocument, document } = outbox;
   const id = baseDocument?.live.id;
   if (id === undefined || !deletedPinIds.includes(id)) return outbox;
-  const isKept = listNotes(document).some((note) => note.id === id);
-  return isKept ? outbox : { ...outbox, hasDeletedLive: true };
+  return findNote(document, id) ? outbox : { ...outbox, hasDeletedLive: true };
 }

@@ -5,6 +5,7 @@ import {
   deepEqualSameKeys,
   expireAutoClear,
   findNewNoteId,
+  findNote,
   fitsInMessage,
   isValidChangedDocument,
   isValidLiveDocument,
@@ -77,8 +78,7 @@ function isValidChange(previous: LiveDocument, next: LiveDocument): boolean {
 /** Whether the note holds something that the relay may not have. */
 function isUnsent({ outbox }: DocumentState, note: NuvrelNote): boolean {
   if (!outbox) return false;
-  const { live, pins } = outbox.baseDocument ?? { live: null, pins: [] };
-  const before = [live, ...pins].find((known) => known?.id === note.id);
+  const before = outbox.baseDocument && findNote(outbox.baseDocument, note.id);
   return !deepEqualSameKeys(before, note);
 }
 

@@ -1,7 +1,6 @@
-import { EMPTY_NOTE, hasNuvrelNoteContent } from "@vantorel/protocol";
+import { EMPTY_NOTE, findNote, hasNuvrelNoteContent } from "@vantorel/protocol";
 import type { DocumentState } from "./documentState.js";
 import { editDocument } from "./editDocument.js";
-import { listNotes } from "./listNotes.js";
 import { findRenamedNotes } from "./renamedNotes.js";
 
 /**
@@ -21,7 +20,7 @@ export function keepApart(state: DocumentState, now: number): DocumentState {
 
 /** Whether the room has that note, or has had it. */
 export const isKnownInRoom = ({ server, deletedPinIds }: DocumentState, noteId: string): boolean =>
-  deletedPinIds.includes(noteId) || (server !== null && listNotes(server).some(({ id }) => id === noteId));
+  deletedPinIds.includes(noteId) || (server !== null && findNote(server, noteId) !== undefined);
 
 /** Whether the room never had what is in the live note, and has another group's live note now. */
 function isLeftBehind(state: DocumentState): boolean {

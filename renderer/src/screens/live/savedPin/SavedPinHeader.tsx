@@ -70,12 +70,12 @@ export function SavedPinHeader({ note, isMenuOpen, onMenuChange, ...actions }: S
 const SAVING_SHOWN_FOR = 1000;
 
 function useRecentChange({ id, updatedAt }: NuvrelNote): boolean {
-  const [isRecent, showRecent] = useBriefly<boolean>(SAVING_SHOWN_FOR);
+  const [isRecent, showRecent] = useBriefly<true>(SAVING_SHOWN_FOR);
   const seen = useRef({ id, updatedAt });
   useEffect(() => {
     const isChanged = seen.current.id === id && seen.current.updatedAt !== updatedAt;
     seen.current = { id, updatedAt };
-    showRecent(isChanged);
+    showRecent(isChanged || null);
   }, [id, updatedAt, showRecent]);
-  return isRecent ?? false;
+  return isRecent !== null;
 }

@@ -1,4 +1,9 @@
-import { type AutoDeletedNote, type LiveDocument, MAX_SYNC_DOCUMENT_BYTES } from "@vantorel/protocol";
+import {
+  type AutoDeletedNote,
+  type LiveDocument,
+  MAX_SYNC_DOCUMENT_BYTES,
+  rememberEach,
+} from "@vantorel/protocol";
 import { encodeDocument, writeDocument } from "./encodedDocument.js";
 import type { RelayRoom } from "./room.js";
 
@@ -13,13 +18,7 @@ export const isTooLarge = (room: RelayRoom, document: LiveDocument): boolean => 
   return length > MAX_SYNC_DOCUMENT_BYTES && length > writeDocument(room.document).text.length;
 };
 
-const entrySizes = new WeakMap<AutoDeletedNote, number>();
-
-function measureEntry(entry: AutoDeletedNote): number {
-  const size = entrySizes.get(entry) ?? Buffer.byteLength(JSON.stringify(entry));
-  entrySizes.set(entry, size);
-  return size;
-}
+const measureEntry = rememberEach((entry: AutoDeletedNote) => Buffer.byteLength(JSON.stringify(entry)));
 
 /**
  * The room's history as clients are told of it: what fits into a message beside the document, the newest first. The rest

@@ -7,6 +7,7 @@ import {
   MAX_HISTORY_TOMBSTONES,
   MAX_SYNC_PINS,
   mergePinTombstonesStrict,
+  rememberEach,
 } from "@vantorel/protocol";
 import { encodeDocument } from "../rooms/encodedDocument.js";
 import type { RelayRoom } from "../rooms/room.js";
@@ -64,15 +65,7 @@ type JsonText = string | Buffer;
 export type RoomTexts = Readonly<Record<string, JsonText>>;
 
 /** Groups and histories are replaced, never changed: like documents, they are written as JSON once. */
-const writtenTexts = new WeakMap<object, string>();
-
-function writeOnce(value: object): string {
-  const known = writtenTexts.get(value);
-  if (known !== undefined) return known;
-  const text = JSON.stringify(value);
-  writtenTexts.set(value, text);
-  return text;
-}
+const writeOnce = rememberEach((value: object) => JSON.stringify(value));
 
 type ListName = "consumedHistoryIds" | "deletedPinIds" | "revokedDeviceIds";
 type TableName = "deviceCredentials" | "protectedRestoredPins";

@@ -310,12 +310,12 @@ class GroupLife {
 
   findWordFaults({ document, window }: Computer): string[] {
     const { autoDeletedNotes: history } = window.getState();
-    const { clears, restores } = this.habits;
     const faults = this.marks.findFaults(document, history, true);
-    if (!clears) return faults;
+    if (!this.habits.clears) return faults;
     // Two who were writing on in a note that the timer has cleared bring back all of it, each for himself.
-    const isCleared = (fault: string) => history.some(({ note }) => note.text.includes(fault[0]!));
-    return faults.filter((fault) => fault.endsWith("lost") || !(restores || isCleared(fault)));
+    const cleared = [...history.map(({ note }) => note.text), ...this.#restorers.keys()].join("");
+    const faultsInOneNote = this.marks.findFaults(document, history);
+    return faults.filter((fault) => faultsInOneNote.includes(fault) || !cleared.includes(fault[0]!));
   }
 }
 

@@ -6,6 +6,7 @@ import {
   readViewTextWithAttachments,
   type ViewText,
   viewPointToOffset,
+  viewTextLength,
 } from "./readView.js";
 import type { DescribedLine, DescribedNote } from "./textLines.js";
 
@@ -73,7 +74,7 @@ export class ViewLines {
   /** Of the region's text. */
   get length(): number {
     const { length, hasCopies } = this.#readNote();
-    return hasCopies ? readViewTextWithAttachments(this.region).text.length : length;
+    return hasCopies ? viewTextLength(this.region) : length;
   }
 
   /** The offset in the text of a place in the region. */

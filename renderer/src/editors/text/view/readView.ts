@@ -34,6 +34,10 @@ export function readViewTextWithAttachments(region: Node): ViewText {
   return reading;
 }
 
+export const readViewText = (region: Node): string => readViewTextWithAttachments(region).text;
+
+export const viewTextLength = (region: Node): number => readViewText(region).length;
+
 /** The offset in the text of a place in the region: the length of everything before it. */
 export function viewPointToOffset(region: Node, node: Node, offset: number): number {
   if (!region.contains(node)) return 0;

@@ -78,13 +78,16 @@ export interface DescribedNote extends PlacedNote {
   lines: readonly DescribedLine[];
 }
 
+/** The lines of a text, without their line feeds; an empty text has one. */
+export const splitTextLines = splitParagraphs;
+
 /** Describes every line of a note, for the editor and for the read-only preview. */
 export const describeLines = (note: PlacedNote): DescribedLine[] =>
   describeStretch(note, { start: 0, end: note.text.length });
 
 /** The same for the lines of a stretch, which begins and ends with a line. */
 export const describeStretch = (note: PlacedNote, { start, end }: TextSelection): DescribedLine[] =>
-  splitParagraphs(note.text.slice(start, end)).map((line) =>
+  splitTextLines(note.text.slice(start, end)).map((line) =>
     describeLine(note, start + line.start, start + line.end),
   );
 

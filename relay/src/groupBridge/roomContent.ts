@@ -43,7 +43,11 @@ export const hasSameContent = (left: RoomContent, right: RoomContent): boolean =
     { ...right.document, version: 0, active: null },
   ) &&
   deepEqualSameKeys(left.history, right.history) &&
-  deepEqualSameKeys(left.deletedPinIds.toSorted(), right.deletedPinIds.toSorted());
+  hasSameIds(left.deletedPinIds, right.deletedPinIds);
+
+/** In whatever order. Mostly that is the same too, so a move of a cursor needn't sort thousands. */
+const hasSameIds = (left: readonly string[], right: readonly string[]): boolean =>
+  deepEqualSameKeys(left, right) || deepEqualSameKeys(left.toSorted(), right.toSorted());
 
 const JOINS: NoteJoins = {
   // What is written at the next start may have got through before the last one ended.

@@ -18,7 +18,7 @@ import { type CloudRelayAccess, findCloudRelay } from "./cloudRelay.js";
 import { createComputerGroups } from "./computerGroups.js";
 import { createLocalSecureProfile, type LocalSecureProfileBase } from "./localSecureProfile.js";
 import { createRelayOptions } from "./relayOptions.js";
-import { readDesktopSavedSession } from "./savedSession.js";
+import { readDesktopSavedSession } from "./sessionRecovery.js";
 
 export interface ServiceOptions {
   shell: DesktopShell;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readDesktopSavedSession } from "../../src/start/savedSession.js";
+import { readDesktopSavedSession } from "../../src/start/sessionRecovery.js";
 
 const member = (deviceId: string, enrollmentId = "e1", fingerprintBase64 = "mine") => ({
   deviceId,

@@ -89,9 +89,12 @@ const isSamePoint = (left: DrawingPoint, right: DrawingPoint): boolean =>
 
 /** What changed from one document to the next in the notes that both hold. */
 export function collectEditHistoryEntries(previous: LiveDocument, next: LiveDocument): EditHistoryEntry[] {
-  const previousNotes = indexNotes(previous);
+  // Each letter's answer comes by here, and a full board is the same list then.
+  const isSameBoard = previous.pins === next.pins && previous.active.id === next.active.id;
+  const index = (document: LiveDocument) => indexNotes(isSameBoard ? { ...document, pins: [] } : document);
+  const previousNotes = index(previous);
   const entries: EditHistoryEntry[] = [];
-  for (const localAfter of indexNotes(next).values()) {
+  for (const localAfter of index(next).values()) {
     const before = previousNotes.get(localAfter.id);
     if (before && !hasSameContent(before, localAfter)) entries.push({ before, localAfter });
   }

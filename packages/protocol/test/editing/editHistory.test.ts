@@ -114,4 +114,9 @@ test("changes are collected from the notes that both documents hold, the active 
   const typed = { ...pin, text: "typed" };
   const next = liveDocument({ live: { ...live, updatedAt: 9 }, active: typed, pins: [added, pin] });
   expect(collectEditHistoryEntries(previous, next)).toEqual([{ before: pin, localAfter: typed }]);
+  // As a letter's answer has it: the very same pins, one of which is open.
+  const opened = { ...previous, active: pin };
+  expect(collectEditHistoryEntries(opened, { ...opened, active: typed })).toEqual([
+    { before: pin, localAfter: typed },
+  ]);
 });

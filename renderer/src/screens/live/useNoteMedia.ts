@@ -1,4 +1,9 @@
-import { type Attachment, applyAttachmentUploadMarkers, type LiveDocument } from "@vantorel/protocol";
+import {
+  type Attachment,
+  applyAttachmentUploadMarkers,
+  type LiveDocument,
+  type NuvrelNote,
+} from "@vantorel/protocol";
 import { useEffect, useMemo } from "react";
 import type { MediaStates } from "../../editors/index.js";
 import { type MediaAccess, useAttachmentMedia } from "../../media/index.js";
@@ -17,9 +22,10 @@ export interface NoteMedia {
 /** What the attachments of the open note look like, and what is still to be told of those that this device uploads. */
 export function useNoteMedia({ code, access, deviceId, document, editing }: NoteMedia): MediaStates {
   const { active, live, pins } = document;
+  const uploadingOnPins = useMemo(() => listUploads(pins, deviceId), [pins, deviceId]);
   const uploading = useMemo(
-    () => [live, ...pins].flatMap((note) => note.attachments.filter(isUploadedBy(deviceId))),
-    [live, pins, deviceId],
+    () => [...listUploads([live], deviceId), ...uploadingOnPins],
+    [live, uploadingOnPins, deviceId],
   );
   const shown = new Map(
     [...uploading, ...active.attachments].map((attachment) => [attachment.id, attachment]),
@@ -43,10 +49,10 @@ export function useNoteMedia({ code, access, deviceId, document, editing }: Note
   return states;
 }
 
-const isUploadedBy =
-  (deviceId: string) =>
-  ({ uploadingDeviceId }: Attachment): boolean =>
-    uploadingDeviceId === deviceId;
+const listUploads = (notes: readonly NuvrelNote[], deviceId: string): Attachment[] =>
+  notes.flatMap(({ attachments }) =>
+    attachments.filter(({ uploadingDeviceId }) => uploadingDeviceId === deviceId),
+  );
 
 /** The others no longer wait for these. */
 export const endUploads = (

@@ -1,17 +1,20 @@
-import type { Attachment } from "@vantorel/protocol";
+import { type NuvrelNote, rememberEach } from "@vantorel/protocol";
 import type { SessionContext } from "./context.js";
+
+/** While somebody writes in the live note, a full board stays the same list. */
+const listOnPins = rememberEach((pins: readonly NuvrelNote[]) => pins.flatMap((pin) => pin.attachments));
 
 /** Sees to it that this window and the relay both have every file of the notes that are shown. */
 export function replicateAttachments({ environment, window, view }: SessionContext): void {
   const { clientId, assetToken, document, autoDeletedNotes } = view;
   if (assetToken === null) return;
-  const notes = [
-    document.active,
-    document.live,
-    ...document.pins,
-    ...autoDeletedNotes.map(({ note }) => note),
+  const { active, live, pins } = document;
+  const attachments = [
+    ...active.attachments,
+    ...live.attachments,
+    ...listOnPins(pins),
+    ...autoDeletedNotes.flatMap(({ note }) => note.attachments),
   ];
-  const attachments: Attachment[] = notes.flatMap((note) => note.attachments);
   if (attachments.some(({ assetId }) => assetId !== undefined))
     environment.attachments.ensureAttachmentsReplicated(window.code, { clientId, assetToken }, attachments);
 }

@@ -7,6 +7,7 @@ import {
   type NuvrelNote,
   noteDisplayScale,
   noteLayoutOrLegacy,
+  rememberEach,
 } from "@vantorel/protocol";
 import { isImageAttachment } from "../../../editors/index.js";
 import {
@@ -18,7 +19,7 @@ import {
   type PinSizes,
   type Size,
 } from "./board.js";
-import { computePinContentKey, rememberByNote, trimPinForDisplay } from "./contentKey.js";
+import { computePinContentKey, trimPinForDisplay } from "./contentKey.js";
 
 /** What a card is taken to need before its content was measured. */
 const CHARACTERS_PER_LINE = 34;
@@ -46,7 +47,7 @@ export const measureDrawingSurfaceHeight = (drawings: readonly DrawingPath[], la
   drawingsBottomExtent(drawings, layout) + NOTE_TEXT_METRICS.padding;
 
 /** The size of a card that nobody has resized or measured. */
-export const estimatePinCardSize = rememberByNote((note): Size => {
+export const estimatePinCardSize = rememberEach((note: NuvrelNote): Size => {
   const scale = noteDisplayScale(PIN_CARD_WIDTH);
   const { lineHeight, padding } = NOTE_TEXT_METRICS;
   const lines = note.text

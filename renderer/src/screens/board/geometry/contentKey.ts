@@ -2,24 +2,12 @@ import {
   compactRichText,
   type NuvrelNote,
   remapRichTextAfterEdit,
+  rememberEach,
   trimTrailingBlankLines,
 } from "@vantorel/protocol";
 
-/** Notes are never changed in place, so what was worked out for one holds as long as it lives. */
-export function rememberByNote<Result>(compute: (note: NuvrelNote) => Result): (note: NuvrelNote) => Result {
-  const known = new WeakMap<NuvrelNote, { result: Result }>();
-  return (note) => {
-    let entry = known.get(note);
-    if (!entry) {
-      entry = { result: compute(note) };
-      known.set(note, entry);
-    }
-    return entry.result;
-  };
-}
-
 /** The note as cards show it, without the blank lines at its end; the same note when there are none. */
-export const trimPinForDisplay = rememberByNote((note) => {
+export const trimPinForDisplay = rememberEach((note: NuvrelNote): NuvrelNote => {
   const text = trimTrailingBlankLines(note.text);
   if (text === note.text) return note;
   const { richText: before, ...rest } = note;
@@ -28,8 +16,8 @@ export const trimPinForDisplay = rememberByNote((note) => {
 });
 
 /** A short text that tells one content from another: its length, and 32 bits of FNV-1a over UTF-16 units. */
-export const computePinContentKey = rememberByNote(
-  ({ text, richText = null, attachments, drawings = [] }): string => {
+export const computePinContentKey = rememberEach<NuvrelNote, string>(
+  ({ text, richText = null, attachments, drawings = [] }) => {
     const content = JSON.stringify({ text, richText, attachments, drawings });
     let hash = 2_166_136_261;
     for (let index = 0; index < content.length; index++)

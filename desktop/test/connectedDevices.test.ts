@@ -1,10 +1,9 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
 import { Phone } from "@vantorel/phone";
 import { GroupPhone, type GroupPhoneOptions, updateMemory } from "@vantorel/phone/groupPhone";
 import { temporaryFolder } from "@vantorel/testing";
@@ -12,6 +11,7 @@ import { bundle, bundleForPage } from "@vantorel/testing/bundle";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { buildApplication } from "./support/application.js";
 import { freePort } from "./support/freePort.js";
+import { launchApplication } from "./support/launchApplication.js";
 import { trustCloudRelay } from "./support/trustCloudRelay.js";
 
 let program: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -47,34 +47,19 @@ afterEach(async () => {
   await rm(folder.path, { recursive: true, force: true, maxRetries: 5 }); // the browser ends a moment later
 });
 
-/** A process of the application, and everything that it says to people. */
-function launch(environment: NodeJS.ProcessEnv = {}, name = "application") {
-  const child = spawn(
-    process.execPath,
-    [join(program.path, `${name}.mjs`), program.path, folder.path, String(port)],
-    { stdio: ["pipe", "pipe", "pipe"], env: { ...process.env, DISPLAY: "", ...environment } },
-  );
+function launch(environment?: NodeJS.ProcessEnv, name?: string) {
+  const application = launchApplication(program.path, folder.path, port, environment, name);
+  const { child } = application;
   running.add(child);
   child.once("exit", () => running.delete(child));
-  const said: string[] = [];
-  child.stderr.on("data", (data: Buffer) => said.push(data.toString()));
-  return { child, said };
+  return application;
 }
 
-/** Starts the application and gives what runs a script in the page of its live note. */
+/** Starts the application, whose scripts know the user from then on. */
 async function start(environment?: NodeJS.ProcessEnv, name?: string) {
-  const { child, said } = launch(environment, name);
-  const answers = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
-  const run = async <Value = unknown>(script: string): Promise<Value> => {
-    child.stdin.write(`${JSON.stringify(script)}\n`);
-    const { value: line, done } = await answers.next();
-    if (done) throw new Error("The application has ended.");
-    const { value, error } = JSON.parse(line);
-    if (error) throw new Error(error);
-    return value;
-  };
-  await run(`${user};globalThis.user = user;0`);
-  return { child, run, said };
+  const application = launch(environment, name);
+  await application.run(`${user};globalThis.user = user;0`);
+  return application;
 }
 
 async function switchOn(name: string, options: Partial<GroupPhoneOptions> = {}): Promise<GroupPhone> {

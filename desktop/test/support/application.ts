@@ -1,9 +1,9 @@
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type ChromiumShellOptions, createChromiumShell, type DesktopShell } from "@vantorel/shell";
 import { build } from "vite";
 import { runApplication } from "../../src/start/application.js";
 import { freePort } from "./freePort.js";
+import { createShellOptions } from "./shellOptions.js";
 
 const root = join(import.meta.dirname, "../../..");
 
@@ -37,15 +37,8 @@ export async function startApplication(
   const ended = new Promise<number>((done) => {
     end = done;
   });
-  const bridgeScript = await readFile(join(program, "desktop/bridge.js"), "utf8");
   const shell = createChromiumShell({
-    bridgeScript,
-    version: "1.0.0",
-    packaged: true,
-    resources: join(program, "desktop"),
-    userData: join(folder, "data"),
-    configuration: join(folder, "configuration"),
-    keyRing: { lookup: async () => null, store: async () => {} },
+    ...createShellOptions(program, folder),
     log: (text) => logged.push(text),
     exit: end,
     ...options,

@@ -1,23 +1,14 @@
 // The whole application in a process of its own, until its input ends. Each line of that is a script for the live note's
 // page, and each line of the output what came of one.
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { ShellWindow } from "@vantorel/shell";
 import { startWithBrowser } from "../../src/start/startWithBrowser.js";
+import { createShellOptions } from "./shellOptions.js";
 
 const [program = "", folder = "", port] = process.argv.slice(2);
 const shell = await startWithBrowser(
-  {
-    bridgeScript: readFileSync(join(program, "desktop/bridge.js"), "utf8"),
-    version: "1.0.0",
-    packaged: true,
-    resources: join(program, "desktop"),
-    userData: join(folder, "data"),
-    configuration: join(folder, "configuration"),
-    keyRing: { lookup: async () => null, store: async () => {} },
-    headless: !process.env.DISPLAY,
-  },
+  { ...createShellOptions(program, folder), headless: !process.env.DISPLAY },
   { programFolder: folder, rendererRoot: join(program, "renderer"), relayPort: Number(port) },
 );
 const [window] = shell.windows();

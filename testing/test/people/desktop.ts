@@ -67,6 +67,14 @@ export class DesktopWindow {
     this.#link?.cut();
   }
 
+  /** The editor watches the clock. */
+  clearDueNote(): void {
+    if (!this.isOpen) return;
+    const { autoClearPresentationDeadline, document } = this.session.getState();
+    if (autoClearPresentationDeadline !== null && autoClearPresentationDeadline <= this.desktop.clock.now())
+      this.session.operations.requestAutoDelete(document.autoClearDeadline!);
+  }
+
   get hasLateNews(): boolean {
     return this.isOpen && this.#view.hasLateNews;
   }

@@ -146,7 +146,7 @@ class GroupLife {
       if (habits.kills) await this.kill(pick(random, this.computers));
     } else if (chance < 0.99) this.clock.advance(2000);
     else if (habits.clears && this.#clearings++ < MAX_CLEARINGS) this.clock.advance(20_000);
-    this.clearDueNotes();
+    for (const { desktop } of this.computers) desktop.main.clearDueNote();
   }
 
   act(person: Computer | MemberPhone): void {
@@ -233,15 +233,6 @@ class GroupLife {
     await computer.restart();
     this.#offline.delete(computer);
     if (this.random() < 0.5) this.clock.advance(2000);
-  }
-
-  /** The editors watch the clock. */
-  clearDueNotes(): void {
-    for (const { window } of this.computers) {
-      const { autoClearPresentationDeadline, document } = window.getState();
-      if (autoClearPresentationDeadline !== null && autoClearPresentationDeadline <= this.clock.now())
-        window.operations.requestAutoDelete(document.autoClearDeadline!);
-    }
   }
 
   async comeToRest(): Promise<void> {

@@ -140,7 +140,7 @@ class Room {
       if (this.habits.restarts) await this.restartRelay();
     } else if (chance < 0.99) this.desktop.storage.writeToDisk();
     else if (chance < 0.995 && this.habits.crashes) await this.crash();
-    this.clearDueNote();
+    this.desktop.main.clearDueNote();
   }
 
   /** Pages hear of each other long before. */
@@ -235,15 +235,6 @@ class Room {
     if (!this.relay.isDown) await this.relay.stop(this.random() < 0.5);
     if (this.random() < 0.3) this.wait(70_000);
     if (this.random() < 0.7) await this.relay.start();
-  }
-
-  /** The editor watches the clock. */
-  clearDueNote(): void {
-    const { main } = this.desktop;
-    if (!main.isOpen) return;
-    const { autoClearPresentationDeadline, document } = main.session.getState();
-    if (autoClearPresentationDeadline !== null && autoClearPresentationDeadline <= this.clock.now())
-      main.session.operations.requestAutoDelete(document.autoClearDeadline!);
   }
 
   async comeToRest(): Promise<void> {

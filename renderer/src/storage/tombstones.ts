@@ -3,7 +3,8 @@ import { isBoundedIdentifier, MAX_SYNC_PINS } from "@vantorel/protocol";
 /** All lists in one, each id at its first place: the newest 2000, which is what a room remembers. */
 export function unionTombstones(...lists: readonly (readonly string[])[]): readonly string[] {
   const [first = [], ...others] = lists;
-  if (others.every((list) => list.length === 0) && first.length <= MAX_SYNC_PINS) return first;
+  if (others.every((list) => list === first || list.length === 0) && first.length <= MAX_SYNC_PINS)
+    return first;
   return [...new Set(lists.flat())].slice(-MAX_SYNC_PINS);
 }
 

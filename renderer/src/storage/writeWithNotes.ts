@@ -22,6 +22,8 @@ export const writeNote = createWriter<object>(3, (note) => writeWithNotes(note))
 const writeText = createWriter<string>(3, JSON.stringify);
 /** The saved pins of both: the same list, unless one of them is being changed. */
 export const writePins = createWriter<readonly NuvrelNote[]>(2, (pins) => JSON.stringify(pins));
+/** The room's deletions, which only grow when somebody deletes a pin. */
+const writeIds = createWriter(2, JSON.stringify);
 
 /** Of the strokes of open notes: while one grows, all others stay as they are. */
 const strokeTexts = new WeakMap<object, string>();
@@ -62,6 +64,7 @@ type Place = (text: string) => string;
 function writeMember(name: string, member: unknown, place: Place): string | undefined {
   if (name === "pins" && Array.isArray(member)) return place(writePins(member));
   if (name === "text" && typeof member === "string") return writeText(member);
+  if (name === "deletedPinIds" && Array.isArray(member)) return writeIds(member);
   if (name === "drawings" && Array.isArray(member)) return writeStrokes(member);
   if (isRecord(member) && NOTES.includes(name)) return place(writeNote(member));
   return isRecord(member) && HOLDERS.includes(name) ? writeWithNotes(member, place) : JSON.stringify(member);

@@ -9,11 +9,13 @@ import {
   type LiveDocument,
   type NuvrelNote,
   normalizeTimerOff,
+  rememberEach,
   startJoinedTimer,
 } from "@vantorel/protocol";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
 import { adoptDocument, type DocumentState, type InFlightUpdate } from "./documentState.js";
+import { areSame } from "./isSameDrawing.js";
 import { isKnownInRoom, keepApart } from "./keepApart.js";
 import { listNotes } from "./listNotes.js";
 
@@ -26,12 +28,20 @@ export interface RoomDocument {
 
 const isPending = ({ outbox, inFlight }: DocumentState): boolean => outbox !== null || inFlight.length > 0;
 
+/** Up to thousands of deletions come with each letter, and are nearly always the known ones. */
+const keepKnownDeletions = ({ deletedPinIds: known }: DocumentState, update: RoomDocument): RoomDocument =>
+  update.deletedPinIds && areSame(known, update.deletedPinIds, Object.is)
+    ? { ...update, deletedPinIds: known }
+    : update;
+
+const asSet = rememberEach((ids: readonly string[]): ReadonlySet<string> => new Set(ids));
+
 /** The state with what the relay has. What this window has yet to send is left alone: the relay will join it. */
 function hearOf(state: DocumentState, { document, deletedPinIds }: RoomDocument): DocumentState {
   if (!deletedPinIds) return { ...state, server: document };
   return {
     ...state,
-    server: applyPinTombstones(document, new Set(deletedPinIds)),
+    server: applyPinTombstones(document, asSet(deletedPinIds)),
     deletedPinIds: isPending(state) ? unionTombstones(state.deletedPinIds, deletedPinIds) : deletedPinIds,
   };
 }
@@ -119,7 +129,8 @@ function isAhead({ role, document }: DocumentState, server: LiveDocument): boole
  * A document that the relay sends to everybody. `isOwn`: it answers what this window has sent. While something else is
  * under way, the window keeps what it shows, and the answer to that will hold both.
  */
-export function receiveDocument(state: DocumentState, update: RoomDocument, isOwn: boolean): DocumentState {
+export function receiveDocument(state: DocumentState, message: RoomDocument, isOwn: boolean): DocumentState {
+  const update = keepKnownDeletions(state, message);
   const next = hearOf(state, update);
   const server = next.server!;
   if (!isOwn) return isPending(state) || state.followsPrimary ? next : adoptDocument(next, server);

@@ -61,13 +61,13 @@ export async function runCleanupStep(
 
     const staged = new StagedStorage(storage);
     if (marker.cleanupPrepared) {
-      staged.getItem(ROOM_RELOCATION_CLEANUP_KEY);
-      staged.removeItem(ROOM_RELOCATION_CLEANUP_KEY);
-      if (!staged.commit()) return false;
-      // Pins and long notes lie beside the journal. A window that is still open there may name them again until now.
+      // Pins and long notes lie beside the journal. A window that is still open there may have named them again until now.
       for (const key of clientIds.map((clientId) => documentJournalKey(previousCode, clientId)))
         if (storage.getItem(key) === null) removeJournalParts(storage, key);
-      return true;
+      // Last: without the marker nobody would look here again.
+      staged.getItem(ROOM_RELOCATION_CLEANUP_KEY);
+      staged.removeItem(ROOM_RELOCATION_CLEANUP_KEY);
+      return staged.commit();
     }
     // Noted before anything is removed: a step that is cut off in between finds less than was noted, which brings nothing new.
     for (const key of carriedKeys(previousCode, clientIds))

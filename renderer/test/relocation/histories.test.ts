@@ -9,6 +9,7 @@ import { readDocumentJournal, writeDocumentJournal } from "../../src/storage/jou
 import { createLocalPairingGroup } from "../../src/storage/pairingGroupStore.js";
 import {
   DEVICE_ID_KEY,
+  DOCUMENT_PINS_PREFIX,
   documentJournalKey,
   PAIRING_CODE_KEY,
   PIN_BOARD_CLIENT_ID_KEY,
@@ -189,5 +190,12 @@ it.each([
     const counts = [...desktop.texts].map((text) => [text, written.split(text).length - 1] as const);
     const wrong = counts.filter(([, count]) => count < 1 || count > most);
     expect(wrong, `seed ${seed}`).toEqual([]);
+    // A move that was cut off goes on with what it has brought to the other room.
+    if (desktop.storage.has(ROOM_RELOCATION_CLEANUP_KEY)) continue;
+    const stored = [...desktop.storage.keys()].filter((key) => key.startsWith(DOCUMENT_PINS_PREFIX));
+    expect(
+      stored.filter((key) => !key.includes(desktop.room)),
+      `seed ${seed}`,
+    ).toEqual([]);
   }
 });

@@ -1,7 +1,9 @@
 import type { DeviceKind } from "@vantorel/protocol";
 import { Ellipsis, Monitor, Pencil, Smartphone } from "lucide-react";
+import { useRef } from "react";
 import { IconButton } from "../../controls/IconButton.js";
 import menus from "../../controls/menu.module.css";
+import { useMenuKeys } from "../../controls/useMenuKeys.js";
 import { TrashIcon } from "../../editors/icons/icons.js";
 import styles from "./ConnectedDevicesDialog.module.css";
 
@@ -44,29 +46,36 @@ export function DeviceRow({ kind, name, isLive, status, menu }: DeviceDescriptio
           <Ellipsis size={20} />
         </IconButton>
       )}
-      {menu?.isOpen && (
-        <div
-          role="menu"
-          className={`${menus.menu} ${styles.menu} ${menu.opensUpwards ? styles.upwards : ""}`}
+      {menu?.isOpen && <OpenMenu {...menu} />}
+    </div>
+  );
+}
+
+function OpenMenu({ opensUpwards, isRemoving, onRename, onRemove }: DeviceMenu) {
+  const element = useRef<HTMLDivElement>(null);
+  useMenuKeys(element);
+  return (
+    <div
+      ref={element}
+      role="menu"
+      className={`${menus.menu} ${styles.menu} ${opensUpwards ? styles.upwards : ""}`}
+    >
+      <button type="button" role="menuitem" onClick={onRename}>
+        <Pencil size={18} />
+        Rename
+      </button>
+      {onRemove && (
+        <button
+          type="button"
+          role="menuitem"
+          className={menus.danger}
+          disabled={isRemoving}
+          aria-busy={isRemoving}
+          onClick={onRemove}
         >
-          <button type="button" role="menuitem" onClick={menu.onRename}>
-            <Pencil size={18} />
-            Rename
-          </button>
-          {menu.onRemove && (
-            <button
-              type="button"
-              role="menuitem"
-              className={menus.danger}
-              disabled={menu.isRemoving}
-              aria-busy={menu.isRemoving}
-              onClick={menu.onRemove}
-            >
-              <TrashIcon width={18} height={18} />
-              {menu.isRemoving ? "Removing…" : "Remove"}
-            </button>
-          )}
-        </div>
+          <TrashIcon width={18} height={18} />
+          {isRemoving ? "Removing…" : "Remove"}
+        </button>
       )}
     </div>
   );

@@ -3,6 +3,7 @@ import { type RefObject, useRef } from "react";
 import { KEEPS_FOCUS } from "../../../controls/IconButton.js";
 import menu from "../../../controls/menu.module.css";
 import { useBriefly } from "../../../controls/useBriefly.js";
+import { useMenuKeys } from "../../../controls/useMenuKeys.js";
 import { ClearIcon, TrashIcon } from "../../../editors/icons/icons.js";
 import { copyElementAsPng } from "../../../editors/index.js";
 import styles from "./PinNoteEditor.module.css";
@@ -42,6 +43,7 @@ async function copyPinAsPng(inside: HTMLElement | null): Promise<boolean> {
 export function PinOptionsMenu({ toolbar, onPopupChange, ...actions }: PinOptionsMenuProps) {
   const element = useRef<HTMLDivElement>(null);
   useViewportClamp(element, true);
+  useMenuKeys(element);
   const [isCopied, showCopied] = useBriefly<true>(COPIED_FOR);
   const closeThen = (action: () => void) => () => {
     onPopupChange(null);

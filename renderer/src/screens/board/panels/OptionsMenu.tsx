@@ -1,7 +1,9 @@
 import { NOTE_SWATCH_COLORS } from "@vantorel/protocol";
 import { Check } from "lucide-react";
+import { useRef } from "react";
 import { Button } from "../../../controls/Button.js";
 import menu from "../../../controls/menu.module.css";
+import { useMenuKeys } from "../../../controls/useMenuKeys.js";
 import { FilterIcon, PinBoardIcon, TrashIcon } from "../../../editors/icons/icons.js";
 import { useBoardScreen } from "../BoardContext.js";
 import { PIN_COLOUR_NAMES } from "../pinColours.js";
@@ -11,6 +13,8 @@ import styles from "./panels.module.css";
 
 export function OptionsMenu({ panel, filter }: BoardState) {
   const { board } = useBoardScreen();
+  const element = useRef<HTMLDivElement>(null);
+  useMenuKeys(element, panel);
   return (
     <>
       <button
@@ -19,7 +23,7 @@ export function OptionsMenu({ panel, filter }: BoardState) {
         className={styles.dismiss}
         onClick={() => board.change({ panel: null })}
       />
-      <div className={`${menu.menu} ${styles.options}`}>
+      <div ref={element} className={`${menu.menu} ${styles.options}`}>
         {panel === "filter" ? (
           <>
             <div className={styles.filterHeading}>

@@ -1,5 +1,5 @@
 import type { DrawingPath, LiveDocument, NuvrelNote, ValidPins } from "@vantorel/protocol";
-import { LONG_TEXT, writePins, writeStroke } from "../../storage/writeWithNotes.js";
+import { LONG_TEXT, writePart, writePins } from "../../storage/writeWithNotes.js";
 
 export interface MessageReader {
   /** The value of a message of the relay, as `JSON.parse` gives it. */
@@ -31,7 +31,7 @@ interface Cut {
  * read, test or compare thousands of pins.
  */
 export function createMessageReader(getShown: () => LiveDocument | undefined): MessageReader {
-  /** Writing a list to compare it pays only where it stays. */
+  /** To write a list as a whole and compare it pays only where it stays. */
   let seen: NuvrelNote[] | undefined;
   const validPins = new WeakSet<object>();
 
@@ -57,21 +57,19 @@ export function createMessageReader(getShown: () => LiveDocument | undefined): M
         },
       });
     const pins = findEnd(text, PINS, isTwice ? end : live);
-    if (!pins || seen !== shown.pins) return cuts;
-    const list = writePins(shown.pins);
-    if (list.length >= LONG_TEXT && text.startsWith(list, pins))
-      cuts.push({
-        start: pins,
-        end: pins + list.length,
-        mark: "null",
-        putBack(document) {
-          if (document.pins !== null) return false;
-          document.pins = shown.pins;
-          validPins.add(shown.pins);
-          return true;
-        },
-      });
-    return cuts;
+    return pins ? [...cuts, ...cutPins(text, pins, shown.pins)] : cuts;
+  }
+
+  function cutPins(text: string, start: number, shown: NuvrelNote[]): Cut[] {
+    const list = seen === shown ? writePins(shown) : null;
+    if (list === null || !text.startsWith(list, start)) return cutKnownPins(text, start, shown, validPins);
+    const putBack = (document: LiveDocument) => {
+      if (document.pins !== null) return false;
+      document.pins = shown;
+      validPins.add(shown);
+      return true;
+    };
+    return [{ start, end: start + list.length, mark: "null", putBack }];
   }
 
   function readKnown(text: string, shown: LiveDocument): unknown {
@@ -95,7 +93,7 @@ export function createMessageReader(getShown: () => LiveDocument | undefined): M
     read(text) {
       const shown = text.length < LONG_TEXT ? undefined : getShown();
       const message = shown && readKnown(text, shown);
-      if (shown) seen = shown.pins;
+      seen = shown?.pins;
       return message ?? JSON.parse(text);
     },
     validPins,
@@ -115,7 +113,7 @@ function cutStrokes(text: string, from: number, to: number, shown: readonly Draw
   let end = start - 1;
   let count = 0;
   for (const stroke of shown) {
-    const written = writeStroke(stroke);
+    const written = writePart(stroke);
     const next = end + 1 + written.length;
     if (!text.startsWith(written, end + 1) || !",]".includes(text.charAt(next))) break;
     end = next;
@@ -133,3 +131,54 @@ function cutStrokes(text: string, from: number, to: number, shown: readonly Draw
     },
   };
 }
+
+/** The first and the last pins of a changed list, as far as they are the shown ones: between them, one is being written. */
+function cutKnownPins(
+  text: string,
+  start: number,
+  shown: readonly NuvrelNote[],
+  validPins: WeakSet<object>,
+): Cut[] {
+  const cuts: Cut[] = [];
+  let first = 0;
+  let next = start + 1;
+  for (; first < shown.length; first++) {
+    const written = writePart(shown[first]!);
+    if (!text.startsWith(written, next)) break;
+    next += written.length + 1;
+  }
+  if (first > 0) cuts.push(cutRun(start + 1, next - 1, shown.slice(0, first), validPins));
+
+  const others = shown.slice(first + 1);
+  if (others.length === 0) return cuts;
+  const lastWritten = writePart(others.at(-1)!);
+  let at = text.lastIndexOf(lastWritten);
+  if (at < next) return cuts;
+  const end = at + lastWritten.length;
+  let last = others.length - 1;
+  for (; last > 0; last--) {
+    const written = writePart(others[last - 1]!);
+    const before = at - 1 - written.length;
+    if (before < next || !text.startsWith(written, before)) break;
+    at = before;
+  }
+  return [...cuts, cutRun(at, end, others.slice(last), validPins)];
+}
+
+const cutRun = (
+  start: number,
+  end: number,
+  pins: readonly NuvrelNote[],
+  validPins: WeakSet<object>,
+): Cut => ({
+  start,
+  end,
+  mark: "0",
+  putBack({ pins: list }) {
+    const place = (list as unknown[] | null)?.indexOf(0) ?? -1;
+    if (place < 0) return false;
+    list.splice(place, 1, ...pins);
+    for (const pin of pins) validPins.add(pin);
+    return true;
+  },
+});

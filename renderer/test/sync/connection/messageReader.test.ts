@@ -1,4 +1,4 @@
-import type { LiveDocument } from "@vantorel/protocol";
+import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { createMessageReader } from "../../../src/sync/connection/messageReader.js";
 import { documentOf, note, stroke } from "../../support/notes.js";
@@ -28,6 +28,25 @@ test("a message gets the pins and strokes that the window shows, and the open no
     expect([document.pins === pins, isKnown, document.live === document.active]).toEqual([true, true, true]);
     expect(document.live.drawings[0]).toBe(drawings[0]);
   }
+});
+
+test.each<[string, NuvrelNote[], number]>([
+  ["one is written in", pins.with(90, note("pin-90", "Oats")), 199],
+  ["the last one is written in", pins.with(199, note("pin-199", "Oats")), 199],
+  ["one is gone", pins.toSpliced(90, 1), 199],
+  ["there is a new one before them", [note("new"), ...pins], 199],
+  ["there is a new one behind them", [...pins, note("new")], 200],
+  ["one holds another", pins.with(90, { ...note("pin-90"), extra: [pins[199]] } as NuvrelNote), 199],
+  ["all are gone", [], 0],
+])("where %s, only the pins beside that are read", (_, changed, known) => {
+  const { document } = read({ ...shown, pins: changed });
+  expect(document.pins.filter((pin) => pins.includes(pin))).toHaveLength(known);
+});
+
+test("a window without pins reads its first ones", () => {
+  const message = { type: "document:updated", document: shown };
+  const reader = createMessageReader(() => documentOf(live));
+  expect(reader.read(JSON.stringify(message))).toEqual(copy(message));
 });
 
 test("a document that isn't the message's own is no hindrance", () => {

@@ -21,6 +21,10 @@ export interface PinContentControls {
   /** Sentences for the user, and what else the host heard. */
   calls: string[];
   setNote: (change: Partial<NuvrelNote>) => void;
+  /** Closes the open note and shows a new one. */
+  openAnother: () => void;
+  /** Notes that were open before. */
+  closed: ReadonlyMap<string, NuvrelNote>;
   /** Replaces what the host lends. */
   setHost: (host: Partial<PinContentHost>) => void;
 }
@@ -40,6 +44,7 @@ export function PinContentPage() {
   const editor = useRef<RichTextEditorHandle>(null);
   const paper = useRef<HTMLElement>(null);
   const calls = useRef<string[]>([]);
+  const closed = useRef(new Map<string, NuvrelNote>());
   const [lent, setLent] = useState<Partial<PinContentHost>>({});
   const [note, setNote] = useState<NuvrelNote>(() => ({
     ...EMPTY_NOTE(),
@@ -61,6 +66,7 @@ export function PinContentPage() {
     isHidden: false,
     uploadingDeviceId: "desk",
     media: windowMedia,
+    changeNote: (id, edit) => closed.current.set(id, edit(closed.current.get(id)!)),
     onUploadEnd: ({ name }) => calls.current.push(`sent ${name}`),
     onResize(id, displayWidth) {
       calls.current.push("resize");
@@ -81,6 +87,11 @@ export function PinContentPage() {
       note,
       calls: calls.current,
       setNote: (changed) => flushSync(() => change(changed)),
+      openAnother() {
+        closed.current.set(note.id, note);
+        flushSync(() => setNote({ ...EMPTY_NOTE(), layout: note.layout! }));
+      },
+      closed: closed.current,
       setHost: (host) => flushSync(() => setLent((current) => ({ ...current, ...host }))),
     };
   });

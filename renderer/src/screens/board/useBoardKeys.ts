@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent } from "react";
 import { movePins } from "./cards/dragging.js";
 import type { Board } from "./state/Board.js";
-import { NOTHING_SELECTED, openPinInPlace } from "./state/boardState.js";
-import { deletePins, duplicatePins, pushUndoSnapshot } from "./state/pinActions.js";
+import { NOTHING_SELECTED } from "./state/boardState.js";
+import { deletePins, duplicatePins, openPin, pushUndoSnapshot } from "./state/pinActions.js";
 import { redoBoardChange, undoBoardChange } from "./state/undoBoard.js";
 
 /** Board units by which an arrow key moves selected pins: from dot to dot. Pixels by which it moves the board without any. */
@@ -51,9 +51,7 @@ function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
   if (key === "delete" || key === "backspace") return () => deletePins(board, selection);
   const isOnButton = event.target instanceof HTMLButtonElement;
   const [only] = selection;
-  return key === "enter" && selection.length === 1 && !isOnButton
-    ? () => board.change(openPinInPlace(only!))
-    : null;
+  return key === "enter" && selection.length === 1 && !isOnButton ? () => openPin(board, only!) : null;
 }
 
 /** The focus goes from an open pin to its card before the editor closes, or the keyboard would begin anew. */

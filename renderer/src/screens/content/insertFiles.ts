@@ -1,44 +1,64 @@
-import { type AssetAttachment, caretAt, type TextSelection } from "@vantorel/protocol";
+import { type AssetAttachment, type Attachment, caretAt, type TextSelection } from "@vantorel/protocol";
 import { type RichTextEditorHandle, remapSelectionAcrossEdit } from "../../editors/index.js";
 import { windowMedia } from "../../media/index.js";
 import { describeMediaError } from "../notices/describeError.js";
 import { MANNERS } from "./manners.js";
 import { createAttachment } from "./newAttachment.js";
 import type { PinContentHost } from "./PinContent.js";
+import { placeAttachment } from "./placeAttachments.js";
+
+/** A place in a note, as it was when the user wanted something there. */
+export interface InsertionPlace {
+  noteId: string;
+  text: string;
+  selection: TextSelection;
+}
 
 /**
  * Puts the files into the note, one behind the other. They go to the relay in the background: whoever closes the
  * editor meanwhile still has them all.
  *
  * A large picture takes a moment. Who writes on meanwhile finds it where it was pasted, and not in the middle of the
- * next word; the caret stays in that word.
+ * next word; the caret stays in that word. Who has saved the note meanwhile, or opened another one, finds it there too.
  */
 export async function insertAttachmentFiles(
   host: () => PinContentHost,
   files: readonly File[],
-  selection: TextSelection,
+  { noteId, ...asked }: InsertionPlace,
 ): Promise<void> {
-  let place = selection;
-  let text = host().editor.current?.getText();
+  let { text, selection: place } = asked;
   let isWritingOn = false;
+  const follow = (current: string): TextSelection =>
+    text === current ? place : caretAt(remapSelectionAcrossEdit(text, current, place).start);
+  const late: { attachment: AssetAttachment; file: File }[] = [];
   for (const file of files) {
     const paper = host().paper.current;
     const size = { width: paper?.clientWidth || 1, height: paper?.clientHeight || 1 };
-    const described = await createAttachment(file, size);
-    const editor = host().editor.current;
-    if (!editor) return;
-    const current = editor.getText();
-    if (text !== undefined && text !== current) {
-      isWritingOn = true;
-      place = caretAt(remapSelectionAcrossEdit(text, current, place).start);
+    const described = { ...(await createAttachment(file, size)), textOffset: place.start };
+    const { note, editor } = host();
+    if (!editor.current || note.id !== noteId || late.length > 0) {
+      late.push({ attachment: described, file });
+      continue;
     }
-    const caret = editor.getSelection();
-    if (insertAttachment(host, editor, { ...described, textOffset: place.start }, file, place)) {
-      place = editor.getSelection();
-      if (isWritingOn) editor.setSelection(moveBehind(caret, place.start));
+    const current = editor.current.getText();
+    isWritingOn ||= text !== current;
+    place = follow(current);
+    const caret = editor.current.getSelection();
+    if (insertAttachment(host, editor.current, described, file, place)) {
+      place = editor.current.getSelection();
+      if (isWritingOn) editor.current.setSelection(moveBehind(caret, place.start));
     }
-    text = editor.getText();
+    text = editor.current.getText();
   }
+  if (late.length === 0) return;
+  host().changeNote(noteId, (note) => {
+    const { start } = follow(note.text);
+    return late.reduce(
+      (changed, { attachment }, index) => placeAttachment(changed, attachment, caretAt(start + index)),
+      note,
+    );
+  });
+  for (const { attachment, file } of late) share(host, attachment, file);
 }
 
 /** Where a selection stands after an attachment came into the text that ends at the offset. */
@@ -55,14 +75,19 @@ function insertAttachment(
   file: File,
   place: TextSelection,
 ): boolean {
-  const { kind, code, access, uploadingDeviceId, media = windowMedia } = host();
+  const { kind, uploadingDeviceId } = host();
   const attachment = { ...described, ...(uploadingDeviceId && { uploadingDeviceId }) };
   editor.insertAttachment(attachment, place);
   if (!editor.getAttachmentRect(attachment.id)) return false;
   if (MANNERS[kind].focusesAfterInsert) requestAnimationFrame(() => host().editor.current?.focus());
+  share(host, attachment, file);
+  return true;
+}
+
+function share(host: () => PinContentHost, attachment: Attachment, file: File): void {
+  const { code, access, media = windowMedia } = host();
   media
     .shareNewAttachment(code, access, attachment, file)
     .catch((error) => host().showError?.(describeMediaError(error, "upload")))
     .finally(() => host().onUploadEnd?.(attachment));
-  return true;
 }

@@ -1,4 +1,4 @@
-import type { Attachment } from "@vantorel/protocol";
+import type { Attachment, TextSelection } from "@vantorel/protocol";
 import { type PointerEvent, useEffect, useRef, useState } from "react";
 import { useBriefly } from "../../controls/useBriefly.js";
 import {
@@ -12,7 +12,7 @@ import { describeMediaError, type MediaAction } from "../notices/describeError.j
 import { getCopyableContent } from "./copyableContent.js";
 import { copyDrawing, copyText } from "./copyNote.js";
 import { followCorner, type ResizeCorner } from "./imageResize.js";
-import { insertAttachmentFiles } from "./insertFiles.js";
+import { type InsertionPlace, insertAttachmentFiles } from "./insertFiles.js";
 import { MediaFrame } from "./MediaFrame.js";
 import { MANNERS } from "./manners.js";
 import type { PinContent, PinContentHost } from "./PinContent.js";
@@ -54,8 +54,18 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
     selection.select(id);
   };
 
-  const insertFiles = (files: readonly File[], place = editor.current?.getSelection()) =>
-    place ? insertAttachmentFiles(() => host.current, files, place) : Promise.resolve();
+  const findPlace = (selection?: TextSelection): InsertionPlace | null => {
+    const { note: open, editor: current } = host.current;
+    if (!current.current) return null;
+    return {
+      noteId: open.id,
+      text: current.current.getText(),
+      selection: selection ?? current.current.getSelection(),
+    };
+  };
+  const insertFiles = async (files: readonly File[], place: InsertionPlace | null) => {
+    if (place) await insertAttachmentFiles(() => host.current, files, place);
+  };
 
   const attempt = async (action: MediaAction, work: () => Promise<boolean>): Promise<boolean> => {
     try {
@@ -122,11 +132,13 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
   const isShown = attachment && frame && paper.current && !currentHost.isHidden && !isDragging;
   return {
     async pasteIntoPin() {
-      if (!editor.current) return;
+      const asked = findPlace();
+      if (!asked) return;
       const pasted = await readClipboard();
       // Who wrote on meanwhile wants it where the caret is now.
       const now = host.current.editor.current;
-      if ("files" in pasted) await insertFiles(pasted.files, now?.getSelection());
+      const place = findPlace();
+      if ("files" in pasted) await insertFiles(pasted.files, place?.noteId === asked.noteId ? place : asked);
       else if (pasted.text === "") now?.focus();
       else now?.pasteText(pasted.text, now.getSelection());
     },
@@ -140,7 +152,7 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
       if (await copy().catch(() => false)) showNoteCopied(note.id);
     },
     isCopied: copiedNoteId === note.id,
-    insertAttachmentFiles: insertFiles,
+    insertAttachmentFiles: (files, selection) => insertFiles(files, findPlace(selection)),
     openMediaPicker: () => picker.current?.click(),
     selectedAttachmentId: attachment?.id ?? null,
     selectAttachment: select,
@@ -159,7 +171,7 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
             const [file] = currentTarget.files ?? [];
             // The same file can be chosen again.
             currentTarget.value = "";
-            if (file) void insertFiles([file]);
+            if (file) void insertFiles([file], findPlace());
           }}
         />
         {isShown && (

@@ -117,6 +117,10 @@ export function LivePinEditor(props: LivePinEditorProps) {
     paper,
     isHidden: isDrawing || isDrawingSelected,
     uploadingDeviceId: deviceId,
+    changeNote(formerId, change) {
+      const noteId = props.renamedNotes?.get(formerId) ?? formerId;
+      if (!editing.changeNote(noteId, change)) props.onChangeDeletedNote(noteId, change);
+    },
     onUploadEnd: (attachment) =>
       editing.setDocument((current) => endUploads(current, deviceId, [attachment])),
     onResize: (id, width) => editing.applyNoteChange(note.id, setImageWidth(id, width), { kind: "editing" }),
@@ -128,6 +132,9 @@ export function LivePinEditor(props: LivePinEditorProps) {
     isDrawing,
     onAutoDelete: props.onAutoDelete,
   });
+
+  // A window that was killed while somebody drew in it never said that he had finished.
+  useEffect(() => void editing.setDocument(changes.resumeAutoClear), [editing]);
 
   const savePin = useSavePin(editing, layout, boardButton);
   const save = (button: Element) => {

@@ -1,6 +1,7 @@
 import type { PairingGroupState } from "@vantorel/protocol";
 import { lazy, Suspense, useEffect } from "react";
 import { knownDeviceKey } from "../../sync/devices/knownDevices.js";
+import { changeDeletedNote } from "../content/changeDeletedNote.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
 import { LivePinEditor } from "../live/LivePinEditor.js";
 import { PairingScreen } from "../pairing/PairingScreen.js";
@@ -67,6 +68,7 @@ export function MainWindow() {
         onEditingChange={session.setEditing}
         onAutoDelete={session.requestAutoDelete}
         onArchiveDeletedNote={session.archiveDeletedNote}
+        onChangeDeletedNote={(noteId, change) => changeDeletedNote(session, noteId, change)}
         onPreferencesChange={changePreferences}
         onOpenPairingScreen={pairing.openAddDevice}
         renderDevices={(actions) => (

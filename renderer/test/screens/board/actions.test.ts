@@ -5,11 +5,13 @@ import { keepFirstLayout } from "../../../src/screens/board/state/arrivals.js";
 import type { Board } from "../../../src/screens/board/state/Board.js";
 import { openPinInPlace, selectOnlyPin } from "../../../src/screens/board/state/boardState.js";
 import {
+  changeClosedPin,
   clearPinBoard,
   createNewPin,
   deletePins,
   duplicatePins,
   movePinInZOrder,
+  openPin,
   pushUndoSnapshot,
   restoreHistoryPinToBoard,
   writeInPin,
@@ -41,6 +43,29 @@ test("only the copy offers its actions, not also the pin under it where the poin
   board.change({ hovered: "id of a" });
   duplicatePins(board, ["id of a"]);
   expect(board.getState()).toMatchObject({ hovered: null, anchor: board.getState().selection[0] });
+});
+
+test("an opened pin stays where it lies, and comes nearer only where nobody could read what he writes", () => {
+  const { board } = open("a");
+  const { viewport } = board;
+  const before = viewport.view;
+  openPin(board, "id of a");
+  expect(viewport.view).toBe(before);
+  viewport.zoomToTarget({ centerX: 0, centerY: 0, zoom: 0.2 });
+  openPin(board, "id of a");
+  expect(viewport.view.zoom).toBeGreaterThan(0.5);
+});
+
+test("what comes late for a closed pin is in that pin, or in the history where the pin was deleted", () => {
+  const { board, room, follow, textsOf } = open("a", "b");
+  const add = (pin: NuvrelNote) => ({ ...pin, text: `${pin.text} late` });
+  openPin(board, "id of b");
+  changeClosedPin(board, "id of a", add);
+  expect(textsOf()).toEqual(["a late", "b"]);
+  deletePins(board, ["id of a"]);
+  follow();
+  changeClosedPin(board, "id of a", add);
+  expect(room.history.map(({ note }) => note.text)).toEqual(["a late late"]);
 });
 
 test("whatever was done comes back step by step, and is done again", () => {

@@ -80,25 +80,53 @@ describe("pasting", () => {
   });
 });
 
-it("a picture that takes a moment stands where it was pasted, and the user stays in the next word", async () => {
-  await page.keyboard.type("ab");
-  await page.evaluate(() => {
-    const decode = window.createImageBitmap;
-    const decoding = new Promise<void>((finishDecoding) => Object.assign(globalThis, { finishDecoding }));
-    window.createImageBitmap = async (picture: ImageBitmapSource) => {
-      Object.assign(globalThis, { isDecoding: true });
-      await decoding;
-      window.createImageBitmap = decode;
-      return decode(picture);
+describe("a picture that takes a moment", () => {
+  /** Pastes it with a file behind it; it is there when `finishDecoding` is called. */
+  async function pasteSlowly() {
+    await page.evaluate(() => {
+      const decode = window.createImageBitmap;
+      const decoding = new Promise<void>((finishDecoding) =>
+        Object.assign(globalThis, { finishDecoding, isDecoding: false }),
+      );
+      window.createImageBitmap = async (picture: ImageBitmapSource) => {
+        Object.assign(globalThis, { isDecoding: true });
+        await decoding;
+        window.createImageBitmap = decode;
+        return decode(picture);
+      };
+    });
+    const pasted = paste({ media: [{ name: "lake.png" }, { name: "b.pdf" }] });
+    await page.waitForFunction("globalThis.isDecoding");
+    return async () => {
+      await page.evaluate("finishDecoding()");
+      await pasted;
     };
+  }
+
+  it("stands where it was pasted, and the user stays in the next word", async () => {
+    await page.keyboard.type("ab");
+    const finish = await pasteSlowly();
+    await page.keyboard.type("cd");
+    await finish();
+    await page.keyboard.type("e");
+    expect(await text()).toBe("ab\uFFFC\uFFFCcde");
   });
-  const pasted = paste({ media: [{ name: "lake.png" }, { name: "b.pdf" }] });
-  await page.waitForFunction("globalThis.isDecoding");
-  await page.keyboard.type("cd");
-  await page.evaluate("finishDecoding()");
-  await pasted;
-  await page.keyboard.type("e");
-  expect(await text()).toBe("ab\uFFFC\uFFFCcde");
+
+  it("comes into the note that it was pasted into, and not into the one that is open by then", async () => {
+    await page.keyboard.type("abcd");
+    await page.keyboard.press("ArrowLeft");
+    const finish = await pasteSlowly();
+    await page.evaluate(() => window.pinContent.openAnother());
+    await finish();
+    const [closed] = await page.evaluate(() => [...window.pinContent.closed.values()]);
+    expect(closed?.text).toBe("abc\uFFFC\uFFFCd");
+    expect(closed?.attachments.map(({ name, textOffset }) => [name, textOffset])).toEqual([
+      ["lake.png", 3],
+      ["b.pdf", 4],
+    ]);
+    expect(await text()).toBe("");
+    await expect.poll(calls).toEqual(["sent lake.png", "sent b.pdf"]);
+  });
 });
 
 it("a file that the relay refuses stays in the note, is no longer on its way, and the user hears why", async () => {

@@ -185,3 +185,18 @@ it("the settings take effect at once, last beyond a restart, and give the caret 
   await button("Auto-delete 1min").waitFor();
   expect(await page.locator("[role=textbox]").getAttribute("spellcheck")).toBe("false");
 });
+
+it("the time for clearing the note runs again after a window that was killed while somebody drew", async () => {
+  const hasDeadline = () =>
+    page.evaluate(() => Object.values(localStorage).some((text) => /"autoClearDeadline":\d/.test(text)));
+  await page.keyboard.type("note");
+  await button("Auto-delete off").click();
+  await expect.poll(hasDeadline).toBe(true);
+  await button("Draw on pin").click();
+  await draw();
+  await expect.poll(hasDeadline).toBe(false);
+  // Who is killed doesn't say goodbye.
+  await page.evaluate(() => addEventListener("pagehide", (event) => event.stopImmediatePropagation(), true));
+  await page.reload();
+  await expect.poll(hasDeadline).toBe(true);
+});

@@ -10,8 +10,7 @@ import { copyText } from "../../content/copyNote.js";
 import { useBoardScreen, useBoardView, useBoardZoom } from "../BoardContext.js";
 import type { PinPosition, Size } from "../geometry/board.js";
 import type { Board } from "../state/Board.js";
-import { openPinInPlace } from "../state/boardState.js";
-import { deletePins } from "../state/pinActions.js";
+import { deletePins, openPin } from "../state/pinActions.js";
 import { BARS_BOTTOM, FLOATING_EDGE } from "../viewport/bars.js";
 import styles from "./PinCard.module.css";
 import { beginPinResize, type CardCorner, stepPinResize } from "./resizing.js";
@@ -141,7 +140,7 @@ function CardActions({ pin, card }: Pick<CardFrameProps, "pin" | "card">) {
         type="button"
         aria-label="Edit pin"
         disabled={isOneOfSeveral}
-        onClick={() => board.change(openPinInPlace(pin.id))}
+        onClick={() => openPin(board, pin.id)}
       >
         <PencilIcon width={17} height={17} />
         Edit

@@ -15,7 +15,8 @@ import { PinEditorInCard } from "../editor/PinEditorInCard.js";
 import { UNKNOWN_POSITION } from "../geometry/board.js";
 import { recordPinContentHeight } from "../geometry/cardSize.js";
 import type { BoardState } from "../state/boardState.js";
-import { openPinInPlace, selectOnlyPin } from "../state/boardState.js";
+import { selectOnlyPin } from "../state/boardState.js";
+import { openPin } from "../state/pinActions.js";
 import type { PlacedCard } from "../viewport/CardContents.js";
 import { CardFrame } from "./CardFrame.js";
 import { PinCard } from "./PinCard.js";
@@ -76,18 +77,18 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
         if (id === null || id === editing) return;
         event.preventDefault();
         event.stopPropagation();
-        board.change(openPinInPlace(id));
+        openPin(board, id);
       }}
       onDoubleClick={({ target }) => {
         const id = cardAround(target);
-        if (id !== null && id !== editing) board.change(openPinInPlace(id));
+        if (id !== null && id !== editing) openPin(board, id);
       }}
       onContextMenu={(event: MouseEvent) => {
         const id = cardAround(event.target);
         const atom = mediaAtomAround(event.target);
         if (id === null || id === editing || !atom) return;
         event.preventDefault();
-        board.change(openPinInPlace(id, atomId(atom)));
+        openPin(board, id, atomId(atom));
       }}
       onDragStart={(event) => {
         if (cardAround(event.target) !== editing || editing === null) event.preventDefault();

@@ -1,7 +1,13 @@
 import type { NuvrelNote } from "@vantorel/protocol";
 import { useBoardScreen, useBoardZoom } from "../BoardContext.js";
 import { recordPinContentHeight } from "../geometry/cardSize.js";
-import { deletePins, duplicatePins, movePinInZOrder, writeInPin } from "../state/pinActions.js";
+import {
+  changeClosedPin,
+  deletePins,
+  duplicatePins,
+  movePinInZOrder,
+  writeInPin,
+} from "../state/pinActions.js";
 import { PinNoteEditor } from "./PinNoteEditor.js";
 
 /** The open pin's editor, at work on the board. */
@@ -22,6 +28,7 @@ export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width
       initialSelectedAttachmentId={board.getState().initialAttachment}
       onInitialAttachmentConsumed={() => board.change({ initialAttachment: null })}
       onChange={(note, previous, isContinued) => writeInPin(board, note, previous, isContinued)}
+      changeNote={(noteId, change) => changeClosedPin(board, noteId, change)}
       onDelete={() => deletePins(board, [id])}
       onDuplicate={() => duplicatePins(board, [id])}
       onBringToFront={() => movePinInZOrder(board, id, "front")}

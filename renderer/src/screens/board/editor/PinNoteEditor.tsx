@@ -22,6 +22,7 @@ import {
 } from "../../../editors/index.js";
 import { type MediaAccess, useAttachmentMedia } from "../../../media/index.js";
 import { clearDrawings, clearNote, setDrawings, setImageWidth, setText } from "../../content/noteChanges.js";
+import type { PinContentHost } from "../../content/PinContent.js";
 import { placeAttachments } from "../../content/placeAttachments.js";
 import { usePinContent } from "../../content/usePinContent.js";
 import { useRefusals } from "../../content/useRefusals.js";
@@ -46,6 +47,8 @@ export interface PinNoteEditorProps {
   initialSelectedAttachmentId: string | null;
   onInitialAttachmentConsumed: () => void;
   onChange: PinNoteHost["onChange"];
+  /** Changes a pin that may be closed by now. */
+  changeNote: PinContentHost["changeNote"];
   onDelete: () => void;
   onDuplicate: () => void;
   onBringToFront: () => void;
@@ -95,6 +98,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     paper,
     zoom,
     isHidden: isDrawing || isDrawingSelected || !isSettled,
+    changeNote: props.changeNote,
     onResize: (id, share) => editing.applyPinNoteChange(setImageWidth(id, share)),
     onResizingChange: setResizing,
   });

@@ -12,6 +12,8 @@ import {
   type NuvrelNote,
 } from "@vantorel/protocol";
 import { CHANGE_TOO_LARGE } from "../../../sync/session/desktopSyncSession.js";
+import { changeDeletedNote } from "../../content/changeDeletedNote.js";
+import type { NoteChange } from "../../content/noteChanges.js";
 import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
 import { estimatePinCardSize } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
@@ -29,6 +31,8 @@ import {
 
 /** Board units below an open card for its tools. */
 const ROOM_FOR_TOOLS = 88;
+/** Letters are 8 pixels high there. */
+const SMALLEST_READABLE_ZOOM = 0.5;
 /** Board units between a pin and its copy. */
 const COPY_SHIFT = 32;
 
@@ -61,14 +65,27 @@ function findPlace(board: Board, note: NuvrelNote): PinPosition {
 }
 
 /** Shows the whole card, with its tools below it. */
-function lookAtOpenCard({ viewport }: Board, note: NuvrelNote, { left, top }: PinPosition): void {
-  const { width, height } = estimatePinCardSize(note);
+function lookAtOpenCard(
+  { viewport }: Board,
+  note: NuvrelNote,
+  { left, top }: PinPosition,
+  { width, height } = estimatePinCardSize(note),
+): void {
   const zoom = computeCardFocusZoom(
     { width, height: height + ROOM_FOR_TOOLS },
     viewport.size.width,
     viewport.size.height,
   );
   viewport.zoomToTarget({ centerX: left + width / 2, centerY: top + height / 2, zoom });
+}
+
+/** Opens a pin where it lies. Where the board is too small to read what one writes, the card comes nearer. */
+export function openPin(board: Board, id: string, attachmentId?: string): void {
+  board.change(openPinInPlace(id, attachmentId));
+  const pin = board.findPin(id);
+  const place = board.positions.get(id);
+  if (pin && place && board.viewport.view.zoom < SMALLEST_READABLE_ZOOM)
+    lookAtOpenCard(board, pin, place, board.sizeOf(pin));
 }
 
 /** An empty pin, open to write in. */
@@ -279,6 +296,14 @@ export function replaceEditedPin(board: Board, note: NuvrelNote, previous: Nuvre
   });
   const written = isDone ? board.findPin(note.id) : undefined;
   if (!isDone) explainRefusal(board, 0);
-  if (written) board.written = written;
+  if (written && board.getState().editing === written.id) board.written = written;
   return written ?? null;
+}
+
+/** Changes a pin that may be closed or deleted by now, for what was begun while it was open. */
+export function changeClosedPin(board: Board, formerId: string, change: NoteChange): void {
+  const id = board.host.renamedNotes?.get(formerId) ?? formerId;
+  const pin = board.findPin(id);
+  if (pin) writeInPin(board, { ...change(pin), updatedAt: Date.now() }, pin);
+  else changeDeletedNote(board.host, id, change);
 }

@@ -1,11 +1,13 @@
 import {
   collectEditHistoryEntries,
+  findNote,
   type LiveDocument,
   type NoteLayout,
   type NuvrelNote,
   type TextSelection,
 } from "@vantorel/protocol";
 import { isWithinTextLimit } from "../../../editors/index.js";
+import type { NoteChange as PlainNoteChange } from "../../content/noteChanges.js";
 import {
   type ChangeRecord,
   canUndoDrawing,
@@ -17,7 +19,7 @@ import {
   redoChange,
   undoChange,
 } from "../../undo/noteHistory.js";
-import { updateActiveNote } from "./updateActiveNote.js";
+import { replaceNote, updateActiveNote } from "./updateActiveNote.js";
 
 export interface NoteEditingHost {
   clientId: string;
@@ -93,6 +95,17 @@ export class NoteEditing {
     if (active.id !== noteId || active === before) return false;
     if (record) this.#record({ before: before!, localAfter: active }, record);
     return true;
+  }
+
+  /** Changes a note that may not be open any more. False when the document has none of that id. */
+  changeNote(noteId: string, change: PlainNoteChange): boolean {
+    let isFound = false;
+    this.setDocument((document) => {
+      const note = findNote(document, noteId);
+      isFound = note !== undefined;
+      return note ? replaceNote(document, { ...change(note), updatedAt: Date.now() }) : document;
+    });
+    return isFound;
   }
 
   /** Announces a gesture with the drawing tools, which `applyNoteChange` continues. */

@@ -38,6 +38,13 @@ export const suspendAutoClear =
       : computeAutoClearDeadline(getAutoClearSeconds(document), document.active),
   });
 
+/** Begins the time anew where it stands still although nobody draws. */
+export const resumeAutoClear = (document: LiveDocument): LiveDocument => {
+  if (document.autoClearDeadline !== null) return document;
+  const resumed = suspendAutoClear(false)(document);
+  return resumed.autoClearDeadline === null ? document : resumed;
+};
+
 /** What is written next gets the colour that was chosen for this note. */
 export const keepColor = (document: LiveDocument): LiveDocument => {
   const defaultColor = document.active.color ?? document.defaultColor;

@@ -1,0 +1,21 @@
+import { type AutoDeletedNote, createId, EMPTY_NOTE, type NuvrelNote } from "@vantorel/protocol";
+import type { NoteChange } from "./noteChanges.js";
+
+/** The session's part for what was deleted. */
+export interface DeletedNotes {
+  readonly autoDeletedNotes: readonly AutoDeletedNote[];
+  archiveDeletedNote(note: NuvrelNote): unknown;
+  deleteAutoDeletedNote(historyId: string): void;
+}
+
+/**
+ * Changes a note that was deleted or cleared a moment ago: the history gets it anew, in place of the entry that it has.
+ * Where that is gone as well, it gets what the change makes of an empty note.
+ */
+export function changeDeletedNote(history: DeletedNotes, noteId: string, change: NoteChange): void {
+  const entry = history.autoDeletedNotes.find(({ note }) => note.id === noteId);
+  // Entries are told apart by their notes and times, and the note may have been deleted in this very moment.
+  const note = { ...change(entry?.note ?? EMPTY_NOTE()), id: createId("note") };
+  const isKept = history.archiveDeletedNote(note);
+  if (entry && isKept) history.deleteAutoDeletedNote(entry.id);
+}

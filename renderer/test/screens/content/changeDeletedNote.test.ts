@@ -1,0 +1,17 @@
+import { createManualDeleteHistoryEntry } from "@vantorel/protocol";
+import { expect, test } from "vitest";
+import { changeDeletedNote } from "../../../src/screens/content/changeDeletedNote.js";
+import { note } from "../../support/notes.js";
+import { TestRoom } from "../board/TestRoom.js";
+
+test("a deleted note is in the history once, with what came late; what came for one that is gone isn't lost", () => {
+  const room = new TestRoom();
+  room.history = [createManualDeleteHistoryEntry(note("pin", "Milk"), "default", 1)];
+  const add = (noteId: string) =>
+    changeDeletedNote(room.host, noteId, (found) => ({ ...found, text: `${found.text} and eggs` }));
+  add("pin");
+  const listTexts = () => room.history.map((entry) => entry.note.text);
+  expect(listTexts()).toEqual(["Milk and eggs"]);
+  add("gone");
+  expect(listTexts().sort()).toEqual([" and eggs", "Milk and eggs"]);
+});

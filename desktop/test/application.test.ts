@@ -4,17 +4,24 @@ import { join } from "node:path";
 import { CHANNELS } from "@vantorel/renderer/bridge/desktopBridge";
 import type { Rect, ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
 
 let display: Display;
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+/** Holds what the applications store. */
+let home: string;
+const started: RunningApplication[] = [];
 let application: RunningApplication;
 let liveNote: ShellWindow;
 
 const until = (condition: () => unknown) => expect.poll(condition, { timeout: 10_000, interval: 10 });
-const start = () =>
-  startApplication(folder.path, folder.path, { environment: { ...process.env, DISPLAY: display.name } });
+const start = async () => {
+  const environment = { ...process.env, DISPLAY: display.name };
+  const next = await startApplication(folder.path, home, { environment });
+  started.push(next);
+  return next;
+};
 /** The window of this view, once its page has drawn the frame. */
 const windowOf = (view: "" | "?view=pinboard") =>
   vi.waitFor(
@@ -30,12 +37,20 @@ const windowOf = (view: "" | "?view=pinboard") =>
 
 beforeAll(async () => {
   [display, folder] = await Promise.all([openDisplay(), temporaryFolder()]);
+  home = folder.path;
   await buildApplication(folder.path);
   application = await start();
   liveNote = await windowOf("");
 });
+afterEach(async ({ task }) => {
+  if (task.result?.state !== "fail") return;
+  // Whatever runs or hangs now, the next test meets an application that shares nothing with it.
+  home = join(folder.path, `home-${started.length}`);
+  application = await start();
+  liveNote = await windowOf("");
+});
 afterAll(async () => {
-  await application.quit();
+  await Promise.all(started.map((each) => each.quit()));
   await display.close();
   await folder.remove();
 });
@@ -56,12 +71,12 @@ test("what a page has stored outlives a browser that is killed before it writes 
   const deviceId = "localStorage.getItem('nuvrel.desktopDeviceId')";
   await until(() => liveNote.evaluate(deviceId)).toMatch(/^desktop-/);
   const before = await liveNote.evaluate(deviceId);
-  await until(() =>
-    readFile(join(folder.path, "data/window-storage.v1.json"), "utf8").catch(() => ""),
-  ).toContain(before);
+  await until(() => readFile(join(home, "data/window-storage.v1.json"), "utf8").catch(() => "")).toContain(
+    before,
+  );
   for (const id of await readdir("/proc")) {
     const command = await readFile(`/proc/${id}/cmdline`, "utf8").catch(() => "");
-    if (command.includes(`${folder.path}/data/browser`) && command.includes("--remote-debugging-pipe"))
+    if (command.includes(`${home}/data/browser`) && command.includes("--remote-debugging-pipe"))
       process.kill(Number(id), "SIGKILL");
   }
   await until(() => liveNote.evaluate(deviceId).catch(() => null)).toBe(before);
@@ -153,11 +168,12 @@ test("a start that meets the application at its end follows it", async () => {
   liveNote = await windowOf("");
 });
 
-test("two starts at once open one window", async () => {
+test("of several starts at once any one wins and opens the only window", async () => {
   await application.quit();
-  application = await start();
-  const second = await start();
-  expect(await second.ended).toBe(0);
+  const running = new Set(await Promise.all(Array.from({ length: 4 }, start)));
+  for (const each of running) void each.ended.then(() => running.delete(each));
+  await until(() => running.size).toBe(1);
+  application = [...running][0]!;
   liveNote = await windowOf("");
   expect(application.shell.windows()).toEqual([liveNote]);
 });
@@ -251,7 +267,7 @@ test("the self-test needs no display, runs beside the application and leaves not
 
 test("a reset that can't be completed is told, and nothing opens", async () => {
   await application.quit();
-  await writeFile(join(folder.path, "data/app-reset-pending.v1.json"), "{}");
+  await writeFile(join(home, "data/app-reset-pending.v1.json"), "{}");
   application = await start();
   const told: string[][] = [];
   application.shell.dialogs.error = async (...texts) => void told.push(texts);

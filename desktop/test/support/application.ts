@@ -32,6 +32,7 @@ export async function startApplication(
   folder: string,
   options: Partial<ChromiumShellOptions>,
 ): Promise<RunningApplication> {
+  const relayPort = await freePort(); // first: the shell starts without waiting for what is asked of it later
   const logged: string[] = [];
   let end!: (code: number) => void;
   const ended = new Promise<number>((done) => {
@@ -43,7 +44,6 @@ export async function startApplication(
     exit: end,
     ...options,
   });
-  const relayPort = await freePort();
   void runApplication({ shell, programFolder: folder, rendererRoot: join(program, "renderer"), relayPort });
   return {
     shell,

@@ -166,6 +166,32 @@ test("editable text has the edit menu, whose entries act like keys", async () =>
   window.close();
 });
 
+test("a keyboard for another script copies and pastes as well", async () => {
+  const { window } = await openWindow();
+  await window.reveal();
+  const env = { ...process.env, DISPLAY: opened.display!.name };
+  const setKeyboard = (layout: string) => promisify(execFile)("setxkbmap", [layout], { env });
+  const { x, y } = window.bounds;
+  await useDisplay("mousemove", x + 100, y + 50, "click", 1);
+  await setKeyboard("ru");
+  const [control, a, c, v] = [37, 38, 54, 55]; // where they are on every keyboard
+  const edit = [a, c, v, v].flatMap((key) => [
+    "keydown",
+    control,
+    "key",
+    key,
+    "keyup",
+    control,
+    "sleep",
+    0.1,
+  ]);
+  const text = () => window.evaluate("document.querySelector('textarea').value");
+  const before = await text();
+  await useDisplay(...edit).finally(() => setKeyboard("us"));
+  await until(text).toBe(`${before}${before}`);
+  window.close();
+});
+
 test("the work areas follow the desktop while the application runs", async () => {
   const { shell, display } = opened;
   const { window } = await openWindow();

@@ -1,5 +1,6 @@
 import type { Attachment } from "@vantorel/protocol";
 import { type RefObject, useEffect, useEffectEvent } from "react";
+import { letterOf } from "../../controls/letterOf.js";
 import { MANNERS } from "./manners.js";
 import type { PinContentHost } from "./PinContent.js";
 
@@ -36,7 +37,7 @@ export function useMediaKeys(
       actions.remove();
     } else if (isInPaper && !layer.current?.contains(target)) {
       const { textOffset } = attachment;
-      const isCopying = (ctrlKey || metaKey) && /^[cx]$/i.test(key);
+      const isCopying = (ctrlKey || metaKey) && ["c", "x"].includes(letterOf(event));
       if (isCopying && textOffset !== undefined)
         editor.current?.setSelection({ start: textOffset, end: textOffset + 1 }, true);
       else actions.deselect();

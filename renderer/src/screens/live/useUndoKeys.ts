@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
+import { letterOf } from "../../controls/letterOf.js";
 
 const hasTextOfItsOwn = (target: EventTarget | null): boolean =>
   target instanceof HTMLInputElement && target.type !== "range";
@@ -7,7 +8,7 @@ const hasTextOfItsOwn = (target: EventTarget | null): boolean =>
 export function useUndoKeys(isEnabled: boolean, onUndo: () => void, onRedo: () => void): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     const { altKey, shiftKey } = event;
-    const key = event.key.toLowerCase();
+    const key = letterOf(event);
     if (!(event.ctrlKey || event.metaKey) || altKey || hasTextOfItsOwn(event.target)) return;
     const isUndo = key === "z" && !shiftKey;
     const isRedo = (key === "z" && shiftKey) || (key === "y" && !shiftKey);

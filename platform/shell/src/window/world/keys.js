@@ -24,9 +24,16 @@ const HISTORY = new Set(["arrowleft", "arrowright", "home"]);
 const MODIFIERS = new Set(["control", "shift", "alt", "meta"]);
 const BROWSER_MENUS = new Set(["d", "e", "f"]);
 
+/**
+ * The key's name, or the letter in its place where it writes Greek, Russian or another script: it edits all the same.
+ * @param {KeyboardEvent} event
+ */
+const nameOf = ({ key, code }) =>
+  (key > "\u007F" && code.startsWith("Key") ? code.slice(3) : key).toLowerCase();
+
 /** @param {KeyboardEvent} event */
 function belongsToBrowser(event) {
-  const key = event.key.toLowerCase();
+  const key = nameOf(event);
   if (/^f\d+$/.test(key) || key.startsWith("browser")) return true;
   if (settings.mac ? event.metaKey : event.ctrlKey) {
     if (key.startsWith("arrow") || MODIFIERS.has(key) || event.getModifierState("AltGraph")) return false;
@@ -38,9 +45,7 @@ function belongsToBrowser(event) {
 
 /** @param {KeyboardEvent} event */
 const isFormatting = (event) =>
-  (settings.mac ? event.metaKey : event.ctrlKey) &&
-  !event.shiftKey &&
-  FORMATTING.has(event.key.toLowerCase());
+  (settings.mac ? event.metaKey : event.ctrlKey) && !event.shiftKey && FORMATTING.has(nameOf(event));
 
 /** @param {EventTarget | undefined} target */
 const isRichText = (target) =>

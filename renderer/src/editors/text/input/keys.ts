@@ -1,4 +1,5 @@
 import { BULLET_MARKER, isLineMarker, MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
+import { letterOf } from "../../../controls/letterOf.js";
 import type { EditorCommands, ToggledMark } from "../EditorCommands.js";
 import type { EditorCore } from "../EditorCore.js";
 import { isCaret } from "../model/editDiff.js";
@@ -25,12 +26,6 @@ const MARK_KEYS: Readonly<Record<string, ToggledMark>> = { b: "bold", i: "italic
 /** Hebrew, Arabic and their neighbours, where the left arrow goes forward. */
 const RIGHT_TO_LEFT = /[\u0590-\u08FF\uFB1D-\uFEFC]/;
 const LEFT_TO_RIGHT = /[A-Za-z\u00C0-\u058F\u0900-\u1FFF\u3040-\uD7FF]/;
-
-/** The letter of a shortcut: the one typed, or that of the key where it writes Greek, Russian or another script. */
-function letterOf({ key, code }: KeyboardEvent): string {
-  const letter = key > "\u007F" && code.startsWith("Key") ? code.slice(3) : key;
-  return letter.toLowerCase();
-}
 
 /** The keys that the editor handles itself. All others are the browser's. */
 export function handleRichTextKeyDown(

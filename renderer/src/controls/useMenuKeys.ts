@@ -9,8 +9,8 @@ const STEPS: Readonly<Record<string, (index: number) => number>> = {
 };
 
 /**
- * The arrow keys lead through the buttons of an open menu. Who opened it with a button goes on at its first entry, and is
- * back at the button when it closes; who is writing stays in the text. Another `page` is as good as another menu.
+ * An open menu has the keys: the arrows lead through its buttons. It gives the focus back to where it was. Another `page`
+ * is as good as another menu.
  */
 export function useMenuKeys(menu: RefObject<HTMLElement | null>, page?: unknown): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page has its own entries.
@@ -26,7 +26,10 @@ export function useMenuKeys(menu: RefObject<HTMLElement | null>, page?: unknown)
     };
     element.addEventListener("keydown", step);
     const opener = document.activeElement;
-    if (opener instanceof HTMLButtonElement || opener === document.body) listEntries()[0]?.focus();
+    // Who opened it with the pointer needs no mark on its first entry.
+    const isOpenedByKey = opener instanceof HTMLButtonElement && opener.matches(":focus-visible");
+    element.tabIndex = -1;
+    (isOpenedByKey ? listEntries()[0] : element)?.focus({ preventScroll: true });
     return () => {
       element.removeEventListener("keydown", step);
       if (opener instanceof HTMLElement && element.contains(document.activeElement)) opener.focus();

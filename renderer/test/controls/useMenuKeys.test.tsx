@@ -33,30 +33,25 @@ function Page() {
   );
 }
 
-test("the arrow keys lead through a menu that a button has opened, and the button has the focus back", () => {
+test("the arrow keys lead through a menu and whoever had the focus before has it back", () => {
   const container = document.body.appendChild(document.createElement("div"));
   act(() => createRoot(container).render(<Page />));
   const [field, options] = container.querySelectorAll<HTMLElement>("textarea, button");
   const toggle = () => act(() => options!.click());
-  const focused = () => document.activeElement!.textContent;
   const press = (key: string) => {
     document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
-    return focused();
+    return document.activeElement!.textContent;
   };
   options!.focus();
   toggle();
-  expect([focused(), ...["ArrowDown", "ArrowDown", "ArrowUp", "Home", "End"].map(press)]).toEqual([
-    "Rename",
-    "Remove",
-    "Rename",
-    "Remove",
-    "Rename",
-    "Remove",
-  ]);
+  const keys = ["ArrowDown", "ArrowDown", "ArrowDown", "ArrowUp", "Home", "End"];
+  expect(keys.map(press)).toEqual(["Rename", "Remove", "Rename", "Remove", "Rename", "Remove"]);
   toggle();
   expect(document.activeElement).toBe(options);
 
   field!.focus();
+  toggle();
+  expect(press("ArrowDown")).toBe("Rename");
   toggle();
   expect(document.activeElement).toBe(field);
 });

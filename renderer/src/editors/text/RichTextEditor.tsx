@@ -5,6 +5,7 @@ import type { ToggledMark } from "./EditorCommands.js";
 import { EditorController, type EditorInputs } from "./EditorController.js";
 import { type MediaStates, NO_MEDIA_STATES } from "./media.js";
 import { TEXT_LIMIT_NOTICE } from "./model/textLimit.js";
+import { caretRectAt } from "./view/caretRect.js";
 import { findMediaAtom } from "./view/mediaAtom.js";
 import viewStyles from "./view/RichTextView.module.css";
 
@@ -14,6 +15,8 @@ export interface RichTextEditorHandle {
   focus(): void;
   blur(): void;
   isFocused(): boolean;
+  /** Where the caret shows, in window coordinates. */
+  getCaretRect(): Pick<DOMRect, "left" | "top" | "width" | "height">;
   /** The text as it is now; the host's note may be a moment behind. */
   getText(): string;
   getSelection(): TextSelection;
@@ -130,6 +133,7 @@ function createHandle(
     focus: () => editor().region.focus(editor().core.selection),
     blur: () => editor().blur(),
     isFocused: () => editor().region.isFocused,
+    getCaretRect: () => caretRectAt(editor().element, editor().getSelection().end),
     getText: () => editor().core.model.text,
     getSelection: () => editor().getSelection(),
     setSelection: (selection, focus, notify) => editor().setSelection(selection, focus, notify),

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
+import { letterOf } from "../../controls/letterOf.js";
 import { movePins } from "./cards/dragging.js";
 import type { Board } from "./state/Board.js";
 import { NOTHING_SELECTED } from "./state/boardState.js";
@@ -31,9 +32,16 @@ function moveByKey(board: Board, [x, y]: readonly [number, number]): void {
   pushUndoSnapshot(board, before, selection);
 }
 
+/**
+ * The browser under the window has a use of its own for this key. The window keeps it from that before the page hears of
+ * it, so that it looks as if somebody had taken it.
+ */
+const isDuplicating = (event: KeyboardEvent): boolean =>
+  (event.ctrlKey || event.metaKey) && letterOf(event) === "d";
+
 function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
   const { selection } = board.getState();
-  const key = event.key.toLowerCase();
+  const key = letterOf(event);
   if (event.ctrlKey || event.metaKey) {
     if (event.altKey) return null;
     if (key === "a") {
@@ -64,7 +72,7 @@ function leaveEditor(target: EventTarget | null): void {
 /** The keys of the whole window. Fields and the open pin take theirs first. */
 export function useBoardKeys(board: Board): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || event.isComposing) return;
+    if ((event.defaultPrevented && !isDuplicating(event)) || event.isComposing) return;
     const { panel, error } = board.getState();
     const isInDialog = panel === "clear" || error !== null;
     const closeAll = () => {

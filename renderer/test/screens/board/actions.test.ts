@@ -17,7 +17,7 @@ import {
   writeInPin,
 } from "../../../src/screens/board/state/pinActions.js";
 import { redoBoardChange, undoBoardChange } from "../../../src/screens/board/state/undoBoard.js";
-import { arrangeNewestFirst } from "../../../src/screens/board/state/viewActions.js";
+import { arrangeNewestFirst, followSearch } from "../../../src/screens/board/state/viewActions.js";
 import { createPin } from "./createPin.js";
 import { openTestBoard } from "./openTestBoard.js";
 
@@ -54,6 +54,17 @@ test("an opened pin stays where it lies, and comes nearer only where nobody coul
   viewport.zoomToTarget({ centerX: 0, centerY: 0, zoom: 0.2 });
   openPin(board, "id of a");
   expect(viewport.view.zoom).toBeGreaterThan(0.5);
+});
+
+test("Enter in the search goes to a result that is out of sight, and from one that is seen to the next", () => {
+  const { board } = open("milk 1", "milk 2");
+  board.change({ panel: "search", query: "milk" });
+  board.viewport.scrollTo(7000, 7000);
+  const find = () => {
+    followSearch(board, 1);
+    return board.getState().resultIndex;
+  };
+  expect([find(), find(), find()]).toEqual([0, 1, 0]);
 });
 
 test("what comes late for a closed pin is in that pin, or in the history where the pin was deleted", () => {

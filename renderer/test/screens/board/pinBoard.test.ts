@@ -171,6 +171,35 @@ it("what the session refuses doesn't stay in the open pin either, and one writes
   await expect.poll(texts).toContain("Soup first line!");
 });
 
+it("in a pin that outgrows the window, the last line and the tools stay in sight", async () => {
+  await card("Soup").getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Edit saved pin");
+  await page.keyboard.insertText(`${"\nmore".repeat(60)}\nlast`);
+  const tools = button("Text formatting");
+  const last = page.locator("[role=textbox]").getByText("last", { exact: true });
+  const bottomOf = async (part: typeof tools) => {
+    const { y, height } = (await part.boundingBox())!;
+    return y > 90 ? y + height : Infinity;
+  };
+  await expect.poll(() => bottomOf(tools)).toBeLessThan(800);
+  await expect.poll(() => bottomOf(last)).toBeLessThan((await tools.boundingBox())!.y);
+});
+
+it("duplicates with Ctrl+D, although the desktop keeps that key from the browser", async () => {
+  await page.evaluate(() => {
+    const keep = (event: KeyboardEvent) => {
+      if (event.key !== "d") return;
+      event.preventDefault();
+      removeEventListener("keydown", keep, true);
+    };
+    addEventListener("keydown", keep, true);
+  });
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Control+d");
+  await expect.poll(async () => (await texts()).length).toBe(2 * NAMES.length);
+});
+
 it("all selected cards are dragged, those out of sight too", async () => {
   const lefts = () =>
     page

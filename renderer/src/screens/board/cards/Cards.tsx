@@ -110,7 +110,8 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
           !isEditing &&
           (selection.length > 1 ? id === anchor : id === hovered || (isSelected && id === anchor));
         const isResult = id === result?.id;
-        const place = hasActions ? "withActions" : isEditing ? "editing" : isSelected ? "selected" : "others";
+        const isInFront = isSelected || isResult;
+        const place = hasActions ? "withActions" : isEditing ? "editing" : isInFront ? "selected" : "others";
         // Most cards have nothing around them, and stay as they were.
         const extras = (isEditing || isSelected || hasActions || isResult) && (
           <>

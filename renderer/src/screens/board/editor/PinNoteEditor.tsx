@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { letterOf } from "../../../controls/letterOf.js";
 import {
   atomId,
   DEFAULT_FORMATTING_STATE,
@@ -31,6 +32,7 @@ import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import { type PinEditorMode, type PinEditorPopup, PinEditorToolbar } from "./PinEditorToolbar.js";
 import { PinNoteEditing, type PinNoteHost } from "./PinNoteEditing.js";
 import styles from "./PinNoteEditor.module.css";
+import { useCaretInView } from "./useCaretInView.js";
 import { useSettled } from "./useSettled.js";
 
 export interface PinNoteEditorProps {
@@ -107,6 +109,9 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     content.selectAttachment(id);
   };
 
+  const followCaret = useCaretInView(editor);
+  const isAtKeyboard = useRef(false);
+
   const begin = useEffectEvent(() => {
     // Earlier versions kept attachments beside the text, where the first letter would lose them.
     editing.applyPinNoteChange(placeAttachments, null);
@@ -161,7 +166,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
   /** Keys that mean the pin as a whole come before those of its text. */
   const handlePinNoteEditorKeyDownCapture = (event: KeyboardEvent) => {
     const { ctrlKey, metaKey, shiftKey, altKey } = event;
-    const key = event.key.toLowerCase();
+    const key = letterOf(event);
     const isCommand = (ctrlKey || metaKey) && !altKey;
     const find = () => {
       if (key === "escape" && event.nativeEvent.isComposing) return null;
@@ -191,7 +196,13 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
       className={styles.editor}
       style={{ width, height, "--unit": 1 / zoom } as CSSProperties}
       data-card-tool
-      onKeyDownCapture={handlePinNoteEditorKeyDownCapture}
+      onKeyDownCapture={(event) => {
+        isAtKeyboard.current = true;
+        handlePinNoteEditorKeyDownCapture(event);
+      }}
+      onPointerDownCapture={() => {
+        isAtKeyboard.current = false;
+      }}
       onContextMenu={(event) => {
         const atom = mediaAtomAround(event.target);
         if (!atom) return;
@@ -218,13 +229,16 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
           ariaLabel="Edit saved pin"
           className={styles.text}
           style={noteTypography(width)}
-          onChange={(next, richText, attachments, selectionAfter, selectionBefore) =>
+          onChange={(next, richText, attachments, selectionAfter, selectionBefore) => {
             editing.applyPinNoteChange(setText(next, richText, attachments), {
               kind: "editing",
               selectionBefore,
               selectionAfter,
-            })
-          }
+            });
+            followCaret();
+          }}
+          // Whoever points at a place sees it.
+          onSelectionChange={() => isAtKeyboard.current && followCaret()}
           onToolbarStateChange={setFormatting}
           onAttachmentActivate={selectAttachment}
           onAttachmentDragChange={content.setAttachmentDragging}

@@ -34,6 +34,8 @@ export function useViewportClamp(element: RefObject<HTMLElement | null>, isActiv
     clamp();
     const observer = new ResizeObserver(clampLater);
     observer.observe(clamped);
+    // A card that grows takes its tools along.
+    if (clamped.offsetParent) observer.observe(clamped.offsetParent);
     const stop = viewport.subscribe(clampLater);
     window.addEventListener("resize", clampLater);
     return () => {

@@ -6,7 +6,7 @@ import { useBoardScreen } from "../BoardContext.js";
 import { percentToZoom } from "../geometry/zoom.js";
 import type { BoardPanel, BoardState } from "../state/boardState.js";
 import { createNewPin } from "../state/pinActions.js";
-import { fitAllPins } from "../state/viewActions.js";
+import { fitAllPins, followSearch } from "../state/viewActions.js";
 import styles from "./panels.module.css";
 
 /** What one does with the whole board, at its top left and right. */
@@ -81,6 +81,10 @@ function SearchField({ query }: { query: string }) {
         placeholder="Search"
         value={query}
         onChange={({ currentTarget }) => board.change({ query: currentTarget.value, resultIndex: 0 })}
+        onKeyDown={(event) => {
+          if (event.key === "Enter" && !event.nativeEvent.isComposing)
+            followSearch(board, event.shiftKey ? -1 : 1);
+        }}
       />
     </search>
   );

@@ -64,19 +64,22 @@ function findPlace(board: Board, note: NuvrelNote): PinPosition {
   return findFreePinSlot(anchor, estimatePinCardSize(note), others, board.positions, sizes);
 }
 
-/** Shows the whole card, with its tools below it. */
+/** Shows the whole card with its tools below it, or the beginning of one that is too long to be read as a whole. */
 function lookAtOpenCard(
   { viewport }: Board,
   note: NuvrelNote,
   { left, top }: PinPosition,
-  { width, height } = estimatePinCardSize(note),
+  size = estimatePinCardSize(note),
 ): void {
-  const zoom = computeCardFocusZoom(
+  const { width, height } = size;
+  const whole = computeCardFocusZoom(
     { width, height: height + ROOM_FOR_TOOLS },
     viewport.size.width,
     viewport.size.height,
   );
+  const zoom = Math.max(whole, SMALLEST_READABLE_ZOOM);
   viewport.zoomToTarget({ centerX: left + width / 2, centerY: top + height / 2, zoom });
+  if (zoom > whole) viewport.reveal({ left, top, width, height });
 }
 
 /** Opens a pin where it lies. Where the board is too small to read what one writes, the card comes nearer. */

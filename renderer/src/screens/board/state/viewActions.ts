@@ -1,7 +1,13 @@
 import type { NoteColor, NuvrelNote } from "@vantorel/protocol";
 import { arrangePinsToFit } from "../geometry/arrange.js";
 import { PIN_BOARD_CENTRE, UNKNOWN_POSITION } from "../geometry/board.js";
-import { type BoardRect, fitRectInViewport, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y } from "../geometry/zoom.js";
+import {
+  type BoardRect,
+  fitRectInViewport,
+  PIN_FIT_PADDING_X,
+  PIN_FIT_PADDING_Y,
+  type Point,
+} from "../geometry/zoom.js";
 import { ZOOM_TOLERANCE } from "../viewport/BoardViewport.js";
 import type { Board } from "./Board.js";
 import { NOTHING_SELECTED } from "./boardState.js";
@@ -65,17 +71,33 @@ export function fitAllPins(board: Board): void {
   else viewport.zoomToTarget({ ...fit, zoom });
 }
 
-/** Goes to the next or the previous result, and from the last one to the first. */
-export function stepSearchResult(board: Board, delta: 1 | -1): void {
+/** The middle of the current result's card; null without one. */
+function findResultCentre(board: Board): Point | null {
+  const pin = board.currentResult;
+  const place = pin && board.positions.get(pin.id);
+  if (!pin || !place) return null;
+  const { width, height } = board.sizeOf(pin);
+  return { x: place.left + width / 2, y: place.top + height / 2 };
+}
+
+/** Goes to the next or the previous result, and from the last one to the first; 0 goes to the current one. */
+export function stepSearchResult(board: Board, delta: 1 | 0 | -1): void {
   const { results } = board;
   if (results.length === 0) return;
   const current = Math.min(board.getState().resultIndex, results.length - 1);
   board.change({ resultIndex: (current + delta + results.length) % results.length });
-  const pin = board.currentResult;
-  const place = pin && board.positions.get(pin.id);
-  if (!pin || !place) return;
-  const { width, height } = board.sizeOf(pin);
-  board.viewport.glideTo({ x: place.left + width / 2, y: place.top + height / 2 });
+  const centre = findResultCentre(board);
+  if (centre) board.viewport.glideTo(centre);
+}
+
+/** For who presses Enter in the search field: the current result first, and the next one when that is in sight. */
+export function followSearch(board: Board, delta: 1 | -1): void {
+  const { viewport } = board;
+  const centre = findResultCentre(board);
+  if (!centre) return;
+  const { x, y } = viewport.toWindow(centre);
+  const isInSight = x > 0 && x < viewport.size.width && y > 0 && y < viewport.size.height;
+  stepSearchResult(board, isInSight ? delta : 0);
 }
 
 export function toggleColourFilter(board: Board, color: NoteColor): void {

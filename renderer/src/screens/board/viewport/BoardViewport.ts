@@ -181,10 +181,9 @@ export class BoardViewport {
     const { zoom } = this.#view;
     const move = (start: number, length: number, low: number, high: number) =>
       start < low || length > high - low ? start - low : Math.max(0, start + length - high);
-    this.scrollBy(
-      move(x, width * zoom, FLOATING_EDGE, this.#size.width - FLOATING_EDGE),
-      move(y, height * zoom, BARS_BOTTOM + FLOATING_EDGE, this.#size.height - FLOATING_EDGE),
-    );
+    const right = move(x, width * zoom, FLOATING_EDGE, this.#size.width - FLOATING_EDGE);
+    const down = move(y, height * zoom, BARS_BOTTOM + FLOATING_EDGE, this.#size.height - FLOATING_EDGE);
+    if (right !== 0 || down !== 0) this.scrollBy(right, down);
   }
 
   scrollTo(worldX: number, worldY: number): void {

@@ -1,4 +1,5 @@
 import { availableParallelism } from "node:os";
+import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
 /** Tests with a browser, which needs several cores itself: too many at once only wait for each other. */
@@ -14,8 +15,11 @@ const cores = availableParallelism();
 
 export default defineConfig({
   test: {
-    testTimeout: 20_000,
-    hookTimeout: 60_000,
+    // These only end what hangs: on a busy machine everything may take ten times as long.
+    testTimeout: 60_000,
+    hookTimeout: 120_000,
+    expect: { poll: { timeout: 15_000 } },
+    setupFiles: [join(import.meta.dirname, "testing/src/patience.ts")],
     projects: [
       {
         extends: true,

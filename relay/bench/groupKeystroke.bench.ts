@@ -10,8 +10,10 @@ import { noJournal } from "../test/groupBridge/support/noJournal.js";
 import { hello, startRelay, type TestRelay } from "../test/support/relay.js";
 
 const LETTERS = 200;
+/** Nobody types faster. Without a pause, a letter would wait for the disk that has the ones before it. */
+const PAUSE_MS = 10;
 /** Two relays merge each letter and note it, and between them it is sealed and goes through the cloud. */
-const MOST = 10;
+const MOST = 7;
 
 const cleanUps: (() => unknown)[] = [];
 afterAll(async () => {
@@ -45,6 +47,7 @@ async function measureLetters(writer: Window, reader: Window): Promise<number> {
   const times: number[] = [];
   let { document } = writer;
   for (let letter = 1; letter <= LETTERS; letter++) {
+    await setTimeout(PAUSE_MS);
     const live = { ...document.live, text: `${document.live.text}x`, updatedAt: Date.now() };
     const start = performance.now();
     writer.send({

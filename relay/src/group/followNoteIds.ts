@@ -88,7 +88,8 @@ function findRenames(
   };
   const lookIn = ({ live, pins }: LiveDocument) => {
     if (live.id !== current.live.id) lookAtLive(live.id);
-    // Of thousands of pins, nearly all are where the room has them.
+    // Of thousands of pins, nearly all are where the room has them, if it isn't the same list.
+    if (pins === current.pins) return;
     for (const [index, { id }] of pins.entries()) if (id !== current.pins[index]?.id) look(id);
   };
   for (const known of [document, baseDocument, last?.document, documentHistory.get(document.version)])

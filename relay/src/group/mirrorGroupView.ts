@@ -1,4 +1,4 @@
-import { deepEqualSameKeys, type RelayMessage } from "@vantorel/protocol";
+import { deepEqualSameKeys, type LiveDocument, type NuvrelNote, type RelayMessage } from "@vantorel/protocol";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { changeRoom } from "../rooms/changeRoom.js";
@@ -21,7 +21,7 @@ export function mirrorGroupView(
   // Its version is the room's own affair.
   const { version } = room.document;
   const hasNewDocument =
-    !deepEqualSameKeys(room.document, { ...document, version }) ||
+    !isSameDocument(room.document, { ...document, version }) ||
     !hasSameIds(room.deletedPinIds, view.deletedPinIds);
   const hasNewHistory = !deepEqualSameKeys(room.autoDeletedNotes, history);
   const peersBefore = getPeers(room);
@@ -49,6 +49,21 @@ export function mirrorGroupView(
   if (!deepEqualSameKeys(peers, peersBefore)) messages.push({ type: "peers:updated", peers });
   broadcast(room, ...messages);
 }
+
+/** Pins of the room, each with the group's own that was found to say the same: of thousands, a letter changes one. */
+const samePins = new WeakMap<NuvrelNote, NuvrelNote>();
+
+function isSamePin(ours: NuvrelNote, theirs: NuvrelNote): boolean {
+  if (ours === theirs || samePins.get(ours) === theirs) return true;
+  const isSame = deepEqualSameKeys(ours, theirs);
+  if (isSame) samePins.set(ours, theirs);
+  return isSame;
+}
+
+const isSameDocument = ({ pins: ours, ...room }: LiveDocument, { pins: theirs, ...group }: LiveDocument) =>
+  deepEqualSameKeys(room, group) &&
+  ours.length === theirs.length &&
+  ours.every((pin, index) => isSamePin(pin, theirs[index]!));
 
 const hasSameIds = (known: ReadonlySet<string>, ids: readonly string[]) =>
   known.size === new Set(ids).size && ids.every((id) => known.has(id));

@@ -26,7 +26,7 @@ import {
   isGroupDocumentImportMapping,
   mergeGroupDocumentImportMappings,
 } from "./document/mappings.js";
-import { entryOf } from "./document/registers.js";
+import { entryOf, keepKnown } from "./document/registers.js";
 import { isGroupDocumentReplicaState, MAX_GROUP_DOCUMENT_REPLICA_BYTES } from "./document/validate.js";
 import type {
   GroupControlMember,
@@ -317,5 +317,5 @@ export function mergeGroupSyncStates(
     documentMappings: isOneGroup ? joined.documentMappings : extendMappings(mappings, earlier),
   };
   if (!isWithinLimits(merged)) throw tooMuch();
-  return merged;
+  return keepKnown(merged, remote);
 }

@@ -26,7 +26,7 @@ export class GroupReplicaChannel<State> {
 
   /** A copy of the last stored state. */
   get current(): State {
-    return JSON.parse(this.#channel.text) as State;
+    return JSON.parse(this.#channel.state.text) as State;
   }
 
   /** The last stored state for reading only: no copy when the channel shares it. */

@@ -6,8 +6,8 @@ import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
 import { readView } from "../document/materialize.js";
-import { updateGroupDocumentReplica } from "../document/update.js";
-import { isGroupDocumentReplicaState } from "../document/validate.js";
+import { writeEdit } from "../document/update.js";
+import { assertState, isGroupDocumentReplicaState } from "../document/validate.js";
 import type {
   GroupControlMember,
   GroupDocumentReplicaState,
@@ -28,14 +28,9 @@ import { startSharedTimer } from "./joinedTimer.js";
 import { documentActorsOf, findActiveMember, findCarrier, PeerClocks } from "./peerClocks.js";
 import type { ReplicaConnection } from "./replica/channelPeer.js";
 import type { ChangeSource } from "./replica/channelState.js";
+import { freezeDeep } from "./replica/freezeDeep.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
-import {
-  type Authors,
-  joinHiddenTexts,
-  keepUnreadTexts,
-  keepUnseenNotes,
-  RecentTexts,
-} from "./texts/keepTexts.js";
+import { joinHiddenTexts, keepUnreadTexts, keepUnseenNotes, RecentTexts } from "./texts/keepTexts.js";
 
 type PersistState = (state: GroupSyncState) => void | Promise<void>;
 
@@ -200,7 +195,7 @@ export class GroupSyncNode {
       if (observed.document.groupId !== state.document.groupId)
         throw new Error("The group has become part of another one. Make the change again.");
       const member = this.#localMember(state);
-      const document = updateGroupDocumentReplica(
+      const document = writeEdit(
         state.document,
         this.#actorId(member),
         before,
@@ -220,7 +215,10 @@ export class GroupSyncNode {
       const writer = new DocumentWriter(written, edit.actor, state.document);
       const readSides = () => [readView(state.document).document, { ...after, active: after.live }];
       startSharedTimer(writer, readSides, this.#now());
-      return { ...state, document: writer.finish() };
+      // Of what is frozen, the view that this test takes is remembered.
+      const next = freezeDeep(writer.finish());
+      assertState(next);
+      return { ...state, document: next };
     });
   }
 
@@ -338,8 +336,8 @@ export class GroupSyncNode {
     // Who learns late that the group has joined another one may have deleted what others write in there.
     const inGroup = ({ document }: GroupSyncState) =>
       document.groupId === groupId ? document : forkGroupDocumentReplica(document, groupId).state;
-    return this.#write(merged, (writer, ourActors) => {
-      joinHiddenTexts(writer, ourActors);
+    return this.#write(merged, (writer, member) => {
+      joinHiddenTexts(writer, () => documentActorsOf(merged, member));
       const sides = [inGroup(current), inGroup(offered)] as const;
       keepUnseenNotes(writer, sides);
       startSharedTimer(writer, () => sides.map((side) => readView(side).document), this.#now());
@@ -351,11 +349,14 @@ export class GroupSyncNode {
   }
 
   /** The state with what this computer adds by itself, unless that would pass a bound. */
-  #write(state: GroupSyncState, add: (writer: DocumentWriter, ourActors: Authors) => void): GroupSyncState {
+  #write(
+    state: GroupSyncState,
+    add: (writer: DocumentWriter, member: GroupControlMember) => void,
+  ): GroupSyncState {
     const member = findActiveMember(state, ({ deviceId }) => deviceId === this.#options.localDeviceId);
     if (!member) return state;
     const writer = new DocumentWriter(state.document, this.#actorOf(state, member));
-    add(writer, documentActorsOf(state, member));
+    add(writer, member);
     const document = writer.finish();
     return document === state.document || !isGroupDocumentReplicaState(document)
       ? state

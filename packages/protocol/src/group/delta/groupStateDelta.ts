@@ -1,12 +1,12 @@
 import { deepCopy } from "../../values/deepCopy.js";
 import {
   GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES,
-  groupStateDeltaBytes,
   isSafeName,
   jsonBytes,
   readSnapshot,
   type Snapshot,
   safeJson,
+  sameJson,
 } from "./json.js";
 import {
   applyOperations,
@@ -34,11 +34,8 @@ export interface GroupStateDelta {
 }
 
 export interface GroupStateDeltaEncoder {
-  /**
-   * The way from one state's text to another's, or null when the whole state has to be sent. Who has the next state as an
-   * object that is never altered gives it along: what both states share needn't be read or compared then.
-   */
-  create(base: string, next: string, nextValue?: unknown): GroupStateDelta | null;
+  /** The way from one state's text to another's, or null when the whole state has to be sent. */
+  create(base: string, next: string): GroupStateDelta | null;
   clear(): void;
 }
 
@@ -69,29 +66,23 @@ export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
     }
   }
 
-  function findDelta(baseText: string, nextText: string, nextValue: unknown): GroupStateDelta | null {
-    const base = read(baseText);
-    if (!base) return null;
-    if (nextValue !== undefined && !cache.has(nextText)) {
-      const next = { value: nextValue, bytes: groupStateDeltaBytes(nextText) };
-      const delta = findProvenDelta(base, next, nextText);
-      // What leads from one state that can take part to the next by such steps can as well.
-      if (delta?.patch.every(isSafeStep)) {
-        remember(nextText, next);
-        return delta;
-      }
-    }
-    const next = read(nextText);
-    return next && findProvenDelta(base, next, nextText);
+  function findDelta(baseText: string, nextText: string): GroupStateDelta | null {
+    const [base, next] = [read(baseText), read(nextText)];
+    if (!base || !next) return null;
+    base.canonicalBytes ??= jsonBytes(base.value);
+    const way = findWay({ value: base.value, bytes: base.canonicalBytes }, next.value);
+    // Unless it provably leads to the very text, the whole state has to be sent.
+    if (!way || way.bytes !== next.bytes || JSON.stringify(way.value) !== nextText) return null;
+    next.canonicalBytes = next.bytes;
+    return { patch: way.patch, nextBytes: next.bytes };
   }
 
   /** Mostly all peers have got the same state before, and now get the same difference. */
   let last: { base: string; next: string; delta: GroupStateDelta | null } | undefined;
 
   return {
-    create(base, next, nextValue) {
-      if (last?.base !== base || last.next !== next)
-        last = { base, next, delta: findDelta(base, next, nextValue) };
+    create(base, next) {
+      if (last?.base !== base || last.next !== next) last = { base, next, delta: findDelta(base, next) };
       return deepCopy(last.delta);
     },
     clear() {
@@ -102,36 +93,37 @@ export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
   };
 }
 
-/** Null unless the difference provably leads to the very text. */
-function findProvenDelta(
-  base: CachedSnapshot,
-  next: CachedSnapshot,
-  nextText: string,
-): GroupStateDelta | null {
-  const patch = createOperations(base.value, next.value);
+/** The steps from a state to another value, and what they lead to. Null when there are too many. */
+function findWay(base: SizedState, next: unknown): (SizedState & Pick<GroupStateDelta, "patch">) | null {
+  const patch = createOperations(base.value, next);
   if (!patch || jsonBytes(patch) > GROUP_STATE_DELTA_MAX_BYTES) return null;
-  base.canonicalBytes ??= jsonBytes(base.value);
-  const rebuilt = applyOperations({ value: base.value, bytes: base.canonicalBytes }, patch);
-  if (rebuilt?.bytes !== next.bytes || JSON.stringify(rebuilt.value) !== nextText) return null;
-  next.canonicalBytes = next.bytes;
-  return { patch, nextBytes: next.bytes };
+  const rebuilt = applyOperations(base, patch);
+  return rebuilt && { ...rebuilt, patch };
+}
+
+/**
+ * The same as `create`, for states that are never altered, of which the base is known to be a snapshot. What both share is
+ * neither read nor compared nor written. The next one is a snapshot as well, unless the answer is null.
+ */
+export function findStateDelta(base: SizedState, next: unknown): GroupStateDelta | null {
+  const way = findWay(base, next);
+  // Of values that can take part, the same ones have the same text.
+  return way?.patch.every(isSafeStep) && sameJson(way.value, next)
+    ? { patch: way.patch, nextBytes: way.bytes }
+    : null;
 }
 
 const isSafeStep = (step: GroupStateDeltaOperation): boolean =>
   step.path.every(isSafeName) && (step.op === "delete" || safeJson(step.value, step.path.length));
 
 /**
- * The state that a peer's difference leads to, with its text, or null when it breaks a rule. The base stays as it is, and
- * what the difference doesn't touch is the same object in both.
+ * The state that a peer's difference leads to, or null when it breaks a rule. The base stays as it is, and what the
+ * difference doesn't touch is the same object in both.
  */
-export function applyToSnapshot(base: SizedState, patch: unknown): (SizedState & { text: string }) | null {
+export function applyToSnapshot(base: SizedState, patch: unknown): SizedState | null {
   try {
-    if (!isPatch(patch)) return null;
     // The base and the steps have been tested, so what they lead to needn't be.
-    const result = applyOperations(base, deepCopy(patch));
-    if (!result) return null;
-    const text = JSON.stringify(result.value);
-    return groupStateDeltaBytes(text) === result.bytes ? { ...result, text } : null;
+    return isPatch(patch) ? applyOperations(base, deepCopy(patch)) : null;
   } catch {
     return null;
   }

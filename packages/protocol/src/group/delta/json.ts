@@ -9,6 +9,9 @@ export type JsonRecord = Record<string, unknown>;
 
 const encoder = new TextEncoder();
 const MAX_STRETCH = 16_384;
+const MAX_SHORT = 1024;
+/** Any that takes more than one byte. */
+const WIDE_CHARACTER = /[\x80-\uffff]/;
 /** A UTF-16 unit takes at most three bytes. */
 const scratch = new Uint8Array(3 * MAX_STRETCH);
 
@@ -17,6 +20,8 @@ const scratch = new Uint8Array(3 * MAX_STRETCH);
  * takes a hundred times as long as stretch by stretch.
  */
 export function groupStateDeltaBytes(text: string): number {
+  // A letter has dozens of names and values measured, and even one stretch takes longer than to look at such a text.
+  if (text.length <= MAX_SHORT && !WIDE_CHARACTER.test(text)) return text.length;
   let bytes = 0;
   for (let start = 0; start < text.length; ) {
     let end = Math.min(start + MAX_STRETCH, text.length);
@@ -56,7 +61,10 @@ export function sameJson(left: unknown, right: unknown): boolean {
   const [leftNames, rightNames] = [Object.keys(left), Object.keys(right)];
   return (
     leftNames.length === rightNames.length &&
-    leftNames.every((name, index) => name === rightNames[index] && sameJson(left[name], right[name]))
+    leftNames.every(
+      (name, index) =>
+        name === rightNames[index] && (left[name] === right[name] || sameJson(left[name], right[name])),
+    )
   );
 }
 

@@ -31,16 +31,20 @@ export function createOperations(before: unknown, after: unknown): GroupStateDel
       if (!sameJson(old, now)) emit({ op: "set", path, value: now });
       return;
     }
-    const names = Object.keys(now);
-    const kept = Object.keys(old).filter((name) => Object.hasOwn(now, name));
+    const [names, oldNames] = [Object.keys(now), Object.keys(old)];
+    if (names.length === oldNames.length && names.every((name, index) => name === oldNames[index])) {
+      // Of thousands of notes, a letter changes one.
+      for (const name of names) if (old[name] !== now[name]) visit(old[name], now[name], [...path, name]);
+      return;
+    }
+    const kept = oldNames.filter((name) => Object.hasOwn(now, name));
     const added = names.filter((name) => !Object.hasOwn(old, name));
     // Sets change members in place or add them at the end; another order takes the whole record.
     if (!names.every((name, index) => name === (kept[index] ?? added[index - kept.length]))) {
       emit({ op: "set", path, value: now });
       return;
     }
-    for (const name of Object.keys(old))
-      if (!Object.hasOwn(now, name)) emit({ op: "delete", path: [...path, name] });
+    for (const name of oldNames) if (!Object.hasOwn(now, name)) emit({ op: "delete", path: [...path, name] });
     for (const name of kept) visit(old[name], now[name], [...path, name]);
     for (const name of added) emit({ op: "set", path: [...path, name], value: now[name] });
   };
@@ -59,36 +63,48 @@ export interface SizedState {
   readonly bytes: number;
 }
 
-/** The state after one step, or null when the step doesn't fit it. What the state held before stays as it was. */
+/**
+ * The state after one step, or null when the step doesn't fit it. What the state held before stays as it was, but for the
+ * `copies` that earlier steps have made.
+ */
 function applyOperation(
   { value: state, bytes }: SizedState,
   operation: GroupStateDeltaOperation,
+  copies: Set<JsonRecord>,
 ): SizedState | null {
   const value = operation.op === "set" ? operation.value : undefined;
   const name = operation.path.at(-1);
   if (name === undefined) return operation.op === "set" ? { value, bytes: jsonBytes(value) } : null;
   if (!isRecord(state)) return null;
-  const root: JsonRecord = { ...state };
+  const copy = (record: JsonRecord): JsonRecord => {
+    if (copies.has(record)) return record;
+    const copied = { ...record };
+    copies.add(copied);
+    return copied;
+  };
+  const root = copy(state);
   let parent = root;
   for (const step of operation.path.slice(0, -1)) {
     const child = Object.hasOwn(parent, step) ? parent[step] : undefined;
     if (!isRecord(child)) return null;
-    const copy = { ...child };
-    parent[step] = copy;
-    parent = copy;
+    parent = parent[step] = copy(child);
   }
   const isPresent = Object.hasOwn(parent, name);
+  const oldBytes = isPresent ? jsonBytes(parent[name]) : 0;
+  if (operation.op === "set" && isPresent) {
+    parent[name] = value;
+    return { value: root, bytes: bytes + jsonBytes(value) - oldBytes };
+  }
   const hasOthers = Object.keys(parent).length > (isPresent ? 1 : 0);
   // The name, its colon, and the comma beside a neighbour.
   const frameBytes = jsonBytes(name) + 1 + (hasOthers ? 1 : 0);
-  const oldBytes = isPresent ? jsonBytes(parent[name]) : 0;
   if (operation.op === "delete") {
     if (!isPresent) return null;
     delete parent[name];
     return { value: root, bytes: bytes - frameBytes - oldBytes };
   }
   parent[name] = value;
-  return { value: root, bytes: bytes + jsonBytes(value) - oldBytes + (isPresent ? 0 : frameBytes) };
+  return { value: root, bytes: bytes + jsonBytes(value) + frameBytes };
 }
 
 /** The state after all steps, or null when one doesn't fit or the state outgrows a message. */
@@ -97,8 +113,9 @@ export function applyOperations(
   operations: readonly GroupStateDeltaOperation[],
 ): SizedState | null {
   let state: SizedState | null = base;
+  const copies = new Set<JsonRecord>();
   for (const operation of operations) {
-    state = applyOperation(state, operation);
+    state = applyOperation(state, operation, copies);
     if (!state || state.bytes > GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) return null;
   }
   return state.value === null ? null : state;

@@ -1,4 +1,5 @@
 import type { AutoDeletedNote } from "../../document/types.js";
+import { rememberEach } from "../../values/rememberEach.js";
 import type { CausalRegister, GroupDocumentReplicaState, ReplicatedNote } from "../records.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import {
@@ -17,6 +18,9 @@ import { assertState, MAX_GROUP_DOCUMENT_REPLICA_ACTORS } from "./validate.js";
 
 type State = GroupDocumentReplicaState;
 type MapId = (id: string) => string;
+
+const NONE: readonly string[] = [];
+const hasStableOrigin = (id: string): boolean => stableImportedOrigin(id) !== undefined;
 
 /** The notes under their new ids; where two meet, both versions of everything stay. */
 export function mapNotes(notes: State["notes"], mapId: MapId): State["notes"] {
@@ -71,10 +75,30 @@ const noteIds = (state: State): string[] => [
   ...state.deletedPinIds,
   ...(state.importedPinIds ?? []),
   ...state.liveId.map(({ value }) => value),
-  ...Object.values(state.history).flatMap((register) => register.map(({ value }) => value.note.id)),
+  ...historyNoteIds(state.history),
 ];
 
+const historyNoteIds = (history: State["history"]): string[] =>
+  Object.values(history).flatMap((register) => register.map(({ value }) => value.note.id));
+
 const historyIds = (state: State): string[] => [...Object.keys(state.history), ...state.deletedHistoryIds];
+
+/** Each letter asks several times for the imported ids among thousands. */
+const importedKeys = rememberEach((notes: State["notes"]) => Object.keys(notes).filter(hasStableOrigin));
+const importedIds = rememberEach((ids: readonly string[]) => ids.filter(isImportedNoteId));
+
+const importedNoteIds = ({
+  notes,
+  deletedPinIds,
+  importedPinIds = NONE,
+  liveId,
+  history,
+}: State): string[] => [
+  ...importedKeys(notes).filter(isImportedNoteId),
+  ...importedIds(deletedPinIds),
+  ...importedIds(importedPinIds),
+  ...[...liveId.map(({ value }) => value), ...historyNoteIds(history)].filter(isImportedNoteId),
+];
 
 const isImportedNote = (state: State, id: string): boolean =>
   !Object.hasOwn(state.notes, id) || state.notes[id]!.origin === stableImportedOrigin(id);
@@ -85,9 +109,7 @@ const isImportedNote = (state: State, id: string): boolean =>
  */
 export function alignReplicaAliases(states: readonly State[]): readonly State[] {
   const importedNotes = new Set(
-    states.flatMap((state) =>
-      noteIds(state).filter((id) => isImportedNoteId(id) && isImportedNote(state, id)),
-    ),
+    states.flatMap((state) => importedNoteIds(state).filter((id) => isImportedNote(state, id))),
   );
   const importedHistory = new Set(states.flatMap((state) => historyIds(state).filter(isImportedHistoryId)));
   if (importedNotes.size === 0 && importedHistory.size === 0) return states;
@@ -115,7 +137,8 @@ export function alignReplicaAliases(states: readonly State[]): readonly State[] 
  */
 export function repairLegacyOrigins(state: State, sourceGroupIds: readonly string[] = []): State {
   const scopes = [state.groupId, ...sourceGroupIds];
-  const repaired = Object.entries(state.notes).flatMap(([id, note]) => {
+  const repaired = importedKeys(state.notes).flatMap((id) => {
+    const note = state.notes[id]!;
     const origin = stableImportedOrigin(id);
     const isLegacy =
       origin !== undefined &&

@@ -13,11 +13,15 @@ const STABLE_NOTE_ID = /^(group-note:|group-conflict:|group-history-pin:)([0-9a-
 const IMPORTED_NOTE_ID = /^group-note:[0-9a-f]{64}$/;
 const IMPORTED_HISTORY_ID = /^group-history:[0-9a-f]{64}$/;
 
+/** With which they all begin. Each letter asks for the ids of all pins, and to look for more takes longer. */
+const OWN_PREFIX = "group-";
+
 /** An actor, note, drawing or group: any text of 1 to 128 code units. */
 export const isReplicaIdentifier = (value: unknown): value is string =>
   typeof value === "string" && value.length > 0 && value.length <= MAX_SYNC_IDENTIFIER_LENGTH;
 
-export const isImportedNoteId = (id: string): boolean => IMPORTED_NOTE_ID.test(id);
+export const isImportedNoteId = (id: string): boolean =>
+  id.startsWith(OWN_PREFIX) && IMPORTED_NOTE_ID.test(id);
 export const isImportedHistoryId = (id: string): boolean => IMPORTED_HISTORY_ID.test(id);
 /** Such a pin has the same id in every group, since its content made it. */
 export const keepsIdInEveryGroup = (id: string): boolean =>
@@ -49,6 +53,7 @@ export const firstNameOf = (actor: string): string => NUMBERED_ACTOR.exec(actor)
 
 /** What a note is in every group, as far as its id alone tells it. */
 export function stableImportedOrigin(id: string): string | undefined {
+  if (!id.startsWith(OWN_PREFIX)) return undefined;
   const [, prefix, hash] = STABLE_NOTE_ID.exec(id) ?? [];
   if (prefix === CONFLICT_PREFIX) return digest(["promoted-conflict", id]);
   if (prefix === HISTORY_PIN_PREFIX) return digest(["imported-history-pin", id]);

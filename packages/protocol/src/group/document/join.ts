@@ -10,6 +10,7 @@ import {
   compareVersion,
   type Dot,
   entryOf,
+  keepKnown,
   mergeRegister,
   sortedMap,
 } from "./registers.js";
@@ -41,7 +42,10 @@ function joinMaps<Value>(
   return sortedMap(joined);
 }
 
-/** Two states of one group as one, the same whichever comes first and however often. It isn't tested yet. */
+/**
+ * Two states of one group as one, the same whichever comes first and however often. It isn't tested yet, unless it is the
+ * second one itself: as mostly, when that was built upon the first.
+ */
 export function join(first: State, second: State): State {
   const [left, right] = alignReplicaAliases([first, second]) as [State, State];
   const merge = <Value>(ours: readonly Value[], theirs: readonly Value[]) =>
@@ -59,24 +63,27 @@ export function join(first: State, second: State): State {
   const notes = joinMaps(left.notes, right.notes, deletedPinIds, (ours, theirs) =>
     mergeNote(ours, theirs, left.clock, right.clock),
   );
+  const history = joinMaps(left.history, right.history, deletedHistoryIds, (ours, theirs) => {
+    const register = merge(ours ?? [], theirs ?? []);
+    return register.length > 0 ? register : undefined;
+  });
   const formerLiveIds = joinTombstones(left.importedPinIds ?? [], right.importedPinIds ?? []);
-  return {
+  const importedPinIds = keepImportedPins(formerLiveIds, notes, new Set(deletedPinIds));
+  const joined: State = {
     schemaVersion: 1,
     groupId: left.groupId,
-    clock: joinClocks(left.clock, right.clock),
+    clock: keepKnown(joinClocks(left.clock, right.clock), right.clock),
     liveId: choose(left.liveId, right.liveId),
     defaultColor: choose(left.defaultColor, right.defaultColor),
     timer: choose(left.timer, right.timer),
-    notes,
-    history: joinMaps(left.history, right.history, deletedHistoryIds, (ours, theirs) => {
-      const register = merge(ours ?? [], theirs ?? []);
-      return register.length > 0 ? register : undefined;
-    }),
-    deletedPinIds: keepTombstones(deletedPinIds),
-    deletedHistoryIds: keepHistoryTombstones(deletedHistoryIds),
-    importedPinIds: keepImportedPins(formerLiveIds, notes, new Set(deletedPinIds)),
+    notes: keepKnown(notes, right.notes),
+    history: keepKnown(history, right.history),
+    deletedPinIds: keepKnown(keepTombstones(deletedPinIds), right.deletedPinIds),
+    deletedHistoryIds: keepKnown(keepHistoryTombstones(deletedHistoryIds), right.deletedHistoryIds),
+    importedPinIds: keepKnown(importedPinIds, right.importedPinIds ?? []),
     documentVersion: Math.max(left.documentVersion, right.documentVersion),
   };
+  return keepKnown(joined, right);
 }
 
 /** What the user can do about two documents that are too much together, though each was allowed. */

@@ -3,7 +3,15 @@ import type { DrawingPath, NuvrelNote } from "../../note/types.js";
 import type { CausalRegister, ReplicatedNote } from "../records.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import { noteOrigin } from "./identities.js";
-import { type CausalClock, type Dot, entryOf, mergeRegister, sortedMap, write } from "./registers.js";
+import {
+  type CausalClock,
+  type Dot,
+  entryOf,
+  keepKnown,
+  mergeRegister,
+  sortedMap,
+  write,
+} from "./registers.js";
 import { keepTombstones, sortedIds } from "./tombstones.js";
 
 export type NoteContent = ReplicatedNote["content"][number]["value"];
@@ -71,7 +79,7 @@ const NO_NOTE = { content: [], color: [], layout: [], metadata: [], pinned: [], 
 
 /**
  * The note out of two states, or none where one of them deleted it: every part of it that the other holds was seen
- * there and is gone. Answers with the left note itself when nothing is different in it.
+ * there and is gone. Answers with the left note itself when nothing is different in it, or else with the right one.
  */
 export function mergeNote(
   left: ReplicatedNote | undefined,
@@ -79,6 +87,7 @@ export function mergeNote(
   leftClock: CausalClock,
   rightClock: CausalClock,
 ): ReplicatedNote | undefined {
+  if (left === right) return left;
   if (left && right && left.origin !== right.origin)
     throw new GroupDocumentReplicaError(
       "The same note ID has unrelated origins; import the groups first.",
@@ -105,7 +114,7 @@ export function mergeNote(
   if ([content, color, layout, metadata, pinned].some((register) => register.length === 0)) return undefined;
   const isLeft =
     left && (Object.keys(merged) as (keyof ReplicatedNote)[]).every((key) => merged[key] === left[key]);
-  return isLeft ? left : merged;
+  return isLeft ? left : keepKnown(merged, theirs);
 }
 
 export const isPinned = (note: ReplicatedNote): boolean => note.pinned.some(({ value }) => value);

@@ -18,8 +18,14 @@ export const entryOf = <Value>(map: Readonly<Record<string, Value>>, key: string
   Object.hasOwn(map, key) ? map[key] : undefined;
 
 /** A map with its keys in the one order that all members write. */
-export const sortedMap = <Value>(entries: Iterable<readonly [string, Value]>): Record<string, Value> =>
-  Object.fromEntries([...entries].sort(([left], [right]) => compareStableIdentifiers(left, right)));
+export function sortedMap<Value>(entries: Iterable<readonly [string, Value]>): Record<string, Value> {
+  const list = [...entries];
+  // Mostly they come from such a map.
+  const isSorted = list.every(([key], index) => index === 0 || list[index - 1]![0] <= key);
+  return Object.fromEntries(
+    isSorted ? list : list.sort(([left], [right]) => compareStableIdentifiers(left, right)),
+  );
+}
 
 export const compareVersion = (left: Dot, right: Dot): number =>
   left.counter - right.counter || compareStableIdentifiers(left.actor, right.actor);
@@ -46,12 +52,22 @@ export function replace<Value>(
   return [...unseen, ...write(dot, value)].sort(compareVersion);
 }
 
+/** The known list or record where the other one has the same parts: what was found out about it goes on being of use. */
+export function keepKnown<Value extends object>(value: Value, known: Value): Value {
+  const names = Object.keys(value) as (keyof Value)[];
+  const knownNames = Object.keys(known);
+  return names.length === knownNames.length &&
+    names.every((name, index) => name === knownNames[index] && value[name] === known[name])
+    ? known
+    : value;
+}
+
 const isSameDot = (left: Dot, right: Dot): boolean =>
   left.counter === right.counter && left.actor === right.actor;
 
 /**
  * What neither side has replaced. A version that one side has seen and no longer holds was replaced or deleted there.
- * Answers with the left register itself when nothing is different in it.
+ * Answers with the left register itself when nothing is different in it, or else with the right one.
  */
 export function mergeRegister<Value>(
   left: CausalRegister<Value>,
@@ -59,6 +75,7 @@ export function mergeRegister<Value>(
   leftClock: CausalClock,
   rightClock: CausalClock,
 ): CausalRegister<Value> {
+  if (left === right) return left;
   const added: CausalVersion<Value>[] = [];
   for (const version of right) {
     const known = left.find((candidate) => isSameDot(candidate, version));
@@ -74,5 +91,5 @@ export function mergeRegister<Value>(
   const merged = [...kept, ...added].sort(compareVersion);
   if (merged.length > MAX_GROUP_DOCUMENT_REPLICA_CONCURRENT_VALUES)
     throw new GroupDocumentReplicaError("Too many concurrent field values.", "replica_limit");
-  return merged;
+  return keepKnown(merged, right);
 }

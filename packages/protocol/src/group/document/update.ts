@@ -18,6 +18,7 @@ import {
   scopedHash,
   stableImportedOrigin,
 } from "./identities.js";
+import { readView } from "./materialize.js";
 import {
   isIdle,
   isPinned,
@@ -141,9 +142,10 @@ export function updateGroupDocumentReplica(
   after: LiveDocument,
   history?: readonly AutoDeletedNote[],
   deletedPinIds: readonly string[] = [],
-  { beforeHistory, beforeClock, deletedHistoryIds = [] }: ObservedGroupDocument = {},
+  observed: ObservedGroupDocument = {},
 ): State {
-  const shownHistory = assertState(state).history;
+  const { beforeHistory, beforeClock, deletedHistoryIds = [] } = observed;
+  assertState(state);
   if (
     typeof actorId !== "string" ||
     actorId.length === 0 ||
@@ -158,7 +160,22 @@ export function updateGroupDocumentReplica(
     throw new GroupDocumentReplicaError("Invalid local document change.");
   if (beforeClock !== undefined && !isObservedClock(beforeClock, state.clock))
     throw new GroupDocumentReplicaError("Invalid observed causal clock.");
+  const updated = writeEdit(state, actorId, before, after, history, deletedPinIds, observed);
+  assertState(updated);
+  return updated;
+}
 
+/** The same for an edit that is known to be well-formed. Whether its outcome keeps the bounds is still to be tested. */
+export function writeEdit(
+  state: State,
+  actorId: string,
+  before: LiveDocument,
+  after: LiveDocument,
+  history: readonly AutoDeletedNote[] | undefined,
+  deletedPinIds: readonly string[],
+  { beforeHistory, beforeClock, deletedHistoryIds = [] }: ObservedGroupDocument,
+): State {
+  const shownHistory = readView(state).history;
   const ids = inputIds(state);
   const current = repairLegacyOrigins(state);
   const actor = groupDocumentActor(state.groupId, actorId);
@@ -315,9 +332,7 @@ export function updateGroupDocumentReplica(
   const clock = isChanged
     ? sortedMap(Object.entries({ ...current.clock, [actor]: dot.counter }))
     : current.clock;
-  const [aligned] = alignReplicaAliases([{ ...updated, clock }]) as [State];
-  assertState(aligned);
-  return aligned;
+  return alignReplicaAliases([{ ...updated, clock }])[0]!;
 }
 
 const indexNotes = (notes: readonly NuvrelNote[], mapId: (id: string) => string): Map<string, NuvrelNote> =>

@@ -1,7 +1,7 @@
 import { isAutoClearSeconds } from "../../document/autoClear.js";
 import { fitsInMessage, MAX_SYNC_DOCUMENT_BYTES } from "../../document/documentSize.js";
 import { isValidAutoDeletedNoteForSync } from "../../document/history.js";
-import { isValidLiveDocument, MAX_SYNC_PINS } from "../../document/liveDocument.js";
+import { isValidChangedDocument, MAX_SYNC_PINS } from "../../document/liveDocument.js";
 import type { AutoDeletedNote, LiveDocument } from "../../document/types.js";
 import { isNoteColor, isValidNoteLayoutForSync } from "../../note/appearance.js";
 import { isValidDrawingPathForSync } from "../../note/drawing.js";
@@ -17,6 +17,7 @@ import {
   isSha256Hex,
   isWholeNumber,
 } from "../../values/primitives.js";
+import { rememberEach } from "../../values/rememberEach.js";
 import { jsonBytes } from "../delta/json.js";
 import { once, type Rule } from "../once.js";
 import type { GroupDocumentReplicaState, GroupDocumentView, ReplicatedNote } from "../records.js";
@@ -27,7 +28,9 @@ import { isIdle } from "./notes.js";
 import {
   type CausalClock,
   compareVersion,
+  type Dot,
   entryOf,
+  hasSeen,
   MAX_GROUP_DOCUMENT_REPLICA_CONCURRENT_VALUES,
 } from "./registers.js";
 import { MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES } from "./tombstones.js";
@@ -97,7 +100,24 @@ const isContent = once(
 const isDrawing = once(isValidDrawingPathForSync);
 const isHistoryEntry = once(isValidAutoDeletedNoteForSync);
 
+/** Of notes that were tested: under which id, and the newest write of each author, for which it takes a clock. */
+const testedNotes = new WeakMap<object, { id: string; newest: readonly Dot[] }>();
+
+/** Of thousands of notes, a letter changes one. */
+function isTestedNote(id: string, note: unknown, clock: CausalClock): boolean {
+  const tested = isRecord(note) && testedNotes.get(note);
+  return tested ? tested.id === id && tested.newest.every((dot) => hasSeen(clock, dot)) : false;
+}
+
+function findNewest({ content, color, layout, metadata, pinned, drawings }: ReplicatedNote): Dot[] {
+  const newest = new Map<string, number>();
+  for (const register of [content, color, layout, metadata, pinned, ...Object.values(drawings)])
+    for (const { actor, counter } of register) newest.set(actor, Math.max(counter, newest.get(actor) ?? 0));
+  return [...newest].map(([actor, counter]) => ({ actor, counter }));
+}
+
 function checkNote(id: string, note: unknown, deletedPinIds: ReadonlySet<string>, clock: CausalClock): void {
+  if (isTestedNote(id, note, clock) && !deletedPinIds.has(id)) return;
   check(
     isReplicaIdentifier(id) &&
       !deletedPinIds.has(id) &&
@@ -122,6 +142,7 @@ function checkNote(id: string, note: unknown, deletedPinIds: ReadonlySet<string>
       (value) => value === null || (isDrawing(value) && (value as DrawingPath).id === drawingId),
     );
   }
+  testedNotes.set(note, { id, newest: findNewest(note as unknown as ReplicatedNote) });
 }
 
 /** Sorted lists, as all of ours are, need no set. */
@@ -131,11 +152,13 @@ const isDistinct = (ids: readonly string[]): boolean =>
 const isIdList = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every(isReplicaIdentifier) && isDistinct(value);
 
+const isKnownIdle = rememberEach(isIdle);
+
 /** Empty notes that nothing shows don't count. The notes aren't tested yet. */
 function countNotes(notes: readonly [string, unknown][]): number {
   if (notes.length <= MAX_SYNC_PINS + 1) return notes.length;
   try {
-    return notes.filter(([, note]) => !isIdle(note as ReplicatedNote)).length;
+    return notes.filter(([, note]) => !isKnownIdle(note as ReplicatedNote)).length;
   } catch {
     throw invalid("Invalid replicated note.");
   }
@@ -207,13 +230,21 @@ function estimateBytes(value: unknown, levels: number): number {
   return bytes;
 }
 
+/** Notes lie two levels below the state. */
+const estimateNote = rememberEach((note: ReplicatedNote) => estimateBytes(note, MAX_NESTING - 2));
+
 function checkSize(state: GroupDocumentReplicaState): void {
-  const estimate = estimateBytes(state, MAX_NESTING);
+  let estimate = estimateBytes({ ...state, notes: {} }, MAX_NESTING);
+  for (const id in state.notes)
+    estimate += id.length * MAX_CHARACTER_BYTES + 4 + estimateNote(state.notes[id]!);
   // Unknown fields travel along; one that can be read but never written again would silence the group.
   check(estimate !== Number.POSITIVE_INFINITY, "Invalid replica header.");
   if (estimate <= MAX_GROUP_DOCUMENT_REPLICA_BYTES) return;
   if (jsonBytes(state) > MAX_GROUP_DOCUMENT_REPLICA_BYTES) throw overLimit("Replica byte capacity reached.");
 }
+
+/** Those that have passed. Notes are shown as the same objects until they change. */
+const shownPins = new WeakSet<object>();
 
 /** Most steps of an edit ask for the state that the step before has tested. A state is never altered, only replaced. */
 const validStates = new WeakSet<object>();
@@ -224,7 +255,9 @@ export function assertState(value: unknown): GroupDocumentView {
   checkState(value);
   checkSize(value);
   const view = readView(value);
-  if (!isValidLiveDocument(view.document)) throw overLimit("The merged document exceeds its safety limits.");
+  if (!isValidChangedDocument(view.document, shownPins))
+    throw overLimit("The merged document exceeds its safety limits.");
+  for (const pin of view.document.pins) shownPins.add(pin);
   // Members whose phones and windows can't be told of the document would have nothing of it.
   if (!fitsInMessage(view.document)) throw overLimit("Replica byte capacity reached.");
   validStates.add(value);

@@ -1,9 +1,11 @@
 import fc from "fast-check";
 import { expect, test } from "vitest";
+import { findStateDelta } from "../../../src/group/delta/groupStateDelta.js";
 import {
   applyGroupStateDelta,
   createGroupStateDeltaEncoder,
   GROUP_STATE_DELTA_MAX_BYTES,
+  groupStateDeltaBytes,
   isGroupStateDeltaSnapshot,
 } from "../../../src/group/index.js";
 
@@ -28,6 +30,12 @@ test("a difference leads from any value to any other, to the letter, or there is
       const patch = difference(before, after);
       if (!patch) return;
       found++;
+      // Who has both as values needs no text of them.
+      const base = { value: before, bytes: groupStateDeltaBytes(JSON.stringify(before)) };
+      expect(findStateDelta(base, after)).toEqual({
+        patch,
+        nextBytes: groupStateDeltaBytes(JSON.stringify(after)),
+      });
       expect(JSON.stringify(apply(before, JSON.parse(JSON.stringify(patch))))).toBe(JSON.stringify(after));
     }),
     { numRuns: 2000 },

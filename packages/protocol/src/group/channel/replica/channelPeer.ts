@@ -1,6 +1,7 @@
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
 import { GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES } from "../../delta/json.js";
 import type { GroupSyncCarrier } from "../../records.js";
+import type { HeldState } from "./heldState.js";
 
 const MAX_CLOCK_REQUESTS = 4;
 const MAX_RECEIVED_SNAPSHOTS = 3;
@@ -17,10 +18,7 @@ export interface Snapshot {
   /** Of the message that carried it. */
   readonly id: string;
   readonly revision: number;
-  readonly text: string;
-  /** What the text says, of a received state that nobody alters: the next delta needn't read the text again. */
-  readonly value?: unknown;
-  readonly bytes: number;
+  readonly state: HeldState;
   /** Rises from snapshot to snapshot. */
   readonly order: number;
 }
@@ -94,10 +92,10 @@ export function rememberSnapshot(peer: ChannelPeer, side: "received" | "sent", s
 export function trimSnapshots(peer: ChannelPeer): void {
   const all = [...peer.received.values(), ...peer.sent.values()];
   if (peer.acknowledged) all.push(peer.acknowledged);
-  let bytes = all.reduce((sum, snapshot) => sum + snapshot.bytes, 0);
+  let bytes = all.reduce((sum, { state }) => sum + state.bytes, 0);
   for (const snapshot of all.sort((left, right) => left.order - right.order)) {
     if (bytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) break;
-    bytes -= snapshot.bytes;
+    bytes -= snapshot.state.bytes;
     if (peer.acknowledged === snapshot) peer.acknowledged = null;
     else if (peer.received.get(snapshot.id) === snapshot) peer.received.delete(snapshot.id);
     else peer.sent.delete(snapshot.id);

@@ -1,11 +1,16 @@
 import { startSyncTiming } from "../../../syncTiming.js";
 import { SerialQueue } from "../../../values/serialQueue.js";
-import { createGroupStateDeltaEncoder, type GroupStateDeltaEncoder } from "../../delta/groupStateDelta.js";
-import { GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES, groupStateDeltaBytes } from "../../delta/json.js";
+import {
+  createGroupStateDeltaEncoder,
+  type GroupStateDelta,
+  type GroupStateDeltaEncoder,
+} from "../../delta/groupStateDelta.js";
+import { GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES } from "../../delta/json.js";
 import type { GroupSyncCarrier } from "../../records.js";
 import type { GroupPeerClockSample } from "../clockSample.js";
 import type { ChannelPeer } from "./channelPeer.js";
 import { freezeDeep } from "./freezeDeep.js";
+import { HeldState } from "./heldState.js";
 
 export type ChangeSource = "local" | "remote";
 
@@ -40,9 +45,7 @@ export interface GroupReplicaChannelOptions<State> {
 export interface ChannelState<State> {
   readonly options: GroupReplicaChannelOptions<State>;
   /** Exactly what is stored; everything that leaves the channel is read from it. */
-  text: string;
-  /** The same as an object, while it is shared. */
-  shared: State | undefined;
+  state: HeldState;
   /** Rises with every change. It means nothing to others. */
   revision: number;
   isClosed: boolean;
@@ -50,17 +53,17 @@ export interface ChannelState<State> {
   readonly queue: SerialQueue;
   readonly peers: Set<ChannelPeer>;
   readonly encoder: GroupStateDeltaEncoder;
+  /** The last one that was found: mostly all peers have the same state, and get the same difference. */
+  lastDelta?: { readonly base: HeldState; readonly next: HeldState; readonly delta: GroupStateDelta | null };
   /** Run whenever a peer has got further, or has gone. */
   readonly outboundObservers: Set<() => void>;
 }
 
 export function createChannelState<State>(options: GroupReplicaChannelOptions<State>): ChannelState<State> {
   if (!options.validate(options.initialState)) throw new Error("Invalid group journal.");
-  const text = JSON.stringify(options.initialState);
   return {
     options,
-    text,
-    shared: options.sharesState ? freezeDeep(JSON.parse(text) as State) : undefined,
+    state: holdState(options, JSON.parse(JSON.stringify(options.initialState))),
     revision: 0,
     isClosed: false,
     snapshotCount: 0,
@@ -71,22 +74,42 @@ export function createChannelState<State>(options: GroupReplicaChannelOptions<St
   };
 }
 
+/** A state that nobody else alters, with what is known of it. */
+export const holdState = (
+  { sharesState }: Pick<GroupReplicaChannelOptions<never>, "sharesState">,
+  state: unknown,
+  known: { readonly bytes?: number; readonly isSnapshot?: boolean } = {},
+): HeldState =>
+  new HeldState({
+    ...known,
+    ...(sharesState ? { value: freezeDeep(state) } : { text: JSON.stringify(state) }),
+  });
+
 /** The current state, for one of the owner's functions. */
-export const readState = <State>({ shared, text }: ChannelState<State>): State =>
-  shared ?? (JSON.parse(text) as State);
+export const readState = <State>({ state }: ChannelState<State>): State => state.read() as State;
+
+/** The way from one state to another, or null when the whole state has to be sent. */
+export function findDelta(
+  channel: Pick<ChannelState<never>, "encoder" | "lastDelta">,
+  base: HeldState,
+  next: HeldState,
+): GroupStateDelta | null {
+  const { encoder, lastDelta } = channel;
+  if (lastDelta?.base === base && lastDelta.next === next) return lastDelta.delta;
+  const delta = next.value === undefined ? encoder.create(base.text, next.text) : next.findDeltaFrom(base);
+  channel.lastDelta = { base, next, delta };
+  return delta;
+}
 
 export const readClock = ({ options: { now = Date.now } }: { options: { now?: () => number } }): number =>
   now();
 
-export function exceedsLimit(
+export const exceedsLimit = (
   {
     options: { maxMessageBytes = GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES },
   }: { options: { maxMessageBytes?: number } },
-  text: string,
-): boolean {
-  // A code unit takes at most three bytes, so most texts needn't be measured.
-  return text.length * 3 > maxMessageBytes && groupStateDeltaBytes(text) > maxMessageBytes;
-}
+  { bytes }: HeldState,
+): boolean => bytes > maxMessageBytes;
 
 export const tellOutboundObservers = ({
   outboundObservers,

@@ -1,15 +1,16 @@
 import { recordSyncWireDiagnostic, syncWireChangeMask, timeStage } from "../../../syncTiming.js";
 import { isRecord } from "../../../values/primitives.js";
-import { groupStateDeltaBytes, sameJson } from "../../delta/json.js";
 import type { ChannelPeer } from "./channelPeer.js";
 import {
   type ChangeSource,
   type ChannelState,
   exceedsLimit,
+  findDelta,
+  holdState,
   readState,
   tellOutboundObservers,
 } from "./channelState.js";
-import { freezeDeep } from "./freezeDeep.js";
+import type { HeldState } from "./heldState.js";
 import { offerToAll } from "./offer.js";
 
 export type Persist<State> = (state: State) => void | Promise<void>;
@@ -17,8 +18,8 @@ export type Persist<State> = (state: State) => void | Promise<void>;
 /** Where a state comes from. */
 interface Origin<State> {
   readonly source: ChangeSource;
-  /** Who offered what, and its exact text. */
-  readonly offer?: { readonly peer: ChannelPeer; readonly value: unknown; readonly text: string };
+  /** Who offered what. */
+  readonly offer?: { readonly peer: ChannelPeer; readonly state: HeldState };
   /** Stores in place of the channel's own way, also when nothing is different. */
   readonly persist?: Persist<State>;
 }
@@ -32,46 +33,42 @@ export async function commit<State>(
   const { options } = channel;
   if (!timeStage("group.validate", () => options.validate(next)))
     throw new Error("Invalid replicated group state.");
-  // Mostly a merge leads to what was offered, and to compare is much faster than to write.
-  const text = offer && sameJson(next, offer.value) ? offer.text : JSON.stringify(next);
-  const isSame = text === channel.text;
-  recordCommit(channel, next, { source, text, isSame, offered: offer?.text });
+  // Mostly a merge leads to what was offered.
+  const isOffered = offer !== undefined && next === offer.state.value;
+  const state = isOffered ? offer.state : holdState(options, next);
+  // The peers are about to get it, and here it tells how long the text is.
+  if (!isOffered && options.sharesState) findDelta(channel, channel.state, state);
+  const isSame = state.isSameAs(channel.state);
+  recordCommit(channel, next, { source, state, isSame, offered: offer?.state });
   if (isSame) {
-    if (persist) await persistVerified(channel, next, text, persist);
+    if (persist) await persistVerified(state, persist);
     if (offer) rememberOfferedState(channel, offer);
     return;
   }
-  if (exceedsLimit(channel, text)) throw new Error("Sync storage is full. Your data was kept.");
-  await timeStage("group.persist", () => persistVerified(channel, next, text, persist ?? options.persist));
-  channel.text = text;
-  if (options.sharesState) channel.shared = next;
+  if (exceedsLimit(channel, state)) throw new Error("Sync storage is full. Your data was kept.");
+  await timeStage("group.persist", () => persistVerified(state, persist ?? options.persist));
+  channel.state = state;
   channel.revision++;
   if (offer) rememberOfferedState(channel, offer);
   timeStage("group.onState", () => options.onState(readState(channel), source, offer?.peer.carrier));
   timeStage("group.broadcast", () => offerToAll(channel));
 }
 
-async function persistVerified<State>(
-  { options }: ChannelState<State>,
-  next: State,
-  text: string,
-  persist: Persist<State>,
-): Promise<void> {
+async function persistVerified<State>(state: HeldState, persist: Persist<State>): Promise<void> {
+  const stored = state.read() as State;
+  await persist(stored);
   // What is frozen is stored as it is.
-  if (options.sharesState) return persist(freezeDeep(next));
-  const state = JSON.parse(text) as State;
-  await persist(state);
-  if (JSON.stringify(state) !== text)
+  if (state.value === undefined && JSON.stringify(stored) !== state.text)
     throw new Error("The persisted group state could not be verified. Synchronization was not advanced.");
 }
 
 /** A peer whose state is the result isn't sent it back. */
 function rememberOfferedState<State>(
   channel: ChannelState<State>,
-  { peer, text }: NonNullable<Origin<State>["offer"]>,
+  { peer, state }: NonNullable<Origin<State>["offer"]>,
 ): void {
   const { revision } = channel;
-  if (!channel.peers.has(peer) || text !== channel.text) return;
+  if (!channel.peers.has(peer) || !state.isSameAs(channel.state)) return;
   peer.acknowledgedRevision = Math.max(peer.acknowledgedRevision, revision);
   for (const [id, pending] of peer.pending) if (pending.revision <= revision) peer.pending.delete(id);
   tellOutboundObservers(channel);
@@ -106,10 +103,10 @@ function recordCommit<State>(
   next: State,
   {
     source,
-    text,
+    state,
     isSame,
     offered,
-  }: { source: ChangeSource; text: string; isSame: boolean; offered?: string },
+  }: { source: ChangeSource; state: HeldState; isSame: boolean; offered?: HeldState },
 ): void {
   recordSyncWireDiagnostic("wire.commit", () => {
     const [before, after] = [readState(channel), next].map(
@@ -119,11 +116,11 @@ function recordCommit<State>(
       syncWireChangeMask(before![key] as object, after![key] as object, keys);
     return {
       source: source === "local" ? 1 : 2,
-      bytes: groupStateDeltaBytes(text),
+      bytes: state.bytes,
       revision: channel.revision,
       peers: channel.peers.size,
       equal: isSame ? 1 : 0,
-      equalOffered: text === offered ? 1 : 0,
+      equalOffered: offered && state.isSameAs(offered) ? 1 : 0,
       changes: syncWireChangeMask(before, after, STATE_KEYS),
       documentChanges: changes("document", DOCUMENT_KEYS),
       controlChanges: changes("control", CONTROL_KEYS),

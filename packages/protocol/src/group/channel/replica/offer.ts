@@ -1,9 +1,9 @@
 import { recordSyncWireDiagnostic, syncWirePacketKind } from "../../../syncTiming.js";
 import { GROUP_STATE_DELTA_CAPABILITY } from "../../delta/groupStateDelta.js";
-import { groupStateDeltaBytes, isGroupStateDeltaSnapshot, jsonBytes } from "../../delta/json.js";
+import { jsonBytes } from "../../delta/json.js";
 import { GROUP_PROTOCOL, type GroupReplicaMessage } from "../messages.js";
 import { type ChannelPeer, rememberClockRequest, rememberSnapshot } from "./channelPeer.js";
-import { type ChannelState, readClock, readState } from "./channelState.js";
+import { type ChannelState, findDelta, readClock, readState } from "./channelState.js";
 
 /** A slow peer holds back its own offers, nobody else's. */
 const MAX_PENDING_OFFERS = 2;
@@ -68,7 +68,7 @@ export function offerState<State>(
   kind: "hello" | "state",
   { trigger, isWhole = false }: OfferOptions,
 ): void {
-  const { options, revision, text } = channel;
+  const { options, revision, state } = channel;
   const { pending } = peer;
   if (channel.isClosed || !channel.peers.has(peer) || pending.size >= MAX_PENDING_OFFERS) return;
   if (kind === "state") {
@@ -82,7 +82,7 @@ export function offerState<State>(
   const base = peer.acknowledged;
   const delta =
     kind === "state" && !isWhole && peer.isDeltaCapable && base
-      ? channel.encoder.create(base.text, text, channel.shared)
+      ? findDelta(channel, base.state, state)
       : null;
   const build = (sentAt: number): GroupReplicaMessage => {
     if (isSmall)
@@ -95,20 +95,16 @@ export function offerState<State>(
         baseId: base!.id,
         patch: delta!.patch,
       };
-    const state: unknown = JSON.parse(text);
-    if (kind === "state") return { protocol: GROUP_PROTOCOL, kind, id, revision, sentAt, state };
-    const capabilities = [GROUP_STATE_DELTA_CAPABILITY];
-    return { protocol: GROUP_PROTOCOL, kind, id, revision, sentAt, state, capabilities };
+    const whole = { protocol: GROUP_PROTOCOL, kind, id, revision, sentAt, state: state.read() } as const;
+    return kind === "state" ? whole : { ...whole, capabilities: [GROUP_STATE_DELTA_CAPABILITY] };
   };
   const isSmall =
     delta !== null &&
     jsonBytes({ ...header, kind: "delta", baseId: base!.id, patch: delta.patch }) <
       MAX_DELTA_SHARE * (jsonBytes({ ...header, kind: "state" }) + STATE_KEY_BYTES + delta.nextBytes);
 
-  if ((peer.isDeltaCapable || kind === "hello") && (delta !== null || isGroupStateDeltaSnapshot(text))) {
-    const bytes = delta?.nextBytes ?? groupStateDeltaBytes(text);
-    rememberSnapshot(peer, "sent", { id, revision, text, bytes, order: ++channel.snapshotCount });
-  }
+  if ((peer.isDeltaCapable || kind === "hello") && state.isSnapshot)
+    rememberSnapshot(peer, "sent", { id, revision, state, order: ++channel.snapshotCount });
   const sentAt = readClock(channel);
   const message = build(sentAt);
   pending.set(id, { revision, sentAt, isDelta: isSmall });

@@ -1,6 +1,5 @@
 import { timeStage } from "../../../syncTiming.js";
 import { applyToSnapshot, GROUP_STATE_DELTA_CAPABILITY } from "../../delta/groupStateDelta.js";
-import { groupStateDeltaBytes, isGroupStateDeltaSnapshot } from "../../delta/json.js";
 import { groupPeerClockSample } from "../clockSample.js";
 import {
   announcesDeltas,
@@ -18,6 +17,7 @@ import { type ChannelPeer, rememberSnapshot, trimSnapshots } from "./channelPeer
 import {
   type ChannelState,
   exceedsLimit,
+  holdState,
   readClock,
   readState,
   runInTurn,
@@ -128,33 +128,31 @@ async function takeOffer<State>(
   try {
     const rebuilt = message.kind === "delta" ? readDelta(channel, peer, message) : undefined;
     if (message.kind === "delta" && !rebuilt) return;
-    const offered = message.kind === "delta" ? rebuilt!.value : message.state;
-    if (!options.validate(offered))
+    const value = message.kind === "delta" ? rebuilt!.value : message.state;
+    // What is found out about it is remembered then, and mostly it becomes the state.
+    if (options.sharesState) freezeDeep(value);
+    if (!options.validate(value))
       throw new Error("This device sent an unsupported group. Both groups were kept.");
-    const text = rebuilt?.text ?? JSON.stringify(offered);
-    if (exceedsLimit(channel, text)) throw new Error("Sync storage is full. Your data was kept.");
+    // What a delta leads to has been tested on the way.
+    const offered = holdState(options, value, rebuilt ? { bytes: rebuilt.bytes, isSnapshot: true } : {});
+    if (exceedsLimit(channel, offered)) throw new Error("Sync storage is full. Your data was kept.");
     const known = peer.received.get(message.id);
-    if (known && known.text !== text)
+    if (known && !known.state.isSameAs(offered))
       throw new Error("This device reused a group message ID for different state.");
     const merged = await timeStage("group.merge", () =>
-      options.merge(readState(channel), offered as State, peer.carrier),
+      options.merge(readState(channel), value as State, peer.carrier),
     );
-    await commit(channel, merged, { source: "remote", offer: { peer, value: offered, text } });
+    await commit(channel, merged, { source: "remote", offer: { peer, state: offered } });
     if (!isAttached()) return;
 
     peer.isDeltaCapable ||= message.kind === "hello" && announcesDeltas(message.capabilities);
     const { isDeltaCapable } = peer;
-    // What a delta led to has been tested on the way.
-    const deltaBase = isDeltaCapable && (message.kind === "delta" || isGroupStateDeltaSnapshot(text));
+    const deltaBase = isDeltaCapable && offered.isSnapshot;
     if (deltaBase) {
-      rememberSnapshot(peer, "received", {
-        id: message.id,
-        revision: channel.revision,
-        text,
-        value: options.sharesState ? freezeDeep(offered) : undefined,
-        bytes: rebuilt?.bytes ?? groupStateDeltaBytes(text),
-        order: ++channel.snapshotCount,
-      });
+      // Where both have the same now, the next one shares with this computer's state all that it doesn't change.
+      const state = offered.isSameAs(channel.state) ? channel.state : offered;
+      const { revision } = channel;
+      rememberSnapshot(peer, "received", { id: message.id, revision, state, order: ++channel.snapshotCount });
     }
     peer.resyncRequests.clear();
     const answer = async () => {
@@ -194,8 +192,7 @@ function readDelta<State>(
     requestWholeState(channel, peer, id);
     return undefined;
   }
-  const { text, bytes, value = JSON.parse(text) as unknown } = base;
-  const state = applyToSnapshot({ value, bytes }, patch);
+  const state = applyToSnapshot({ value: base.state.read(), bytes: base.state.bytes }, patch);
   if (!state) throw new Error("This device sent an unsupported group delta. Both groups were kept.");
   return state;
 }

@@ -21,8 +21,9 @@ const HISTORY_PREFIX = "manual-delete:";
 /** What this computer adds to a document by itself, all of it as one write. */
 export class DocumentWriter {
   readonly #notes = new Map<string, ReplicatedNote>();
-  readonly #history: Map<string, State["history"][string]>;
-  readonly #buried: Set<string>;
+  /** Where it changes, and the ids that are deleted there. */
+  #history: Map<string, State["history"][string]> | undefined;
+  readonly #buried = new Set<string>();
   #timer: State["timer"];
   readonly #dot: Dot;
   #isChanged = false;
@@ -36,8 +37,6 @@ export class DocumentWriter {
     const counter = entryOf(document.clock, actor) ?? 0;
     const isWritten = counter > (entryOf(before.clock, actor) ?? 0);
     this.#dot = { actor, counter: isWritten ? counter : counter + 1 };
-    this.#history = new Map(Object.entries(document.history));
-    this.#buried = new Set(document.deletedHistoryIds);
     this.#timer = document.timer;
   }
 
@@ -87,7 +86,8 @@ export class DocumentWriter {
   /** Keeps a note that was deleted by somebody who hadn't read all of it. */
   addHistory(note: NuvrelNote): void {
     if (!hasNuvrelNoteContent(note)) return;
-    const entries = [...this.#history.values()]
+    const history = this.#history ?? new Map(Object.entries(this.document.history));
+    const entries = [...history.values()]
       .map((register) => winner(register))
       .filter((entry) => entry.note.id === note.id);
     if (
@@ -99,7 +99,7 @@ export class DocumentWriter {
       return;
     const hash = digest([note.text, note.attachments, note.drawings]);
     const id = createDerivedId(HISTORY_PREFIX, note.id, Number.parseInt(hash.slice(0, 13), 16));
-    if (this.#buried.has(id)) return;
+    if (this.#buried.has(id) || this.document.deletedHistoryIds.includes(id)) return;
     const entry: AutoDeletedNote = {
       id,
       note: { ...note, color: note.color ?? winner(this.document.defaultColor) },
@@ -110,10 +110,10 @@ export class DocumentWriter {
     // Whoever writes on until the deletion arrives leaves one entry, not one for each letter.
     for (const other of entries) {
       if (other.deletionReason !== "manual" || addsContent(other.note, [note])) continue;
-      this.#history.delete(other.id);
+      history.delete(other.id);
       this.#buried.add(other.id);
     }
-    this.#history.set(id, write(this.#dot, entry));
+    this.#history = history.set(id, write(this.#dot, entry));
     this.#isChanged = true;
   }
 
@@ -125,15 +125,18 @@ export class DocumentWriter {
   /** The document with all that; itself when there was nothing to write. */
   finish(): State {
     if (!this.#isChanged) return this.document;
-    const { notes, clock } = this.document;
+    const { notes, clock, history, deletedHistoryIds } = this.document;
     const { actor, counter } = this.#dot;
     return {
       ...this.document,
-      clock: sortedMap(Object.entries({ ...clock, [actor]: counter })),
-      notes: sortedMap([...Object.entries(notes).filter(([id]) => !this.#notes.has(id)), ...this.#notes]),
-      history: sortedMap(this.#history),
+      clock: replaceEntries(clock, new Map([[actor, counter]])),
+      notes: replaceEntries(notes, this.#notes),
+      history: this.#history ? sortedMap(this.#history) : history,
       timer: this.#timer,
-      deletedHistoryIds: keepHistoryTombstones(this.#buried),
+      deletedHistoryIds:
+        this.#buried.size > 0
+          ? keepHistoryTombstones([...deletedHistoryIds, ...this.#buried])
+          : deletedHistoryIds,
     };
   }
 
@@ -141,4 +144,15 @@ export class DocumentWriter {
     this.#notes.set(id, note);
     this.#isChanged = true;
   }
+}
+
+/** The sorted map with other values. It needs no sorting where it has all the keys. */
+function replaceEntries<Value>(
+  map: Readonly<Record<string, Value>>,
+  entries: ReadonlyMap<string, Value>,
+): Readonly<Record<string, Value>> {
+  const replaced = { ...map, ...Object.fromEntries(entries) };
+  return [...entries.keys()].every((key) => Object.hasOwn(map, key))
+    ? replaced
+    : sortedMap(Object.entries(replaced));
 }

@@ -97,7 +97,7 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     const stored = storeLetters(actor, letters);
     if (stored) edit.recent?.add(id, { ...own, letters: stored });
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
-      (version) => version !== own && version !== parent,
+      (version) => version !== own && !deepEqualSameKeys(version, parent),
     );
     const { joined, apart } = joinAll({ value: own.value, letters }, others);
     writer.writeText(
@@ -177,9 +177,11 @@ export type Authors = Pick<ReadonlySet<string>, "has">;
  * Joins texts that are hidden behind others into them: those with words of `authors`, or all. While an author is there,
  * his words are up to him, or all computers would write the same.
  */
-export function joinHiddenTexts(writer: DocumentWriter, authors?: Authors): void {
+export function joinHiddenTexts(writer: DocumentWriter, findAuthors?: () => Authors): void {
+  let authors: Authors | undefined;
   for (const [id, { content }] of Object.entries(writer.document.notes)) {
     if (content.length === 1) continue;
+    authors ??= findAuthors?.();
     const shown = findShown(content);
     const hidden = content.filter((version) => version !== shown);
     const isMissing = (version: TextVersion) =>
@@ -219,7 +221,13 @@ export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, 
   };
   const lost = sides.flatMap((side, index) =>
     Object.entries(side.notes)
-      .filter(([id, note]) => !isShown(id) && hasUnseen(note, sides[1 - index]!.clock))
+      .filter(
+        ([id, note]) =>
+          // What both have, both have seen.
+          note !== entryOf(sides[1 - index]!.notes, id) &&
+          !isShown(id) &&
+          hasUnseen(note, sides[1 - index]!.clock),
+      )
       .map(([id, note]) => ({ id, note })),
   );
   if (lost.length === 0) return;

@@ -26,7 +26,7 @@ export function createBridgeCallbacks(
   };
 
   return {
-    onView: (view) => mirrorGroupView(relay, room, localDeviceId, view),
+    onView: (view, findNoteId) => mirrorGroupView(relay, room, localDeviceId, view, findNoteId),
     onBase: followGroupBase(relay, room),
     onPresentationChange() {
       const { document } = room;

@@ -1,8 +1,15 @@
-import { type DocumentUpdateMessage, findNote, type LiveDocument, newNoteIds } from "@vantorel/protocol";
+import {
+  createNoteFinder,
+  type DocumentUpdateMessage,
+  findNote,
+  type LiveDocument,
+  newNoteIds,
+} from "@vantorel/protocol";
 import type { MergingRoom } from "../merging/findBase.js";
 import { type NoteRenames, renameNotes } from "../merging/reusedNoteIds.js";
 import type { Submission } from "../merging/submissions.js";
 import type { RelayRoom } from "../rooms/room.js";
+import type { GroupSyncBridge } from "../services/group.js";
 
 /** A submission, and what it will be merged with. */
 interface MergingInput {
@@ -83,8 +90,9 @@ function findRenames(
     const present = look(id);
     // When the timer has cleared it, its client goes on under the id that follows from the one it knows.
     const next = newNoteIds(id).next().value;
-    // Unless that was here before the notes got other ids.
-    if (present !== id && !findNote(current, next)) renames.set(next, newNoteIds(present).next().value);
+    // Unless that was here, too, before the notes got other ids.
+    if (present !== id && look(next) === next && !findNote(current, next))
+      renames.set(next, newNoteIds(present).next().value);
   };
   const lookIn = ({ live, pins }: LiveDocument) => {
     if (live.id !== current.live.id) lookAtLive(live.id);
@@ -98,4 +106,19 @@ function findRenames(
   for (const id of protectedRestoredPins.keys()) look(id);
   for (const id of last?.renames?.values() ?? []) look(id);
   return renames;
+}
+
+/** Of each note that has another id now, the one it had: when groups join or part, notes get others. */
+export function findFormerIds(
+  before: LiveDocument,
+  after: LiveDocument,
+  findNoteId: GroupSyncBridge["findNoteId"],
+): ReadonlyMap<string, string> {
+  const findNow = createNoteFinder(after);
+  return new Map(
+    [before.live, ...before.pins].flatMap(({ id }, place) => {
+      const present = findNow(id, place) ? id : findNoteId(id);
+      return present === id ? [] : [[present, id]];
+    }),
+  );
 }

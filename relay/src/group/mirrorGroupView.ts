@@ -6,7 +6,8 @@ import { describeDocument } from "../rooms/describeRoom.js";
 import { disconnectRemoved, findConnections, permanentlyRevokeDeviceState } from "../rooms/members.js";
 import { findShownHistory } from "../rooms/messageSpace.js";
 import type { RelayRoom } from "../rooms/room.js";
-import type { GroupSyncView } from "../services/group.js";
+import type { GroupSyncBridge, GroupSyncView } from "../services/group.js";
+import { findFormerIds } from "./followNoteIds.js";
 
 /** Makes the room show what the group agrees on, and tells its clients what that changed. */
 export function mirrorGroupView(
@@ -14,6 +15,7 @@ export function mirrorGroupView(
   room: RelayRoom,
   localDeviceId: string,
   view: GroupSyncView,
+  findNoteId?: GroupSyncBridge["findNoteId"],
 ): void {
   const updatedBy = "group:mesh";
   const { group, document, history } = view;
@@ -34,11 +36,16 @@ export function mirrorGroupView(
   let isAnyoneBack = false;
   for (const deviceId of memberIds) isAnyoneBack = room.revokedDeviceIds.delete(deviceId) || isAnyoneBack;
   if (hasNewGroup || hasNewDocument || hasNewHistory || isAnyoneBack)
-    changeRoom(relay, room, {
-      ...(hasNewDocument && { document }),
-      autoDeletedNotes: history,
-      deletedPinIds: new Set(view.deletedPinIds),
-    });
+    changeRoom(
+      relay,
+      room,
+      {
+        ...(hasNewDocument && { document }),
+        autoDeletedNotes: history,
+        deletedPinIds: new Set(view.deletedPinIds),
+      },
+      findNoteId && { formerIds: findFormerIds(room.document, document, findNoteId) },
+    );
 
   for (const member of removed) dismissMember(relay, room, member);
   const messages: RelayMessage[] = [];

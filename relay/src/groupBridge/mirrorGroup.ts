@@ -17,7 +17,7 @@ export function mirrorGroup(bridge: BridgeState): void {
   const { groupBase } = room;
   const joined = groupBase === undefined ? view : joinToGroup(bridge, readRoomContent(room), groupBase);
   // Both may be too much for one document. Then neither is lost: the group's is stored, and the room keeps its own.
-  callbacks.onView({ ...view, ...(joined ?? readRoomContent(room)) });
+  callbacks.onView({ ...view, ...(joined ?? readRoomContent(room)) }, (id) => shown.ids.noteId(id));
   bridge.shown = shown;
   // The base follows the room, never the other way round: what is joined to an older base once more isn't there twice.
   if (joined && joined !== view) callbacks.onBase(hasSameContent(joined, view) ? undefined : view);

@@ -69,7 +69,7 @@ export function joinRoomContent(
   const deletedPinIds = new Set([...group.deletedPinIds, ...room.deletedPinIds]);
   const current = applyPinTombstones(group.document, deletedPinIds);
   const homeless: NuvrelNote[] = [];
-  const joins: NoteJoins = { ...JOINS, keepElsewhere: (note) => void homeless.push(note) };
+  const joins: NoteJoins = { ...JOINS, deletedPinIds, keepElsewhere: (note) => void homeless.push(note) };
   const joined = base
     ? reconcileStaleDocument(current, room.document, base.document, joins)
     : reconcileUnknownStaleDocument(current, room.document, deletedPinIds, group.history);
@@ -171,11 +171,13 @@ export function renameContent(
   { document, history, deletedPinIds }: RoomContent,
   { hiddenNoteId: noteId, entryId }: PresentIds,
 ): RoomContent {
+  const { active, live, pins } = document;
+  const ids = new Set([live, ...pins].map(({ id }) => id));
   const rename = (note: NuvrelNote): NuvrelNote => {
     const id = noteId(note.id);
-    return id === note.id ? note : { ...note, id };
+    // Somebody may have begun a note that was there already, under another id: then these are two.
+    return id === note.id || ids.has(id) ? note : { ...note, id };
   };
-  const { active, live, pins } = document;
   return {
     document: { ...document, active: rename(active), live: rename(live), pins: pins.map(rename) },
     history: history.map((entry) => ({ ...entry, id: entryId(entry.id), note: rename(entry.note) })),

@@ -42,10 +42,12 @@ export function archiveUnseenContent(
     note,
     seen: findCopies(note, findCopies(note, [incoming]).length > 0 ? [] : bases),
   }));
-  // Without a base, a deleted note gets no conflict pin either, and the live one may be deleted too.
-  const theirs = [...(hasBase ? [] : [incoming.live].filter(isDeleted)), ...findDeleted(incoming.pins)].map(
-    (note) => ({ note, seen: findCopies(note, bases) }),
-  );
+  // What is still their live note may have been saved here, and deleted. Ours keeps its id when the timer has emptied it.
+  const isLiveDeleted = isDeleted(incoming.live) && !(hasBase && incoming.live.id === current.live.id);
+  const theirs = [...(isLiveDeleted ? [incoming.live] : []), ...findDeleted(incoming.pins)].map((note) => ({
+    note,
+    seen: findCopies(note, bases),
+  }));
 
   // Their own notes live on.
   const apart = homeless.map((note) => ({ note: detachHomelessNote(note), seen: [] }));

@@ -35,6 +35,9 @@ export class JoinedTexts implements NoteJoins {
   ) {}
 
   readonly joinDrawings = joinDrawings;
+  get deletedPinIds(): ReadonlySet<string> {
+    return this.start.deletedPinIds;
+  }
   readonly keepElsewhere = (note: NuvrelNote): void => void this.homeless.push(note);
 
   readonly joinTexts: NoteJoins["joinTexts"] = (notes) => {

@@ -26,6 +26,16 @@ export interface TextStep {
   noteId: string;
   /** What the new text has of the one before it; null where nobody can tell. */
   kept: readonly TextRun[] | null;
+  /** The id that the note had before. */
+  formerId?: string;
+}
+
+/** What whoever changed the texts knows of that; the rest is found by comparing. */
+export interface KnownTexts {
+  /** What is left of them, by note id. */
+  kept?: ReadonlyMap<string, readonly TextRun[]>;
+  /** Of notes that got another id, the former one. */
+  formerIds?: ReadonlyMap<string, string>;
 }
 
 /** How a text that a client has relates to the room's: it holds these runs of that version's text, or all of it. */
@@ -53,27 +63,29 @@ export const hasSameText = (left: NuvrelNote, right: NuvrelNote): boolean =>
     }));
 
 /**
- * The history with the step to the next document. `known` has what is left of the texts that a client has changed; the
- * others are compared. A note that was emptied otherwise, as by the timer, is no text from which letters were deleted:
+ * The history with the step to the next document. A note that was emptied otherwise, as by the timer, is no text from which letters were deleted:
  * whoever is writing in it has all of it back.
  */
 export function followTexts(
   { since, steps }: TextHistory,
   before: LiveDocument,
   after: LiveDocument,
-  known: ReadonlyMap<string, readonly TextRun[]> = new Map(),
+  { kept: known, formerIds }: KnownTexts = {},
 ): TextHistory {
   const findFormer = createNoteFinder(before);
   const { version } = after;
   const added: TextStep[] = [];
   for (const [place, note] of [after.live, ...after.pins].entries()) {
-    const previous = findFormer(note.id, place);
-    if (previous === note || (previous ? hasSameText(previous, note) : note.text === "")) continue;
+    const formerId = formerIds?.get(note.id);
+    const previous = findFormer(formerId ?? note.id, place);
+    const isSame = previous === note || (previous ? hasSameText(previous, note) : note.text === "");
+    if (isSame && formerId === undefined) continue;
     const compared = () =>
       previous && note.text !== ""
         ? findRunsBetween(findTextChanges(previous, note), previous.text.length)
         : null;
-    added.push({ version, noteId: note.id, kept: known.get(note.id) ?? compared() });
+    const kept = known?.get(note.id) ?? compared();
+    added.push({ version, noteId: note.id, kept, ...(formerId !== undefined && { formerId }) });
   }
   if (added.length === 0) return { since, steps };
   const all = [...steps, ...added];
@@ -96,8 +108,12 @@ export function findKept(
   let kept = origin.kept ?? [{ from: 0, to: 0, length: text.length }];
   // At most letters none is newer, and to look at each of 400 takes longer than all else here.
   const first = steps.findLastIndex(({ version }) => version <= origin.version) + 1;
-  for (const step of steps.slice(first)) {
-    if (step.noteId !== id || step.version > until) continue;
+  const later = steps.slice(first);
+  const ids = new Set([id]);
+  for (const { noteId, formerId } of later.toReversed())
+    if (formerId !== undefined && ids.has(noteId)) ids.add(formerId);
+  for (const step of later) {
+    if (!ids.has(step.noteId) || step.version > until) continue;
     if (!step.kept) return undefined;
     kept = composeRuns(kept, step.kept);
   }

@@ -39,7 +39,8 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
     );
   rememberSubmission(room, sender, rememberFormerIds(update.submission, input.formerIds));
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
-  changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, update.keptTexts);
+  const texts = { kept: update.keptTexts };
+  changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, texts);
 
   const messages: RelayMessage[] = [describeDocument(relay, room, clientId, message.transient)];
   if (update.isTextEdit) {

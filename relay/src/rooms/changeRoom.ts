@@ -9,11 +9,10 @@ import {
   type RoomDocumentState,
   rememberDocumentVersion,
   replaceRoomHistory,
-  type TextRun,
 } from "@vantorel/protocol";
 import { describeFailure } from "../group/describeFailure.js";
 import { dropOutgrownClears, withOwnEntryId } from "../merging/deletedPins.js";
-import { followTexts } from "../merging/textHistory.js";
+import { followTexts, type KnownTexts } from "../merging/textHistory.js";
 import type { RelayState } from "../relayState.js";
 import { schedulePersistence } from "../state/persistence.js";
 import { findAutoClearDeadline } from "./autoClearDeadline.js";
@@ -29,21 +28,21 @@ export const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
 /**
  * The one door for a room's document and what belongs to it; what the change lacks stays as it is. Afterwards the new
  * version is remembered, its timer is armed, and everything is noted on the disk: whatever clients are told of the room
- * from then on outlives the process. `keptTexts` has what is left of the notes' texts, where the caller knows that.
+ * from then on outlives the process. `texts` has what the caller knows of them.
  * Throws, and changes nothing, when the document can't be written.
  */
 export function changeRoom(
   relay: RelayState,
   room: RelayRoom,
   change: Partial<RoomDocumentState>,
-  keptTexts?: ReadonlyMap<string, readonly TextRun[]>,
+  texts?: KnownTexts,
 ): void {
   const document = change.document && dropIdleDeadline(withOwnVersion(change.document, room));
   const groupBase = findGroupBase(relay, room);
   if (!document) Object.assign(room, change);
   else {
     encodeDocument(room, document);
-    const textHistory = followTexts(room.textHistory, room.document, document, keptTexts);
+    const textHistory = followTexts(room.textHistory, room.document, document, texts);
     Object.assign(room, change, { document, textHistory });
     rememberDocumentVersion(room);
     scheduleAutoDelete(relay, room);

@@ -95,7 +95,8 @@ export interface GroupSyncBridge {
 
 /** What the relay does when the group changes. */
 export interface GroupSyncBridgeCallbacks {
-  onView(view: GroupSyncView): void;
+  /** `findNoteId` is the bridge's, as it will answer when the room shows the view. */
+  onView(view: GroupSyncView, findNoteId?: GroupSyncBridge["findNoteId"]): void;
   /** The room's `groupBase` is another one from now on. */
   onBase(base: GroupDocumentView | null | undefined): void;
   onPresentationChange(): void;

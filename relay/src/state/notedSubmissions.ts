@@ -38,7 +38,7 @@ type NotedSubmission = [
   renames: [string, string][],
 ];
 
-type NotedStep = [version: number, noteId: string, kept: number[] | null];
+type NotedStep = [version: number, noteId: string, kept: number[] | null, formerId?: string];
 
 /** What the log has told of a room. */
 export interface ToldTexts {
@@ -78,7 +78,12 @@ export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
     since,
     steps: steps
       .slice(last ? steps.lastIndexOf(last) + 1 : 0)
-      .map(({ version, noteId, kept }) => [version, noteId, writeRuns(kept)]),
+      .map(({ version, noteId, kept, formerId }) => [
+        version,
+        noteId,
+        writeRuns(kept),
+        ...(formerId === undefined ? ([] as const) : ([formerId] as const)),
+      ]),
     ...(base !== told?.base && { base: describeBase(room, base) }),
   };
   return JSON.stringify(noted);
@@ -161,7 +166,12 @@ export function followNotedTexts(
     const { submissions, since, steps, base } = noted as NotedTexts;
     const known = earlier?.textHistory.steps ?? [];
     const added = steps.map(
-      ([version, noteId, kept]): TextStep => ({ version, noteId, kept: readRuns(kept) }),
+      ([version, noteId, kept, formerId]): TextStep => ({
+        version,
+        noteId,
+        kept: readRuns(kept),
+        ...(formerId !== undefined && { formerId }),
+      }),
     );
     return {
       submissions: new Map(

@@ -1,6 +1,6 @@
 import { EMPTY_DOCUMENT } from "@vantorel/protocol";
 import { expect, test } from "vitest";
-import { joinRoomContent, type RoomContent } from "../../src/groupBridge/roomContent.js";
+import { joinRoomContent, type RoomContent, renameContent } from "../../src/groupBridge/roomContent.js";
 
 test("words that lose against the group's on a full board go into the history, once", () => {
   const empty = EMPTY_DOCUMENT(1);
@@ -44,4 +44,16 @@ test("the timer of a group whose live note was empty runs for what was written i
   const group = write("live", "");
   const timed = { ...group, document: { ...group.document, autoClearSeconds: 15 as const } };
   expect(joinRoomContent(timed, write("live", "Milk"), group)!.document.autoClearDeadline).not.toBeNull();
+});
+
+test("a note that somebody began anew under its former id stays beside the one that has another by now", () => {
+  const { document, ...content } = write("live", "");
+  const pins = [
+    { ...document.live, id: "present", text: "Milk" },
+    { ...document.live, id: "former", text: "Tea" },
+  ];
+  const findId = (id: string) => (id === "former" ? "present" : id);
+  const ids = { noteId: findId, hiddenNoteId: findId, entryId: findId };
+  const renamed = renameContent({ ...content, document: { ...document, pins } }, ids);
+  expect(renamed.document.pins).toEqual(pins);
 });

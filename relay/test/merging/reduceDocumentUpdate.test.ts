@@ -59,7 +59,7 @@ const accept = (...sent: Parameters<typeof reduce>): DocumentUpdate => {
 const commit = (room: MergingRoom, update: DocumentUpdate): MergingRoom => ({
   ...room,
   ...update,
-  textHistory: followTexts(room.textHistory, room.document, update.document, update.keptTexts),
+  textHistory: followTexts(room.textHistory, room.document, update.document, { kept: update.keptTexts }),
   documentHistory: new Map([...room.documentHistory, [update.document.version, update.document]]),
 });
 const textsOf = ({ pins }: LiveDocument) => pins.map((pin) => pin.text);
@@ -209,6 +209,41 @@ test("what others write in a pin while somebody deletes it is in the history", (
   expect(historyAfter(written("Milk, eggs"), deleted)).toEqual(["Milk, eggs"]);
   expect(historyAfter(deleted, written("Milk, e"), written("Milk, eggs"))).toEqual(["Milk, eggs"]);
   expect(historyAfter(deleted, written("Milk"))).toEqual([]);
+});
+
+test("a live note that one has cleared and another has written in is a pin, and no copy of itself", () => {
+  const room = roomOf(documentOf(note("live", "Milk"), [], { version: 6 }));
+  const cleared = { document: documentOf(note("next")), baseDocument: documentOf(note("live")) };
+  const { document } = accept(room, cleared);
+  expect([document.live, ...document.pins].map(({ id, text }) => [id, text])).toEqual([
+    ["next", ""],
+    ["live", "Milk"],
+  ]);
+});
+
+test("what somebody writes in his live note, which others have as a pin and delete, is in the history", () => {
+  const room = roomOf(documentOf(note("live")), { deletedPinIds: new Set(["mine"]) });
+  const written = {
+    document: documentOf(note("mine", "Milk, eggs")),
+    baseDocument: documentOf(note("mine", "Milk")),
+  };
+  const { document, autoDeletedNotes } = accept(room, written);
+  expect([document.live.text, ...textsOf(document)]).toEqual([""]);
+  expect(autoDeletedNotes.map((entry) => entry.note.text)).toEqual(["Milk, eggs"]);
+});
+
+test("the room follows the letters of a note that gets another id", () => {
+  const before = documentOf(note("live"), [note("old", "Milk")]);
+  const after = documentOf(note("live"), [note("new", "Milk!")], { version: 6 });
+  const formerIds = new Map([["new", "old"]]);
+  const room = {
+    ...roomOf(after),
+    textHistory: followTexts(createTextHistory(before), before, after, { formerIds }),
+  };
+  const written = (text: string) => documentOf(note("live"), [note("new", text)]);
+  const { document } = accept(room, { document: written("Milk!"), baseDocument: written("Milk") });
+  // By the texts alone, both might be the same letter.
+  expect(textsOf(document)).toEqual(["Milk!!"]);
 });
 
 test.each([

@@ -163,7 +163,10 @@ class GroupLife {
         author.deletePin(pick(random, author.document.pins), now);
     } else if ((habits.deletes || habits.restores) && author.history.length > 0) {
       const { id, note } = pick(random, author.history);
-      if ((this.#restorers.get(note.text) ?? person) !== person) return;
+      const { live, pins } = author.document;
+      // The history may hold another version of a note that is there.
+      const isShown = [live, ...pins].some(({ text }) => [...note.text].some((mark) => text.includes(mark)));
+      if (isShown || (this.#restorers.get(note.text) ?? person) !== person) return;
       this.#restorers.set(note.text, person);
       this.tell?.(`${this.nameOf(person)} restores ${note.text}`);
       author.restorePin(id, "", now);

@@ -4,6 +4,17 @@ import type { LiveDocument } from "../document/types.js";
 import type { NuvrelNote } from "../note/types.js";
 import { allocateConflictPin, conflictPinSource, conflictSourceKey } from "./conflictPins.js";
 
+/** What the caller knows and does about words that lost. */
+export interface DroppedContentOptions {
+  /** Gets each version of a note that should become a conflict pin and finds the board full. */
+  keepElsewhere?: (note: NuvrelNote) => void;
+  /**
+   * With them, a live note that one side has replaced stays a pin while the other side writes in it, and is no copy of
+   * itself. One that counts as deleted is left to the caller.
+   */
+  deletedPinIds?: ReadonlySet<string>;
+}
+
 /**
  * The merged document with a conflict pin for each note in which a side wrote, attached or drew something since
  * the base that the merged notes don't hold. While two devices write in one note at the same time, every
@@ -13,9 +24,9 @@ import { allocateConflictPin, conflictPinSource, conflictSourceKey } from "./con
 export function keepDroppedContent(
   merged: LiveDocument,
   base: LiveDocument,
-  sides: readonly LiveDocument[],
+  sides: readonly [current: LiveDocument, incoming: LiveDocument],
   joinedIds: ReadonlySet<string>,
-  keepElsewhere?: (note: NuvrelNote) => void,
+  { keepElsewhere, deletedPinIds }: DroppedContentOptions = {},
 ): LiveDocument {
   const [findInBase, findInMerged] = [createNoteFinder(base), createNoteFinder(merged)];
   let conflictPins: ConflictPins | null = null;
@@ -25,9 +36,12 @@ export function keepDroppedContent(
       if (elsewhere.includes(note)) continue;
       const unsure = joinedIds.has(note.id) ? { ...note, text: "" } : note;
       if (!addsContent(unsure, elsewhere)) continue;
+      const isDeleted = deletedPinIds?.has(note.id) ?? true;
+      // Emptied by the timer, the live note keeps its id. Any other one is gone with what is still written in it.
+      if (deletedPinIds && isDeleted && note.id !== sides[0].live.id) continue;
       conflictPins ??= new ConflictPins(merged);
       const lost = { ...note, color: note.color ?? side.defaultColor };
-      if (!conflictPins.keep(lost)) keepElsewhere?.(lost);
+      if (!conflictPins.keep(lost, !isDeleted)) keepElsewhere?.(lost);
     }
   }
   return conflictPins ? { ...merged, pins: conflictPins.pins } : merged;
@@ -50,8 +64,9 @@ class ConflictPins {
     for (const [place, pin] of this.pins.entries()) this.#remember(pin, place);
   }
 
-  /** False when the board is full. */
-  keep(note: NuvrelNote): boolean {
+  /** False when the board is full. Where its id is free, the note may have that one. */
+  keep(note: NuvrelNote, mayKeepId: boolean): boolean {
+    if (mayKeepId && !this.#notes.has(note.id)) return this.#add(note);
     for (const place of this.#places.get(conflictSourceKey(note.id)) ?? []) {
       const pin = this.pins[place]!;
       if (!addsContent(note, [pin])) return true;
@@ -62,10 +77,13 @@ class ConflictPins {
       this.#notes.set(grown.id, grown);
       return true;
     }
+    const pin = allocateConflictPin(note, note.color!, (id) => this.#notes.get(id));
+    return !pin || this.#notes.has(pin.id) || this.#add(pin);
+  }
+
+  #add(pin: NuvrelNote): boolean {
     // A document with more pins is refused, and with it everything else that was written.
     if (this.pins.length >= MAX_SYNC_PINS) return false;
-    const pin = allocateConflictPin(note, note.color!, (id) => this.#notes.get(id));
-    if (!pin || this.#notes.has(pin.id)) return true;
     this.#notes.set(pin.id, pin);
     this.#remember(pin, this.pins.push(pin) - 1);
     return true;

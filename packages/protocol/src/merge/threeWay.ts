@@ -5,7 +5,7 @@ import { hasNuvrelNoteContent } from "../note/note.js";
 import type { DrawingPath, NuvrelNote } from "../note/types.js";
 import { deepEqualSameKeys } from "../values/equality.js";
 import { reconcileUnknownStaleNote } from "./baseless.js";
-import { keepDroppedContent } from "./droppedContent.js";
+import { type DroppedContentOptions, keepDroppedContent } from "./droppedContent.js";
 import { type NoteTextBundle, noteTextBundle } from "./noteComparison.js";
 import { chooseActiveNote, exchangeLiveNote } from "./noteRoles.js";
 
@@ -49,11 +49,9 @@ export function mergeChangedList<T extends { id: string }>(
 }
 
 /** How to keep what both sides did in one note. An answer of null leaves one side's version whole. */
-export interface NoteJoins {
+export interface NoteJoins extends DroppedContentOptions {
   joinTexts(notes: NoteVersions): NoteTextBundle | null;
   joinDrawings(notes: NoteVersions): DrawingPath[] | null;
-  /** Gets each version of a note that should become a conflict pin and finds the board full. */
-  keepElsewhere?: (note: NuvrelNote) => void;
 }
 
 export type NoteVersions = Record<"base" | "current" | "incoming", NuvrelNote>;
@@ -224,7 +222,7 @@ export function reconcileStaleDocument(
       chooseIncoming,
     ),
   });
-  return keepDroppedContent(merged, base, [current, incoming], joinedIds, joins?.keepElsewhere);
+  return keepDroppedContent(merged, base, [current, incoming], joinedIds, joins);
 }
 
 /** The note as it was before anybody wrote in it. */

@@ -28,6 +28,9 @@ export function createBridgeCallbacks(
   return {
     onView: (view, findNoteId) => mirrorGroupView(relay, room, localDeviceId, view, findNoteId),
     onBase: followGroupBase(relay, room),
+    onUnsettled(changes) {
+      room.unsettledChanges = changes;
+    },
     onPresentationChange() {
       const { document } = room;
       const shared = room.meshBridge?.node.view.document;

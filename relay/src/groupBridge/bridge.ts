@@ -27,9 +27,10 @@ export async function createGroupSyncBridge(
   localDeviceId: string,
   callbacks: GroupSyncBridgeCallbacks,
 ): Promise<GroupSyncBridge> {
-  const files = new CheckpointFiles(options.stateFile, parts.fileSystem);
+  const { onBase, onUnsettled } = callbacks;
+  const notes = { unsettled: room.unsettledChanges ?? [], onUnsettled };
+  const files = new CheckpointFiles(options.stateFile, parts.fileSystem, notes);
   const sandbox = createSandboxPolicy(files, options, localDeviceId);
-  const { onBase } = callbacks;
   const opened = await openCheckpoint({ files, options, room, localDeviceId, sandbox, onBase });
   const bridge = {
     options,

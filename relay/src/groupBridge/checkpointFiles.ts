@@ -17,24 +17,35 @@ import {
   readNotedCheckpoint,
   removeOutdatedLogs,
 } from "./checkpointLog.js";
+import { describeForRoom, takeInChanges } from "./unsettledChanges.js";
 
 /** So long after the last change the checkpoint itself follows. */
 const PAUSE_MS = 2000;
 /** An endless burst is summed up before it takes long to read. */
 const MAX_NOTED_BYTES = 8 * 1024 * 1024;
 
+/** Changes that a power cut may still take from the checkpoint's log: the room's own log tells them as well. */
+export interface RoomNotes {
+  /** As the room's log tells them; replaced, never changed. */
+  readonly unsettled: readonly string[];
+  onUnsettled(changes: readonly string[]): void;
+}
+
 /** The checkpoint and what lies beside it. A file is named by its ending; the checkpoint itself has none. */
 export class CheckpointFiles {
   readonly #log: CheckpointLog;
   /** The checkpoint as the file and its log tell it together; undefined when the next one must be written whole. */
   #known: GroupSyncCheckpoint | undefined;
+  #unsettled: readonly string[];
   readonly #writing = new SerialQueue();
   #timer: NodeJS.Timeout | undefined;
 
   constructor(
     readonly path: string,
     readonly fileSystem: FileSystem = realFileSystem,
+    readonly room?: RoomNotes,
   ) {
+    this.#unsettled = room?.unsettled ?? [];
     this.#log = new CheckpointLog(path, fileSystem);
   }
 
@@ -42,7 +53,10 @@ export class CheckpointFiles {
   async read(ending = ""): Promise<unknown> {
     const text = await readIfPresent(this.path + ending, this.fileSystem);
     if (!text || ending !== "") return text && JSON.parse(text.toString());
-    return (await readNotedCheckpoint(this.path, text, this.fileSystem)).value;
+    const { value } = await readNotedCheckpoint(this.path, text, this.fileSystem);
+    return isGroupSyncCheckpoint(value) && this.#unsettled.length > 0
+      ? takeInChanges(value, this.#unsettled)
+      : value;
   }
 
   /** Resolves when the file holds exactly this value, power cut included. A failure leaves the old one. */
@@ -50,8 +64,10 @@ export class CheckpointFiles {
     await this.#createFolder();
     if (ending !== "") return this.#replace(this.path + ending, Buffer.from(JSON.stringify(value)));
     this.#known = undefined;
+    const last = this.#unsettled.at(-1);
     await this.#writing.run(() => this.#writeWhole(value));
     this.#known = value as GroupSyncCheckpoint;
+    this.#settle(last);
   }
 
   /**
@@ -61,19 +77,36 @@ export class CheckpointFiles {
   async follow(next: GroupSyncCheckpoint): Promise<void> {
     const change = this.#known && describeDocumentChange(this.#known, next);
     if (!change) return this.write(next);
+    const text = JSON.stringify(change);
+    const noted = describeForRoom(this.#known!, text);
     // At once: should the file be written meanwhile, then with this change.
     this.#known = next;
     try {
-      this.#log.append(change);
+      this.#log.append(text);
     } catch {
       return this.write(next);
     }
+    this.#tellRoom([...this.#unsettled, noted]);
     // Nobody waits for it here, and whoever does learns of a failure.
-    this.settled().catch(() => {});
+    this.settled().then(
+      () => this.#settle(noted),
+      () => {},
+    );
     clearTimeout(this.#timer);
     const pause = this.#log.bytes > MAX_NOTED_BYTES ? 0 : PAUSE_MS;
     // Should it fail, the log still tells everything.
     this.#timer = setTimeout(() => this.catchUp().catch(() => {}), pause).unref();
+  }
+
+  #tellRoom(unsettled: readonly string[]): void {
+    this.#unsettled = unsettled;
+    this.room?.onUnsettled(unsettled);
+  }
+
+  /** All up to that change survives a power cut by now. */
+  #settle(noted: string | undefined): void {
+    const at = noted === undefined ? -1 : this.#unsettled.lastIndexOf(noted);
+    if (at >= 0) this.#tellRoom(this.#unsettled.slice(at + 1));
   }
 
   /** Resolves when all that was stored until now survives a power cut. */
@@ -146,9 +179,9 @@ export class CheckpointFiles {
     const text = await readIfPresent(path, fileSystem);
     if (!text) return null;
     const { value, hasLog } = await readNotedCheckpoint(path, text, fileSystem);
-    if (!hasLog || !isGroupSyncCheckpoint(value)) return text;
-    // On a full disk the log stays.
-    await this.write(value).catch(() => {});
+    if (!(hasLog || this.#unsettled.length > 0) || !isGroupSyncCheckpoint(value)) return text;
+    // On a full disk the logs stay.
+    await this.write(takeInChanges(value, this.#unsettled)).catch(() => {});
     await this.close();
     return fileSystem.readFile(path);
   }

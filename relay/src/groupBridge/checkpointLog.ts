@@ -71,10 +71,13 @@ export class CheckpointLog {
     await syncFolderOf(path, fileSystem);
   }
 
-  /** After a failure nothing may be appended until the checkpoint was written: the line may be there in part. */
-  append(change: readonly GroupStateDeltaOperation[]): void {
+  /**
+   * Notes a change as JSON. After a failure nothing may be appended until the checkpoint was written: the line may be there
+   * in part.
+   */
+  append(change: string): void {
     if (!this.#logs.some(({ file }) => file)) throw new Error("The group checkpoint has no log.");
-    const line = Buffer.from(`${JSON.stringify(change)}\n`);
+    const line = Buffer.from(`${change}\n`);
     this.#hasNews = true;
     for (const log of this.#logs) {
       log.bytes += line.length;
@@ -190,7 +193,7 @@ export async function readNotedCheckpoint(
   return { value, hasLog: log !== null };
 }
 
-function takeStep(checkpoint: unknown, step: GroupStateDeltaOperation): void {
+export function takeStep(checkpoint: unknown, step: GroupStateDeltaOperation): void {
   const name = step.path.at(-1)!;
   let parent = checkpoint;
   for (const member of step.path.slice(0, -1))

@@ -33,6 +33,11 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
    * opening tells whose change is whose. Undefined while both have the same, null when nobody knows. Noted with each change.
    */
   groupBase?: GroupDocumentView | null;
+  /**
+   * What the group has noted and a power cut may still take from it, as it describes that itself. Noted with each change of
+   * the room: whatever the disk has of the room, the group has as well then.
+   */
+  unsettledChanges?: readonly string[];
   /** Device ids and client ids. Stored. */
   revokedDeviceIds: Set<string>;
   /** Milliseconds since the epoch. Stored. */

@@ -22,6 +22,7 @@ export interface GroupRoom extends Readonly<RoomDocumentState> {
   readonly code: string;
   readonly group: PairingGroupState;
   readonly groupBase?: GroupDocumentView | null;
+  readonly unsettledChanges?: readonly string[];
 }
 
 /** What the group's replicated state says now. */
@@ -99,6 +100,8 @@ export interface GroupSyncBridgeCallbacks {
   onView(view: GroupSyncView, findNoteId?: GroupSyncBridge["findNoteId"]): void;
   /** The room's `groupBase` is another one from now on. */
   onBase(base: GroupDocumentView | null | undefined): void;
+  /** The room's `unsettledChanges` are others from now on. */
+  onUnsettled(changes: readonly string[]): void;
   onPresentationChange(): void;
   onPeers(): void;
   onInvitationInvalidated(): void;

@@ -177,7 +177,10 @@ function replaceLog(file: string, lines: readonly Buffer[]): void {
  */
 export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
   const file = changeLogPath(stateFile, stateText);
-  const hasTexts = (room: RelayRoom) => room.submissions.size > 0 || findToldTexts(room).base !== undefined;
+  const hasTexts = (room: RelayRoom) => {
+    const { base, changes } = findToldTexts(room);
+    return room.submissions.size > 0 || base !== undefined || changes.length > 0;
+  };
   const lines = [...rooms.values()].flatMap((room) => (hasTexts(room) ? writeLine(room, []) : []));
   try {
     rmSync(file, { force: true });

@@ -22,6 +22,8 @@ interface NotedTexts {
   steps: NotedStep[];
   /** What the room had in common with its group, where the log hasn't told it before. */
   base?: NotedBase;
+  /** The group's unsettled changes that the log hasn't told before. */
+  changes?: readonly string[];
 }
 
 /** Nothing while they have the same, null when nobody knows, else the difference to the room's. */
@@ -45,21 +47,34 @@ export interface ToldTexts {
   submissions: ReadonlySet<Submission>;
   history: TextHistory;
   base: RelayRoom["groupBase"];
+  changes: readonly string[];
 }
 
 /**
  * While a change waits for the group, it counts as the room's own: nobody knows after a kill whether the group has it.
  */
-export const findToldTexts = ({ submissions, textHistory, groupBase, meshBase }: RelayRoom): ToldTexts => ({
+export const findToldTexts = ({
+  submissions,
+  textHistory,
+  groupBase,
+  meshBase,
+  unsettledChanges = [],
+}: RelayRoom): ToldTexts => ({
   submissions: new Set(submissions.values()),
   history: textHistory,
   base: groupBase === undefined ? meshBase : groupBase,
+  changes: unsettledChanges,
 });
+
+/** Those that have come since; what has been settled is gone from the beginning of the list. */
+const findNewChanges = (changes: readonly string[], told: ToldTexts | undefined): readonly string[] =>
+  changes.slice(changes.lastIndexOf(told?.changes.at(-1) ?? "") + 1);
 
 /** Whether there is anything that `told` lacks. */
 export const hasNewTexts = (room: RelayRoom, told: ToldTexts | undefined): boolean => {
-  const { submissions, history, base } = findToldTexts(room);
+  const { submissions, history, base, changes } = findToldTexts(room);
   return (
+    findNewChanges(changes, told).length > 0 ||
     history !== told?.history ||
     base !== told.base ||
     [...submissions].some((submission) => !told.submissions.has(submission))
@@ -68,7 +83,8 @@ export const hasNewTexts = (room: RelayRoom, told: ToldTexts | undefined): boole
 
 /** The room's submissions and the steps of its texts as JSON, without those that the log has told before. */
 export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
-  const { base } = findToldTexts(room);
+  const { base, changes } = findToldTexts(room);
+  const newChanges = findNewChanges(changes, told);
   const { since, steps } = room.textHistory;
   const last = told?.history.steps.at(-1);
   const noted: NotedTexts = {
@@ -85,6 +101,7 @@ export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
         ...(formerId === undefined ? ([] as const) : ([formerId] as const)),
       ]),
     ...(base !== told?.base && { base: describeBase(room, base) }),
+    ...(newChanges.length > 0 && { changes: newChanges }),
   };
   return JSON.stringify(noted);
 }
@@ -144,6 +161,7 @@ export interface ReadTexts {
   submissions: ReadonlyMap<string, ClientSubmission>;
   textHistory: TextHistory;
   groupBase?: RelayRoom["groupBase"];
+  unsettledChanges: readonly string[];
 }
 
 /** A room as it is stored. */
@@ -163,7 +181,7 @@ export function followNotedTexts(
 ): ReadTexts | undefined {
   if (noted === undefined) return earlier;
   try {
-    const { submissions, since, steps, base } = noted as NotedTexts;
+    const { submissions, since, steps, base, changes = [] } = noted as NotedTexts;
     const known = earlier?.textHistory.steps ?? [];
     const added = steps.map(
       ([version, noteId, kept, formerId]): TextStep => ({
@@ -183,6 +201,7 @@ export function followNotedTexts(
       ),
       textHistory: { since, steps: [...known, ...added].filter(({ version }) => version > since) },
       groupBase: base ? readBase(base, { document, autoDeletedNotes }) : earlier?.groupBase,
+      unsettledChanges: [...(earlier?.unsettledChanges ?? []), ...changes],
     };
   } catch {
     return undefined;
@@ -223,8 +242,8 @@ function readSubmission(
 export function readNotedTexts(
   told: unknown,
   document: LiveDocument,
-): Pick<RelayRoom, "submissions" | "textHistory" | "groupBase"> {
+): Pick<RelayRoom, "submissions" | "textHistory" | "groupBase" | "unsettledChanges"> {
   if (!isRecord(told)) return { submissions: new Map(), textHistory: createTextHistory(document) };
-  const { submissions, textHistory, groupBase } = told as unknown as ReadTexts;
-  return { submissions: new Map(submissions), textHistory, groupBase };
+  const { submissions, textHistory, groupBase, unsettledChanges } = told as unknown as ReadTexts;
+  return { submissions: new Map(submissions), textHistory, groupBase, unsettledChanges };
 }

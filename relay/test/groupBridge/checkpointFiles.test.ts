@@ -23,7 +23,10 @@ const first = createRoomCheckpoint({
 type Change = (checkpoint: GroupSyncCheckpoint, count: number) => GroupSyncCheckpoint;
 const write: Change = ({ state, ...checkpoint }, count) => ({
   ...checkpoint,
-  state: { ...state, document: { ...state.document, documentVersion: count } },
+  state: {
+    ...state,
+    document: { ...state.document, clock: { ...state.document.clock, pc: count }, documentVersion: count },
+  },
 });
 const rename: Change = (checkpoint, count) => {
   const { state, ...others } = write(checkpoint, count);
@@ -165,6 +168,38 @@ test("what was settled while the checkpoint was being written is there after a p
   const found = await new CheckpointFiles(PATH, disk.cutPower().fileSystem).read();
   expect(describe(found as GroupSyncCheckpoint)).toBe("11 Computer");
   await files.close();
+});
+
+test("what a power cut takes from the log is there as long as the room's log has it", async () => {
+  const disk = new MemoryDisk();
+  const { open } = disk.fileSystem;
+  const openSlow: typeof open = async (path, flags) =>
+    flags === "a"
+      ? Object.assign(await open(path, flags), { sync: () => new Promise(() => {}) })
+      : open(path, flags);
+  let unsettled: readonly string[] = [];
+  const onUnsettled = (changes: readonly string[]) => {
+    unsettled = changes;
+  };
+  const files = new CheckpointFiles(PATH, { ...disk.fileSystem, open: openSlow }, { unsettled, onUnsettled });
+  await files.write(first);
+  for (const count of [10, 11, 12]) await files.follow(write(first, count));
+
+  for (const [noted, expected] of [
+    [unsettled, 12],
+    [unsettled.slice(0, 2), 11],
+    // The log has the first two all the same.
+    [unsettled.slice(2), 0],
+  ] as const) {
+    const { fileSystem } = disk.cutPower();
+    const next = new CheckpointFiles(PATH, fileSystem, { unsettled: noted, onUnsettled });
+    await next.removeLeftovers();
+    expect(describe((await next.read()) as GroupSyncCheckpoint)).toBe(`${expected} Computer`);
+    expect(unsettled).toEqual([]);
+    expect(describe((await new CheckpointFiles(PATH, fileSystem).read()) as GroupSyncCheckpoint)).toBe(
+      `${expected} Computer`,
+    );
+  }
 });
 
 test("what the disk can't keep in the log is settled by the checkpoint itself", async () => {

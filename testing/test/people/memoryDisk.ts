@@ -1,10 +1,14 @@
 import { basename, dirname } from "node:path";
 import type { FileSystem } from "@vantorel/files";
+import type { Random } from "@vantorel/testing";
 import type { Delays } from "./delays.js";
 
 const fail = (code: string) => Object.assign(new Error(code), { code });
 
-/** Files in memory. With `delays`, to put one in its place takes as long as the test wants. */
+/** Linux has another text there after each start of the machine. */
+const START_ID_PATH = "/proc/sys/kernel/random/boot_id";
+
+/** Files in memory. With `delays`, to put one in its place takes as long as the test wants, and so does a sync. */
 export class MemoryDisk {
   readonly #files: Map<string, Buffer>;
   /** Of each file that has grown since it was synced, what it was before. */
@@ -21,14 +25,25 @@ export class MemoryDisk {
   /** What the next process finds when this one is killed now. What it still writes doesn't count, and takes no time. */
   kill(): MemoryDisk {
     const left = new MemoryDisk(this.delays, this.#files);
-    this.#isHurried = true;
-    this.delays?.endAll(this);
+    this.#end();
     return left;
   }
 
-  /** The same when the power fails. */
-  cutPower(): MemoryDisk {
-    return new MemoryDisk(this.delays, new Map([...this.#files, ...this.#synced]));
+  /** The same when the power fails. By chance the disk has some of what wasn't synced. */
+  cutPower(random: Random = () => 0): MemoryDisk {
+    const left = new Map(this.#files);
+    for (const [path, { length }] of this.#synced) {
+      const content = left.get(path)!;
+      left.set(path, content.subarray(0, length + Math.floor(random() * (content.length - length + 1))));
+    }
+    left.set(START_ID_PATH, Buffer.from(`${left.get(START_ID_PATH) ?? "start "}+`));
+    this.#end();
+    return new MemoryDisk(this.delays, left);
+  }
+
+  #end(): void {
+    this.#isHurried = true;
+    this.delays?.endAll(this);
   }
 
   #wait(): Promise<void> {
@@ -70,7 +85,12 @@ export class MemoryDisk {
         path,
         writeFile: async (content: string | Uint8Array) => void this.#files.set(path, Buffer.from(content)),
         chmod: async () => {},
-        sync: async () => void this.#synced.delete(path),
+        sync: async () => {
+          const content = this.#files.get(path);
+          await this.#wait();
+          if (this.#files.get(path) === content) this.#synced.delete(path);
+          else if (content && this.#synced.has(path)) this.#synced.set(path, content);
+        },
         close: async () => {},
       };
     },

@@ -13,7 +13,10 @@ export function mirrorGroup(bridge: BridgeState): void {
   bridge.needsMirror = false;
   const shown = runtime.read();
   const { view } = shown;
-  const isChanged = peers.isChangedBy(() => peers.followMembers(view.group.members));
+  const { group } = view;
+  // Most changes are of the notes.
+  const isChanged =
+    group !== bridge.shown.view.group && peers.isChangedBy(() => peers.followMembers(group.members));
   const { groupBase } = room;
   const joined = groupBase === undefined ? view : joinToGroup(bridge, readRoomContent(room), groupBase);
   // Both may be too much for one document. Then neither is lost: the group's is stored, and the room keeps its own.

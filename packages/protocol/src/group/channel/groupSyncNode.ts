@@ -1,5 +1,6 @@
 import type { AutoDeletedNote, LiveDocument, PairingGroupState } from "../../document/types.js";
 import { deepCopy } from "../../values/deepCopy.js";
+import { rememberEach } from "../../values/rememberEach.js";
 import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
 import { learnOwnRemoval } from "../control/ownRemoval.js";
 import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
@@ -65,6 +66,8 @@ export interface ObservedGroupState {
   readonly history: readonly AutoDeletedNote[];
 }
 
+const readGroup = rememberEach(materializeGroupControlReplica);
+
 /** This computer's part in the group: its copy of the shared state, and the links over which that is kept equal. */
 export class GroupSyncNode {
   readonly #options: GroupSyncNodeOptions;
@@ -123,10 +126,10 @@ export class GroupSyncNode {
     return this.viewFrom(this.#channel.shared);
   }
 
-  /** The same for reading only. Notes that didn't change are the same objects as in the view before. */
+  /** The same for reading only. What didn't change is the same object as in the view before. */
   get sharedView(): GroupSyncView {
     const { control, document } = this.#channel.shared;
-    return { ...materializeGroupControlReplica(control), ...readView(document) };
+    return { ...readGroup(control), ...readView(document) };
   }
 
   viewFrom(state: GroupSyncState): GroupSyncView {

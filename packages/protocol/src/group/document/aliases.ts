@@ -113,11 +113,12 @@ export function alignReplicaAliases(states: readonly State[]): readonly State[] 
   );
   const importedHistory = new Set(states.flatMap((state) => historyIds(state).filter(isImportedHistoryId)));
   if (importedNotes.size === 0 && importedHistory.size === 0) return states;
+  const importedOrigins = new Set([...importedNotes].map((id) => stableImportedOrigin(id)));
   return states.map((state) => {
     const mapNoteId = (id: string) => {
       if (importedNotes.size === 0 || stableImportedOrigin(id) !== undefined) return id;
       const origin = Object.hasOwn(state.notes, id) ? state.notes[id]!.origin : scopedHash(state.groupId, id);
-      return importedNotes.has(IMPORTED_NOTE_PREFIX + origin) ? IMPORTED_NOTE_PREFIX + origin : id;
+      return importedOrigins.has(origin) ? IMPORTED_NOTE_PREFIX + origin : id;
     };
     const mapHistoryId = (id: string) => {
       if (importedHistory.size === 0 || isImportedHistoryId(id)) return id;

@@ -28,15 +28,20 @@ export const keepsIdInEveryGroup = (id: string): boolean =>
   id.startsWith(CONFLICT_PREFIX) || id.startsWith(HISTORY_PIN_PREFIX);
 
 /** Every change asks for the ids of all pins again, and a hash takes far longer than a look. */
-const known = new Map<string, string>();
+const known = new Map<string, Map<string, string>>();
 const MAX_KNOWN = 20_000;
+const MAX_KNOWN_GROUPS = 16;
 
 /** `digest` of a group and an id in it. */
 export function scopedHash(groupId: string, id: string): string {
-  const key = JSON.stringify([groupId, id]);
-  const hash = known.get(key) ?? digest([groupId, id]);
-  if (known.size >= MAX_KNOWN) known.clear();
-  known.set(key, hash);
+  let hashes = known.get(groupId);
+  const hash = hashes?.get(id) ?? digest([groupId, id]);
+  if (!hashes || hashes.size >= MAX_KNOWN) {
+    if (known.size >= MAX_KNOWN_GROUPS) known.clear();
+    hashes = new Map();
+    known.set(groupId, hashes);
+  }
+  hashes.set(id, hash);
   return hash;
 }
 

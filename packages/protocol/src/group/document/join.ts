@@ -32,10 +32,16 @@ function joinMaps<Value>(
   right: Readonly<Record<string, Value>>,
   deletedIds: readonly string[],
   join: (left: Value | undefined, right: Value | undefined) => Value | undefined,
-): Record<string, Value> {
+): Readonly<Record<string, Value>> {
   const deleted = new Set(deletedIds);
+  const [ids, otherIds] = [Object.keys(right), Object.keys(left)];
+  const isRight = (id: string) =>
+    !deleted.has(id) && (left[id] === right[id] || join(left[id], right[id]) === right[id]);
+  // Of thousands of notes, a letter changes one.
+  if (ids.length === otherIds.length && ids.every((id, index) => id === otherIds[index] && isRight(id)))
+    return right;
   const joined: [string, Value][] = [];
-  for (const id of new Set([...Object.keys(left), ...Object.keys(right)])) {
+  for (const id of new Set([...otherIds, ...ids])) {
     const value = deleted.has(id) ? undefined : join(entryOf(left, id), entryOf(right, id));
     if (value !== undefined) joined.push([id, value]);
   }

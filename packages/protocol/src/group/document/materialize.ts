@@ -175,13 +175,14 @@ function composeView(state: GroupDocumentReplicaState): GroupDocumentView {
   const liveId = storedLiveId ?? fallbackLiveId(state);
   const formerLive = new Set([...importedPinIds, ...liveIds]);
 
-  let live = emptyLiveNote(liveId);
+  let live: NuvrelNote | undefined;
   const pins: NuvrelNote[] = [];
   for (const id of Object.keys(notes)) {
     const { note, isSaved } = showNote(id, notes[id]!);
     if (id === liveId) live = note;
     else if (isSaved || (formerLive.has(id) && hasNuvrelNoteContent(note))) pins.push(note);
   }
+  live ??= emptyLiveNote(liveId);
   pins.sort((left, right) => left.createdAt - right.createdAt || compareStableIdentifiers(left.id, right.id));
 
   const { autoClearSeconds, autoClearDeadline } = selectedTimer(state).value;

@@ -54,6 +54,7 @@ export function replace<Value>(
 
 /** The known list or record where the other one has the same parts: what was found out about it goes on being of use. */
 export function keepKnown<Value extends object>(value: Value, known: Value): Value {
+  if (value === known) return known;
   const names = Object.keys(value) as (keyof Value)[];
   const knownNames = Object.keys(known);
   return names.length === knownNames.length &&

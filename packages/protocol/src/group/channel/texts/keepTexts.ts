@@ -84,7 +84,7 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
   const { actor } = edit;
   const writer = new DocumentWriter(written, actor, known);
   const counter = entryOf(written.clock, actor);
-  for (const [id, note] of Object.entries(written.notes)) {
+  for (const { id, note } of findOthers(written.notes, known.notes)) {
     const earlier = entryOf(known.notes, id)?.content ?? [];
     if (note.content === earlier) continue;
     const own = note.content.find((version) => version.actor === actor && version.counter === counter);
@@ -179,7 +179,9 @@ export type Authors = Pick<ReadonlySet<string>, "has">;
  */
 export function joinHiddenTexts(writer: DocumentWriter, findAuthors?: () => Authors): void {
   let authors: Authors | undefined;
-  for (const [id, { content }] of Object.entries(writer.document.notes)) {
+  const { notes } = writer.document;
+  for (const id of Object.keys(notes)) {
+    const { content } = notes[id]!;
     if (content.length === 1) continue;
     authors ??= findAuthors?.();
     const shown = findShown(content);
@@ -220,15 +222,9 @@ export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, 
     return note !== undefined && (isPinned(note) || formerLive.has(id));
   };
   const lost = sides.flatMap((side, index) =>
-    Object.entries(side.notes)
-      .filter(
-        ([id, note]) =>
-          // What both have, both have seen.
-          note !== entryOf(sides[1 - index]!.notes, id) &&
-          !isShown(id) &&
-          hasUnseen(note, sides[1 - index]!.clock),
-      )
-      .map(([id, note]) => ({ id, note })),
+    findOthers(side.notes, sides[1 - index]!.notes).filter(
+      ({ id, note }) => !isShown(id) && hasUnseen(note, sides[1 - index]!.clock),
+    ),
   );
   if (lost.length === 0) return;
   const origins = new Set(Object.entries(notes).flatMap(([id, { origin }]) => (isShown(id) ? [origin] : [])));
@@ -247,6 +243,15 @@ export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, 
     }
   }
 }
+
+/** The notes that the other side has differently, or not at all. What both have, both have seen. */
+const findOthers = (notes: State["notes"], known: State["notes"]): { id: string; note: ReplicatedNote }[] =>
+  notes === known
+    ? []
+    : Object.keys(notes).flatMap((id) => {
+        const note = notes[id]!;
+        return known[id] === note ? [] : { id, note };
+      });
 
 const hasUnseen = ({ content, drawings }: ReplicatedNote, clock: CausalClock): boolean =>
   content.some((version) => !isEmptyText(version.value) && !hasSeen(clock, version)) ||

@@ -1,7 +1,12 @@
 import { archiveHomelessNotes, isSixDigits, type NuvrelNote } from "@vantorel/protocol";
 import { type DocumentJournal, journalDocument } from "../storage/documentJournal.js";
 import { removeJournalParts } from "../storage/journalParts.js";
-import { documentJournalKey, PAIRING_CODE_KEY, ROOM_RELOCATION_CLEANUP_KEY } from "../storage/storageKeys.js";
+import {
+  documentJournalKey,
+  PAIRING_CODE_KEY,
+  ROOM_RELOCATION_CLEANUP_KEY,
+  relayHistoryKey,
+} from "../storage/storageKeys.js";
 import type { WindowStorage } from "../storage/windowStorage.js";
 import {
   carriedKeys,
@@ -64,6 +69,7 @@ export async function runCleanupStep(
       // Pins and long notes lie beside the journal. A window that is still open there may have named them again until now.
       for (const key of clientIds.map((clientId) => documentJournalKey(previousCode, clientId)))
         if (storage.getItem(key) === null) removeJournalParts(storage, key);
+      storage.removeItem(relayHistoryKey(previousCode));
       // Last: without the marker nobody would look here again.
       staged.getItem(ROOM_RELOCATION_CLEANUP_KEY);
       staged.removeItem(ROOM_RELOCATION_CLEANUP_KEY);

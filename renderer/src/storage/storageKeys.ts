@@ -57,6 +57,8 @@ export const historyRestoreOutboxKey = (code: string, owner: StorageOwner = "mai
   queueKey("nuvrel.historyRestoreOutbox", code, owner);
 export const historyDeleteOutboxKey = (code: string, owner: StorageOwner = "main"): string =>
   queueKey("nuvrel.historyDeleteOutbox", code, owner);
+/** The relay's history as it came last. Written by the main window. */
+export const relayHistoryKey = (code: string): string => `nuvrel.relayHistory.${code}`;
 
 // The group and its devices. Written by the main window.
 

@@ -3,6 +3,7 @@ import {
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
   historyRestoreOutboxKey,
+  relayHistoryKey,
   type StorageOwner,
 } from "../../storage/storageKeys.js";
 import { readStoredList, type WindowStorage, writeStoredList } from "../../storage/windowStorage.js";
@@ -57,3 +58,13 @@ export function writeHistoryCommands(
     write(historyDeleteOutboxKey(code, owner), deletes, previous?.deletes),
   ].every((isStored) => isStored);
 }
+
+/** The relay's history as it came last. Who goes on without other devices has no connection after the next start. */
+export const readRelayHistory = (storage: WindowStorage, code: string): AutoDeletedNote[] =>
+  readStoredList(storage, relayHistoryKey(code), isAutoDeletedNote);
+
+export const writeRelayHistory = (
+  storage: WindowStorage,
+  code: string,
+  entries: readonly AutoDeletedNote[],
+): boolean => writeStoredList(storage, relayHistoryKey(code), entries);

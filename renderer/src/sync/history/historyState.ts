@@ -27,8 +27,13 @@ export interface HistoryState {
   readonly other: HistoryCommands;
 }
 
-export const openHistory = (own: HistoryCommands, other: HistoryCommands): HistoryState => ({
-  confirmed: [],
+/** `confirmed`: as a window knew it that was open before. Without a connection, it is all that there is. */
+export const openHistory = (
+  own: HistoryCommands,
+  other: HistoryCommands,
+  confirmed: readonly AutoDeletedNote[] = [],
+): HistoryState => ({
+  confirmed,
   settledIds: new Set(),
   own,
   other,

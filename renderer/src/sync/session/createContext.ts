@@ -11,7 +11,7 @@ import { documentJournalKey, pairingGroupKey } from "../../storage/storageKeys.j
 import { NO_DEVICE_RECORDS, readDeviceRecords } from "../devices/deviceRecords.js";
 import { createPairingState } from "../devices/pairingState.js";
 import { openDocument } from "../document/documentState.js";
-import { readHistoryCommands } from "../history/historyCommands.js";
+import { readHistoryCommands, readRelayHistory } from "../history/historyCommands.js";
 import { listHistory, openHistory } from "../history/historyState.js";
 import { NO_PLAYBACK } from "../playback/remotePlayback.js";
 import { ownerOf } from "./changes.js";
@@ -49,6 +49,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
   const history = openHistory(
     readHistoryCommands(storage, code, ownerOf(isBoard)),
     readHistoryCommands(storage, code, ownerOf(!isBoard)),
+    readRelayHistory(storage, code),
   );
   const { document } = documents;
   const { autoClearDeadline } = document;

@@ -2,6 +2,7 @@ import type { RelayError, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel
 import { planSnapshot } from "../connection/planSnapshot.js";
 import { receiveDocument, receiveRestoredPin } from "../document/receiveDocument.js";
 import { enterGroup } from "../document/renamedNotes.js";
+import { writeRelayHistory } from "../history/historyCommands.js";
 import { receiveHistory } from "../history/historyState.js";
 import { isRemoteTransientUpdate } from "../playback/remotePlayback.js";
 import { replicateAttachments } from "./attachments.js";
@@ -100,6 +101,7 @@ function receiveRoom(context: SessionContext, snapshot: RoomSnapshot): void {
     members.some(({ deviceKind }) => deviceKind === "mobile");
   if (isPaired && !context.window.isBoard) context.options.onPairingCommitted?.();
   changeHistory(context, plan.history);
+  keepRelayHistory(context);
   for (const message of plan.messages) send(context, message);
   changeDocuments(context, plan.documents, snapshot.autoClearRemainingMs);
   announceConnection(context);
@@ -122,6 +124,11 @@ function receiveHistoryNews(
   message: MessageOf<"history:updated" | "history:archived" | "history:deleted" | "history:restored">,
 ): void {
   changeHistory(context, receiveHistory(context.history, message));
+  keepRelayHistory(context);
+}
+
+function keepRelayHistory({ environment, window, history }: SessionContext): void {
+  if (!window.isBoard) writeRelayHistory(environment.storage, window.code, history.confirmed);
 }
 
 /** Whatever the relay refuses, the window goes on following the others. */

@@ -1,0 +1,29 @@
+import { createManualDeleteHistoryEntry } from "@vantorel/protocol";
+import { expect, test, vi } from "vitest";
+import { documentOf, note } from "../../support/notes.js";
+import { TestWindow } from "../session/testWindow.js";
+
+vi.spyOn(console, "debug").mockImplementation(() => {});
+
+test("deleted pins can be brought back after a restart without a connection, on the board too", async () => {
+  const entries = ["Milk", "Eggs"].map((text, at) =>
+    createManualDeleteHistoryEntry(note(`deleted-${at}`, text), "default", at + 1),
+  );
+  const before = new TestWindow();
+  await before.connect({ document: documentOf(note("live")), autoDeletedNotes: entries });
+  before.close();
+
+  const main = new TestWindow({ enabled: false }, before.storage);
+  const board = new TestWindow({ enabled: false, auxiliary: true }, before.storage);
+  const textsOf = ({ state }: TestWindow) => state.autoDeletedNotes.map((entry) => entry.note.text);
+  expect([textsOf(main), textsOf(board)]).toEqual([
+    ["Eggs", "Milk"],
+    ["Eggs", "Milk"],
+  ]);
+  expect(board.session.operations.restoreAutoDeletedNote(entries[0]!.id)?.text).toBe("Milk");
+  expect(textsOf(board)).toEqual(["Eggs"]);
+  board.open();
+  expect(textsOf(board)).toEqual(["Eggs"]);
+  main.close();
+  board.close();
+});

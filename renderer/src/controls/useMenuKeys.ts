@@ -8,31 +8,43 @@ const STEPS: Readonly<Record<string, (index: number) => number>> = {
   End: () => -1,
 };
 
+const TEXT = "[contenteditable], textarea, input";
+
 /**
  * An open menu has the keys: the arrows lead through its buttons. It gives the focus back to where it was. Another `page`
  * is as good as another menu.
  */
 export function useMenuKeys(menu: RefObject<HTMLElement | null>, page?: unknown): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each page has its own entries.
   useLayoutEffect(() => {
     const element = menu.current!;
-    const listEntries = () => [...element.querySelectorAll<HTMLElement>("button:not(:disabled)")];
+    const opener = document.activeElement as HTMLElement | null;
     const step = (event: KeyboardEvent) => {
-      const entries = listEntries();
+      if (event.ctrlKey || event.altKey || event.metaKey) return;
+      // Whoever simply writes on means the text.
+      if (/^\S$/u.test(event.key) && opener?.matches(TEXT)) opener.focus();
+      const entries = listEntries(element);
       const next = STEPS[event.key]?.(entries.indexOf(document.activeElement as HTMLElement));
-      if (next === undefined || event.ctrlKey || event.altKey || event.metaKey) return;
+      if (next === undefined) return;
       event.preventDefault();
       entries.at(next % entries.length)?.focus();
     };
     element.addEventListener("keydown", step);
-    const opener = document.activeElement;
-    // Who opened it with the pointer needs no mark on its first entry.
-    const isOpenedByKey = opener instanceof HTMLButtonElement && opener.matches(":focus-visible");
-    element.tabIndex = -1;
-    (isOpenedByKey ? listEntries()[0] : element)?.focus({ preventScroll: true });
     return () => {
       element.removeEventListener("keydown", step);
-      if (opener instanceof HTMLElement && element.contains(document.activeElement)) opener.focus();
+      if (element.contains(document.activeElement)) opener?.focus();
     };
+  }, [menu]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each page has its own entries.
+  useLayoutEffect(() => {
+    const element = menu.current!;
+    // Who opened it with the pointer needs no mark on its first entry.
+    const isOpenedByKey = document.activeElement?.matches("button:focus-visible");
+    element.tabIndex = -1;
+    (isOpenedByKey ? listEntries(element)[0] : element)?.focus({ preventScroll: true });
   }, [menu, page]);
 }
+
+const listEntries = (menu: HTMLElement): HTMLElement[] => [
+  ...menu.querySelectorAll<HTMLElement>("button:not(:disabled)"),
+];

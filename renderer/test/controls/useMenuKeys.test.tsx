@@ -52,6 +52,6 @@ test("the arrow keys lead through a menu and whoever had the focus before has it
   field!.focus();
   toggle();
   expect(press("ArrowDown")).toBe("Rename");
-  toggle();
+  press("a");
   expect(document.activeElement).toBe(field);
 });

@@ -31,6 +31,8 @@ export function DesktopWindowFrame({
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a shortcut of the mouse; the button does the same */}
       <header
         className={`${styles.titleBar} ${controls?.platform === "darwin" ? styles.mac : ""}`}
+        // Who moves or enlarges the window in the middle of a sentence writes on.
+        onMouseDown={(event) => event.preventDefault()}
         onDoubleClick={onDoubleClick}
       >
         <ApplicationIcon className={styles.icon} />

@@ -2,8 +2,9 @@ import { useEffect, useEffectEvent } from "react";
 
 /** The space bar presses buttons, and fields have letters of their own. */
 const belongsElsewhere = ({ key, target }: KeyboardEvent): boolean =>
-  key === " " ||
-  (target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea")));
+  target instanceof HTMLElement &&
+  target !== document.body &&
+  (key === " " || target.isContentEditable || target.matches("input, textarea"));
 
 /** Who begins to write while a button still has the focus means the note: the first letter already arrives there. */
 export function useStrayLetters(isEnabled: boolean, focusNote: () => void): void {

@@ -118,11 +118,13 @@ it("who uses the pointer writes on after each tool", async () => {
   expect((await paper()).text).toEqual(["ab"]);
 });
 
-it("letters that are typed while a button has the focus are in the note", async () => {
+it("letters that are typed while a button has the focus, or after moving the window, are in the note", async () => {
   await page.keyboard.type("a");
   await page.keyboard.press("Tab");
   await page.keyboard.type("bc");
-  expect((await paper()).text).toEqual(["abc"]);
+  await page.getByText("Vantorel", { exact: true }).click();
+  await page.keyboard.type(" d");
+  expect((await paper()).text).toEqual(["abc d"]);
 });
 
 it("Escape closes a toolbar's popup, then its tools; the window makes room for them and the note stays still", async () => {

@@ -43,6 +43,7 @@ export * from "./editing/richText/textEditSpan.js";
 export * from "./editing/richText/textSelection.js";
 export * from "./editing/richText/trimTrailingBlankLines.js";
 export { findTextChanges } from "./editing/threeWayNote/findTextChanges.js";
+export * from "./editing/threeWayNote/followTexts.js";
 export * from "./editing/threeWayNote/joinNotes.js";
 export * from "./editing/threeWayNote/mergeNoteThreeWay.js";
 export * from "./editing/threeWayNote/mergeValuesThreeWay.js";

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { RelayState } from "../../src/relayState.js";
 import { autoDeleteNote, changeRoom } from "../../src/rooms/changeRoom.js";
 import { addRoom, createTestState } from "../support/context.js";
-import { copy, Line, restart, settle } from "../support/line.js";
+import { copy, type Line, restart, scriptedLine, settle } from "../support/line.js";
 import { Scribbler } from "../support/scribbler.js";
 
 /** A failure names its seed. `RUNS=5000 npm test randomEdits` tries more of them. */
@@ -28,7 +28,7 @@ test("whatever meets whatever, all end with one document and nothing written is 
     const scribbler = new Scribbler(random, MAX_DELETIONS);
     const room = addRoom(relay);
     changeRoom(relay, room, { document: { ...room.document, autoClearSeconds: seed % 2 ? 15 : 0 } });
-    const lines = ["a", "b", "c"].map((clientId) => new Line(relay, room, clientId));
+    const lines = ["a", "b", "c"].map((clientId) => scriptedLine(relay, room, clientId));
     let clearings = 0;
 
     for (let step = 0; step < STEPS; step++) {
@@ -60,7 +60,7 @@ test("whatever meets whatever, all end with one document and nothing written is 
 
 test("the rest of a word that was written offline stays with it, however much stands behind it by now", async () => {
   const room = addRoom(relay);
-  const lines = [new Line(relay, room, "a"), new Line(relay, room, "b")] as const;
+  const lines = [scriptedLine(relay, room, "a"), scriptedLine(relay, room, "b")] as const;
   const write = (line: Line, more: string) =>
     line.window.edit((document) => {
       const live = { ...document.live, text: document.live.text + more, updatedAt: now++ };

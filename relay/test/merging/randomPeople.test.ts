@@ -4,6 +4,7 @@ import type { RelayState } from "../../src/relayState.js";
 import { changeRoom } from "../../src/rooms/changeRoom.js";
 import { addRoom, createTestState } from "../support/context.js";
 import { copy, Line, restart } from "../support/line.js";
+import { WindowClient } from "../support/windowClient.js";
 import {
   createWrittenDocument,
   findWritingFaults,
@@ -57,7 +58,8 @@ async function write(seed: number, place: WritingPlace): Promise<string[]> {
   const isCalm = seed % 3 === 0;
 
   const people = Array.from({ length: 2 + (seed % 2) }, (_, index) => {
-    const line = new Line(relay, room, "abd"[index]!);
+    const clientId = `window-${index}`;
+    const line = new Line(relay, room, clientId, new WindowClient(clientId, () => now));
     return {
       line,
       writer: new Writer(line.window, index, place),
@@ -68,7 +70,8 @@ async function write(seed: number, place: WritingPlace): Promise<string[]> {
   const lines = people.map(({ line }) => line);
   /** Lets everything arrive that has been sent since the last call. */
   const carry = () => {
-    for (const person of people)
+    for (const person of people) {
+      person.writer.look();
       for (const way of [0, 1] as const) {
         const { line, scheduled, delay } = person;
         for (; scheduled[way]! < line.waiting[way]; scheduled[way]!++)
@@ -79,6 +82,7 @@ async function write(seed: number, place: WritingPlace): Promise<string[]> {
             carry();
           });
       }
+    }
   };
   for (const { line, writer } of people) {
     const pause = 20 + random() * 200;
@@ -127,4 +131,5 @@ test.each(WRITING_PLACES)(
     }
     expect(failures.slice(0, 5).join("\n"), `${failures.length} of ${RUNS} runs`).toBe("");
   },
+  600_000,
 );

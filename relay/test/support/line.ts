@@ -1,5 +1,5 @@
 import { ScriptedClient } from "@vantorel/phone/scriptedClient";
-import type { RelayMessage } from "@vantorel/protocol";
+import type { RelayMessage, RoomSnapshot } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../../src/connection/connectionState.js";
 import { dispatchClientMessage } from "../../src/messages/dispatch.js";
 import type { RelayState } from "../../src/relayState.js";
@@ -12,9 +12,16 @@ import { addClient } from "./context.js";
 /** As the network carries it. */
 export const copy = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
 
-/** A window and its connection, which carries one message at a time when the test says so. */
-export class Line {
-  readonly window: ScriptedClient;
+export interface RoomClient {
+  /** Set while it is connected. */
+  send: ((message: object) => void) | undefined;
+  connect(send: (message: object) => void, snapshot: RoomSnapshot): void;
+  disconnect(): void;
+  receive(message: RelayMessage): void;
+}
+
+/** A client and its connection, which carries one message at a time when the test says so. */
+export class Line<Client extends RoomClient = ScriptedClient> {
   #toRelay: { connection: ApplicationConnection; message: object }[] = [];
   #toWindow: RelayMessage[] = [];
 
@@ -22,8 +29,8 @@ export class Line {
     readonly relay: RelayState,
     readonly room: RelayRoom,
     readonly clientId: string,
+    readonly window: Client,
   ) {
-    this.window = new ScriptedClient(clientId, room.document, clientId !== "c");
     this.connect();
   }
 
@@ -70,8 +77,12 @@ export class Line {
   }
 }
 
+/** One of the clients that do anything: that of "c" keeps no base. */
+export const scriptedLine = (relay: RelayState, room: RelayRoom, clientId: string): Line<ScriptedClient> =>
+  new Line(relay, room, clientId, new ScriptedClient(clientId, room.document, clientId !== "c"));
+
 /** The relay is killed and started again: it knows what it has written, and what was on its way is lost. */
-export function restart(room: RelayRoom, lines: readonly Line[], now: number): void {
+export function restart(room: RelayRoom, lines: readonly Line<RoomClient>[], now: number): void {
   const connected = lines.filter((line) => line.window.send);
   for (const line of lines) line.disconnect(true);
   const stored = JSON.parse(Buffer.concat(writeMembers(Object.entries(encodeRoom(room)))).toString());
@@ -81,7 +92,7 @@ export function restart(room: RelayRoom, lines: readonly Line[], now: number): v
 }
 
 /** Until nothing is on its way any more. */
-export async function settle(lines: readonly Line[]): Promise<void> {
+export async function settle(lines: readonly Line<RoomClient>[]): Promise<void> {
   while (lines.some((line) => !line.isQuiet))
     for (const line of lines) {
       await line.send();

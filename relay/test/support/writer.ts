@@ -1,5 +1,16 @@
-import type { ScriptedClient } from "@vantorel/phone/scriptedClient";
-import { EMPTY_DOCUMENT, type LiveDocument, mergeNoteThreeWay, type NuvrelNote } from "@vantorel/protocol";
+import {
+  caretAt,
+  EMPTY_DOCUMENT,
+  type KeptTexts,
+  type LiveDocument,
+  type NuvrelNote,
+} from "@vantorel/protocol";
+import {
+  EMPTY_HISTORY,
+  recordChange,
+  recordOthersChange,
+  undoChange,
+} from "@vantorel/renderer/screens/undo/noteHistory";
 
 /** Full of letters that come twice: those are easily taken for one another. Each word has a digit of its own. */
 const WORDS = ["ab0ba", "milk1", "ba2ab", "b3b", "aa4aa", "milk5"];
@@ -18,6 +29,17 @@ export function createWrittenDocument(text: string): LiveDocument {
   return { ...document, live, active: live };
 }
 
+/** More than anybody here makes, so that none are joined. */
+const MAX_CHANGES = 1000;
+
+/** A window, or a phone. */
+interface EditedWindow {
+  readonly document: LiveDocument;
+  /** What that has of the texts that were shown before it, where more is known than they tell. */
+  readonly keptTexts?: KeptTexts;
+  edit(change: (document: LiveDocument) => LiveDocument): void;
+}
+
 interface Progress {
   typed: string;
   left: string;
@@ -32,17 +54,21 @@ interface Progress {
  */
 export class Writer {
   #progress: Progress;
-  #undone: { before: NuvrelNote; after: NuvrelNote; progress: Progress }[] = [];
+  /** As the window remembers it, and how far this person had come before each of the changes. */
+  #history = EMPTY_HISTORY;
+  #earlier: Progress[] = [];
+  #shown: NuvrelNote;
   #undos = 0;
   readonly sentence: string;
 
   constructor(
-    readonly window: ScriptedClient,
+    readonly window: EditedWindow,
     readonly index: number,
     readonly place: WritingPlace,
   ) {
     this.sentence = `${"XYZ"[index]}${SENTENCE}`;
     const unwanted = place === "in an empty note" ? [] : WORDS.filter((_, at) => at % 3 === index);
+    this.#shown = window.document.live;
     this.#progress = { typed: "", left: this.sentence, unwanted, deleted: [] };
   }
 
@@ -54,10 +80,20 @@ export class Writer {
     return this.#progress.deleted;
   }
 
+  /** The window shows something else: others have written. */
+  look(): void {
+    const [before, localAfter] = [this.#shown, this.window.document.live];
+    if (before === localAfter) return;
+    const kept = this.window.keptTexts?.get(localAfter.id);
+    this.#history = recordOthersChange(this.#history, { before, localAfter }, kept);
+    this.#shown = localAfter;
+  }
+
   act(random: () => number, now: number): void {
+    this.look();
     const { typed, left, unwanted } = this.#progress;
     const chance = random();
-    if (chance < 0.05 && this.#undone.length > 0 && this.#undos++ < 12) this.#undo(now);
+    if (chance < 0.05 && this.#earlier.length > 0 && this.#undos++ < 12) this.#undo(now);
     else if (chance < 0.15 && typed !== "") this.#type(-1, now);
     else if (unwanted.length > 0 && (left === "" || chance < 0.2)) this.#deleteWord(unwanted[0]!, now);
     else if (left !== "") this.#type(1, now);
@@ -77,7 +113,8 @@ export class Writer {
       if (start === -1) throw new Error(`${JSON.stringify(typed)} was torn apart: ${JSON.stringify(text)}`);
       const progress = { ...this.#progress, typed: next, left: all.slice(next.length) };
       if (word) Object.assign(progress, this.#without(word));
-      return [text.slice(0, start) + next + text.slice(start + (typed || word).length), progress];
+      const rest = text.slice(start + (typed || word).length);
+      return [text.slice(0, start) + next + rest, progress, start + next.length];
     });
   }
 
@@ -101,37 +138,52 @@ export class Writer {
         return [
           text,
           { ...this.#progress, unwanted: this.#progress.unwanted.filter((other) => other !== word) },
+          0,
         ];
       return [
         text.slice(0, start) + text.slice(start + word.length),
         { ...this.#progress, ...this.#without(word) },
+        start,
       ];
     });
   }
 
-  #edit(now: number, change: (text: string) => [string, Progress]): void {
+  #edit(now: number, change: (text: string) => [string, Progress, caret: number]): void {
     this.window.edit((document) => {
       const before = document.live;
-      const [text, progress] = change(before.text);
+      const [text, progress, caret] = change(before.text);
       const earlier = this.#progress;
       this.#progress = progress;
       if (text === before.text) return document;
       const after = { ...before, text, updatedAt: now };
-      this.#undone.push({ before, after, progress: earlier });
+      const made = { before, localAfter: after };
+      this.#history = recordChange(
+        this.#history,
+        made,
+        { kind: "editing", selectionAfter: caretAt(caret) },
+        MAX_CHANGES,
+      );
+      this.#earlier.push(earlier);
+      this.#shown = after;
       return { ...document, live: after, active: after };
     });
   }
 
   #undo(now: number): void {
-    const { before, after, progress } = this.#undone.at(-1)!;
     this.window.edit((document) => {
-      const live = { ...mergeNoteThreeWay(before, after, document.live), updatedAt: now };
+      const step = undoChange(this.#history, document.live, "recorded");
+      // Nothing that this person did is left to be seen: the next would be others' changes.
+      if (step?.history.undone.at(-1)?.kind !== "editing") return document;
+      const progress = this.#earlier[step.history.own.length]!;
+      const live = { ...step.note, updatedAt: now };
       // The note alone tells neither who stands first in one place nor which of the same words is whose.
       const isClear =
         removeOnce(live.text, progress.typed) === removeOnce(document.live.text, this.#progress.typed);
       if (!isClear && progress.typed !== this.#progress.typed) return document;
-      this.#undone.pop();
+      this.#history = step.history;
+      this.#earlier.length = step.history.own.length;
       this.#progress = progress;
+      this.#shown = live;
       return { ...document, live, active: live };
     });
   }

@@ -21,6 +21,7 @@ export function PinBoardWindow() {
         spellCheck={spellCheck}
         document={session.document}
         renamedNotes={session.renamedNotes}
+        keptTexts={session.keptTexts}
         autoDeletedNotes={session.autoDeletedNotes}
         isSynchronized={session.status === "connected"}
         primaryJournalArrivalRevision={session.primaryJournalArrivalRevision}

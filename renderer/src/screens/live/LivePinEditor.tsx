@@ -95,7 +95,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const { mode } = modes.state;
   const isDrawing = mode === "drawing";
 
-  const editing = useNoteEditing(document, props.renamedNotes, {
+  const editing = useNoteEditing(document, props.renamedNotes, props.keptTexts, {
     clientId,
     isDrawing,
     layout,

@@ -1,4 +1,4 @@
-import type { LiveDocument, NuvrelNote, PairingGroupState } from "@vantorel/protocol";
+import type { KeptTexts, LiveDocument, NuvrelNote, PairingGroupState } from "@vantorel/protocol";
 import type { ReactNode } from "react";
 import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
 import type { NoteChange } from "../content/noteChanges.js";
@@ -14,6 +14,8 @@ export interface LivePinEditorProps {
   document: LiveDocument;
   /** Former ids of notes, with the present ones. */
   renamedNotes?: ReadonlyMap<string, string>;
+  /** What the document has of the texts that stood there before, where comparing can't tell. */
+  keptTexts?: KeptTexts;
   /** When the note will be cleared, by this computer's clock. */
   autoClearPresentationDeadline: number | null;
   devices: readonly ConnectedDevice[];

@@ -1,4 +1,4 @@
-import type { LiveDocument } from "@vantorel/protocol";
+import type { KeptTexts, LiveDocument } from "@vantorel/protocol";
 import { useLayoutEffect, useRef, useState } from "react";
 import { NoteEditing, type NoteEditingHost } from "./note/NoteEditing.js";
 
@@ -6,11 +6,15 @@ import { NoteEditing, type NoteEditingHost } from "./note/NoteEditing.js";
 export function useNoteEditing(
   document: LiveDocument,
   renamed: ReadonlyMap<string, string> | undefined,
+  keptTexts: KeptTexts | undefined,
   host: NoteEditingHost,
 ): NoteEditing {
   const latest = useRef(host);
   latest.current = host;
   const [editing] = useState(() => new NoteEditing(document, () => latest.current));
-  useLayoutEffect(() => editing.receive(document, renamed), [editing, document, renamed]);
+  useLayoutEffect(
+    () => editing.receive(document, renamed, keptTexts),
+    [editing, document, renamed, keptTexts],
+  );
   return editing;
 }

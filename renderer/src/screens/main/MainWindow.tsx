@@ -58,6 +58,7 @@ export function MainWindow() {
         assetToken={session.assetToken}
         document={document}
         renamedNotes={session.renamedNotes}
+        keptTexts={session.keptTexts}
         autoClearPresentationDeadline={session.autoClearPresentationDeadline}
         devices={devices}
         peerConnecting={pairing.isConnecting}

@@ -1,36 +1,64 @@
 import {
+  addWritten,
   appendEditHistoryEntry,
   caretAt,
+  composeRuns,
   type EditHistoryEntry,
+  findChangesBetween,
+  findKeptRuns,
+  findRunsBetween,
+  findTextChanges,
+  followWritten,
   hasSameContent,
-  mergeNoteThreeWay,
+  holdsRuns,
+  keepAll,
   type NuvrelNote,
+  type RepeatedNoteChange,
+  repeatNoteChange,
+  type TextRun,
   type TextSelection,
   textEditSpan,
+  type WrittenText,
 } from "@vantorel/protocol";
 
 /** Changes of a note that can be taken back one by one. Older ones are joined: undoing everything leads to the start. */
 const MAX_STEPS = { editing: 80, drawing: 40 };
 
-export interface OwnChange extends EditHistoryEntry {
-  /** The tools of drawing mode take back nothing else than drawings. */
-  kind: "editing" | "drawing";
+/** What a later text of the note has of one that a change led to. To compare the two wouldn't tell equal letters apart. */
+interface LeftText {
+  readonly text: string;
+  readonly runs: readonly TextRun[];
+}
+
+const leaveAll = ({ text }: NuvrelNote): LeftText => ({ text, runs: keepAll(text) });
+
+interface NoteChange extends EditHistoryEntry {
+  /** In the note as it is now, else as it was when the next change was made. Others' changes have it once taken back. */
+  left?: LeftText;
+  /** Where the user was. */
   selectionBefore?: TextSelection;
   selectionAfter?: TextSelection;
 }
 
+export interface OwnChange extends NoteChange {
+  /** The tools of drawing mode take back nothing else than drawings. */
+  kind: "editing" | "drawing";
+}
+
 /** How a change is remembered: as a step of its own, or as more of the drawing before it. */
-export type ChangeRecord = Omit<OwnChange, keyof EditHistoryEntry> | "continued";
+export type ChangeRecord = Omit<OwnChange, keyof EditHistoryEntry | "left"> | "continued";
 
 /** What was taken back, and can be repeated. */
-type UndoneChange = OwnChange | (EditHistoryEntry & { kind: "others" });
+type UndoneChange = OwnChange | (NoteChange & { kind: "others" });
 
 /** What can be taken back in one note, oldest first. Notes are never changed in place, so it holds them as they are. */
 export interface NoteHistory {
   readonly own: readonly OwnChange[];
   /** What arrived from other devices. It is taken back only when nothing done here is left. */
-  readonly others: readonly EditHistoryEntry[];
+  readonly others: readonly NoteChange[];
   readonly undone: readonly UndoneChange[];
+  /** What others have written, in the note as it was when their newest change arrived. */
+  readonly written?: { note: NuvrelNote; stretches: WrittenText };
 }
 
 export const EMPTY_HISTORY: NoteHistory = { own: [], others: [], undone: [] };
@@ -56,7 +84,7 @@ export function recordChange(
   limit?: number,
 ): NoteHistory {
   if (record === "continued") return continueDrawing(history, change);
-  const own = [...history.own, { ...record, ...change }];
+  const own = [...history.own, { ...record, ...change, left: leaveAll(change.localAfter) }];
   return { ...history, own: joinOldest(own, record.kind, limit), undone: [] };
 }
 
@@ -64,15 +92,57 @@ export function recordChange(
 function continueDrawing(history: NoteHistory, next: EditHistoryEntry): NoteHistory {
   const newest = history.own.findLast(({ kind }) => kind === "drawing");
   if (!newest) return recordChange(history, next, { kind: "drawing" });
-  const own = history.own.map((change) => (change === newest ? joinChanges(newest, next) : change));
+  const own = history.own.map((change) =>
+    change === newest ? { ...joinChanges(newest, next), left: leaveAll(next.localAfter) } : change,
+  );
   return { ...history, own };
 }
 
-/** A change from elsewhere. What was taken back here can still be repeated: it would be lost otherwise. */
-export const recordOthersChange = (history: NoteHistory, entry: EditHistoryEntry): NoteHistory => ({
-  ...history,
-  others: appendEditHistoryEntry(history.others, entry),
-});
+/**
+ * A change from elsewhere. What was taken back here can still be repeated: it would be lost otherwise. `known`: what the
+ * later text has of the earlier one, should somebody know that.
+ */
+export function recordOthersChange(
+  history: NoteHistory,
+  entry: EditHistoryEntry,
+  known?: readonly TextRun[],
+): NoteHistory {
+  const { before, localAfter } = entry;
+  const others = appendEditHistoryEntry(history.others, entry);
+  if (before.text === localAfter.text) return { ...history, others };
+  const isTrue = known && holdsRuns(known, before.text, localAfter.text);
+  const written = findWritten(history, before);
+  const changes = isTrue
+    ? findChangesBetween(known, before.text.length, localAfter.text.length)
+    : findTextChanges(before, localAfter, written);
+  const kept = isTrue ? known : findRunsBetween(changes, before.text.length);
+  return {
+    own: followNewest(history.own, before, localAfter, kept),
+    others,
+    undone: followNewest(history.undone, before, localAfter, kept),
+    written: { note: localAfter, stretches: addWritten(written, changes, before.text.length) },
+  };
+}
+
+/** Where others have written in the note. Who goes on there does so at the end, whatever equal letters follow. */
+function findWritten({ written }: NoteHistory, note: NuvrelNote): WrittenText {
+  if (!written) return [];
+  const { note: known, stretches } = written;
+  return known.text === note.text ? stretches : followWritten(findKeptRuns(known, note), stretches);
+}
+
+/** The changes after the note's text has changed otherwise. The newest one is the next to be taken back or repeated. */
+function followNewest<Change extends NoteChange>(
+  changes: readonly Change[],
+  before: NuvrelNote,
+  after: NuvrelNote,
+  kept: readonly TextRun[],
+): readonly Change[] {
+  const newest = changes.at(-1);
+  if (newest?.left?.text !== before.text) return changes;
+  const left = { text: after.text, runs: composeRuns(newest.left.runs, kept) };
+  return [...changes.slice(0, -1), { ...newest, left }];
+}
 
 /**
  * Takes back the newest change that still shows; null when there is none. Everything else stays as it is. Drawings from
@@ -89,34 +159,46 @@ export function undoChange(
     if (!change) return null;
     own = own.filter((other) => other !== change);
     others = others.filter((other) => other !== change);
-    const changed = repeatChange(change.localAfter, change.before, note);
+    const { note: changed, kept } = repeat(
+      change.localAfter,
+      change.before,
+      note,
+      change.left,
+      change.selectionAfter,
+    );
+    own = followNewest(own, change.before, changed, kept);
     if (hasSameContent(changed, note)) continue;
     const takenBack: UndoneChange = "kind" in change ? change : { ...change, kind: "others" };
-    const undone = [...history.undone, placeChange(takenBack, changed, note)];
-    const selection = "selectionBefore" in change ? change.selectionBefore : undefined;
+    const undone = [...history.undone, { ...placeChange(takenBack, changed, note), left: leaveAll(changed) }];
     return {
-      history: { own, others, undone },
+      history: { ...history, own, others, undone },
       note: changed,
-      selection: findSelection(note, changed, change.before, selection),
+      selection: findSelection(note, changed, change.before, change.selectionBefore),
     };
   }
 }
 
 /** Repeats what was taken back last; null when nothing is left that would show. */
 export function redoChange(history: NoteHistory, note: NuvrelNote): HistoryStep | null {
-  const undone = [...history.undone];
-  for (let change = undone.pop(); change; change = undone.pop()) {
-    const changed = repeatChange(change.before, change.localAfter, note);
+  let { undone } = history;
+  for (let change = undone.at(-1); change; change = undone.at(-1)) {
+    const { note: changed, kept } = repeat(
+      change.before,
+      change.localAfter,
+      note,
+      change.left,
+      change.selectionBefore,
+    );
+    undone = followNewest(undone.slice(0, -1), change.localAfter, changed, kept);
     if (hasSameContent(changed, note)) continue;
-    const selection = change.kind === "others" ? undefined : change.selectionAfter;
-    const repeated = placeChange(change, note, changed);
+    const repeated = { ...placeChange(change, note, changed), left: leaveAll(changed) };
     return {
       history:
         repeated.kind === "others"
           ? { ...history, others: [...history.others, repeated], undone }
           : { ...history, own: [...history.own, repeated], undone },
       note: changed,
-      selection: findSelection(note, changed, change.localAfter, selection),
+      selection: findSelection(note, changed, change.localAfter, change.selectionAfter),
     };
   }
   return null;
@@ -143,10 +225,10 @@ export const canUndoDrawing = ({ own }: NoteHistory, { drawings }: NuvrelNote): 
 
 function findNewest(
   own: readonly OwnChange[],
-  others: readonly EditHistoryEntry[],
+  others: readonly NoteChange[],
   note: NuvrelNote,
   only: UndoableChanges | undefined,
-): OwnChange | EditHistoryEntry | undefined {
+): OwnChange | NoteChange | undefined {
   if (only === "recorded") return own.at(-1) ?? others.at(-1);
   if (only) return own.findLast(({ kind }) => kind === only) ?? findLastDrawing(note);
   return own.at(-1) ?? others.at(-1) ?? findLastDrawing(note);
@@ -159,9 +241,21 @@ function findLastDrawing(note: NuvrelNote): OwnChange | undefined {
 }
 
 /** The current note with what led from one state to another done in it, whatever else has changed since. */
-export function repeatChange(from: NuvrelNote, to: NuvrelNote, current: NuvrelNote): NuvrelNote {
-  const merged = mergeNoteThreeWay(settle(to, current), settle(from, current), current);
-  return { ...merged, updatedAt: current.updatedAt };
+export const repeatChange = (from: NuvrelNote, to: NuvrelNote, current: NuvrelNote): NuvrelNote =>
+  repeat(from, to, current).note;
+
+function repeat(
+  from: NuvrelNote,
+  to: NuvrelNote,
+  current: NuvrelNote,
+  left?: LeftText,
+  selection?: TextSelection,
+): RepeatedNoteChange {
+  const { note, kept } = repeatNoteChange(settle(to, current), settle(from, current), current, {
+    left: left?.text === current.text ? left.runs : undefined,
+    caret: selection?.end,
+  });
+  return { note: { ...note, updatedAt: current.updatedAt }, kept };
 }
 
 /**

@@ -1,7 +1,9 @@
 import {
   type ClientRole,
   EMPTY_DOCUMENT,
+  type KeptTexts,
   type LiveDocument,
+  NO_KEPT_TEXTS,
   normalizeTimerOff,
   preserveLocalActiveNavigation,
 } from "@vantorel/protocol";
@@ -42,6 +44,13 @@ export interface DocumentState {
   readonly confirmed: LiveDocument | null;
   /** The relay's document as it came last, without its deleted pins. */
   readonly server: LiveDocument | null;
+  /**
+   * What that has of this window's own texts, up to the newest that the relay has answered. Null where the window hasn't
+   * followed it from the beginning.
+   */
+  readonly followedTexts: KeptTexts | null;
+  /** What the document has of the texts that the window showed until others' came in. */
+  readonly keptTexts: KeptTexts;
   /** Known deletions, oldest first. */
   readonly deletedPinIds: readonly string[];
   /** The relay has sent its snapshot on the present connection. */
@@ -97,6 +106,8 @@ export function openDocument(
     answered: null,
     confirmed: null,
     server: null,
+    followedTexts: null,
+    keptTexts: NO_KEPT_TEXTS,
     deletedPinIds: (journal ?? primaryJournal)?.deletedPinIds ?? [],
     isReady: false,
     revision,
@@ -144,6 +155,8 @@ export function adoptDocument(state: DocumentState, incoming: LiveDocument): Doc
     ...state,
     outbox: null,
     answered: null,
+    followedTexts: incoming === state.server ? NO_KEPT_TEXTS : null,
+    keptTexts: NO_KEPT_TEXTS,
     isSent: false,
     awaitsPrimary: false,
     document: preserveLocalActiveNavigation(isMoved ? { ...shown, live: kept.live } : shown, kept),

@@ -5,7 +5,9 @@ import {
   createId,
   createManualDeleteHistoryEntry,
   deepEqualSameKeys,
+  followTexts,
   hasNuvrelNoteContent,
+  type KeptTexts,
   type LiveDocument,
   type NuvrelNote,
   normalizeTimerOff,
@@ -62,6 +64,7 @@ export function receiveSnapshot(
     inFlight: [],
     answered: null,
     confirmed: null,
+    followedTexts: null,
   };
   const next = hearOf(connected, snapshot);
   const server = next.server!;
@@ -131,8 +134,9 @@ function isAhead({ role, document }: DocumentState, server: LiveDocument): boole
  */
 export function receiveDocument(state: DocumentState, message: RoomDocument, isOwn: boolean): DocumentState {
   const update = keepKnownDeletions(state, message);
-  const next = hearOf(state, update);
-  const server = next.server!;
+  const heard = hearOf(state, update);
+  const server = heard.server!;
+  const next = { ...heard, followedTexts: followRoom(state, server, isOwn) };
   if (!isOwn) return isPending(state) || state.followsPrimary ? next : adoptDocument(next, server);
   const [answered, ...inFlight] = state.inFlight;
   // The answer to something that an earlier connection has sent.
@@ -142,7 +146,23 @@ export function receiveDocument(state: DocumentState, message: RoomDocument, isO
   // Pins that this window had deleted live on where others wrote in them.
   const { deletedPinIds = next.deletedPinIds } = update;
   const adopted = adoptDocument({ ...next, inFlight, deletedPinIds }, server);
-  return { ...adopted, confirmed: server === update.document ? adopted.document : null };
+  return {
+    ...adopted,
+    confirmed: server === update.document ? adopted.document : null,
+    keptTexts: next.followedTexts ?? adopted.keptTexts,
+  };
+}
+
+/** What the room's next document has of this window's texts, as long as something of its own is under way. */
+function followRoom(
+  { outbox, inFlight, answered, server: room, followedTexts }: DocumentState,
+  server: LiveDocument,
+  isOwn: boolean,
+): KeptTexts | null {
+  const before = answered?.document ?? outbox?.baseDocument;
+  if (!followedTexts || !room || !before) return null;
+  const after = isOwn ? inFlight[0]?.document : before;
+  return after ? followTexts(followedTexts, { before, after }, { before: room, after: server }) : null;
 }
 
 /** A restored pin has its id back, should that have counted as deleted. */
@@ -157,7 +177,7 @@ export function receiveRestoredPin(
 
 export const loseConnection = (state: DocumentState): DocumentState =>
   state.isReady || state.inFlight.length > 0
-    ? { ...state, isReady: false, inFlight: [], answered: null, confirmed: null }
+    ? { ...state, isReady: false, inFlight: [], answered: null, confirmed: null, followedTexts: null }
     : state;
 
 /**
@@ -168,7 +188,13 @@ export function dropRefused(state: DocumentState, last: InFlightUpdate): Documen
   const count = state.inFlight.indexOf(last) + 1;
   return count === 0
     ? state
-    : { ...state, inFlight: state.inFlight.slice(count), answered: null, confirmed: null };
+    : {
+        ...state,
+        inFlight: state.inFlight.slice(count),
+        answered: null,
+        confirmed: null,
+        followedTexts: null,
+      };
 }
 
 /** The state with the relay's document, and what this window had written beyond that, for the history. */

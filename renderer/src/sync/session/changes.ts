@@ -50,7 +50,8 @@ function showDocument(context: SessionContext, document: LiveDocument, remaining
   if (seconds !== getAutoClearSeconds(view.document))
     writeStorageKey(environment.storage, AUTO_CLEAR_SECONDS_KEY, String(seconds));
   showDeadline(context, document, remainingMs);
-  context.show({ document, renamedNotes: context.documents.renamedNotes });
+  const { renamedNotes, keptTexts } = context.documents;
+  context.show({ document, renamedNotes, keptTexts });
   showHistory(context);
 }
 

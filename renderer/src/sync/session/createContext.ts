@@ -84,6 +84,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
       pairingUrl: "",
       document,
       renamedNotes: documents.renamedNotes,
+      keptTexts: documents.keptTexts,
       autoClearPresentationDeadline: autoClearDeadline,
       autoDeletedNotes: listHistory(history, document),
       peers: [],

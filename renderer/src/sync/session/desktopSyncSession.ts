@@ -1,5 +1,6 @@
 import type {
   AutoDeletedNote,
+  KeptTexts,
   LiveDocument,
   NuvrelNote,
   PairingGroupState,
@@ -55,6 +56,8 @@ export interface SyncSessionState {
   readonly document: LiveDocument;
   /** Notes that got other ids since the window opened, as when their group became part of another one: old id to new id. */
   readonly renamedNotes: RenamedNotes;
+  /** What the document has of the texts that stood there before others' came in, where the texts alone can't tell. */
+  readonly keptTexts: KeptTexts;
   /** By this computer's clock; null while nothing is due. */
   readonly autoClearPresentationDeadline: number | null;
   /** Newest first. */

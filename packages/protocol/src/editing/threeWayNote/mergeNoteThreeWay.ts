@@ -1,10 +1,11 @@
 import type { NuvrelNote } from "../../note/types.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { deepEqual } from "../../values/equality.js";
-import { findTextChanges } from "./findTextChanges.js";
+import { findTextChanges, type PlacedText } from "./findTextChanges.js";
 import { composeNoteTexts, readTexts } from "./joinNotes.js";
-import { joinTextChanges, type TextPiece } from "./joinTextChanges.js";
+import { isReplacement, joinTextChanges, type TextPiece } from "./joinTextChanges.js";
 import { mergeListByIdThreeWayCopy, mergeValueThreeWay } from "./mergeValuesThreeWay.js";
+import { findChangesBetween, holdsRuns, keepAll, type TextChange, type TextRun } from "./textRuns.js";
 import { uniteReplacements } from "./uniteReplacements.js";
 
 /**
@@ -12,27 +13,90 @@ import { uniteReplacements } from "./uniteReplacements.js";
  * image by image. Whatever the current note changed itself since the base wins. Identity and times stay the current
  * note's.
  */
-export function mergeNoteThreeWay(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote): NuvrelNote {
-  if (target.id !== base.id || current.id !== base.id) return deepCopy(current);
-  if (deepEqual(current, base)) return deepCopy(target);
+export const mergeNoteThreeWay = (target: NuvrelNote, base: NuvrelNote, current: NuvrelNote): NuvrelNote =>
+  repeatNoteChange(target, base, current).note;
+
+export interface RepeatedNoteChange {
+  note: NuvrelNote;
+  /** What its text has of the target's. */
+  kept: readonly TextRun[];
+}
+
+/** What the texts alone don't tell where equal letters stand side by side. */
+export interface KnownChange {
+  /** What the current text has of the base's. */
+  left?: readonly TextRun[] | undefined;
+  /** Where the caret stood in the base: there the change to the target ends. */
+  caret?: number | undefined;
+}
+
+/** As `mergeNoteThreeWay`, with what is known of the changes. */
+export function repeatNoteChange(
+  target: NuvrelNote,
+  base: NuvrelNote,
+  current: NuvrelNote,
+  known: KnownChange = {},
+): RepeatedNoteChange {
+  if (target.id !== base.id || current.id !== base.id) return { note: deepCopy(current), kept: [] };
+  if (deepEqual(current, base)) return { note: deepCopy(target), kept: keepAll(target.text) };
+  const { bundle, kept } = mergeTexts(target, base, current, known);
   const layout = mergeValueThreeWay(target.layout, base.layout, current.layout);
-  const { richText: _, layout: __, ...kept } = current;
-  return {
-    ...deepCopy(kept),
-    ...deepCopy(mergeTexts(target, base, current)),
+  const { richText: _, layout: __, ...rest } = current;
+  const note = {
+    ...deepCopy(rest),
+    ...deepCopy(bundle),
     drawings: mergeListByIdThreeWayCopy(target.drawings ?? [], base.drawings ?? [], current.drawings ?? []),
     color: mergeValueThreeWay(target.color, base.color, current.color),
     ...(layout && { layout }),
   };
+  return { note, kept: kept.current };
 }
 
-function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote) {
+function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, { left, caret }: KnownChange) {
   // As if the current note came in last: it has its way.
   const notes = { base, current: target, incoming: current };
-  const changes = uniteReplacements(base.text, findTextChanges(base, target), findTextChanges(base, current));
+  const later =
+    left && areTrue(left, base, current)
+      ? findChangesBetween(left, base.text.length, current.text.length).flatMap((change) =>
+          compareWithin(base, current, change),
+        )
+      : findTextChanges(base, current);
+  const made = findTextChanges(base, target, caret === undefined ? [] : [{ start: 0, end: caret }]);
+  const changes = uniteReplacements(base.text, made, later);
   const pieces = joinTextChanges(readTexts(notes), ...changes, { prefersIncoming: true })!;
-  return composeNoteTexts(notes, [...pieces, ...findLostAttachments(notes, pieces)]).bundle;
+  return composeNoteTexts(notes, [...pieces, ...findLostAttachments(notes, pieces)]);
 }
+
+/** Whether the texts have what the runs say, with the same attachments in them. */
+function areTrue(runs: readonly TextRun[], base: NuvrelNote, current: NuvrelNote): boolean {
+  if (!holdsRuns(runs, base.text, current.text)) return false;
+  const placed = new Map(current.attachments.map(({ id, textOffset }) => [textOffset, id]));
+  return base.attachments.every(({ id, textOffset: offset = -1 }) => {
+    const run = runs.find(({ from, length }) => from <= offset && offset < from + length);
+    return !run || placed.get(offset - run.from + run.to) === id;
+  });
+}
+
+/** What somebody has deleted and written again is nothing new in the word where it stands. */
+function compareWithin(base: PlacedText, current: PlacedText, change: TextChange): TextChange[] {
+  const { start, end, nextStart, nextEnd } = change;
+  if (!isReplacement(change)) return [change];
+  const within = findTextChanges(cutOut(base, start, end), cutOut(current, nextStart, nextEnd));
+  return within.map((part) => ({
+    start: start + part.start,
+    end: start + part.end,
+    nextStart: nextStart + part.nextStart,
+    nextEnd: nextStart + part.nextEnd,
+  }));
+}
+
+const cutOut = ({ text, attachments }: PlacedText, start: number, end: number): PlacedText => ({
+  text: text.slice(start, end),
+  attachments: attachments.flatMap((attachment) => {
+    const { textOffset = -1 } = attachment;
+    return start <= textOffset && textOffset < end ? { ...attachment, textOffset: textOffset - start } : [];
+  }),
+});
 
 /** An attachment that was deleted with text which others have replaced since has no place left: it goes to the end. */
 function findLostAttachments(

@@ -18,6 +18,9 @@ export interface TextChange {
   nextEnd: number;
 }
 
+/** What a text has of itself. */
+export const keepAll = ({ length }: string): TextRun[] => [{ from: 0, to: 0, length }];
+
 /** Adds a run behind the others, as part of the last one where it goes on with it. */
 export function addRun(runs: TextRun[], { from, to, length }: TextRun): void {
   const last = runs.at(-1);

@@ -18,7 +18,8 @@ export function uniteReplacements(
   undone: readonly TextChange[],
   later: readonly TextChange[],
 ): [undone: readonly TextChange[], later: readonly TextChange[]] {
-  const words = later.filter(isReplacement).map((change) => findWords(base, change));
+  const met = later.filter((change) => isReplacement(change) && undone.some((own) => overlaps(own, change)));
+  const words = met.map((change) => findWords(base, change));
   return unite(
     undone.flatMap((change) => splitAtAttachments(base, change)),
     words.reduce(replaceWhole, later),

@@ -1,6 +1,11 @@
 import fc from "fast-check";
 import { describe, expect, test } from "vitest";
-import { isValidNuvrelNoteForSync, mergeNoteThreeWay, type NuvrelNote } from "../../../src/index.js";
+import {
+  isValidNuvrelNoteForSync,
+  mergeNoteThreeWay,
+  type NuvrelNote,
+  repeatNoteChange,
+} from "../../../src/index.js";
 import { asset, note, path } from "../../note/samples.js";
 import { threeVersions, withImages } from "./samples.js";
 
@@ -26,6 +31,25 @@ describe("images", () => {
   test("the end of an upload is no change of the image", () => {
     const uploading = withImages("1", { attachments: [asset({ id: "1", uploadingDeviceId: "phone" })] });
     expect(mergeNoteThreeWay(note(), uploading, withImages("1a")).attachments).toEqual([]);
+  });
+});
+
+describe("a letter is taken back by what is known of the texts", () => {
+  test.each([
+    // where it stands, then: before, after, now, what is left, the caret, undone
+    ["beside one that others have deleted and written again", "Ya", "YaX", "YaaX", ["0Y", "3X"], 3, "Yaa"],
+    ["among equal ones that others have deleted", "oYaab", "oYaaab", "Yaa", ["0Yaa"], 4, "Ya"],
+    ["behind an image that others have replaced", "1 ", "1 a", "2 a", ["0\uFFFC a"], 3, "2 "],
+  ] as const)("%s", (_, before, after, now, kept, caret, undone) => {
+    const [target, base, current] = [before, after, now].map((text) => withImages(text));
+    const left = kept.map((text) => ({
+      from: base!.text.indexOf(text.slice(1)),
+      to: Number(text[0]),
+      length: text.length - 1,
+    }));
+    const { note } = repeatNoteChange(target!, base!, current!, { left, caret });
+    expect(readImages(note)).toBe(undone);
+    expect(isValidNuvrelNoteForSync(note)).toBe(true);
   });
 });
 

@@ -22,6 +22,7 @@ export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width
       mediaAuth={mediaAuth}
       spellCheck={spellCheck}
       note={pin}
+      keptText={board.host.keptTexts?.get(id)}
       width={width}
       height={height}
       zoom={zoom}

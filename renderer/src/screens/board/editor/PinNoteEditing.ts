@@ -2,6 +2,7 @@ import {
   type EditHistoryEntry,
   hasSameContent,
   type NuvrelNote,
+  type TextRun,
   type TextSelection,
 } from "@vantorel/protocol";
 import { isWithinTextLimit } from "../../../editors/index.js";
@@ -53,12 +54,12 @@ export class PinNoteEditing {
     return this.#history.own.length + this.#history.others.length > 0;
   }
 
-  /** Takes the note as the board has it. What is new in it was changed elsewhere. */
-  receive(note: NuvrelNote): void {
+  /** Takes the note as the board has it. What is new in it was changed elsewhere; `keptText` is what it left of the text. */
+  receive(note: NuvrelNote, keptText?: readonly TextRun[]): void {
     const before = this.#note;
     this.#note = note;
     if (note !== before && !hasSameContent(before, note))
-      this.#history = recordOthersChange(this.#history, { before, localAfter: note });
+      this.#history = recordOthersChange(this.#history, { before, localAfter: note }, keptText);
   }
 
   applyPinNoteChange(change: NoteChange, record: ChangeRecord | null = { kind: "editing" }): boolean {

@@ -1,4 +1,4 @@
-import type { NoteColor, NuvrelNote, TextSelection } from "@vantorel/protocol";
+import type { NoteColor, NuvrelNote, TextRun, TextSelection } from "@vantorel/protocol";
 import {
   type CSSProperties,
   type KeyboardEvent,
@@ -41,6 +41,8 @@ export interface PinNoteEditorProps {
   spellCheck: boolean;
   /** As the board has it now. */
   note: NuvrelNote;
+  /** What its text has of the one that stood there before, where comparing can't tell. */
+  keptText: readonly TextRun[] | undefined;
   /** Of the card, in board units. */
   width: number;
   height: number;
@@ -61,7 +63,7 @@ export interface PinNoteEditorProps {
 
 /** Edits a saved pin where it lies, with the tools of the live note below its card. */
 export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEditorProps) {
-  const { code, mediaAuth } = props;
+  const { code, mediaAuth, keptText } = props;
   const editor = useRef<RichTextEditorHandle>(null);
   const paper = useRef<HTMLElement>(null);
   const whole = useRef<HTMLDivElement>(null);
@@ -73,7 +75,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     dropRefused,
   };
   const [editing] = useState(() => new PinNoteEditing(note, () => host.current));
-  useLayoutEffect(() => editing.receive(note), [editing, note]);
+  useLayoutEffect(() => editing.receive(note, keptText), [editing, note, keptText]);
 
   const [mode, setMode] = useState<PinEditorMode>("actions");
   const [popup, setPopup] = useState<PinEditorPopup | null>(null);

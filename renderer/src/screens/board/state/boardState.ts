@@ -1,4 +1,4 @@
-import type { AutoDeletedNote, LiveDocument, NoteColor, NuvrelNote } from "@vantorel/protocol";
+import type { AutoDeletedNote, KeptTexts, LiveDocument, NoteColor, NuvrelNote } from "@vantorel/protocol";
 import type { BoardLayout } from "./boardRecords.js";
 
 /** What stands open beside the cards; never more than one. */
@@ -50,6 +50,8 @@ export interface BoardHost {
   readonly document: LiveDocument;
   /** Former ids of pins, with the present ones. */
   readonly renamedNotes?: ReadonlyMap<string, string>;
+  /** What the pins have of the texts that stood there before, where comparing can't tell. */
+  readonly keptTexts?: KeptTexts;
   readonly autoDeletedNotes: readonly AutoDeletedNote[];
   /** The relay is there. */
   readonly isSynchronized: boolean;

@@ -1,7 +1,9 @@
 import {
   collectEditHistoryEntries,
   findNote,
+  type KeptTexts,
   type LiveDocument,
+  NO_KEPT_TEXTS,
   type NoteLayout,
   type NuvrelNote,
   type TextSelection,
@@ -55,17 +57,23 @@ export class NoteEditing {
 
   /**
    * Takes a document of the session. What is new in it was changed elsewhere. `renamed`: former ids of notes, with the
-   * present ones.
+   * present ones. `keptTexts`: what it has of the texts before it, where the session knows more than they tell.
    */
-  receive(document: LiveDocument, renamed: ReadonlyMap<string, string> = new Map()): void {
+  receive(
+    document: LiveDocument,
+    renamed: ReadonlyMap<string, string> = new Map(),
+    keptTexts: KeptTexts = NO_KEPT_TEXTS,
+  ): void {
     if (document === this.#document) return;
     for (const [formerId, id] of renamed) {
       const history = this.#histories.get(formerId);
       if (history) this.#histories.set(id, history);
       this.#histories.delete(formerId);
     }
-    for (const entry of collectEditHistoryEntries(this.#document, document))
-      this.#histories.set(entry.before.id, recordOthersChange(this.#historyOf(entry.before), entry));
+    for (const entry of collectEditHistoryEntries(this.#document, document)) {
+      const { id } = entry.before;
+      this.#histories.set(id, recordOthersChange(this.#historyOf(entry.before), entry, keptTexts.get(id)));
+    }
     this.#document = document;
   }
 

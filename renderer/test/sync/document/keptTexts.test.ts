@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import {
+  EMPTY_HISTORY,
+  recordChange,
+  recordOthersChange,
+  undoChange,
+} from "../../../src/screens/undo/noteHistory.js";
+import { openDocument } from "../../../src/sync/document/documentState.js";
+import { editDocument } from "../../../src/sync/document/editDocument.js";
+import { receiveDocument, receiveSnapshot } from "../../../src/sync/document/receiveDocument.js";
+import { submitDocument } from "../../../src/sync/document/submitDocument.js";
+import { documentOf, note } from "../../support/notes.js";
+
+test.each([
+  {
+    name: "and the window sees all of it at once",
+    start: "ab0ba [milk] ba2ab b3b aa4aa",
+    beforeAnswer: [
+      " [milk] ba2ab b3b aa4aa",
+      " [milk] Z b3b aa4aa",
+      " [milk] Za b3b aa4aa",
+      " [milk] Za X aa4aa",
+      " [milk] Za Xa aa4aa",
+      " [milk] Za Xaa aa4aa",
+      " [milk] Za Xaab aa4aa",
+      " [milk] Za Xaab  aa4aa",
+    ],
+    afterAnswer: [],
+  },
+  {
+    name: "beginning with a blank among others",
+    start: "aa [milk] aa",
+    beforeAnswer: [],
+    afterAnswer: ["aab [milk] aa", "aab  [milk] aa", "aab  m [milk] aa"],
+  },
+])("a deleted word comes back in its place though others have written there, $name", (story) => {
+  let version = 1;
+  const documentWith = (text: string) => documentOf(note("live", text), [], { version: version++ });
+  const write = (text: string) => text.replace(/[[\]]/g, "");
+  const deleteWord = (text: string) => text.replace(/\[.*\]/, "");
+  const { start, beforeAnswer, afterAnswer } = story;
+
+  const snapshot = { document: documentWith(write(start)), deletedPinIds: [] };
+  let state = receiveSnapshot(openDocument({ role: "primary", journal: null }), snapshot);
+  const before = state.document.live;
+  const live = { ...before, text: deleteWord(start) };
+  state = submitDocument(editDocument(state, { ...state.document, active: live, live })!)!.state;
+  let history = recordChange(EMPTY_HISTORY, { before, localAfter: live }, { kind: "editing" });
+
+  const hear = (text: string, isOwn: boolean) => {
+    const shown = state.document.live;
+    state = receiveDocument(state, { document: documentWith(text) }, isOwn);
+    const change = { before: shown, localAfter: state.document.live };
+    history = recordOthersChange(history, change, state.keptTexts.get("live"));
+  };
+  for (const text of beforeAnswer) hear(write(text), false);
+  hear(deleteWord(beforeAnswer.at(-1) ?? start), true);
+  for (const text of afterAnswer) hear(deleteWord(text), false);
+
+  const end = [start, ...beforeAnswer, ...afterAnswer].at(-1)!;
+  expect(undoChange(history, state.document.live)?.note.text).toBe(write(end));
+});

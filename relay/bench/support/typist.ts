@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { createInterface } from "node:readline";
 import { setTimeout } from "node:timers/promises";
 import type { PhoneMemory } from "@vantorel/phone";
-import { EMPTY_DOCUMENT } from "@vantorel/protocol";
+import { EMPTY_DOCUMENT, type RelayMessage } from "@vantorel/protocol";
 import { SecureClientSocket } from "@vantorel/protocol/v2";
 import { startTestDevice } from "@vantorel/testing/nativeCrypto";
 import { WebSocket } from "ws";
@@ -18,7 +18,7 @@ export interface TypistTask {
 interface Line {
   readonly identity: { readonly code: string; readonly clientId: string };
   send(message: object): void;
-  listen(listener: (text: string) => void): void;
+  listen(listener: (message: RelayMessage) => void): void;
 }
 
 async function openPlainLine(port: number): Promise<Line> {
@@ -27,7 +27,7 @@ async function openPlainLine(port: number): Promise<Line> {
   return {
     identity: { code: "222222", clientId: randomUUID() },
     send: (message) => socket.send(JSON.stringify(message)),
-    listen: (listener) => socket.on("message", (data) => listener(data.toString())),
+    listen: (listener) => socket.on("message", (data) => listener(JSON.parse(data.toString()))),
   };
 }
 
@@ -48,7 +48,7 @@ async function openSecureLine(memory: PhoneMemory): Promise<Line> {
     identity,
     send: (message) => socket.send(JSON.stringify(message), message),
     listen(listener) {
-      socket.onmessage = ({ data }) => listener(data);
+      socket.onmessage = ({ value }) => listener(value as RelayMessage);
     },
   };
 }
@@ -61,9 +61,9 @@ const { identity, send, listen } = await (memory ? openSecureLine(memory) : open
 const { code, clientId } = identity;
 const arrivals: number[] = [];
 let onArrival = () => {};
-listen((text) => {
-  if (text.includes('"type":"snapshot"')) console.log("ready");
-  if (!text.startsWith('{"type":"document:updated"')) return;
+listen(({ type }) => {
+  if (type === "snapshot") console.log("ready");
+  if (type !== "document:updated") return;
   arrivals.push(now());
   onArrival();
 });

@@ -1,7 +1,7 @@
 import { isWholeNumber } from "../../values/primitives.js";
 import { decodeBase64Characters, encodeNativeBase64 } from "../base64.js";
 import { isRouteId } from "../identifiers.js";
-import { decodeUtf8, encodeUtf8 } from "../strictText.js";
+import { decodeUtf8, joinAscii } from "../strictText.js";
 
 /** The program's own JSON, raw bytes, or the JSON of the secure transport itself. */
 export type SecureRecordKind = "application" | "attachment" | "control";
@@ -26,6 +26,9 @@ export const MAX_SECURE_RECORD_PLAINTEXT_BYTES = 49_152;
 
 /** 16 MiB: the largest JSON message. Attachment messages have no limit of their own. */
 export const MAX_SECURE_APPLICATION_MESSAGE_BYTES = 16_777_216;
+
+/** What follows the payload. */
+const END = '"}';
 
 const KINDS: readonly unknown[] = ["application", "attachment", "control"] satisfies SecureRecordKind[];
 
@@ -62,11 +65,12 @@ export function encodeSecureRecordFrame(frame: SecureRecordFrame): Uint8Array {
   if (!isSecureRecordFrame(frame)) throw new TypeError("Invalid secure record frame.");
   const { kind, messageId, chunkIndex, chunkCount, totalBytes, payload } = frame;
   // None of the texts needs an escape. The general JSON writer takes longer over the payload.
-  return encodeUtf8(
+  return joinAscii([
     `{"version":${SECURE_RECORD_VERSION},"kind":"${kind}","messageId":"${messageId}",` +
-      `"chunkIndex":${chunkIndex},"chunkCount":${chunkCount},"totalBytes":${totalBytes},` +
-      `"payloadBase64":"${encodeNativeBase64(payload)}"}`,
-  );
+      `"chunkIndex":${chunkIndex},"chunkCount":${chunkCount},"totalBytes":${totalBytes},"payloadBase64":"`,
+    encodeNativeBase64(payload),
+    END,
+  ]);
 }
 
 /** All that comes before the payload, in its only form. Reading it as JSON would take longer over the payload. */
@@ -74,7 +78,6 @@ const HEADER =
   /^\{"version":2,"kind":"(\w+)","messageId":"([\w-]+)","chunkIndex":(0|[1-9]\d*),"chunkCount":([1-9]\d*),"totalBytes":(0|[1-9]\d*),"payloadBase64":"/;
 /** Above the longest header. */
 const MAX_HEADER_BYTES = 384;
-const END = encodeUtf8('"}');
 
 /** The frame that the bytes stand for, or null for anything that the encoder would not write. */
 export function decodeSecureRecordFrame(bytes: Uint8Array): SecureRecordFrame | null {
@@ -83,8 +86,7 @@ export function decodeSecureRecordFrame(bytes: Uint8Array): SecureRecordFrame | 
     const start = decodeUtf8(bytes.subarray(0, MAX_HEADER_BYTES));
     const [header, kind, messageId, ...numbers] = HEADER.exec(start) ?? [];
     const end = bytes.length - END.length;
-    if (header === undefined || header.length > end || END.some((code, at) => bytes[end + at] !== code))
-      return null;
+    if (header === undefined || header.length > end || decodeUtf8(bytes.subarray(end)) !== END) return null;
     const [chunkIndex, chunkCount, totalBytes] = numbers.map(Number);
     const payload =
       header.length === end ? new Uint8Array(0) : decodeBase64Characters(bytes.subarray(header.length, end));

@@ -30,6 +30,7 @@ import { documentActorsOf, findActiveMember, findCarrier, PeerClocks } from "./p
 import type { ReplicaConnection } from "./replica/channelPeer.js";
 import type { ChangeSource } from "./replica/channelState.js";
 import { freezeDeep } from "./replica/freezeDeep.js";
+import { ClearedTexts } from "./texts/clearedTexts.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
 import { joinHiddenTexts, keepUnreadTexts, keepUnseenNotes, RecentTexts } from "./texts/keepTexts.js";
 
@@ -74,6 +75,7 @@ export class GroupSyncNode {
   readonly #channel: GroupReplicaChannel<GroupSyncState>;
   readonly #clocks = new PeerClocks();
   readonly #recent = new RecentTexts();
+  readonly #cleared = new ClearedTexts();
   #controlCommitHandler: PersistState | undefined;
   #isClosed = false;
 
@@ -213,6 +215,7 @@ export class GroupSyncNode {
         after,
         observed: observed.document,
         recent: this.#recent,
+        cleared: this.#cleared,
       };
       const written = keepUnreadTexts(state.document, document, edit);
       const writer = new DocumentWriter(written, edit.actor, state.document);
@@ -329,6 +332,7 @@ export class GroupSyncNode {
   }
 
   async #persist(state: GroupSyncState, persist: PersistState): Promise<void> {
+    this.#cleared.follow(this.#channel.shared.document, state.document);
     await this.#controlCommitHandler?.(state);
     await persist(state);
   }

@@ -36,6 +36,17 @@ test("two people who begin the empty live note at once have both beginnings", as
   expect(two.text).toBe(one.text);
 });
 
+test("two who write on in a live note that was cleared bring its text into the next one once", async () => {
+  const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
+  one.connect(two);
+  await settle();
+  await one.delete("live");
+  await settle();
+  await Promise.all([one.typeLive(() => "Milk, bread"), two.typeLive(() => "2 Milk")]);
+  await settle(10);
+  expect([one.text, two.text]).toEqual(["2 Milk, bread", "2 Milk, bread"]);
+});
+
 test("a member that claims to have read letters without end stops nobody from writing with others", async () => {
   const [one, forger] = createDesktops(2, "Milk") as [Desktop, Desktop];
   let [link] = one.connect(forger);

@@ -8,6 +8,7 @@ import { noteVariants } from "../../document/materialize.js";
 import { isPinned, noteContent } from "../../document/notes.js";
 import { type CausalClock, entryOf, hasSeen } from "../../document/registers.js";
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
+import type { ClearedTexts } from "./clearedTexts.js";
 import { DocumentWriter } from "./documentWriter.js";
 import { isEmptyText, joinVersions, type LetteredText } from "./joinVersions.js";
 import {
@@ -58,6 +59,8 @@ export interface LocalEdit {
   readonly observed: State;
   /** What this computer has written since, and may have been written on already. */
   readonly recent?: RecentTexts;
+  /** Live notes that people may still be writing in. */
+  readonly cleared?: ClearedTexts;
 }
 
 /** More than there ever are edits that wait to be stored. */
@@ -93,7 +96,7 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     const versions = [...(edit.recent?.find(id) ?? []), ...(observed ?? []), ...earlier];
     const parent =
       findText(versions, edit.before && findNote(edit.before, id)) ?? (observed && findShown(observed));
-    const letters = writeEdit(parent, own, versions);
+    const letters = writeEdit(parent, own, versions, edit.cleared);
     const stored = storeLetters(actor, letters);
     if (stored) edit.recent?.add(id, { ...own, letters: stored });
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
@@ -133,17 +136,24 @@ function findText(versions: readonly TextVersion[], before: NuvrelNote | undefin
   );
 }
 
-const EMPTY_TEXT: Letters = { ground: "", runs: [], seen: new Map([["", -1]]) };
+const EMPTY_TEXT: LetteredText = {
+  value: { text: "", attachments: [] },
+  letters: { ground: "", runs: [], seen: new Map([["", -1]]) },
+};
 
 /**
  * The letters of an edit. A note that wasn't there before began empty, so whoever else begins it at the same time has
  * the same ground.
  */
-function writeEdit(parent: TextVersion | undefined, own: TextVersion, all: readonly TextVersion[]): Letters {
-  const letters = parent ? readLetters(parent) : EMPTY_TEXT;
-  const place = ({ text, attachments }: TextVersion["value"]) => ({ text, attachments: [...attachments] });
-  const empty = { text: "", attachments: [] };
-  const changes = findTextChanges(parent ? place(parent.value) : empty, place(own.value));
+function writeEdit(
+  parent: TextVersion | undefined,
+  own: TextVersion,
+  all: readonly TextVersion[],
+  cleared: ClearedTexts | undefined,
+): Letters {
+  const known = parent ? readVersion(parent) : EMPTY_TEXT;
+  const { value, letters } = cleared?.putBack(known, own.value) ?? known;
+  const changes = findTextChanges(value, own.value);
   const isTyped = changes.some(({ nextStart, nextEnd }) => nextStart < nextEnd);
   return writeLetters(letters, changes, isTyped ? chooseName(letters, own, all) : undefined);
 }

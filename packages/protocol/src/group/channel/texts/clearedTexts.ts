@@ -1,0 +1,100 @@
+import { findTextChanges } from "../../../editing/threeWayNote/findTextChanges.js";
+import { readView } from "../../document/materialize.js";
+import { entryOf } from "../../document/registers.js";
+import type { GroupDocumentReplicaState } from "../../records.js";
+import { isEmptyText, type LetteredText } from "./joinVersions.js";
+import { addRuns, cutRuns, type Letters, readLetters } from "./letters.js";
+
+/** More than there ever are live notes that were cleared while somebody was writing in them. */
+const MAX_CLEARED_TEXTS = 8;
+
+/**
+ * The texts of the last live notes that are gone. Whoever was writing in one when the timer cleared it goes on in the next
+ * one, with all of the text. Two who do so on two computers bring the same letters back, and must not double them.
+ */
+export class ClearedTexts {
+  #texts: LetteredText[] = [];
+
+  /** Remembers the live note of a state where the next one lacks it. */
+  follow(before: GroupDocumentReplicaState, after: GroupDocumentReplicaState): void {
+    if (before.groupId !== after.groupId) return;
+    const { id } = readView(before).document.live;
+    const note = entryOf(before.notes, id);
+    if (!note || Object.hasOwn(after.notes, id)) return;
+    const texts = note.content
+      .filter(({ value }) => !isEmptyText(value))
+      .map((version) => ({ value: version.value, letters: nameApart(readLetters(version), note.origin) }));
+    this.#texts = [...texts, ...this.#texts].slice(0, MAX_CLEARED_TEXTS);
+  }
+
+  /** The text from which the next one was written: with the cleared one back in it, if that has come back as a whole. */
+  putBack(text: LetteredText, next: LetteredText["value"]): LetteredText {
+    if (this.#texts.length === 0) return text;
+    const [change, ...others] = findTextChanges(text.value, next);
+    // Nobody types two letters at once.
+    if (!change || others.length > 0 || change.nextEnd - change.nextStart < 2) return text;
+    const inserted = next.text.slice(change.nextStart, change.nextEnd);
+    const isBack = ({ letters }: LetteredText) =>
+      [...letters.seen.keys()].some((name) => text.letters.seen.has(name));
+    const [cleared] = this.#texts
+      .filter((known) => !isBack(known))
+      .map((known) => ({ known, ...compareTexts(known.value.text, inserted) }))
+      // Its author hadn't seen all of it, or has deleted some.
+      .filter(({ known, lost }) => lost * 2 < known.value.text.length)
+      .sort((left, right) => left.lost + left.added - right.lost - right.added);
+    return cleared ? insertText(text, change, cleared.known) : text;
+  }
+}
+
+/** Letters have their numbers within one note, and this text goes into another. */
+function nameApart({ ground, runs, seen }: Letters, origin: string): Letters {
+  const tag = origin.slice(0, 16);
+  // The author is what follows the first blank.
+  const rename = (name: string) => (name.includes(" ") ? `${tag}:${name}` : `${tag} ${name}`);
+  return {
+    ground: rename(ground),
+    runs: runs.map((run) => ({ ...run, author: rename(run.author) })),
+    seen: new Map(Array.from(seen, ([name, last]) => [rename(name), last])),
+  };
+}
+
+/** How many letters differ. */
+function compareTexts(text: string, next: string): { lost: number; added: number } {
+  const place = (text: string) => ({ text, attachments: [] });
+  const changes = findTextChanges(place(text), place(next));
+  return {
+    lost: changes.reduce((sum, { start, end }) => sum + end - start, 0),
+    added: changes.reduce((sum, { nextStart, nextEnd }) => sum + nextEnd - nextStart, 0),
+  };
+}
+
+function insertText(
+  { value: { text, attachments }, letters: { ground, runs, seen } }: LetteredText,
+  { start, end }: { start: number; end: number },
+  added: LetteredText,
+): LetteredText {
+  const { length } = added.value.text;
+  const move = (placed: LetteredText["value"]["attachments"], by: number) =>
+    placed.map(({ textOffset = 0, ...attachment }) => ({ ...attachment, textOffset: textOffset + by }));
+  return {
+    value: {
+      text: text.slice(0, start) + added.value.text + text.slice(end),
+      attachments: [
+        ...attachments.filter(({ textOffset = 0 }) => textOffset < start),
+        ...move(added.value.attachments, start),
+        ...move(
+          attachments.filter(({ textOffset = 0 }) => textOffset >= end),
+          start + length - end,
+        ),
+      ],
+    },
+    letters: {
+      ground,
+      runs: addRuns(
+        [],
+        [...cutRuns(runs, 0, start), ...added.letters.runs, ...cutRuns(runs, end, Number.POSITIVE_INFINITY)],
+      ),
+      seen: new Map([...seen, ...added.letters.seen]),
+    },
+  };
+}

@@ -25,6 +25,7 @@ const URL_SAFE_VALUES = valuesOf(URL_SAFE_CODES);
 const PADDING = "=".charCodeAt(0);
 
 interface BuiltInBytes extends Uint8Array {
+  subarray(start: number): BuiltInBytes;
   toString(encoding?: "base64" | "latin1"): string;
 }
 interface BuiltInCodec {
@@ -34,7 +35,7 @@ interface BuiltInCodec {
 
 /**
  * The main process has a codec that is ten times as fast as the loops below, which matters to the relay: it seals
- * every document for each of its phones. It reads nonsense as well, so what it reads is written again and compared.
+ * every document for each of its phones. It reads nonsense as well, so what it reads is tested.
  */
 const builtIn = (globalThis as { readonly Buffer?: BuiltInCodec }).Buffer;
 
@@ -95,13 +96,11 @@ export function decodeNativeBase64(text: string): Uint8Array {
 export function decodeBase64Characters(characters: Uint8Array): Uint8Array {
   const { length } = characters;
   if (length === 0 || length % 4 !== 0) throw invalidMessage();
-  if (builtIn) {
-    const text = builtIn.from(characters.buffer, characters.byteOffset, length).toString("latin1");
-    const known = builtIn.from(text, "base64");
-    if (known.toString("base64") === text) return new Uint8Array(known);
-  }
   const padding = characters[length - 1] !== PADDING ? 0 : characters[length - 2] === PADDING ? 2 : 1;
-  const bytes = new Uint8Array((length / 4) * 3 - padding);
+  const size = (length / 4) * 3 - padding;
+  const known = builtIn && decodeBuiltIn(builtIn, characters, size);
+  if (known) return known;
+  const bytes = new Uint8Array(size);
   const end = length - padding;
   let foreign = 0;
   let group = 0;
@@ -123,6 +122,18 @@ export function decodeBase64Characters(characters: Uint8Array): Uint8Array {
   const spareBits = padding === 2 ? 0xffff : padding === 1 ? 0xff : 0;
   if (group & spareBits) throw new TypeError("Non-canonical native cryptographic message.");
   return bytes;
+}
+
+/** Undefined where the text may be none: the loop above finds out what is wrong with it. */
+function decodeBuiltIn(codec: BuiltInCodec, characters: Uint8Array, size: number): Uint8Array | undefined {
+  const text = codec.from(characters.buffer, characters.byteOffset, characters.length).toString("latin1");
+  const bytes = codec.from(text, "base64");
+  // It leaves out what it can't read, but takes the other alphabet's characters and spare bits.
+  const isWhole = bytes.length === size && !text.includes("-") && !text.includes("_");
+  const lastGroup = bytes.subarray(size - (size % 3 || 3));
+  if (!isWhole || lastGroup.toString("base64") !== text.slice(-4)) return undefined;
+  // Short ones lie in a buffer that they share with others.
+  return bytes.buffer.byteLength === size ? new Uint8Array(bytes.buffer) : new Uint8Array(bytes);
 }
 
 const invalidMessage = () => new TypeError("Invalid native cryptographic message.");

@@ -29,7 +29,7 @@ export const nodeAead: Aead = {
     decipher.setAuthTag(ciphertext.subarray(size));
     const plaintext = decipher.update(ciphertext.subarray(0, size));
     decipher.final(); // throws when the tag is wrong
-    return new Uint8Array(plaintext);
+    return new Uint8Array(plaintext.buffer, plaintext.byteOffset, plaintext.length);
   },
 };
 

@@ -1,14 +1,9 @@
 import {
-  addWritten,
   appendEditHistoryEntry,
   caretAt,
   composeRuns,
   type EditHistoryEntry,
-  findChangesBetween,
   findKeptRuns,
-  findRunsBetween,
-  findTextChanges,
-  followWritten,
   hasSameContent,
   holdsRuns,
   keepAll,
@@ -18,7 +13,6 @@ import {
   type TextRun,
   type TextSelection,
   textEditSpan,
-  type WrittenText,
 } from "@vantorel/protocol";
 
 /** Changes of a note that can be taken back one by one. Older ones are joined: undoing everything leads to the start. */
@@ -57,8 +51,6 @@ export interface NoteHistory {
   /** What arrived from other devices. It is taken back only when nothing done here is left. */
   readonly others: readonly NoteChange[];
   readonly undone: readonly UndoneChange[];
-  /** What others have written, in the note as it was when their newest change arrived. */
-  readonly written?: { note: NuvrelNote; stretches: WrittenText };
 }
 
 export const EMPTY_HISTORY: NoteHistory = { own: [], others: [], undone: [] };
@@ -111,24 +103,12 @@ export function recordOthersChange(
   const others = appendEditHistoryEntry(history.others, entry);
   if (before.text === localAfter.text) return { ...history, others };
   const isTrue = known && holdsRuns(known, before.text, localAfter.text);
-  const written = findWritten(history, before);
-  const changes = isTrue
-    ? findChangesBetween(known, before.text.length, localAfter.text.length)
-    : findTextChanges(before, localAfter, written);
-  const kept = isTrue ? known : findRunsBetween(changes, before.text.length);
+  const kept = isTrue ? known : findKeptRuns(before, localAfter);
   return {
     own: followNewest(history.own, before, localAfter, kept),
     others,
     undone: followNewest(history.undone, before, localAfter, kept),
-    written: { note: localAfter, stretches: addWritten(written, changes, before.text.length) },
   };
-}
-
-/** Where others have written in the note. Who goes on there does so at the end, whatever equal letters follow. */
-function findWritten({ written }: NoteHistory, note: NuvrelNote): WrittenText {
-  if (!written) return [];
-  const { note: known, stretches } = written;
-  return known.text === note.text ? stretches : followWritten(findKeptRuns(known, note), stretches);
 }
 
 /** The changes after the note's text has changed otherwise. The newest one is the next to be taken back or repeated. */
@@ -171,7 +151,7 @@ export function undoChange(
     const takenBack: UndoneChange = "kind" in change ? change : { ...change, kind: "others" };
     const undone = [...history.undone, { ...placeChange(takenBack, changed, note), left: leaveAll(changed) }];
     return {
-      history: { ...history, own, others, undone },
+      history: { own, others, undone },
       note: changed,
       selection: findSelection(note, changed, change.before, change.selectionBefore),
     };

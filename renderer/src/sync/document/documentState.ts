@@ -45,8 +45,8 @@ export interface DocumentState {
   /** The relay's document as it came last, without its deleted pins. */
   readonly server: LiveDocument | null;
   /**
-   * What that has of this window's own texts, up to the newest that the relay has answered. Null where the window hasn't
-   * followed it from the beginning.
+   * What is known of the texts in it, against this window's own up to the newest that the relay has answered. Null where the
+   * window hasn't followed them from the beginning.
    */
   readonly followedTexts: KeptTexts | null;
   /** What the document has of the texts that the window showed until others' came in. */

@@ -1,6 +1,7 @@
 import {
   type AutoDeletedNote,
   addsContent,
+  adoptTexts,
   applyPinTombstones,
   createId,
   createManualDeleteHistoryEntry,
@@ -137,7 +138,7 @@ export function receiveDocument(state: DocumentState, message: RoomDocument, isO
   const heard = hearOf(state, update);
   const server = heard.server!;
   const next = { ...heard, followedTexts: followRoom(state, server, isOwn) };
-  if (!isOwn) return isPending(state) || state.followsPrimary ? next : adoptDocument(next, server);
+  if (!isOwn) return isPending(state) || state.followsPrimary ? next : adoptFollowed(next, server);
   const [answered, ...inFlight] = state.inFlight;
   // The answer to something that an earlier connection has sent.
   if (!answered && state.outbox) return next;
@@ -145,22 +146,25 @@ export function receiveDocument(state: DocumentState, message: RoomDocument, isO
   if (!isNewest) return { ...next, inFlight, answered: answered ?? null };
   // Pins that this window had deleted live on where others wrote in them.
   const { deletedPinIds = next.deletedPinIds } = update;
-  const adopted = adoptDocument({ ...next, inFlight, deletedPinIds }, server);
-  return {
-    ...adopted,
-    confirmed: server === update.document ? adopted.document : null,
-    keptTexts: next.followedTexts ?? adopted.keptTexts,
-  };
+  const adopted = adoptFollowed({ ...next, inFlight, deletedPinIds }, server);
+  return { ...adopted, confirmed: server === update.document ? adopted.document : null };
 }
 
-/** What the room's next document has of this window's texts, as long as something of its own is under way. */
+/** Shows the room's document, with what is known of its texts. */
+function adoptFollowed(state: DocumentState, server: LiveDocument): DocumentState {
+  const adopted = adoptDocument(state, server);
+  const { followedTexts: keptTexts } = state;
+  return keptTexts ? { ...adopted, keptTexts, followedTexts: adoptTexts(keptTexts) } : adopted;
+}
+
+/** What is known of the texts in the room's next document. */
 function followRoom(
-  { outbox, inFlight, answered, server: room, followedTexts }: DocumentState,
+  { document, outbox, inFlight, answered, server: room, followedTexts, followsPrimary }: DocumentState,
   server: LiveDocument,
   isOwn: boolean,
 ): KeptTexts | null {
-  const before = answered?.document ?? outbox?.baseDocument;
-  if (!followedTexts || !room || !before) return null;
+  const before = answered?.document ?? (outbox ? outbox.baseDocument : document);
+  if (!followedTexts || !room || !before || followsPrimary) return null;
   const after = isOwn ? inFlight[0]?.document : before;
   return after ? followTexts(followedTexts, { before, after }, { before: room, after: server }) : null;
 }

@@ -51,7 +51,7 @@ test.each([
     const shown = state.document.live;
     state = receiveDocument(state, { document: documentWith(text) }, isOwn);
     const change = { before: shown, localAfter: state.document.live };
-    history = recordOthersChange(history, change, state.keptTexts.get("live"));
+    history = recordOthersChange(history, change, state.keptTexts.get("live")?.runs);
   };
   for (const text of beforeAnswer) hear(write(text), false);
   hear(deleteWord(beforeAnswer.at(-1) ?? start), true);

@@ -38,6 +38,7 @@ describe("a letter is taken back by what is known of the texts", () => {
   test.each([
     // where it stands, then: before, after, now, what is left, the caret, undone
     ["beside one that others have deleted and written again", "Ya", "YaX", "YaaX", ["0Y", "3X"], 3, "Yaa"],
+    ["in a word in which others have replaced the rest", "Za", "ZaX", "YXZ", ["1X"], 3, "YZ"],
     ["among equal ones that others have deleted", "oYaab", "oYaaab", "Yaa", ["0Yaa"], 4, "Ya"],
     ["behind an image that others have replaced", "1 ", "1 a", "2 a", ["0\uFFFC a"], 3, "2 "],
   ] as const)("%s", (_, before, after, now, kept, caret, undone) => {

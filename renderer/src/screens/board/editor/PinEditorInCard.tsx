@@ -22,7 +22,7 @@ export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width
       mediaAuth={mediaAuth}
       spellCheck={spellCheck}
       note={pin}
-      keptText={board.host.keptTexts?.get(id)}
+      keptText={board.host.keptTexts?.get(id)?.runs}
       width={width}
       height={height}
       zoom={zoom}

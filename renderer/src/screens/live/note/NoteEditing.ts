@@ -72,7 +72,10 @@ export class NoteEditing {
     }
     for (const entry of collectEditHistoryEntries(this.#document, document)) {
       const { id } = entry.before;
-      this.#histories.set(id, recordOthersChange(this.#historyOf(entry.before), entry, keptTexts.get(id)));
+      this.#histories.set(
+        id,
+        recordOthersChange(this.#historyOf(entry.before), entry, keptTexts.get(id)?.runs),
+      );
     }
     this.#document = document;
   }

@@ -13,7 +13,7 @@ const LETTERS = 200;
 /** Nobody types faster. Without a pause, a letter would wait for the disk that has the ones before it. */
 const PAUSE_MS = 10;
 /** Two relays merge each letter and note it, and between them it is sealed and goes through the cloud. */
-const MOST = 7;
+const MOST = 6;
 
 const cleanUps: (() => unknown)[] = [];
 afterAll(async () => {

@@ -47,5 +47,5 @@ async function measureMirror(pins: number): Promise<number> {
 test("a letter from the group is shown beside 2000 pins nearly as fast as beside 20", async () => {
   const few = await measureMirror(20);
   const many = await measureMirror(2000);
-  expect(ratio("The group's letter in a room with 2000 pins against 20, ms", many, few, 5)).toBeLessThan(5);
+  expect(ratio("The group's letter in a room with 2000 pins against 20, ms", many, few, 4)).toBeLessThan(4);
 });

@@ -63,10 +63,10 @@ export function findBase(
     (goesOn ? last.document : sentBase) ??
     (message.unknownBase ? undefined : room.documentHistory.get(sent.version));
   const restored = startedFrom ? findRestoredPins(room, startedFrom, sent) : [];
+  const forgotten = goesOn && sentBase ? findForgottenNotes(last.document, sentBase, deletedPinIds) : [];
+  const added = [...restored, ...forgotten];
   const known =
-    startedFrom && restored.length > 0
-      ? { ...startedFrom, pins: [...restored, ...startedFrom.pins] }
-      : startedFrom;
+    startedFrom && added.length > 0 ? { ...startedFrom, pins: [...added, ...startedFrom.pins] } : startedFrom;
 
   const recovered = sentBase ? findOfflineTimerOffRecovery(room, sent, sentBase) : null;
   const renames: NoteRenames = recovered
@@ -89,10 +89,12 @@ export function findBase(
     originOf(noteId) {
       if (restored.some(({ id }) => id === noteId))
         return { version: room.protectedRestoredPins.get(noteId)! };
+      if (forgotten.some(({ id }) => (renames.get(id) ?? id) === noteId)) return undefined;
       return goesOn ? findOrigin(last, noteId) : base && { version: base.version };
     },
     toldNoteIds: new Set([
       ...restored.map(({ id }) => id),
+      ...forgotten.map(({ id }) => renames.get(id) ?? id),
       ...((goesOn && last.origins.keys()) || []),
       ...(last?.written.keys() ?? []),
     ]),
@@ -125,6 +127,16 @@ function findRestoredPins(
     return pin ? [pin] : [];
   });
 }
+
+/**
+ * Notes that count as deleted, so that the last submission was taken without them. Yet the client still has them, and
+ * somebody else may have brought one back: then it goes on from its own copy.
+ */
+const findForgottenNotes = (
+  last: LiveDocument,
+  { live, pins }: LiveDocument,
+  deletedPinIds: ReadonlySet<string>,
+): NuvrelNote[] => [live, ...pins].filter(({ id }) => deletedPinIds.has(id) && !findNote(last, id));
 
 /**
  * The deletions that the message decides. Clients repeat all deletions they know, so one that is older than the

@@ -68,12 +68,12 @@ export class JoinedTexts implements NoteJoins {
       if (!settled) continue;
       const joined = this.#joined.get(id);
       const earlier = baseNote ? writtenOf(baseNote) : [];
+      const origin = originOf(id);
       if (joined) {
         keptTexts.set(id, joined.kept.current);
         origins.set(id, { version: next.version, kept: joined.kept.incoming });
         written.set(id, joined.written);
-      } else if (baseNote && hasSameText(baseNote, note)) {
-        const origin = originOf(id)!;
+      } else if (baseNote && origin && hasSameText(baseNote, note)) {
         if (origin.version !== originVersion || origin.kept) origins.set(id, origin);
         if (earlier.length > 0) written.set(id, earlier);
       } else {

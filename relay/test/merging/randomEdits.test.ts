@@ -7,8 +7,9 @@ import { addRoom, createTestState } from "../support/context.js";
 import { copy, type Line, restart, scriptedLine, settle } from "../support/line.js";
 import { Scribbler } from "../support/scribbler.js";
 
-/** A failure names its seed. `RUNS=5000 npm test randomEdits` tries more of them. */
-const SEEDS = Array.from({ length: Number(process.env.RUNS ?? 100) }, (_, seed) => seed);
+/** A failure names its seed: `SEED=17 RUNS=1 npm test randomEdits` repeats it, `RUNS=5000` tries more of them. */
+const { SEED = 0, RUNS = 100 } = process.env;
+const SEEDS = Array.from({ length: Number(RUNS) }, (_, index) => Number(SEED) + index);
 const STEPS = 120;
 const MAX_CLEARINGS = 5;
 const MAX_DELETIONS = 3;
@@ -24,6 +25,7 @@ afterAll(() => folder.remove());
 
 test("whatever meets whatever, all end with one document and nothing written is lost", async () => {
   for (const seed of SEEDS) {
+    now = 1;
     const random = createRandom(seed);
     const scribbler = new Scribbler(random, MAX_DELETIONS);
     const room = addRoom(relay);

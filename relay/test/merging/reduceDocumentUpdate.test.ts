@@ -232,6 +232,16 @@ test("what somebody writes in his live note, which others have as a pin and dele
   expect(autoDeletedNotes.map((entry) => entry.note.text)).toEqual(["Milk, eggs"]);
 });
 
+test("a deleted note that somebody has brought back isn't doubled by who still had it as well", () => {
+  const before = roomOf(documentOf(note("live")), { deletedPinIds: new Set(["old"]) });
+  const mine = documentOf(note("live"), [note("old", "Milk")]);
+  const { submission } = accept(before, { document: mine, baseDocument: mine });
+  const room = { ...before, document: documentOf(note("old", "Milk, tea"), [], { version: 7 }) };
+  const written = documentOf(note("live", "Eggs"), mine.pins);
+  const { document } = accept(room, { document: written, baseDocument: mine }, submission);
+  expect([document.live.text, ...textsOf(document)]).toEqual(["Eggs", "Milk, tea"]);
+});
+
 test("the room follows the letters of a note that gets another id", () => {
   const before = documentOf(note("live"), [note("old", "Milk")]);
   const after = documentOf(note("live"), [note("new", "Milk!")], { version: 6 });

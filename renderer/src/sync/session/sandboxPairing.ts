@@ -1,6 +1,7 @@
 import { createId } from "@vantorel/protocol";
 import type { Waiting } from "../devices/pairingState.js";
 import type { SessionContext } from "./context.js";
+import { prepareInvitation } from "./invitation.js";
 
 const PREPARATION_TIMEOUT_MS = 30_000;
 
@@ -75,8 +76,10 @@ export function receivePreparation(
   const request = context.pairing.preparationRequests.get(requestId);
   if (!request) return;
   context.show(accepted ? { sandboxPairingRequired: false, pairingError: null } : { pairingError: message });
-  if (accepted) request.resolve();
-  else request.reject(new Error(message));
+  if (accepted) {
+    request.resolve();
+    prepareInvitation(context); // which nobody could follow so far
+  } else request.reject(new Error(message));
 }
 
 /** The connection that a preparation waited for is there. */

@@ -55,3 +55,21 @@ test("a pin that the board changes before it knows the new ids is still the same
   expect(shown).toEqual([[imported("old"), "saved and changed"]]);
   window.close();
 });
+
+test("a sandbox invites other devices as soon as it has left the group of the real users", async () => {
+  const sandbox = { isPairingRequired: async () => true, preparePairing: async () => {} };
+  const window = new TestWindow({}, undefined, undefined, { sandbox });
+  await window.connect({ document: documentOf(note("live"), []), sandboxPairingRequired: true });
+  const prepared = window.session.operations.prepareSandboxPairing();
+  const [{ requestId }] = window.take("sandbox:pairing:prepare") as [{ requestId: string }];
+  expect(window.take("pairing:invite")).toEqual([]);
+  window.receive({
+    type: "sandbox:pairing:prepared",
+    requestId,
+    accepted: true,
+    sandboxPairingRequired: false,
+  });
+  await prepared;
+  expect(window.take("pairing:invite")).toMatchObject([{ inviteCode: window.state.pairingInviteCode }]);
+  window.close();
+});

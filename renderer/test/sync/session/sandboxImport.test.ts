@@ -61,7 +61,7 @@ test("a sandbox invites other devices as soon as it has left the group of the re
   const window = new TestWindow({}, undefined, undefined, { sandbox });
   await window.connect({ document: documentOf(note("live"), []), sandboxPairingRequired: true });
   const prepared = window.session.operations.prepareSandboxPairing();
-  const [{ requestId }] = window.take("sandbox:pairing:prepare") as [{ requestId: string }];
+  const { requestId } = window.take("sandbox:pairing:prepare")[0]!;
   expect(window.take("pairing:invite")).toEqual([]);
   window.receive({
     type: "sandbox:pairing:prepared",

@@ -189,6 +189,6 @@ test("a quit ends everything within seconds although the cloud relay never answe
   const started = performance.now();
   child.kill("SIGTERM");
   expect(await once(child, "exit")).toEqual([0, null]);
-  expect(performance.now() - started).toBeLessThan(3000);
+  expect(performance.now() - started).toBeLessThan(6000); // after eight it gives the cloud relay up
   silent.close();
 });

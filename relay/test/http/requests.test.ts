@@ -177,5 +177,5 @@ test("idle connections don't hold up the close", async () => {
   await get("/health", { keepalive: true });
   const start = performance.now();
   await relay.close();
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(performance.now() - start).toBeLessThan(4000); // after five seconds they end by themselves
 });

@@ -71,7 +71,7 @@ function connect(end: SealedEnd, remote: Desktop, sent: unknown[]): ReplicaConne
   };
 }
 
-test("a letter reaches the other computer's 500 pins in a small multiple of the time that the channel takes", async () => {
+test("a letter reaches the other computer's 500 pins sooner than the channel would bring the whole state", async () => {
   const [phone, desktop] = await Promise.all([startTestDevice(), startTestDevice()]);
   const channels = await Promise.all([
     callAgain(phone, links[0], desktop.fingerprintBase64),
@@ -110,8 +110,8 @@ test("a letter reaches the other computer's 500 pins in a small multiple of the 
   });
   const bytes = JSON.stringify(sent.at(-1)).length;
   console.log(`the last message had ${bytes} bytes`);
-  expect(ratio("A letter from node to node against the sealed state", median(typing), whole, 3)).toBeLessThan(
-    3,
+  expect(ratio("A letter from node to node against the sealed state", median(typing), whole, 1)).toBeLessThan(
+    1,
   );
   one.node.close();
   two.node.close();

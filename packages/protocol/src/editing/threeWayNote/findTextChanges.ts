@@ -186,10 +186,14 @@ function moveToPlace(
     return true;
   };
 
-  for (const stretch of written) {
+  const places = written.flatMap((stretch) => {
     const by = Math.min(most, stretch.end - end);
-    if (start + by >= stretch.start && isPossible(by)) return moveBy(by);
-  }
+    const isInFront = end + by === stretch.start && stretch.start < stretch.end;
+    return start + by >= stretch.start && isPossible(by) ? { by, isInFront } : [];
+  });
+  // People go on at the end of what they have written, and seldom in front of it.
+  const place = places.find(({ isInFront }) => !isInFront) ?? places[0];
+  if (place) return moveBy(place.by);
   const isWritten = (offset: number) => /\S/.test(text.charAt(offset));
   if (isWritten(last + most))
     for (let by = most; by >= 0 || (start + by >= room.start && by >= -MAX_PLACES && isSame(by)); by--)

@@ -65,6 +65,14 @@ test("who deletes an own letter in front of others' words and writes on behind t
   expect(joinText(["ZX", "ZXa", "XZab"], { written })).toBe("XaZab");
 });
 
+test("a blank between two own words belongs to the first, though the second was written last", () => {
+  const written = [
+    { start: 5, end: 8 },
+    { start: 0, end: 3 },
+  ];
+  expect(joinText(["and  tea", "and x tea", "and   tea"], { written })).toBe("and  x tea");
+});
+
 test("every mark and every line's setting is joined by itself", () => {
   const format = (ranges: RichText["ranges"], paragraphs: RichText["paragraphs"] = []): RichText => ({
     version: 1,

@@ -16,8 +16,8 @@ const cores = availableParallelism();
 export default defineConfig({
   test: {
     // These only end what hangs: on a busy machine everything may take ten times as long.
-    testTimeout: 60_000,
-    hookTimeout: 120_000,
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
     expect: { poll: { timeout: 15_000 } },
     setupFiles: [join(import.meta.dirname, "testing/src/patience.ts")],
     projects: [

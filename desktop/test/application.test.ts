@@ -245,9 +245,7 @@ test("without a display the program says in one sentence what to do", async () =
   ]);
 });
 
-test("the self-test needs no display, runs beside the application and leaves nothing behind", {
-  timeout: 60_000,
-}, async () => {
+test("the self-test needs no display, runs beside the application and leaves nothing behind", async () => {
   await mkdir(join(folder.path, "temporary"));
   for (const NUVREL_SMOKE_VIEW of ["", "settings", "local-only"]) {
     const [code, output] = await runProgram({ NUVREL_SMOKE_TEST: "1", NUVREL_SMOKE_VIEW });

@@ -139,4 +139,4 @@ test("a picture and a large file reach a phone whole, though the connection is c
   await until(() =>
     window.evaluate("document.querySelector('[contenteditable=plaintext-only] img')?.naturalWidth"),
   ).toBe(320);
-}, 180_000);
+});

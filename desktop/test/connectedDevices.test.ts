@@ -69,9 +69,7 @@ async function switchOn(name: string, options: Partial<GroupPhoneOptions> = {}):
   return phone;
 }
 
-test("a window and phones write together, also after the application was killed", {
-  timeout: 60_000,
-}, async () => {
+test("a window and phones write together, also after the application was killed", async () => {
   let { child, run } = await start();
   const near = await switchOn("Near");
   await near.pairByLink((await run<{ link: string }>("user.invite()")).link);
@@ -100,9 +98,7 @@ test("a window and phones write together, also after the application was killed"
   expect([...near.failures, ...far.failures]).toEqual([]);
 });
 
-test("a phone that an earlier release has paired writes on in the group, and is a member of it once it is updated", {
-  timeout: 60_000,
-}, async () => {
+test("a phone that an earlier release has paired writes on in the group, and is a member of it once it is updated", async () => {
   let { child, run } = await start({}, "formerApplication");
   const former = await Phone.start({ name: "Former", cloudRelayUrl: trustCloudRelay(folder.path, port) });
   phones.push(former);
@@ -146,9 +142,7 @@ describe("an installation whose key is lost", () => {
     return { PATH: `${folder.path}:${process.env.PATH}` };
   };
 
-  test("says so, changes nothing unless the user wants it, and works again after a reset", {
-    timeout: 60_000,
-  }, async () => {
+  test("says so, changes nothing unless the user wants it, and works again after a reset", async () => {
     const first = await start();
     await first.run("user.invite()"); // the relay knows the window
     await first.run("user.press('Use without pairing')");

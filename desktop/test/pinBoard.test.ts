@@ -81,4 +81,4 @@ test("a saved note lies on the board, is written in there, and lies at the same 
   await expect.poll(stored, SOON).toContain(String(Number.parseFloat(before[0]![1])));
   await application.quit();
   expect(await cards(await openBoard(await start()))).toEqual(before);
-}, 60_000);
+});

@@ -33,7 +33,7 @@ test("identity, key and peers survive a hundred kills in the middle of writing",
       }),
     );
   expect(interrupted, "writes that left a temporary file").toBeGreaterThan(0);
-}, 120_000);
+});
 
 /** Confirmed writes of the last installation that the killed process had begun. */
 async function writeUntilKilled(root: string): Promise<Map<string, string>> {

@@ -52,7 +52,7 @@ test("an end that stops reading pauses its partner, loses nothing, and leaves ot
   listener.socket.resume();
   await listener.received(frames + 1);
   expect(listener.frames.slice(1).every((text) => text.length === frame.length)).toBe(true);
-}, 60_000);
+});
 
 test("a heartbeat is answered ahead of the frames that wait for a slow end", async () => {
   const { listener, joiner } = await startWithSlowListener();
@@ -65,7 +65,7 @@ test("a heartbeat is answered ahead of the frames that wait for a slow end", asy
   const answer = listener.frames.indexOf("text: vantorel.relay.heartbeat-ack.v1");
   expect(answer).toBeGreaterThan(0);
   expect(answer).toBeLessThan(1025 - 4_194_304 / 65_536 / 2);
-}, 60_000);
+});
 
 test("an end whose partner reads slowly still gets its heartbeats answered", async () => {
   await start();
@@ -82,7 +82,7 @@ test("an end whose partner reads slowly still gets its heartbeats answered", asy
   expect((await listener.received(answers + 1)).at(-1)).toBe("text: vantorel.relay.heartbeat-ack.v1");
   joiner.socket.resume();
   await joiner.received(1024);
-}, 20_000);
+});
 
 test("a pair of ends that both stop reading is ended, and what waited for them is gone", async () => {
   await start({ pingIntervalMs: 200 });

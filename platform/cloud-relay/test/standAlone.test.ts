@@ -75,7 +75,6 @@ test.runIf(process.platform === "linux")(
     for (const socket of greedy) socket.terminate();
     await expect.poll(handles, { timeout: 20_000 }).toBeLessThanOrEqual(handlesBefore + 2);
   },
-  60_000,
 );
 
 test("the service stops when it is asked to, and keeps its certificate", async () => {
@@ -87,4 +86,4 @@ test("the service stops when it is asked to, and keeps its certificate", async (
   expect(code).toBe(0);
   await start();
   expect(certificate()).toBe(first);
-}, 60_000);
+});

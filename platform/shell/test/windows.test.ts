@@ -291,4 +291,4 @@ test("the windows of a browser that dies come back as they were; the third time 
   expect(await ended).toBe(1);
   expect(logged.at(-1)).toContain("keeps ending");
   await mortal.close();
-}, 30_000);
+});

@@ -166,4 +166,4 @@ test("whatever pieces, cancels, cuts, resumes and expiry meet, only whole assets
     }
   }
   expect(completed).toBeGreaterThan(SEEDS.length / 2);
-}, 90_000);
+});

@@ -69,4 +69,4 @@ test("without a secure connection, a page moves attachments by plain requests wh
   });
   session.disconnect();
   await relay.close();
-}, 60_000);
+});

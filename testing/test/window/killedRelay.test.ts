@@ -86,4 +86,4 @@ test("what is typed in both windows while the relay is dead is there once, and t
   relay.kill("SIGKILL");
   await main.reload();
   expect(await textsOf(main)).toEqual(["one and a half, then! two", "offline"]);
-}, 60_000);
+});

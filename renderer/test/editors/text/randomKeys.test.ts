@@ -93,4 +93,4 @@ it("any keys among text, lines, pictures and files do what they do to a plain st
     ),
     { numRuns: 20 },
   );
-}, 60_000); // each key is a round trip to the browser, which a busy machine slows down
+});

@@ -77,9 +77,6 @@ test.each([
   ["joiner", "scans again", 1],
 ] as const)(
   "whatever write the %s is killed after, both end in one group or in their own when the user %s",
-  {
-    timeout: 20_000,
-  },
   async (_victim, user, victimIndex) => {
     let writes = 1;
     while (await pairAndKill(victimIndex, writes, user === "scans again")) writes++;

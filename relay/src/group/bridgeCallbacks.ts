@@ -31,6 +31,10 @@ export function createBridgeCallbacks(
     onUnsettled(changes) {
       room.unsettledChanges = changes;
     },
+    onPowerCut() {
+      // What a client sends again may come with the group's text as well. Only by comparing is it recognised.
+      room.textHistory = { since: room.document.version + 1, steps: [] };
+    },
     onPresentationChange() {
       const { document } = room;
       const shared = room.meshBridge?.node.view.document;

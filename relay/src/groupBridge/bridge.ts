@@ -27,8 +27,8 @@ export async function createGroupSyncBridge(
   localDeviceId: string,
   callbacks: GroupSyncBridgeCallbacks,
 ): Promise<GroupSyncBridge> {
-  const { onBase, onUnsettled } = callbacks;
-  const notes = { unsettled: room.unsettledChanges ?? [], onUnsettled };
+  const { onBase, onPowerCut, onUnsettled } = callbacks;
+  const notes = { unsettled: room.unsettledChanges ?? [], onPowerCut, onUnsettled };
   const files = new CheckpointFiles(options.stateFile, parts.fileSystem, notes);
   const sandbox = createSandboxPolicy(files, options, localDeviceId);
   const opened = await openCheckpoint({ files, options, room, localDeviceId, sandbox, onBase });

@@ -24,11 +24,16 @@ const PAUSE_MS = 2000;
 /** An endless burst is summed up before it takes long to read. */
 const MAX_NOTED_BYTES = 8 * 1024 * 1024;
 
+/** Only a disk that settles nothing any more has so many left. */
+const MAX_UNSETTLED = 1000;
+
 /** Changes that a power cut may still take from the checkpoint's log: the room's own log tells them as well. */
 export interface RoomNotes {
   /** As the room's log tells them; replaced, never changed. */
   readonly unsettled: readonly string[];
   onUnsettled(changes: readonly string[]): void;
+  /** The power may have failed since the group was open last. */
+  onPowerCut(): void;
 }
 
 /** The checkpoint and what lies beside it. A file is named by its ending; the checkpoint itself has none. */
@@ -86,7 +91,7 @@ export class CheckpointFiles {
     } catch {
       return this.write(next);
     }
-    this.#tellRoom([...this.#unsettled, noted]);
+    this.#tellRoom([...this.#unsettled.slice(1 - MAX_UNSETTLED), noted]);
     // Nobody waits for it here, and whoever does learns of a failure.
     this.settled().then(
       () => this.#settle(noted),
@@ -178,7 +183,8 @@ export class CheckpointFiles {
     const { fileSystem, path } = this;
     const text = await readIfPresent(path, fileSystem);
     if (!text) return null;
-    const { value, hasLog } = await readNotedCheckpoint(path, text, fileSystem);
+    const { value, hasLog, hasLostPower } = await readNotedCheckpoint(path, text, fileSystem);
+    if (hasLostPower) this.room?.onPowerCut();
     if (!(hasLog || this.#unsettled.length > 0) || !isGroupSyncCheckpoint(value)) return text;
     // On a full disk the logs stay.
     await this.write(takeInChanges(value, this.#unsettled)).catch(() => {});

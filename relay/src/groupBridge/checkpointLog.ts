@@ -174,7 +174,7 @@ export async function readNotedCheckpoint(
   path: string,
   text: Buffer,
   fileSystem: FileSystem,
-): Promise<{ value: unknown; hasLog: boolean }> {
+): Promise<{ value: unknown; hasLog: boolean; hasLostPower: boolean }> {
   const value: unknown = JSON.parse(text.toString());
   const log = await readIfPresent(changeLogPath(path, text), fileSystem);
   const start = await findSystemStart(fileSystem);
@@ -188,9 +188,9 @@ export async function readNotedCheckpoint(
   } catch {
     // The end, or a line that was cut off. After a power cut others may follow that build upon it.
   }
-  if (log && !isKnownStart && isRecord(value))
-    value.writer = (isWholeNumber(value.writer) ? value.writer : 0) + 1;
-  return { value, hasLog: log !== null };
+  const hasLostPower = log !== null && !isKnownStart;
+  if (hasLostPower && isRecord(value)) value.writer = (isWholeNumber(value.writer) ? value.writer : 0) + 1;
+  return { value, hasLog: log !== null, hasLostPower };
 }
 
 export function takeStep(checkpoint: unknown, step: GroupStateDeltaOperation): void {

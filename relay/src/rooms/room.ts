@@ -27,14 +27,14 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
   /** Client id to what it submitted last, also on an earlier connection. */
   submissions: Map<string, ClientSubmission>;
   /** Follows the document. */
-  readonly textHistory: TextHistory;
+  textHistory: TextHistory;
   /**
    * What the room and its group had in common before the room changed and the group couldn't follow: by that the next
    * opening tells whose change is whose. Undefined while both have the same, null when nobody knows. Noted with each change.
    */
   groupBase?: GroupDocumentView | null;
   /**
-   * What the group has noted and a power cut may still take from it, as it describes that itself. Noted with each change of
+   * What the group has noted and a power cut may still take from it, as JSON that only the group reads. Noted with each change of
    * the room: whatever the disk has of the room, the group has as well then.
    */
   unsettledChanges?: readonly string[];

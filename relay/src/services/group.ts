@@ -102,6 +102,8 @@ export interface GroupSyncBridgeCallbacks {
   onBase(base: GroupDocumentView | null | undefined): void;
   /** The room's `unsettledChanges` are others from now on. */
   onUnsettled(changes: readonly string[]): void;
+  /** The power may have failed since the group was open last: then it may know more of the texts than the room. */
+  onPowerCut(): void;
   onPresentationChange(): void;
   onPeers(): void;
   onInvitationInvalidated(): void;

@@ -1,7 +1,7 @@
-import { closeSync, openSync, renameSync, rmSync, writeFileSync, writevSync } from "node:fs";
+import { closeSync, existsSync, openSync, renameSync, rmSync, writeFileSync, writevSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
-import { changeLogPath, isChangeLog, PRIVATE_FILE_MODE } from "@vantorel/files";
+import { changeLogPath, type FileSystem, isChangeLog, PRIVATE_FILE_MODE } from "@vantorel/files";
 import { isRecord } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
 import { encodeTexts, findToldTexts, hasNewTexts, type ToldTexts } from "./notedSubmissions.js";
@@ -186,6 +186,29 @@ export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMa
     rmSync(file, { force: true });
     if (lines.length > 0) replaceLog(file, lines);
   } catch {}
+}
+
+/**
+ * Resolves when the beginning of that log outlives a power cut; the state file may get the text then. Fails without a log
+ * that has to tell what a room and its group had in common: the group's notes would take the place of the room's own.
+ */
+export async function settleLog(
+  stateFile: string,
+  stateText: Buffer,
+  rooms: ReadonlyMap<string, RelayRoom>,
+  files: FileSystem,
+): Promise<void> {
+  const path = changeLogPath(stateFile, stateText);
+  if (!existsSync(path)) {
+    if ([...rooms.values()].every((room) => findToldTexts(room).base === undefined)) return;
+    throw new Error("The rooms can't be stored without their log.");
+  }
+  const file = await files.open(path, "a", PRIVATE_FILE_MODE);
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
 }
 
 /** The changes noted since the state file got this text, oldest first; each holds some members of a room. */

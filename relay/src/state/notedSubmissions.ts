@@ -23,7 +23,7 @@ interface NotedTexts {
   /** What the room had in common with its group, where the log hasn't told it before. */
   base?: NotedBase;
   /** The group's unsettled changes that the log hasn't told before. */
-  changes?: readonly string[];
+  changes?: readonly unknown[];
 }
 
 /** Nothing while they have the same, null when nobody knows, else the difference to the room's. */
@@ -101,9 +101,10 @@ export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
         ...(formerId === undefined ? ([] as const) : ([formerId] as const)),
       ]),
     ...(base !== told?.base && { base: describeBase(room, base) }),
-    ...(newChanges.length > 0 && { changes: newChanges }),
   };
-  return JSON.stringify(noted);
+  const text = JSON.stringify(noted);
+  // They are JSON already, and may be long.
+  return newChanges.length > 0 ? `${text.slice(0, -1)},"changes":[${newChanges.join()}]}` : text;
 }
 
 function describeBase({ document, autoDeletedNotes }: RelayRoom, base: RelayRoom["groupBase"]): NotedBase {
@@ -201,7 +202,10 @@ export function followNotedTexts(
       ),
       textHistory: { since, steps: [...known, ...added].filter(({ version }) => version > since) },
       groupBase: base ? readBase(base, { document, autoDeletedNotes }) : earlier?.groupBase,
-      unsettledChanges: [...(earlier?.unsettledChanges ?? []), ...changes],
+      unsettledChanges: [
+        ...(earlier?.unsettledChanges ?? []),
+        ...changes.map((change) => JSON.stringify(change)),
+      ],
     };
   } catch {
     return undefined;

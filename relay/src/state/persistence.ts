@@ -3,7 +3,7 @@ import { basename, dirname } from "node:path";
 import { type FileSystem, isInterruptedWrite, removeLeftovers } from "@vantorel/files";
 import { SerialQueue } from "@vantorel/protocol";
 import { ChangeLog } from "./changeLog.js";
-import { encodeRelayState, type Rooms, readOptionalRelayStateBytes, writeStateFile } from "./stateFile.js";
+import { encodeRelayState, type Rooms, readOptionalRelayStateBytes, storeWithLog } from "./stateFile.js";
 
 /** A burst of changes makes one write, this long after the last of them. */
 export const PERSISTENCE_DEBOUNCE_MS = 200;
@@ -130,7 +130,7 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
   const text = encodeRelayState(rooms);
   const settle = changes.follow(text, rooms);
   try {
-    await writeStateFile(stateFile, text, files);
+    await storeWithLog(stateFile, text, rooms, files);
   } catch (error) {
     // The new text may be in place already.
     await attachChanges(persistence, rooms);

@@ -12,7 +12,7 @@ import {
 } from "@vantorel/files";
 import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
-import { beginLog, readChanges } from "./changeLog.js";
+import { beginLog, readChanges, settleLog } from "./changeLog.js";
 import { followNotedTexts, type ReadTexts } from "./notedSubmissions.js";
 import {
   encodeRoom,
@@ -57,6 +57,17 @@ export async function writeStateFile(
 export async function persistRooms(stateFile: string, rooms: Rooms, files?: FileSystem): Promise<void> {
   const text = encodeRelayState(rooms);
   beginLog(stateFile, text, rooms);
+  await storeWithLog(stateFile, text, rooms, files);
+}
+
+/** The same for a text whose log has begun. */
+export async function storeWithLog(
+  stateFile: string,
+  text: Buffer,
+  rooms: Rooms,
+  files: FileSystem = realFileSystem,
+): Promise<void> {
+  await settleLog(stateFile, text, rooms, files);
   await writeStateFile(stateFile, text, files);
 }
 

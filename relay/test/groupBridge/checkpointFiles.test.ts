@@ -181,7 +181,11 @@ test("what a power cut takes from the log is there as long as the room's log has
   const onUnsettled = (changes: readonly string[]) => {
     unsettled = changes;
   };
-  const files = new CheckpointFiles(PATH, { ...disk.fileSystem, open: openSlow }, { unsettled, onUnsettled });
+  const files = new CheckpointFiles(
+    PATH,
+    { ...disk.fileSystem, open: openSlow },
+    { unsettled, onUnsettled, onPowerCut() {} },
+  );
   await files.write(first);
   for (const count of [10, 11, 12]) await files.follow(write(first, count));
 
@@ -192,7 +196,7 @@ test("what a power cut takes from the log is there as long as the room's log has
     [unsettled.slice(2), 0],
   ] as const) {
     const { fileSystem } = disk.cutPower();
-    const next = new CheckpointFiles(PATH, fileSystem, { unsettled: noted, onUnsettled });
+    const next = new CheckpointFiles(PATH, fileSystem, { unsettled: noted, onUnsettled, onPowerCut() {} });
     await next.removeLeftovers();
     expect(describe((await next.read()) as GroupSyncCheckpoint)).toBe(`${expected} Computer`);
     expect(unsettled).toEqual([]);

@@ -1,6 +1,7 @@
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
+import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import {
@@ -260,4 +261,13 @@ test("once the relay closes nothing is scheduled; without a state file nothing i
   await enqueuePersistenceOperation(memoryOnly, operation);
   await persistNow(memoryOnly);
   expect(operation).not.toHaveBeenCalled();
+});
+
+test("what a room and its group had in common is on the disk before the state file that lacks it", async () => {
+  const { document, autoDeletedNotes: history } = room;
+  room.groupBase = { document, history, deletedPinIds: [] };
+  const { fileSystem, steps } = watchFileSystem();
+  await persistRooms(stateFile, rooms, fileSystem);
+  expect(steps).toEqual(["open", "sync", "open", "write", "sync", "rename", "sync folder"]);
+  room.groupBase = undefined;
 });

@@ -57,12 +57,17 @@ const fillNote = (note: Partial<NuvrelNote>) => (document: LiveDocument) => {
 };
 const drawing = Array.from({ length: 50 }, (_, at) => drawStroke(`stroke-${at}`, 200));
 
-/** What a change costs whatever its size: it is merged, noted on the disk and announced. That shows in short notes only. */
-const SHORT = 2.2;
+/**
+ * What a change costs whatever its size: it is merged, noted on the disk and announced. That shows in short notes only,
+ * and only there it matters that the relay's code has been compiled: a relay runs for days.
+ */
+const EMPTY = 2.2;
+const SHORT = 2;
+const LETTERS_UNTIL_COMPILED = 3000;
 const LONG = 1.2;
 
 test.each<[string, (document: LiveDocument) => LiveDocument, Change, number, number]>([
-  ["A letter in an empty note", fillNote({}), typeLetter, 500, SHORT],
+  ["A letter in an empty note", fillNote({}), typeLetter, 500, EMPTY],
   ["A letter among 10,000", fillNote({ text: writeText(10_000) }), typeLetter, 500, SHORT],
   ["A letter among 100,000", fillNote({ text: writeText(100_000) }), typeLetter, 150, LONG],
   [
@@ -80,15 +85,20 @@ test.each<[string, (document: LiveDocument) => LiveDocument, Change, number, num
       const { document } = readers;
       return readers.exchange(writeUpdate(document, change(document.live, at)));
     };
-    for (const readers of [bareReaders, relayReaders]) {
-      const { document } = readers;
-      await readers.exchange(writeUpdate(fill(document), {}, document));
-    }
+    const begin = async () => {
+      for (const readers of [bareReaders, relayReaders]) {
+        const { document } = readers;
+        await readers.exchange(writeUpdate(fill(document), {}, document));
+      }
+    };
+    await begin();
+    const warmUp = limit > LONG ? LETTERS_UNTIL_COMPILED : count / 2;
     const times: [number[], number[]] = [[], []];
-    for (let at = 0; at < count * 1.5; at++) {
+    for (let at = 0; at < warmUp + count; at++) {
+      if (at === warmUp) await begin();
       // In turns, so that both meet the machine in the same mood.
       const [reference, measured] = [await send(bareReaders, at), await send(relayReaders, at)];
-      if (at < count / 2) continue;
+      if (at < warmUp) continue;
       times[0].push(reference);
       times[1].push(measured);
     }

@@ -96,11 +96,14 @@ export class Computer {
     this.window.operations.setDocument((document) => ({ ...document, pins: [...document.pins, pin] }));
   }
 
-  /** Its relay dies with the group, whatever they were writing, and starts again. The windows stay. */
-  async restart(): Promise<void> {
+  /**
+   * Its relay dies with the group, whatever they were writing, and starts again. The windows stay. In a power cut the disk
+   * has all of the room, and may have less of the group.
+   */
+  async restart(endDisk = (disk: MemoryDisk) => disk.kill()): Promise<void> {
     await this.relay.stop(true, () => {
       this.network.cut(this.deviceId);
-      this.#disk = this.#disk.kill();
+      this.#disk = endDisk(this.#disk);
     });
     await this.relay.start();
   }

@@ -17,6 +17,7 @@ interface Habits {
   phones: number;
   cuts: boolean;
   leaves: boolean;
+  /** Half of them because the power fails. */
   kills: boolean;
   saves: boolean;
   deletes: boolean;
@@ -232,8 +233,9 @@ class GroupLife {
   }
 
   async kill(computer: Computer): Promise<void> {
-    this.tell?.(`${this.computers.indexOf(computer)} is killed`);
-    await computer.restart();
+    const hasPower = this.random() < 0.5;
+    this.tell?.(`${this.computers.indexOf(computer)} ${hasPower ? "is killed" : "has no power"}`);
+    await computer.restart((disk) => (hasPower ? disk.kill() : disk.cutPower(this.random)));
     this.#offline.delete(computer);
     if (this.random() < 0.5) this.clock.advance(2000);
   }

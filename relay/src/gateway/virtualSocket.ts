@@ -151,9 +151,9 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
     const messages = this.outbox;
     this.outbox = [];
     try {
-      const records: Uint8Array[] = [];
-      for (const { text } of messages) records.push(...(await this.session.sealApplicationText(text)));
-      await sendRecords(this.raw, this.routeId, records, this.transport);
+      // All at once: else each would be sealed only after the first ones of all other receivers.
+      const sealed = await Promise.all(messages.map(({ text }) => this.session.sealApplicationText(text)));
+      await sendRecords(this.raw, this.routeId, sealed.flat(), this.transport);
     } finally {
       for (const { text, onSent } of messages) {
         this.unsentBytes -= text.length;

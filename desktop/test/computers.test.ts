@@ -67,9 +67,7 @@ async function readHistory({ folder }: Computer): Promise<string[]> {
   return rooms[0].autoDeletedNotes.map(({ note }: { note: { text: string } }) => note.text);
 }
 
-test("a second computer comes by six digits; killed at any moment, both keep every word; the one that is left goes on", {
-  timeout: 60_000,
-}, async () => {
+test("a second computer comes by six digits; killed at any moment, both keep every word; the one that is left goes on", async () => {
   displays.push(...(await Promise.all([openDisplay("700x800x24"), openDisplay("700x800x24")])));
   const all = await startComputers(
     2,
@@ -131,9 +129,7 @@ test("a second computer comes by six digits; killed at any moment, both keep eve
   expect(await savedPins(all)).toEqual([["Milk"], ["Milk"]]);
 });
 
-test("five computers write at once and keep every word, though each is killed at some moment; all open one's picture, and clear it once", {
-  timeout: 150_000,
-}, async () => {
+test("five computers write at once and keep every word, though each is killed at some moment; all open one's picture, and clear it once", async () => {
   const all = await startComputers(5);
   await connect(all);
   const words = all.map((_, at) => Array.from({ length: 5 }, (_, index) => `word${at}${index}`));

@@ -40,11 +40,10 @@ export function findSameLiveNote(
     (!findNote(base, theirs) ||
       (base.live.id === theirs && (!hasNuvrelNoteContent(base.live) || isCleared())));
   if (!isSame) return new Map();
-  // A client that hears that the note was cleared, and saves what it has written since, does so under the next id.
-  return new Map([
-    [theirs, ours],
-    [newNoteIds(theirs).next().value, ours],
-  ]);
+  // A client that hears that the note was cleared, and saves what it has written since, does so under the next id. Unless
+  // somebody else has saved it so already.
+  const next = newNoteIds(theirs).next().value;
+  return new Map([[theirs, ours], ...(findNote(current, next) ? [] : [[next, ours] as const])]);
 }
 
 /** The notes of a submission that need another id since theirs counts as deleted; hardly ever any. */

@@ -242,6 +242,28 @@ test("a deleted note that somebody has brought back isn't doubled by who still h
   expect([document.live.text, ...textsOf(document)]).toEqual(["Eggs", "Milk, tea"]);
 });
 
+test("a cleared live note that one has saved since takes in what another writes there and saves", () => {
+  const id = findNewNoteId("old", () => true);
+  const entry = {
+    id: "auto-delete:old:1",
+    note: note("old", "Milk"),
+    deletedAt: 1,
+    autoClearSeconds: 15,
+  } as const;
+  const room = roomOf(documentOf(note("live"), [note(id, "Milk, tea")]), {
+    deletedPinIds: new Set(["old"]),
+    autoDeletedNotes: [entry],
+  });
+  const written = documentOf(note("old", "2 Milk"), [], { version: 3 });
+  const first = accept(room, {
+    document: written,
+    baseDocument: documentOf(note("old", "Milk"), [], { version: 3 }),
+  });
+  const saved = documentOf(note("next"), [note(id, "2 Milk")], { version: 3 });
+  const { document } = accept(commit(room, first), { document: saved }, first.submission);
+  expect(textsOf(document)).toEqual(["2 Milk, tea"]);
+});
+
 test("the room follows the letters of a note that gets another id", () => {
   const before = documentOf(note("live"), [note("old", "Milk")]);
   const after = documentOf(note("live"), [note("new", "Milk!")], { version: 6 });

@@ -1,5 +1,4 @@
 import {
-  caretAt,
   createNoteLayout,
   getAutoClearSeconds,
   hasNuvrelNoteContent,
@@ -44,6 +43,7 @@ import { useSavePin } from "./useSavePin.js";
 import { useSettings } from "./useSettings.js";
 import { useStrayLetters } from "./useStrayLetters.js";
 import { useUndoKeys } from "./useUndoKeys.js";
+import { useWaitingCaret } from "./useWaitingCaret.js";
 
 /** Pixels of the note before it is laid out. */
 const FIRST_SIZE = { width: 420, height: 354 };
@@ -80,6 +80,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
 
   const remoteCaret = useRemoteCaret(devices, note.id);
   const reports = useEditingReports(props.onEditingChange);
+  const endWaiting = useWaitingCaret(editor, note);
   const modes = useToolbarModes({
     hold() {
       const { style, offsetHeight } = paper.current!;
@@ -194,15 +195,6 @@ export function LivePinEditor(props: LivePinEditorProps) {
     { isOpen: mode === "formatting", close: modes.exitTextFormattingMode },
   ]);
 
-  // Who waits in an empty note goes on behind what others write in it, not before.
-  const isEmpty = note.text === "";
-  const goBehindText = useEffectEvent(() => {
-    if (editor.current?.getSelection().end === 0) editor.current.setSelection(caretAt(note.text.length));
-  });
-  useEffect(() => {
-    if (!isEmpty) goBehindText();
-  }, [isEmpty]);
-
   const resetFormatting = useEffectEvent(() => {
     if (mode === "formatting") modes.resetFormattingContext();
     editor.current?.resetFormatting();
@@ -268,6 +260,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
             ariaLabel: isSavedPin ? "Edit pin" : "Live pin",
             remoteSelection: remoteCaret.selection,
             onChange(text, richText, attachments, selectionAfter, selectionBefore) {
+              endWaiting();
               reports.writing(selectionAfter, note.id);
               remoteCaret.followEdit(note.text, text);
               editing.applyNoteChange(note.id, changes.settleColor(setText(text, richText, attachments)), {

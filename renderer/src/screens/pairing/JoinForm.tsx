@@ -13,7 +13,8 @@ export interface JoinFormProps {
 export function JoinForm({ text, joining, onTextChange, onJoin }: JoinFormProps) {
   const fieldId = useId();
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.focus(), []);
+  // A code that is still there has been refused or has run out: the next one is written over it.
+  useEffect(() => field.current?.select(), []);
   return (
     <form
       className={styles.join}

@@ -93,7 +93,8 @@ export function createMessageReader(getShown: () => LiveDocument | undefined): M
     read(text) {
       const shown = text.length < LONG_TEXT ? undefined : getShown();
       const message = shown && readKnown(text, shown);
-      seen = shown?.pins;
+      // Short messages, as about a caret, come between any two letters.
+      if (shown) seen = shown.pins;
       return message ?? JSON.parse(text);
     },
     validPins,

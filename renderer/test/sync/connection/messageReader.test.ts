@@ -9,12 +9,13 @@ const live = note("live", 'Eggs ,"live":', { drawings });
 const shown = documentOf(live, pins);
 const copy = (value: unknown) => JSON.parse(JSON.stringify(value));
 
-/** The second of two such messages, as a window reads it that shows that document. */
+/** The second of two such messages, with a short one between them, as a window reads it that shows that document. */
 function read(document: object) {
   const reader = createMessageReader(() => shown);
   const message = { type: "document:updated", document };
   const text = JSON.stringify(message);
   reader.read(text);
+  reader.read('{"type":"presence:updated"}');
   const value = reader.read(text) as { document: LiveDocument };
   expect(value).toEqual(copy(message));
   return { document: value.document, isKnown: reader.validPins.has(value.document.pins) };

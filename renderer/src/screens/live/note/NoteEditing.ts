@@ -110,12 +110,15 @@ export class NoteEditing {
 
   /** Changes a note that may not be open any more. False when the document has none of that id. */
   changeNote(noteId: string, change: PlainNoteChange): boolean {
+    let before: LiveDocument | null = null;
     let isFound = false;
-    this.setDocument((document) => {
+    const after = this.setDocument((document) => {
       const note = findNote(document, noteId);
+      before = document;
       isFound = note !== undefined;
       return note ? replaceNote(document, { ...change(note), updatedAt: Date.now() }) : document;
     });
+    if (isFound && after === before) this.host().showRefusal();
     return isFound;
   }
 

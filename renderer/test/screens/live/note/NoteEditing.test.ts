@@ -106,7 +106,8 @@ it("a change that the session can't keep is told, and nothing remembers it", () 
   const opened = openEditing({ text: "full" }, 5);
   expect(opened.change(write(4, "!"))).toBe(true);
   expect(opened.change(write(5, "more"))).toBe(false);
-  expect(opened.notices).toEqual(["refused"]);
+  expect(opened.editing.changeNote(opened.note.id, (note) => ({ ...note, text: "full!more" }))).toBe(true);
+  expect(opened.notices).toEqual(["refused", "refused"]);
   opened.editing.undoLastChange();
   expect(opened.note.text).toBe("full");
 });

@@ -1,7 +1,7 @@
 import type { JournalAnnouncement } from "../../storage/journalAnnouncement.js";
 import { removeDocumentJournal, writeDocumentJournal } from "../../storage/journalRecord.js";
-import { documentJournalKey } from "../../storage/storageKeys.js";
-import { readStorageKey } from "../../storage/windowStorage.js";
+import { documentJournalKey, relayHistoryKey } from "../../storage/storageKeys.js";
+import { readStorageKey, removeStorageKey } from "../../storage/windowStorage.js";
 import { createJournal, type DocumentState } from "../document/documentState.js";
 import type { SessionContext } from "./context.js";
 
@@ -20,13 +20,24 @@ export function recordDocuments(context: SessionContext, previous: DocumentState
   const [before, now] = [createJournal(previous), createJournal(documents)];
   if (hasSameMembers(before, now)) return;
   const key = ownJournalKey(context);
-  const isStored = !now || writeDocumentJournal(environment.storage, key, now);
+  const isStored =
+    !now ||
+    writeDocumentJournal(environment.storage, key, now) ||
+    (makeRoom(context) && writeDocumentJournal(environment.storage, key, now));
   if (!now) removeDocumentJournal(environment.storage, key);
   // While the relay has it, or will have it in a moment, it is safe without.
   const isAtRisk = !isStored && documents.outbox !== null && !documents.isReady;
   if (isAtRisk) context.show({ error: NOT_STORED });
   else if (context.view.error === NOT_STORED) context.show({ error: null });
   if (isStored) announceSoon(context);
+}
+
+/** What is typed comes before the copy of the relay's history. False when there was none. */
+function makeRoom({ environment, window }: SessionContext): boolean {
+  const key = relayHistoryKey(window.code);
+  if (readStorageKey(environment.storage, key) === null) return false;
+  removeStorageKey(environment.storage, key);
+  return true;
 }
 
 /** A long text takes milliseconds to hand over. So that doesn't hold up the letter, and several are announced at once. */

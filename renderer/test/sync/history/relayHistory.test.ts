@@ -27,3 +27,19 @@ test("deleted pins can be brought back after a restart without a connection, on 
   main.close();
   board.close();
 });
+
+test("a full storage gives up the relay's deleted pins for what is typed", async () => {
+  const entry = createManualDeleteHistoryEntry(note("deleted", "x".repeat(20_000)), "default", 1);
+  const before = new TestWindow();
+  await before.connect({ document: documentOf(note("live")), autoDeletedNotes: [entry] });
+  before.close();
+
+  const { storage } = before;
+  storage.capacity = [...storage.values()].join("").length + 1000;
+  const window = new TestWindow({ enabled: false }, storage);
+  window.write("typed".repeat(400));
+  expect(window.state.error).toBeNull();
+  window.open();
+  expect(window.state.document.live.text).toBe("typed".repeat(400));
+  window.close();
+});

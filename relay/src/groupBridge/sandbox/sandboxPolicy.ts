@@ -29,17 +29,6 @@ type Options = Pick<
   "environment" | "localFingerprintBase64" | "relayUrl" | "loadJournal" | "saveJournal"
 >;
 
-const OTHER_ENVIRONMENT = "The saved sandbox pairing belongs to another environment.";
-
-/** In "production" nothing is held back; only a group that was made in a sandbox isn't taken up. */
-const PRODUCTION_POLICY: SandboxPolicy = {
-  recover: async (checkpoint) => checkpoint,
-  async verify({ sandboxDocumentImport }) {
-    if (sandboxDocumentImport !== undefined) throw new Error(OTHER_ENVIRONMENT);
-  },
-  isQuarantined: () => false,
-};
-
 export function createSandboxPolicy(
   files: CheckpointFiles,
   options: Options,
@@ -47,18 +36,17 @@ export function createSandboxPolicy(
 ): SandboxPolicy {
   const { environment, localFingerprintBase64: fingerprintBase64, relayUrl } = options;
   const local = { deviceId: localDeviceId, fingerprintBase64 };
-  if (environment === "sandbox")
-    return {
-      recover: (checkpoint) => recoverCommit(files, options, local, checkpoint),
-      verify: (checkpoint) => verifySandboxDocumentImportArchive(files, checkpoint, local),
-      isQuarantined: (journal) => sandboxRelayPairingRequired(environment, relayUrl, journal),
-    };
+  const isSandbox = environment === "sandbox";
   return {
-    ...PRODUCTION_POLICY,
     async recover(checkpoint) {
-      if ((await files.read(PAIRING_COMMIT_ENDING)) !== null) throw new Error(OTHER_ENVIRONMENT);
+      if (isSandbox) return recoverCommit(files, options, local, checkpoint);
+      if ((await files.read(PAIRING_COMMIT_ENDING)) !== null)
+        throw new Error("The saved sandbox pairing belongs to another environment.");
       return checkpoint;
     },
+    // Also outside a sandbox: whoever has used one goes on with its notes, and can pair again.
+    verify: (checkpoint) => verifySandboxDocumentImportArchive(files, checkpoint, local),
+    isQuarantined: (journal) => sandboxRelayPairingRequired(environment, relayUrl, journal),
   };
 }
 

@@ -66,8 +66,20 @@ test("a sandbox keeps away from the group of the real users, and leaves it with 
 
   await sandbox.start();
   await expectAlone(["Bread", "Milk"]);
+  // Whoever takes the real application again goes on with the same notes.
+  sandbox.environment = "production";
+  await sandbox.start();
+  await expectAlone(["Bread", "Milk"]);
+});
+
+test("what a sandbox has left half-way is for the sandbox to complete", async () => {
+  await Promise.race([sandbox.disk.killAfter(5), sandbox.bridge.prepareSandboxPairing()]);
   sandbox.environment = "production";
   await expect(sandbox.start()).rejects.toThrow("belongs to another environment");
+  sandbox.environment = "sandbox";
+  await sandbox.start();
+  await sandbox.bridge.prepareSandboxPairing();
+  await expectAlone(["Milk"]);
 });
 
 // As many durable writes as there are. The last kill comes when all is done.

@@ -24,6 +24,8 @@ import type { RelayRoom } from "./room.js";
 
 /** The longest delay that a timer can take; with a longer one it would fire at once, again and again. */
 export const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
+/** A group that couldn't take the clearing, as on a full disk, is asked again. */
+const RETRY_MS = 30_000;
 
 /**
  * The one door for a room's document and what belongs to it; what the change lacks stays as it is. Afterwards the new
@@ -85,9 +87,15 @@ export function scheduleAutoDelete(relay: RelayState, room: RelayRoom): void {
 
 /** Clears the room's active note in the background, if that deadline is still in force and has passed. */
 export function autoDeleteNote(relay: RelayState, room: RelayRoom, expectedDeadline: number): void {
-  expireNote(relay, room, expectedDeadline).catch((error) =>
-    console.warn("Vantorel group auto-delete:", describeFailure(error, "failed")),
-  );
+  expireNote(relay, room, expectedDeadline).catch((error) => {
+    console.warn("Vantorel group auto-delete:", describeFailure(error, "failed"));
+    // Nobody else may ever change the document, and what was to be cleared would stay in sight.
+    if (relay.closing || room.document.autoClearDeadline !== expectedDeadline) return;
+    room.autoClearTimer ??= setTimeout(() => {
+      room.autoClearTimer = undefined;
+      autoDeleteNote(relay, room, expectedDeadline);
+    }, RETRY_MS).unref();
+  });
 }
 
 /** Waits for the group only: in a room of its own the note is cleared before this returns. */

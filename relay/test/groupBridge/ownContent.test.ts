@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { autoDeleteNote } from "../../src/rooms/changeRoom.js";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
 
@@ -74,6 +75,33 @@ test("what the disk kept out of the group follows by itself when there is space"
       await new Promise((resolve) => setImmediate(resolve));
     }
   } finally {
+    vi.useRealTimers();
+  }
+});
+
+test("a note whose time ran out while the disk was full is cleared when there is space", async () => {
+  const desktop = new Desktop(0, new Network());
+  desktops.push(desktop);
+  await desktop.start();
+  const deadline = Date.now() + 1000;
+  desktop.now = () => deadline;
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  try {
+    await desktop.edit((document) => {
+      const live = { ...document.live, text: "Secret" };
+      return { ...document, live, active: live, autoClearSeconds: 15, autoClearDeadline: deadline };
+    });
+    desktop.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
+    autoDeleteNote(desktop.relay, desktop.room, deadline);
+    while (warn.mock.calls.length === 0) await new Promise((resolve) => setImmediate(resolve));
+    desktop.disk.failure = undefined;
+    while (desktop.room.document.live.text !== "") {
+      vi.advanceTimersByTime(30_000);
+      await new Promise((resolve) => setImmediate(resolve));
+    }
+  } finally {
+    warn.mockRestore();
     vi.useRealTimers();
   }
 });

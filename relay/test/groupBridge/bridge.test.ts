@@ -312,17 +312,29 @@ test("what comes in is on the disk before the room shows it", async () => {
   expect(two.pins).toEqual(["Milk"]);
 });
 
-test("a group that could not be opened is opened by the next hello", async () => {
-  const desktop = new Desktop(0, new Network());
+test("a group that could not be opened, or not be started, is there with the next hello", async () => {
+  const network = new Network();
+  const { createMesh } = network;
+  let isAway = true;
+  network.createMesh = (options) => {
+    const mesh = createMesh(options);
+    const { start } = mesh;
+    return Object.assign(mesh, {
+      start: () => (isAway ? Promise.reject(new Error("The mesh is away.")) : start()),
+    });
+  };
+  const desktop = new Desktop(0, network);
   desktops.push(desktop);
   await desktop.startRelay();
   await desktop.pin("Milk");
   desktop.disk.failure = new Error("The disk is away.");
   await expect(desktop.openGroup()).rejects.toThrow("The disk is away.");
-  expect(desktop.room.meshBridge).toBeUndefined();
   desktop.disk.failure = undefined;
+  await expect(desktop.openGroup()).rejects.toThrow("The mesh is away.");
+  expect(desktop.room.meshBridge).toBeUndefined();
+  isAway = false;
   await desktop.openGroup();
-  expect(desktop.pins).toEqual(["Milk"]);
+  expect([network.isOnline("pc0"), desktop.pins]).toEqual([true, ["Milk"]]);
 });
 
 test("going alone that fails half-way is refused for changes until the next message completes it", async () => {

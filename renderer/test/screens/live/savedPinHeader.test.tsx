@@ -9,12 +9,13 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
+const nothing = () => {};
+const actions = { onReturnHome: nothing, onShowInfo: nothing, onClear: nothing, onDelete: nothing };
+
 it("says that the pin is being saved until a second after its last change, and not of another pin", () => {
   const page = document.createElement("div");
   const root = createRoot(page);
-  const nothing = () => {};
   const show = (note: NuvrelNote) => {
-    const actions = { onReturnHome: nothing, onShowInfo: nothing, onClear: nothing, onDelete: nothing };
     act(() =>
       root.render(<SavedPinHeader note={note} isMenuOpen={false} onMenuChange={nothing} {...actions} />),
     );
@@ -33,5 +34,19 @@ it("says that the pin is being saved until a second after its last change, and n
   expect(show({ ...note, updatedAt: 3 })).toBe("Autosaved");
   show({ ...note, updatedAt: 4 });
   expect(show(EMPTY_NOTE(5))).toBe("Autosaved");
+  act(() => root.unmount());
+});
+
+it("the arrow keys lead through the pin's options", () => {
+  const page = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(page);
+  act(() =>
+    root.render(<SavedPinHeader note={EMPTY_NOTE(1)} isMenuOpen onMenuChange={nothing} {...actions} />),
+  );
+  const press = (key: string) => {
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+    return document.activeElement!.textContent!.trim();
+  };
+  expect(["ArrowDown", "ArrowUp"].map(press)).toEqual(["Pin info", "Delete"]);
   act(() => root.unmount());
 });

@@ -3,6 +3,7 @@ import { useEffect, useRef } from "react";
 import { IconButton } from "../../../controls/IconButton.js";
 import menus from "../../../controls/menu.module.css";
 import { useBriefly } from "../../../controls/useBriefly.js";
+import { useMenuKeys } from "../../../controls/useMenuKeys.js";
 import { ClearIcon, HomeIcon, InfoIcon, MoreIcon, TrashIcon } from "../../../editors/icons/icons.js";
 import header from "../LiveHeader.module.css";
 import styles from "./SavedPinHeader.module.css";
@@ -20,10 +21,6 @@ export interface SavedPinHeaderProps {
 /** Stands over a saved pin that is open in this window: right after a start, until the live note takes its place. */
 export function SavedPinHeader({ note, isMenuOpen, onMenuChange, ...actions }: SavedPinHeaderProps) {
   const isSaving = useRecentChange(note);
-  const choose = (action: () => void) => () => {
-    onMenuChange(false);
-    action();
-  };
   return (
     <header className={header.header}>
       <IconButton label="Return home" className={header.tool} onClick={actions.onReturnHome}>
@@ -49,20 +46,36 @@ export function SavedPinHeader({ note, isMenuOpen, onMenuChange, ...actions }: S
             className={styles.dismiss}
             onClick={() => onMenuChange(false)}
           />
-          <div role="menu" aria-label="Pin options" className={`${menus.menu} ${styles.menu}`}>
-            <button type="button" role="menuitem" onClick={choose(actions.onShowInfo)}>
-              <InfoIcon /> Pin info
-            </button>
-            <button type="button" role="menuitem" onClick={choose(actions.onClear)}>
-              <ClearIcon color="#FFFFFF" /> Clear pin
-            </button>
-            <button type="button" role="menuitem" className={menus.danger} onClick={choose(actions.onDelete)}>
-              <TrashIcon /> Delete
-            </button>
-          </div>
+          <OptionsMenu {...actions} onClose={() => onMenuChange(false)} />
         </>
       )}
     </header>
+  );
+}
+
+type OptionsMenuProps = Pick<SavedPinHeaderProps, "onShowInfo" | "onClear" | "onDelete"> & {
+  onClose: () => void;
+};
+
+function OptionsMenu({ onShowInfo, onClear, onDelete, onClose }: OptionsMenuProps) {
+  const element = useRef<HTMLDivElement>(null);
+  useMenuKeys(element);
+  const choose = (action: () => void) => () => {
+    onClose();
+    action();
+  };
+  return (
+    <div ref={element} role="menu" aria-label="Pin options" className={`${menus.menu} ${styles.menu}`}>
+      <button type="button" role="menuitem" onClick={choose(onShowInfo)}>
+        <InfoIcon /> Pin info
+      </button>
+      <button type="button" role="menuitem" onClick={choose(onClear)}>
+        <ClearIcon color="#FFFFFF" /> Clear pin
+      </button>
+      <button type="button" role="menuitem" className={menus.danger} onClick={choose(onDelete)}>
+        <TrashIcon /> Delete
+      </button>
+    </div>
   );
 }
 

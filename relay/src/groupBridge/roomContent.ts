@@ -22,6 +22,7 @@ import {
   type GroupDocumentView,
   mapGroupDocumentImportedId,
 } from "@vantorel/protocol/group";
+import { takeContinuedNotes } from "../merging/continuedNotes.js";
 
 /** What a room and its group have in common, as either has it. */
 export type RoomContent = GroupDocumentView;
@@ -72,7 +73,12 @@ export function joinRoomContent(
   const joins: NoteJoins = { ...JOINS, deletedPinIds, keepElsewhere: (note) => void homeless.push(note) };
   const joined = base
     ? reconcileStaleDocument(current, room.document, base.document, joins)
-    : reconcileUnknownStaleDocument(current, room.document, deletedPinIds, group.history);
+    : reconcileUnknownStaleDocument(
+        takeContinuedNotes(current, room.document),
+        room.document,
+        deletedPinIds,
+        group.history,
+      );
   const document: LiveDocument = {
     ...startJoinedTimer(applyPinTombstones(joined, deletedPinIds), [current, room.document], now),
     version: Math.max(group.document.version, room.document.version),
@@ -160,9 +166,14 @@ export function findPresentIds(
     const mapped = imports.map((mapping) => mapGroupDocumentImportedId(mapping, id, kind));
     return mapped.findLast((present) => known.has(present)) ?? id;
   };
+  const [noteId, findHidden] = [follow(notes, "note"), follow(all, "note")];
   return {
-    noteId: follow(notes, "note"),
-    hiddenNoteId: follow(all, "note"),
+    noteId,
+    hiddenNoteId(id) {
+      const present = all.has(id) ? id : noteId(id);
+      // What was written there may have come from another group since, and be shown under a third id.
+      return present === id ? findHidden(id) : present;
+    },
     entryId: follow(entries, "history"),
   };
 }

@@ -21,6 +21,7 @@ import {
   startJoinedTimer,
   trustPins,
 } from "@vantorel/protocol";
+import { takeContinuedNotes } from "./continuedNotes.js";
 import { archiveUnseenContent } from "./deletedPins.js";
 import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.js";
 import { JoinedTexts, type SettledTexts } from "./joinedTexts.js";
@@ -75,8 +76,10 @@ function mergeSubmission(
   if (base) {
     if (!deepEqualSameKeys(base, remaining))
       merged = reconcileStaleDocument(remaining, submitted, base, joins);
-  } else if (unknownBase || submitted.version !== room.document.version)
-    merged = reconcileUnknownStaleDocument(remaining, submitted, deletedPinIds, room.autoDeletedNotes);
+  } else if (unknownBase || submitted.version !== room.document.version) {
+    const known = unknownBase ? takeContinuedNotes(remaining, submitted) : remaining;
+    merged = reconcileUnknownStaleDocument(known, submitted, deletedPinIds, room.autoDeletedNotes);
+  }
   return recovered && sentBase
     ? applyOfflineTimerOffRecovery(current, merged, submitted, sentBase, recovered, now)
     : merged;

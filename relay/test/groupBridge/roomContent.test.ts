@@ -1,6 +1,16 @@
 import { EMPTY_DOCUMENT } from "@vantorel/protocol";
+import {
+  createGroupDocumentReplica,
+  type GroupDocumentImportMapping,
+  mapGroupDocumentImportedId,
+} from "@vantorel/protocol/group";
 import { expect, test } from "vitest";
-import { joinRoomContent, type RoomContent, renameContent } from "../../src/groupBridge/roomContent.js";
+import {
+  findPresentIds,
+  joinRoomContent,
+  type RoomContent,
+  renameContent,
+} from "../../src/groupBridge/roomContent.js";
 
 test("words that lose against the group's on a full board go into the history, once", () => {
   const empty = EMPTY_DOCUMENT(1);
@@ -56,4 +66,29 @@ test("a note that somebody began anew under its former id stays beside the one t
   const ids = { noteId: findId, hiddenNoteId: findId, entryId: findId };
   const renamed = renameContent({ ...content, document: { ...document, pins } }, ids);
   expect(renamed.document.pins).toEqual(pins);
+});
+
+test("a former id leads to the note that people see, not to the empty one that another group had under that id", () => {
+  const importFrom = (sourceGroupId: string): GroupDocumentImportMapping => ({
+    sourceGroupId,
+    targetGroupId: "now",
+    steps: [{ sourceGroupId, targetGroupId: "now", remap: true }],
+  });
+  const imports = [importFrom("second"), importFrom("first")];
+  const [shown, hidden] = imports.map((mapping) => mapGroupDocumentImportedId(mapping, "note")) as [
+    string,
+    string,
+  ];
+  const group = write(shown, "Milk");
+  const replica = createGroupDocumentReplica("now", write(hidden, "").document);
+  expect(findPresentIds(group, replica, imports).hiddenNoteId("note")).toBe(shown);
+  expect(findPresentIds(write("live", ""), replica, imports).hiddenNoteId("note")).toBe(hidden);
+});
+
+test("who wrote on in the middle of a note while a group removed this computer goes on in that note", () => {
+  const group = write("live", "Oat and rye");
+  const room = write("live", "Oat, barley and rye");
+  room.document.live.updatedAt = 9;
+  const { live, pins } = joinRoomContent(group, room, null)!.document;
+  expect([live.text, pins]).toEqual(["Oat, barley and rye", []]);
 });

@@ -367,6 +367,17 @@ const cleared = () => roomOf(documentOf(note("live", "New text")), { deletedPinI
 const saved = (text: string, more: Partial<LiveDocument> = {}) =>
   documentOf(note("next"), [note("live", text)], more);
 
+test("who has lost his base goes on in his note, also in the middle; where the room has more, both stay", () => {
+  const send = (text: string) => {
+    const room = roomOf(documentOf(note("live", "Oat and rye")));
+    const live = note("live", text, { updatedAt: NOW });
+    const { document } = accept(room, { document: documentOf(live), unknownBase: true });
+    return [document.live.text, ...textsOf(document)];
+  };
+  expect(send("Oat, barley and rye")).toEqual(["Oat, barley and rye"]);
+  expect(send("Oat and barley")).toEqual(["Oat and rye", "Oat and barley"]);
+});
+
 test("text written offline in a live note that was cleared meanwhile stays in it, also without a base", () => {
   const entry = {
     id: "auto-delete:live:9000",

@@ -26,6 +26,14 @@ export interface AcceptedRevision {
   readonly document: LiveDocument | null;
 }
 
+/** It outlives the connection: only the window itself can tell its letters from others'. */
+export interface FollowedTexts {
+  /** This window's own document, the newest that the relay has answered. */
+  readonly own: LiveDocument;
+  /** What the room's texts have of that. */
+  readonly texts: KeptTexts;
+}
+
 /** All that a window knows of the shared document. Never changed in place. */
 export interface DocumentState {
   readonly role: ClientRole;
@@ -44,11 +52,8 @@ export interface DocumentState {
   readonly confirmed: LiveDocument | null;
   /** The relay's document as it came last, without its deleted pins. */
   readonly server: LiveDocument | null;
-  /**
-   * What is known of the texts in it, against this window's own up to the newest that the relay has answered. Null where the
-   * window hasn't followed them from the beginning.
-   */
-  readonly followedTexts: KeptTexts | null;
+  /** What is known of the texts in it. Null where the window hasn't followed them from the beginning. */
+  readonly followedTexts: FollowedTexts | null;
   /** What the document has of the texts that the window showed until others' came in. */
   readonly keptTexts: KeptTexts;
   /** Known deletions, oldest first. */
@@ -151,15 +156,16 @@ export function adoptDocument(state: DocumentState, incoming: LiveDocument): Doc
   const kept = keepUnchangedNotes(shown, normalizeTimerOff(incoming));
   // The live note may have become a saved pin beside another group's. Nobody is to end a word in that one.
   const isMoved = state.isWriting && renamed.has(state.document.live.id);
+  const document = preserveLocalActiveNavigation(isMoved ? { ...shown, live: kept.live } : shown, kept);
   return {
     ...state,
     outbox: null,
     answered: null,
-    followedTexts: incoming === state.server ? NO_KEPT_TEXTS : null,
+    followedTexts: incoming === state.server ? { own: document, texts: NO_KEPT_TEXTS } : null,
     keptTexts: NO_KEPT_TEXTS,
     isSent: false,
     awaitsPrimary: false,
-    document: preserveLocalActiveNavigation(isMoved ? { ...shown, live: kept.live } : shown, kept),
+    document,
     renamedNotes: renamed.size === 0 ? state.renamedNotes : new Map([...state.renamedNotes, ...renamed]),
   };
 }

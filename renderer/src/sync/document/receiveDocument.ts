@@ -5,10 +5,10 @@ import {
   applyPinTombstones,
   createId,
   createManualDeleteHistoryEntry,
+  createNoteFinder,
   deepEqualSameKeys,
   followTexts,
   hasNuvrelNoteContent,
-  type KeptTexts,
   type LiveDocument,
   type NuvrelNote,
   normalizeTimerOff,
@@ -17,7 +17,12 @@ import {
 } from "@vantorel/protocol";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
-import { adoptDocument, type DocumentState, type InFlightUpdate } from "./documentState.js";
+import {
+  adoptDocument,
+  type DocumentState,
+  type FollowedTexts,
+  type InFlightUpdate,
+} from "./documentState.js";
 import { areSame } from "./isSameDrawing.js";
 import { isKnownInRoom, keepApart } from "./keepApart.js";
 import { listNotes } from "./listNotes.js";
@@ -65,10 +70,10 @@ export function receiveSnapshot(
     inFlight: [],
     answered: null,
     confirmed: null,
-    followedTexts: null,
   };
-  const next = hearOf(connected, snapshot);
-  const server = next.server!;
+  const heard = hearOf(connected, snapshot);
+  const server = heard.server!;
+  const next = { ...heard, followedTexts: followRoom(connected, server, false) };
   const { document, outbox } = state;
   if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
   if (state.awaitsPrimary) return next;
@@ -78,7 +83,7 @@ export function receiveSnapshot(
     return beginSubmission(apart, apart.outbox ?? outbox, server.version);
   }
   if (outbox) return next;
-  if (!isAhead(state, server)) return adoptDocument(next, server);
+  if (!isAhead(state, server)) return adoptFollowed(next, server);
   return {
     ...next,
     outbox: { baseDocument: null, document, unknownBase: true },
@@ -153,20 +158,33 @@ export function receiveDocument(state: DocumentState, message: RoomDocument, isO
 /** Shows the room's document, with what is known of its texts. */
 function adoptFollowed(state: DocumentState, server: LiveDocument): DocumentState {
   const adopted = adoptDocument(state, server);
-  const { followedTexts: keptTexts } = state;
-  return keptTexts ? { ...adopted, keptTexts, followedTexts: adoptTexts(keptTexts) } : adopted;
+  const { followedTexts } = state;
+  if (!followedTexts) return adopted;
+  const { texts: keptTexts } = followedTexts;
+  return { ...adopted, keptTexts, followedTexts: { own: adopted.document, texts: adoptTexts(keptTexts) } };
 }
 
 /** What is known of the texts in the room's next document. */
 function followRoom(
-  { document, outbox, inFlight, answered, server: room, followedTexts, followsPrimary }: DocumentState,
+  { outbox, inFlight, server: room, followedTexts, followsPrimary }: DocumentState,
   server: LiveDocument,
   isOwn: boolean,
-): KeptTexts | null {
-  const before = answered?.document ?? (outbox ? outbox.baseDocument : document);
-  if (!followedTexts || !room || !before || followsPrimary) return null;
-  const after = isOwn ? inFlight[0]?.document : before;
-  return after ? followTexts(followedTexts, { before, after }, { before: room, after: server }) : null;
+): FollowedTexts | null {
+  if (!followedTexts || !room || followsPrimary) return null;
+  const { own, texts } = followedTexts;
+  const answered = isOwn ? inFlight[0]?.document : own;
+  if (!answered) return null;
+  // What is sent once more after a lost connection: the relay passes over what it has answered before.
+  const isPassedOver = own !== outbox?.baseDocument && isOlder(answered, own);
+  const after = isPassedOver ? own : answered;
+  return { own: after, texts: followTexts(texts, { before: own, after }, { before: room, after: server }) };
+}
+
+/** Whether this window has written in a note since. */
+function isOlder(document: LiveDocument, newer: LiveDocument): boolean {
+  if (document === newer) return false;
+  const find = createNoteFinder(newer);
+  return listNotes(document).some((note, place) => note.updatedAt < (find(note.id, place)?.updatedAt ?? 0));
 }
 
 /** A restored pin has its id back, should that have counted as deleted. */
@@ -181,7 +199,7 @@ export function receiveRestoredPin(
 
 export const loseConnection = (state: DocumentState): DocumentState =>
   state.isReady || state.inFlight.length > 0
-    ? { ...state, isReady: false, inFlight: [], answered: null, confirmed: null, followedTexts: null }
+    ? { ...state, isReady: false, inFlight: [], answered: null, confirmed: null }
     : state;
 
 /**
@@ -197,7 +215,6 @@ export function dropRefused(state: DocumentState, last: InFlightUpdate): Documen
         inFlight: state.inFlight.slice(count),
         answered: null,
         confirmed: null,
-        followedTexts: null,
       };
 }
 

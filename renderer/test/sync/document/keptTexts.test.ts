@@ -7,9 +7,16 @@ import {
 } from "../../../src/screens/undo/noteHistory.js";
 import { openDocument } from "../../../src/sync/document/documentState.js";
 import { editDocument } from "../../../src/sync/document/editDocument.js";
-import { receiveDocument, receiveSnapshot } from "../../../src/sync/document/receiveDocument.js";
+import {
+  loseConnection,
+  receiveDocument,
+  receiveSnapshot,
+} from "../../../src/sync/document/receiveDocument.js";
 import { submitDocument } from "../../../src/sync/document/submitDocument.js";
 import { documentOf, note } from "../../support/notes.js";
+
+/** The window connects anew: what comes next is the relay's first message. */
+const CUT = "";
 
 test.each([
   {
@@ -24,6 +31,20 @@ test.each([
       " [milk] Za Xaa aa4aa",
       " [milk] Za Xaab aa4aa",
       " [milk] Za Xaab  aa4aa",
+    ],
+    afterAnswer: [],
+  },
+  {
+    name: "and the connection was lost meanwhile",
+    start: "b3b [aa4aa] milk5",
+    beforeAnswer: [
+      "b3b [aa4aa] ",
+      "b3b [aa4aa] Zaab  m",
+      "[aa4aa] Zaab  m",
+      "Xaab  m [aa4aa] Zaab  m",
+      CUT,
+      "Xaab  m [aa4aa] Zaab  mi",
+      "Xaab  m [aa4aa] Zaab  mil",
     ],
     afterAnswer: [],
   },
@@ -53,7 +74,13 @@ test.each([
     const change = { before: shown, localAfter: state.document.live };
     history = recordOthersChange(history, change, state.keptTexts.get("live")?.runs);
   };
-  for (const text of beforeAnswer) hear(write(text), false);
+  for (const [index, text] of beforeAnswer.entries())
+    if (text === CUT) state = loseConnection(state);
+    else if (beforeAnswer[index - 1] !== CUT) hear(write(text), false);
+    else {
+      const document = documentWith(write(text));
+      state = submitDocument(receiveSnapshot(state, { document, deletedPinIds: [] }))!.state;
+    }
   hear(deleteWord(beforeAnswer.at(-1) ?? start), true);
   for (const text of afterAnswer) hear(deleteWord(text), false);
 

@@ -104,8 +104,8 @@ test("what was written in several places without a connection is told step by st
   writeDocumentJournal(storage, "key", createJournal(written)!);
   const reopened = openDocument({ role: "primary", journal: readDocumentJournal(storage, "key") });
 
-  const listWay = (text: string, deletedPinIds: string[] = []) => {
-    const document = documentOf(note("live", text), [], { version: 8 });
+  const listWay = (text: string, deletedPinIds: string[] = [], updatedAt = room.live.updatedAt) => {
+    const document = documentOf(note("live", text, { updatedAt }), [], { version: 8 });
     const { submissions: messages, state } = submitDocument(
       receiveSnapshot(reopened, { document, deletedPinIds }),
     )!;
@@ -123,6 +123,8 @@ test("what was written in several places without a connection is told step by st
   expect(listWay("Milky w")).toEqual(["my way"]);
   expect(listWay("", ["live"])).toEqual(["my way"]);
   expect(listWay("Milk")).toEqual(["my way"]);
+  // Somebody has deleted the last letter and typed it anew.
+  expect(listWay("Milk", [], 5)).toEqual(["Mil", "Milky wa", "my wa", "my way"]);
 });
 
 test("a long text that was pasted and deleted without a connection makes no message too large", () => {

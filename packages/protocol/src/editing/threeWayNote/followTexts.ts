@@ -1,11 +1,13 @@
 import { createNoteFinder } from "../../document/createNoteFinder.js";
 import type { LiveDocument } from "../../document/types.js";
 import type { NuvrelNote } from "../../note/types.js";
+import { compareWithin } from "./compareWithin.js";
 import { findTextChanges, type PlacedText } from "./findTextChanges.js";
 import { joinNoteTexts } from "./joinNotes.js";
 import {
   addWritten,
   composeRuns,
+  findChangesBetween,
   findRunsBetween,
   followWritten,
   keepAll,
@@ -82,7 +84,24 @@ function followText(
     const joined = joinNoteTexts({ base: before, current, incoming: after }, { kept, written });
     if (joined?.bundle.text === next.text) return { ...known, runs: joined.kept.incoming };
   }
-  return { ...known, runs: findKeptRuns(after, next) };
+  return { ...known, runs: findRunsByWayOf(kept, { before, after, current, next }) };
+}
+
+/**
+ * As far as comparing tells, where the room may have had the client's letters before, as after a lost connection. Only what
+ * lies between known ones is compared.
+ */
+function findRunsByWayOf(
+  kept: readonly TextRun[],
+  { before, after, current, next }: TextSteps,
+): readonly TextRun[] {
+  const own = findKeptRuns(before, after).map(({ from, to, length }) => ({ from: to, to: from, length }));
+  const known = composeRuns(composeRuns(own, kept), findKeptRuns(current, next));
+  const changes = findChangesBetween(known, after.text.length, next.text.length);
+  return findRunsBetween(
+    changes.flatMap((change) => compareWithin(after, next, change)),
+    after.text.length,
+  );
 }
 
 function findWritten(known: KeptText | undefined, current: PlacedText): WrittenText {

@@ -1,11 +1,12 @@
 import type { NuvrelNote } from "../../note/types.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { deepEqual } from "../../values/equality.js";
-import { findTextChanges, type PlacedText } from "./findTextChanges.js";
+import { compareWithin } from "./compareWithin.js";
+import { findTextChanges } from "./findTextChanges.js";
 import { composeNoteTexts, readTexts } from "./joinNotes.js";
-import { isReplacement, joinTextChanges, type TextPiece } from "./joinTextChanges.js";
+import { joinTextChanges, type TextPiece } from "./joinTextChanges.js";
 import { mergeListByIdThreeWayCopy, mergeValueThreeWay } from "./mergeValuesThreeWay.js";
-import { findChangesBetween, holdsRuns, keepAll, type TextChange, type TextRun } from "./textRuns.js";
+import { findChangesBetween, holdsRuns, keepAll, type TextRun } from "./textRuns.js";
 import { uniteReplacements } from "./uniteReplacements.js";
 
 /**
@@ -76,27 +77,6 @@ function areTrue(runs: readonly TextRun[], base: NuvrelNote, current: NuvrelNote
     return !run || placed.get(offset - run.from + run.to) === id;
   });
 }
-
-/** What somebody has deleted and written again is nothing new in the word where it stands. */
-function compareWithin(base: PlacedText, current: PlacedText, change: TextChange): TextChange[] {
-  const { start, end, nextStart, nextEnd } = change;
-  if (!isReplacement(change)) return [change];
-  const within = findTextChanges(cutOut(base, start, end), cutOut(current, nextStart, nextEnd));
-  return within.map((part) => ({
-    start: start + part.start,
-    end: start + part.end,
-    nextStart: nextStart + part.nextStart,
-    nextEnd: nextStart + part.nextEnd,
-  }));
-}
-
-const cutOut = ({ text, attachments }: PlacedText, start: number, end: number): PlacedText => ({
-  text: text.slice(start, end),
-  attachments: attachments.flatMap((attachment) => {
-    const { textOffset = -1 } = attachment;
-    return start <= textOffset && textOffset < end ? { ...attachment, textOffset: textOffset - start } : [];
-  }),
-});
 
 /** An attachment that was deleted with text which others have replaced since has no place left: it goes to the end. */
 function findLostAttachments(

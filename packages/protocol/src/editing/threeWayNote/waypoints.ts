@@ -105,10 +105,12 @@ function isWrittenByOthers(
   [base, newest]: [LiveDocument, LiveDocument],
   others: LiveDocument,
 ): boolean {
-  const [first, last, theirs] = [base, newest, others].map((document) => findNote(document, id)?.text);
-  if (first === undefined || last === undefined || theirs === undefined) return false;
-  const texts = [first, ...waypoints.filter((note) => note.id === id).map(({ text }) => text), last];
-  return !texts.some((text, index) => text === theirs || isBetween(texts[index - 1], theirs, text));
+  const [first, last, theirs] = [base, newest, others].map((document) => findNote(document, id));
+  if (!first || !last || !theirs) return false;
+  // The same text at another time: somebody may have deleted letters of it and typed them anew.
+  if (theirs.text === first.text) return theirs.updatedAt !== first.updatedAt;
+  const texts = [first, ...waypoints.filter((note) => note.id === id), last].map(({ text }) => text);
+  return !texts.some((text, index) => text === theirs.text || isBetween(texts[index - 1], theirs.text, text));
 }
 
 /** Whether somebody who made the second text of the first, letter by letter, had that text in between. */

@@ -48,6 +48,8 @@ export async function addPageWorld(window: ChromiumWindow, page: Page): Promise<
   const send = (method: string, params?: object) => page.devTools.send(method, params, page.sessionId);
   await Promise.all([
     send("Runtime.enable"), // without it the binding stays silent
+    // Else the browser looks up the place of each error that a page makes: 30 ms at the start, to read its scripts anew.
+    send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
     send("Runtime.addBinding", { name: BINDING, executionContextName: WORLD }),
     send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: WORLD }),
     send("Page.addScriptToEvaluateOnNewDocument", { source: OPEN_REPLACEMENT }),

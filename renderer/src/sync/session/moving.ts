@@ -17,8 +17,9 @@ const UNCHECKED =
   "The saved local connection could not be checked. Existing data was kept. Try Connect again.";
 const NOT_SAVED = "Reconnected, but couldn’t save the pairing. Restart Vantorel and try again.";
 
-/** Each try fails when something is written meanwhile. */
 const TRIES = 3;
+/** A try fails when something is written meanwhile. That one doesn't count, and the next comes after this time. */
+const WRITING_PAUSE_MS = 300;
 /** As long the main window may take to move; then the pin board looks where it belongs. */
 const PRIMARY_MOVES_WITHIN_MS = 20_000;
 
@@ -63,7 +64,7 @@ async function relocate(context: SessionContext): Promise<boolean> {
     context,
     revokeDevices(context.devices, keepOnlyLocalMember(view.group, deviceId).removedDeviceIds),
   );
-  for (let attempt = 0; attempt < TRIES; attempt++) {
+  for (let failures = 0; failures < TRIES; ) {
     const standaloneCode = createRoomCode();
     if (standaloneCode === code) continue;
     const { document, deletedPinIds } = context.documents;
@@ -79,9 +80,12 @@ async function relocate(context: SessionContext): Promise<boolean> {
       deletedPinIds,
       history: context.view.autoDeletedNotes,
     });
-    if (!hasMoved) continue;
-    context.show({ selfRemoved: true });
-    return true;
+    if (hasMoved) {
+      context.show({ selfRemoved: true });
+      return true;
+    }
+    if (context.documents.document === document) failures++;
+    else await new Promise<void>((resolve) => void clock.after(WRITING_PAUSE_MS, resolve));
   }
   return fail(context, REMOVED);
 }

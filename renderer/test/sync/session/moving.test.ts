@@ -66,6 +66,35 @@ test("a desktop that was removed goes on in a room of its own with every pin, wh
   }
 });
 
+test("who writes without a stop while his desktop is removed keeps all of it, and the desktop moves in the next pause", async () => {
+  const words = ["a", "few", "words", "more", "than", "tries"];
+  let text = "";
+  const moving: typeof relocation = {
+    ...relocation,
+    relocateToStandaloneRoom(...request) {
+      const moved = relocation.relocateToStandaloneRoom(...request);
+      if (words.length > 0) {
+        text += words.shift();
+        window.write(text);
+      }
+      return moved;
+    },
+  };
+  const storage = new MortalStorage();
+  storage.setItem(PAIRING_CODE_KEY, GROUP_ROOM);
+  const window = new TestWindow({ roomCode: GROUP_ROOM }, storage, undefined, { relocation: moving });
+  await window.connect({ document: documentOf(note("live"), [], { version: 5 }) });
+  const { deviceId } = window.state;
+  const removal = { targetDeviceId: deviceId, targetClientId: deviceId, removedBy: "phone" };
+  window.receive({ type: "device:removed", disposition: "revoked", ...removal });
+  await vi.waitFor(() => {
+    window.clock.advance(1000);
+    expect(window.state.selfRemoved).toBe(true);
+  });
+  expect(textsOf(start(storage))).toEqual(["afewwordsmorethantries"]);
+  window.close();
+});
+
 test("a desktop brings everything into its group's room, wherever it is killed on the way", async () => {
   let hasMoved = false;
   for (let writes = 0; !hasMoved; writes++) {

@@ -1,7 +1,7 @@
 import { EMPTY_NOTE, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
 import { createGroupService } from "@vantorel/relay/groupBridge/groupService";
 import type { GroupSyncBridge } from "@vantorel/relay/services/group";
-import type { ManualClock } from "@vantorel/testing";
+import type { ManualClock, Random } from "@vantorel/testing";
 import type { Network } from "../../../relay/test/groupBridge/support/network.js";
 import { noJournal } from "../../../relay/test/groupBridge/support/noJournal.js";
 import type { Delays } from "./delays.js";
@@ -98,12 +98,12 @@ export class Computer {
 
   /**
    * Its relay dies with the group, whatever they were writing, and starts again. The windows stay. In a power cut the disk
-   * has all of the room, and may have less of the group.
+   * has all of the room, and by chance of `power` less of the group.
    */
-  async restart(endDisk = (disk: MemoryDisk) => disk.kill()): Promise<void> {
+  async restart(power?: Random): Promise<void> {
     await this.relay.stop(true, () => {
       this.network.cut(this.deviceId);
-      this.#disk = endDisk(this.#disk);
+      this.#disk = power ? this.#disk.cutPower(power) : this.#disk.kill();
     });
     await this.relay.start();
   }

@@ -76,6 +76,8 @@ class GroupLife {
   #clearings = 0;
   /** Who has restored a note, by its text. Two people who do so at the same time have a pin each. */
   readonly #restorers = new Map<string, Computer | MemberPhone>();
+  /** What somebody restored while another still had it, without a connection: it may live on in both notes. */
+  #restoredTwice = "";
   /** What was told last. */
   #scene: string | undefined;
 
@@ -169,6 +171,13 @@ class GroupLife {
       const isShown = [live, ...pins].some(({ text }) => [...note.text].some((mark) => text.includes(mark)));
       if (isShown || (this.#restorers.get(note.text) ?? person) !== person) return;
       this.#restorers.set(note.text, person);
+      const others = [...this.computers, ...this.phones].flatMap(({ document }) => [
+        document.live,
+        ...document.pins,
+      ]);
+      this.#restoredTwice += [...note.text]
+        .filter((mark) => others.some(({ text }) => text.includes(mark)))
+        .join("");
       this.tell?.(`${this.nameOf(person)} restores ${note.text}`);
       author.restorePin(id, "", now);
     }
@@ -235,7 +244,7 @@ class GroupLife {
   async kill(computer: Computer): Promise<void> {
     const hasPower = this.random() < 0.5;
     this.tell?.(`${this.computers.indexOf(computer)} ${hasPower ? "is killed" : "has no power"}`);
-    await computer.restart((disk) => (hasPower ? disk.kill() : disk.cutPower(this.random)));
+    await computer.restart(hasPower ? undefined : this.random);
     this.#offline.delete(computer);
     if (this.random() < 0.5) this.clock.advance(2000);
   }
@@ -307,11 +316,13 @@ class GroupLife {
   findWordFaults({ document, window }: Computer): string[] {
     const { autoDeletedNotes: history } = window.getState();
     const faults = this.marks.findFaults(document, history, true);
-    if (!this.habits.clears) return faults;
     // Two who were writing on in a note that the timer has cleared bring back all of it, each for himself.
-    const cleared = [...history.map(({ note }) => note.text), ...this.#restorers.keys()].join("");
+    const cleared = this.habits.clears
+      ? [...history.map(({ note }) => note.text), ...this.#restorers.keys()].join("")
+      : "";
+    const mayBeInTwo = cleared + this.#restoredTwice;
     const faultsInOneNote = this.marks.findFaults(document, history);
-    return faults.filter((fault) => faultsInOneNote.includes(fault) || !cleared.includes(fault[0]!));
+    return faults.filter((fault) => faultsInOneNote.includes(fault) || !mayBeInTwo.includes(fault[0]!));
   }
 }
 

@@ -20,5 +20,6 @@ export async function expectFaultlessRuns(count: number, live: Live): Promise<vo
     const faults = await live(seed, options).catch((error) => [String(error.stack)]);
     if (faults.length > 0) failures.push([`seed ${seed}: ${faults.join("\n  ")}`, ...story].join("\n"));
   }
-  expect(failures.slice(0, 5).join("\n"), `${failures.length} of ${runs} runs`).toBe("");
+  const others = failures.slice(5).map((failure) => failure.split("\n", 1)[0]);
+  expect([...failures.slice(0, 5), ...others].join("\n"), `${failures.length} of ${runs} runs`).toBe("");
 }

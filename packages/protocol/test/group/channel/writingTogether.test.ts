@@ -47,6 +47,28 @@ test("two who write on in a live note that was cleared bring its text into the n
   expect([one.text, two.text]).toEqual(["2 Milk, bread", "2 Milk, bread"]);
 });
 
+test("what a phone still has of a computer's lost words is there once, though others have heard of them", async () => {
+  const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
+  const [link] = one.connect(two);
+  await settle();
+  await one.typeLive((text) => `${text} a`);
+  await settle();
+  const { stored } = one;
+  await one.typeLive((text) => `${text}b`);
+  await one.typeLive((text) => `${text}bc`);
+  await settle();
+  link.close();
+  // The power fails, and the disk lacks the last ones.
+  one.stored = stored;
+  one.start();
+  await one.typeLive((text) => `${text}bbc`);
+  await one.typeLive((text) => `${text} bc`);
+  await two.typeLive((text) => `2 ${text}`);
+  one.connect(two);
+  await settle(10);
+  expect([one.text, two.text]).toEqual(["2 Milk abbc bc", "2 Milk abbc bc"]);
+});
+
 test("a member that claims to have read letters without end stops nobody from writing with others", async () => {
   const [one, forger] = createDesktops(2, "Milk") as [Desktop, Desktop];
   let [link] = one.connect(forger);

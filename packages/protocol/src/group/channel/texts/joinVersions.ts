@@ -5,6 +5,7 @@ import type { Attachment, NuvrelNote } from "../../../note/types.js";
 import { type NoteContent, noteContent } from "../../document/notes.js";
 import { joinLetters } from "./joinLetters.js";
 import { addRuns, cutRuns, hasSeenLetters, type LetterRun, type Letters } from "./letters.js";
+import { nameRewrittenLetters } from "./rewrittenLetters.js";
 
 /** A text with its letters. */
 export interface LetteredText {
@@ -40,8 +41,12 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
     const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
     return addsContent(theirs, [ours]) ? null : current;
   }
-  const pieces = joinLetters(current.letters, incoming.letters);
   const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
+  const [ourLetters, theirLetters] = nameRewrittenLetters(
+    { text: ours.text, letters: current.letters },
+    { text: theirs.text, letters: incoming.letters },
+  );
+  const pieces = joinLetters(ourLetters, theirLetters);
   const baseText = pieces
     .filter(({ from }) => from === "base")
     .map((piece) => ours.text.substr(piece.current, piece.length))
@@ -56,8 +61,8 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
 
   const runs: LetterRun[] = [];
   const stretches = [
-    ...kept.current.map((run) => ({ ...run, letters: current.letters })),
-    ...kept.incoming.map((run) => ({ ...run, letters: incoming.letters })),
+    ...kept.current.map((run) => ({ ...run, letters: ourLetters })),
+    ...kept.incoming.map((run) => ({ ...run, letters: theirLetters })),
   ].sort((left, right) => left.to - right.to);
   let reached = 0;
   for (const { from, to, length, letters } of stretches) {
@@ -69,7 +74,7 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
   }
   return {
     value: noteContent({ ...noteOf(bundle) }),
-    letters: { ...addSeen(current.letters, incoming.letters), runs },
+    letters: { ...addSeen(ourLetters, theirLetters), runs },
   };
 }
 

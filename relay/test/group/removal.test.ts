@@ -25,6 +25,17 @@ test("a device that was removed while the group was closed doesn't come back wit
   expect([desktop.members, desktop.room.revokedDeviceIds.has("phone")]).toEqual([["pc0"], true]);
 });
 
+test("a device that is back in the group stays there, though a power cut took that from the room", async () => {
+  await desktop.bridge.node.rename("phone", "New phone");
+  await desktop.startRelay();
+  const { room } = desktop;
+  const members = room.group.members.filter(({ deviceId }) => deviceId !== "phone");
+  room.group = { ...room.group, revision: room.group.revision - 1, members };
+  room.revokedDeviceIds.add("phone");
+  await desktop.openGroup();
+  expect([desktop.members, room.revokedDeviceIds.has("phone")]).toEqual([["pc0", "phone"], false]);
+});
+
 test.each([true, false])(
   "a phone that ends the pairing leaves the desktop its group and its notes (open: %s)",
   async (isOpen) => {

@@ -84,7 +84,9 @@ export function joinRoomContent(
     version: Math.max(group.document.version, room.document.version),
   };
   if (!isValidLiveDocument(document)) return null;
-  if (base) homeless.push(...findUnseenByDeletion(room.document, base.document, document, deletedPinIds));
+  // Either side may have written in a note that the other one deleted, or the timer cleared there.
+  for (const side of [room, group])
+    if (base) homeless.push(...findUnseenByDeletion(side.document, base.document, document, deletedPinIds));
 
   const [known, kept] = [base?.history ?? [], room.history].map(
     (entries) => new Set(entries.map(({ id }) => id)),
@@ -100,15 +102,15 @@ export function joinRoomContent(
   };
 }
 
-/** What people wrote in notes that the group deleted meanwhile. */
+/** What people wrote in notes that were deleted meanwhile by somebody who hadn't seen it. */
 function findUnseenByDeletion(
-  room: LiveDocument,
+  written: LiveDocument,
   base: LiveDocument,
   joined: LiveDocument,
   deletedPinIds: ReadonlySet<string>,
 ): NuvrelNote[] {
   const notesOf = ({ live, pins }: LiveDocument) => [live, ...pins];
-  return notesOf(room).filter(
+  return notesOf(written).filter(
     (note) =>
       deletedPinIds.has(note.id) &&
       !notesOf(joined).some(({ id }) => id === note.id) &&

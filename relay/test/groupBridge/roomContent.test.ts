@@ -50,6 +50,13 @@ test("what was written in a note that the group has deleted meanwhile goes into 
   expect(joinRoomContent(group, write("ours", "Milk"), write("ours", "Milk"))!.history).toEqual([]);
 });
 
+test("what others wrote in a note that the room has deleted without having seen it goes into the history", () => {
+  const room = write("next", "", ["ours"]);
+  const join = (text: string) => joinRoomContent(write("ours", text), room, write("ours", "Milk"))!;
+  expect(join("Milk, bread").history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
+  expect(join("Milk").history).toEqual([]);
+});
+
 test("the timer of a group whose live note was empty runs for what was written in the room meanwhile", () => {
   const group = write("live", "");
   const timed = { ...group, document: { ...group.document, autoClearSeconds: 15 as const } };

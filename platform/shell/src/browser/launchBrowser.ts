@@ -61,6 +61,8 @@ const DISABLED_FEATURES = [
   // Suggestions below an address bar that no window shows: two processes more, started before the first page.
   "WebUIOmniboxPopup",
   "WebUIOmniboxAimPopup",
+  // A process in reserve for a next page. It would start beside the first page's own, which then comes 60 ms later.
+  "SpareRendererForSitePerProcess",
 ];
 
 function browserArguments({ profile, headless, websiteHosts }: BrowserOptions): string[] {

@@ -10,6 +10,8 @@ export default defineConfig({
     outDir: "../dist/renderer",
     emptyOutDir: true,
     target: "es2023",
+    // The font of the first letters comes inside the styles; other files keep to the usual limit.
+    assetsInlineLimit: (file) => (file.endsWith("latin-wght-normal.woff2") ? true : undefined),
     chunkSizeWarningLimit: 4_000, // kB: it comes from the disk, not over a network
     rolldownOptions: {
       output: {

@@ -15,7 +15,7 @@ const started: RunningApplication[] = [];
 let application: RunningApplication;
 let liveNote: ShellWindow;
 
-const until = (condition: () => unknown) => expect.poll(condition, { timeout: 10_000, interval: 10 });
+const until = (condition: () => unknown) => expect.poll(condition, { interval: 10 });
 const start = async () => {
   const environment = { ...process.env, DISPLAY: display.name };
   const next = await startApplication(folder.path, home, { environment });
@@ -32,7 +32,7 @@ const windowOf = (view: "" | "?view=pinboard") =>
         throw new Error("No frame.");
       return window!;
     },
-    { timeout: 10_000, interval: 10 },
+    { interval: 10 },
   );
 
 beforeAll(async () => {
@@ -105,9 +105,9 @@ test("the frame's buttons and a double click on its title bar work; the note gro
   await until(() => liveNote.state.maximized).toBe(false);
   await until(() => liveNote.bounds).toEqual(bounds);
   expect(await liveNote.evaluate("nuvrelWindowControls.setPanelExtension(50)")).toBe(50);
-  expect(liveNote.bounds).toEqual({ ...bounds, height: 688 });
+  await until(() => liveNote.bounds).toEqual({ ...bounds, height: 688 });
   await liveNote.evaluate("nuvrelWindowControls.setPanelExtension(0)");
-  expect(liveNote.bounds).toEqual(bounds);
+  await until(() => liveNote.bounds).toEqual(bounds);
 });
 
 test("the pin board opens from the live note and comes back where it stood, after a restart too", async () => {

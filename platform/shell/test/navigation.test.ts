@@ -52,7 +52,7 @@ function openWindow(options: Partial<WindowOptions> = {}) {
 
 const go = (window: ShellWindow, address: string) =>
   window.evaluate(`location.href = ${JSON.stringify(address)}; 0`);
-const until = (condition: () => unknown) => expect.poll(condition, { timeout: 5_000, interval: 10 });
+const until = (condition: () => unknown) => expect.poll(condition, { interval: 10 });
 
 test("a refused navigation leaves the page where it is", async () => {
   const { window, asked, failures } = openWindow();

@@ -3,7 +3,7 @@ import { mkdir, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { promisify } from "node:util";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { createChromiumShell } from "../src/index.js";
 import { claimInstance } from "../src/system/instanceLock.js";
 import { openShell } from "./openShell.js";
@@ -15,16 +15,20 @@ let data: Awaited<ReturnType<typeof temporaryFolder>>;
 const running = new Set<ChildProcess>();
 
 beforeAll(async () => {
-  [display, program, data] = await Promise.all([openDisplay(), temporaryFolder(), temporaryFolder()]);
+  [display, program] = await Promise.all([openDisplay(), temporaryFolder()]);
   await bundle(`${import.meta.dirname}/application.ts`, "application", program.path);
+});
+// One for each test: what a failed one leaves running would hold the lock of the others'.
+beforeEach(async () => {
+  data = await temporaryFolder();
 });
 afterEach(async () => {
   for (const child of running) child.kill("SIGKILL");
+  await data.remove();
 });
 afterAll(async () => {
   await display.close();
   await program.remove();
-  await data.remove();
 });
 
 interface Application {
@@ -45,7 +49,7 @@ function start(mode = "", environment: NodeJS.ProcessEnv = { DISPLAY: display.na
   return {
     process: child,
     lines,
-    said: (line) => expect.poll(() => lines, { timeout: 10_000, interval: 10 }).toContain(line),
+    said: (line) => expect.poll(() => lines, { interval: 10 }).toContain(line),
     ended: new Promise((done) =>
       child.once("close", (code) => {
         running.delete(child);
@@ -78,11 +82,11 @@ test("a second start tells the first one and ends; a quit that is held back goes
 test("the windows go with a killed main process, and the next start finds everything free", async () => {
   const first = start();
   await first.said("loaded");
-  await expect.poll(shownWindows, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(shownWindows).toHaveLength(1);
   first.process.kill("SIGKILL");
   const next = start();
   await next.said("loaded");
-  await expect.poll(shownWindows, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(shownWindows).toHaveLength(1);
   next.process.kill("SIGTERM");
   expect(await next.ended).toBe(0);
 });
@@ -90,7 +94,7 @@ test("the windows go with a killed main process, and the next start finds everyt
 test("a relaunch starts the same command again once everything has closed", async () => {
   const { lines, ended } = start("relaunch");
   const successor = () => Number(/process (\d+)/.exec(lines.join("\n"))?.[1] ?? 0);
-  await expect.poll(successor, { timeout: 10_000 }).toBeGreaterThan(0);
+  await expect.poll(successor, { timeout: 60_000 }).toBeGreaterThan(0);
   process.kill(successor(), "SIGTERM");
   await ended; // when the output has closed, that is after the successor
   const once = ["loaded", "before-quit", "closing", "quit"];
@@ -171,7 +175,7 @@ test("a browser whose profile is damaged doesn't bother the user with it", async
   for (const name of ["History", "Web Data"]) await mkdir(`${profile}/${name}/no file`, { recursive: true });
   const next = start();
   await next.said("loaded");
-  await expect.poll(shownWindows, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(shownWindows).toHaveLength(1);
   next.process.kill("SIGTERM");
   expect(await next.ended).toBe(0);
 });

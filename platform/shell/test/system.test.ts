@@ -52,9 +52,7 @@ describe("dialogs", () => {
     return (await promisify(execFile)("xdotool", args, options)).stdout.trim();
   };
   const comesToFront = (title: string) =>
-    expect
-      .poll(() => run("getactivewindow", "getwindowname").catch(() => ""), { timeout: 10_000 })
-      .toBe(title);
+    expect.poll(() => run("getactivewindow", "getwindowname").catch(() => "")).toBe(title);
 
   test("a question is answered with the index of its button", async () => {
     const question = { message: "Ready.", detail: "", buttons: ["Later", "Restart"], cancel: 0 };

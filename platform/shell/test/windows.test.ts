@@ -33,7 +33,7 @@ const useDisplay = (...args: (string | number)[]) =>
     env: { ...process.env, DISPLAY: opened.display!.name },
   });
 
-const until = (condition: () => unknown) => expect.poll(condition, { timeout: 5_000, interval: 10 });
+const until = (condition: () => unknown) => expect.poll(condition, { interval: 10 });
 
 test("a window opens in its bounds, moves, keeps its minimum and returns from maximised and full screen", async () => {
   const { window, events } = await openWindow();

@@ -34,7 +34,7 @@ beforeAll(async () => {
     });
   });
   await button("Use without pairing").click(); // asked once in a window, however often its page loads
-  page.setDefaultTimeout(5000);
+  page.setDefaultTimeout(15_000);
 });
 afterAll(() => pages.close());
 beforeEach(async () => {

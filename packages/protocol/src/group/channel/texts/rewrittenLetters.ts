@@ -1,4 +1,3 @@
-import { findTextChanges } from "../../../editing/threeWayNote/findTextChanges.js";
 import { firstNameOf } from "../../document/identities.js";
 import { addRuns, type LetterRun, type Letters } from "./letters.js";
 
@@ -81,24 +80,16 @@ function listLetters({ runs }: Letters): Letter[] {
   );
 }
 
+/** All letters of the shorter side, where the other one begins with them: new words may have some in common by chance. */
 function pairEqual(
   current: Text,
   ours: readonly Letter[],
   incoming: Text,
   theirs: readonly Letter[],
 ): [Letter, Letter][] {
-  const read = ({ text }: Text, letters: readonly Letter[]) => ({
-    text: letters.map(({ at }) => text[at]).join(""),
-    attachments: [],
-  });
-  const pairs: [Letter, Letter][] = [];
-  let [index, next] = [0, 0];
-  const end = { start: ours.length, end: 0, nextEnd: 0 };
-  for (const change of [...findTextChanges(read(current, ours), read(incoming, theirs)), end]) {
-    while (index < change.start) pairs.push([ours[index++]!, theirs[next++]!]);
-    [index, next] = [change.end, change.nextEnd];
-  }
-  return pairs;
+  const length = Math.min(ours.length, theirs.length);
+  const pairs = ours.slice(0, length).map((our, index): [Letter, Letter] => [our, theirs[index]!]);
+  return pairs.every(([our, their]) => current.text[our.at] === incoming.text[their.at]) ? pairs : [];
 }
 
 function rename(letters: Letters, names: ReadonlyMap<number, Letter>): Letters {

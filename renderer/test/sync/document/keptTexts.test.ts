@@ -54,6 +54,12 @@ test.each([
     beforeAnswer: [],
     afterAnswer: ["aab [milk] aa", "aab  [milk] aa", "aab  m [milk] aa"],
   },
+  {
+    name: "while a word beside it was deleted",
+    start: "aa [milk] aa4aa b",
+    beforeAnswer: [],
+    afterAnswer: ["aa Z[milk] aa4aa b", "aa Z[milk]  b", "aa Z [milk]  b", "aa Z m[milk]  b"],
+  },
 ])("a deleted word comes back in its place though others have written there, $name", (story) => {
   let version = 1;
   const documentWith = (text: string) => documentOf(note("live", text), [], { version: version++ });

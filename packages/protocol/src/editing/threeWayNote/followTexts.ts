@@ -73,7 +73,10 @@ function followText(
   const kept = known?.runs ?? findKeptRuns(before, current);
   if (stands) {
     const written = findWritten(known, current);
-    const changes = findTextChanges(current, next, written);
+    // Where somebody has deleted a word, another seldom writes: who is in a sentence goes on there.
+    const isEmpty = ({ start, end }: { start: number; end: number }) => start === end;
+    const likely = written.toSorted((left, right) => Number(isEmpty(left)) - Number(isEmpty(right)));
+    const changes = findTextChanges(current, next, likely);
     return {
       runs: composeRuns(kept, findRunsBetween(changes, current.text.length)),
       others: { text: next, written: addWritten(written, changes, current.text.length) },

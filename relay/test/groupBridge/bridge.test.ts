@@ -140,6 +140,27 @@ test("a change takes back nothing that came in after it began", async () => {
   await vi.waitFor(() => expect(two.room.document.live.text).toBe("Bread, Milk, eggs"));
 });
 
+test("what came into a pin after its deletion began is in the history", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  await one.pin("Milk");
+  await vi.waitFor(() => expect(two.pins).toEqual(["Milk"]));
+  await runInMutationScope(one.relay, one.room, async () => {
+    const { document } = one.room;
+    await two.edit(({ pins: [pin], ...others }) => ({
+      ...others,
+      pins: [{ ...pin!, text: "Milk and eggs", updatedAt: Date.now() }],
+    }));
+    await vi.waitFor(() => expect(one.bridge.node.view.document.pins[0]?.text).toBe("Milk and eggs"));
+    const deletedPinIds = new Set(document.pins.map(({ id }) => id));
+    changeRoom(one.relay, one.room, { document: { ...document, pins: [] }, deletedPinIds });
+  });
+  for (const { room } of [one, two])
+    await vi.waitFor(() =>
+      expect(room.autoDeletedNotes.map(({ note }) => note.text)).toEqual(["Milk and eggs"]),
+    );
+});
+
 /** Runs the steps again and again, killed at the first write, then at the second, until they get through. */
 async function surviveKills(
   steps: (desktop: Desktop) => Promise<void>,
@@ -310,31 +331,6 @@ test("what comes in is on the disk before the room shows it", async () => {
   two.network.cut(one.deviceId);
   await two.openGroup();
   expect(two.pins).toEqual(["Milk"]);
-});
-
-test("a group that could not be opened, or not be started, is there with the next hello", async () => {
-  const network = new Network();
-  const { createMesh } = network;
-  let isAway = true;
-  network.createMesh = (options) => {
-    const mesh = createMesh(options);
-    const { start } = mesh;
-    return Object.assign(mesh, {
-      start: () => (isAway ? Promise.reject(new Error("The mesh is away.")) : start()),
-    });
-  };
-  const desktop = new Desktop(0, network);
-  desktops.push(desktop);
-  await desktop.startRelay();
-  await desktop.pin("Milk");
-  desktop.disk.failure = new Error("The disk is away.");
-  await expect(desktop.openGroup()).rejects.toThrow("The disk is away.");
-  desktop.disk.failure = undefined;
-  await expect(desktop.openGroup()).rejects.toThrow("The mesh is away.");
-  expect(desktop.room.meshBridge).toBeUndefined();
-  isAway = false;
-  await desktop.openGroup();
-  expect([network.isOnline("pc0"), desktop.pins]).toEqual([true, ["Milk"]]);
 });
 
 test("going alone that fails half-way is refused for changes until the next message completes it", async () => {

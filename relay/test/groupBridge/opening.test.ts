@@ -73,3 +73,26 @@ test("a journal that knows links to others is never replaced for want of its che
   );
   expect(desktop.disk.journal?.profiles).toEqual(profiles);
 });
+
+test("a group that could not be opened, or not be started, is there with the next hello", async () => {
+  const { network } = desktop;
+  const { createMesh } = network;
+  let isAway = true;
+  network.createMesh = (options) => {
+    const mesh = createMesh(options);
+    const { start } = mesh;
+    return Object.assign(mesh, {
+      start: () => (isAway ? Promise.reject(new Error("The mesh is away.")) : start()),
+    });
+  };
+  await desktop.startRelay();
+  await desktop.pin("Milk");
+  desktop.disk.failure = new Error("The disk is away.");
+  await expect(desktop.openGroup()).rejects.toThrow("The disk is away.");
+  desktop.disk.failure = undefined;
+  await expect(desktop.openGroup()).rejects.toThrow("The mesh is away.");
+  expect(desktop.room.meshBridge).toBeUndefined();
+  isAway = false;
+  await desktop.openGroup();
+  expect([network.isOnline("pc0"), desktop.pins]).toEqual([true, ["Milk"]]);
+});

@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect } from "react";
+import { isWrittenIn } from "./isWrittenIn.js";
 
 /** Where a key leads from one entry to another; what lies beyond an end is the other end. */
 const STEPS: Readonly<Record<string, (index: number) => number>> = {
@@ -7,8 +8,6 @@ const STEPS: Readonly<Record<string, (index: number) => number>> = {
   Home: () => 0,
   End: () => -1,
 };
-
-const TEXT = "[contenteditable], textarea, input";
 
 /**
  * An open menu has the keys: the arrows lead through its buttons. It gives the focus back to where it was. Another `page`
@@ -21,7 +20,7 @@ export function useMenuKeys(menu: RefObject<HTMLElement | null>, page?: unknown)
     const step = (event: KeyboardEvent) => {
       if (event.ctrlKey || event.altKey || event.metaKey) return;
       // Whoever simply writes on means the text.
-      if (/^\S$/u.test(event.key) && opener?.matches(TEXT)) opener.focus();
+      if (/^\S$/u.test(event.key) && isWrittenIn(opener)) opener.focus();
       const entries = listEntries(element);
       const next = STEPS[event.key]?.(entries.indexOf(document.activeElement as HTMLElement));
       if (next === undefined) return;

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
+import { isWrittenIn } from "../../controls/isWrittenIn.js";
 import { letterOf } from "../../controls/letterOf.js";
 import { movePins } from "./cards/dragging.js";
 import type { Board } from "./state/Board.js";
@@ -16,9 +17,6 @@ const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
   ArrowUp: [0, -1],
   ArrowDown: [0, 1],
 };
-
-const isWrittenIn = (target: EventTarget | null): boolean =>
-  target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"));
 
 function moveByKey(board: Board, [x, y]: readonly [number, number]): void {
   const { selection } = board.getState();
@@ -65,7 +63,7 @@ function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
 /** The focus goes from an open pin to its card before the editor closes, or the keyboard would begin anew. */
 function leaveEditor(target: EventTarget | null): void {
   if (!isWrittenIn(target)) return;
-  const card = (target as HTMLElement).closest("[data-pin-id]");
+  const card = target.closest("[data-pin-id]");
   card?.querySelector<HTMLElement>(":scope > button")?.focus({ preventScroll: true });
 }
 

@@ -1,10 +1,9 @@
 import { useEffect, useEffectEvent } from "react";
+import { isWrittenIn } from "../../controls/isWrittenIn.js";
 
 /** The space bar presses buttons, and fields have letters of their own. */
 const belongsElsewhere = ({ key, target }: KeyboardEvent): boolean =>
-  target instanceof HTMLElement &&
-  target !== document.body &&
-  (key === " " || target.isContentEditable || target.matches("input, textarea"));
+  isWrittenIn(target) || (key === " " && target !== document.body);
 
 /** Who begins to write while a button still has the focus means the note: the first letter already arrives there. */
 export function useStrayLetters(isEnabled: boolean, focusNote: () => void): void {

@@ -102,7 +102,10 @@ async function removeRevoked(
   { group, revokedDeviceIds }: RelayRoom,
   { localDeviceId, node, sandboxPairingRequired }: GroupSyncBridge,
 ): Promise<void> {
-  if (sandboxPairingRequired) return;
+  // A power cut may have left the room behind the group. Then whoever it has as removed may be back since.
+  const { groupId, revision } = node.view.group;
+  const isNewer = group.groupId === groupId && group.revision > revision;
+  if (sandboxPairingRequired || !isNewer) return;
   const present = new Set([localDeviceId, ...group.members.map(({ deviceId }) => deviceId)]);
   for (const { deviceId } of node.view.group.members)
     if (revokedDeviceIds.has(deviceId) && !present.has(deviceId)) await node.remove(deviceId);

@@ -62,11 +62,14 @@ export function findBase(
   const startedFrom =
     (goesOn ? last.document : sentBase) ??
     (message.unknownBase ? undefined : room.documentHistory.get(sent.version));
-  const restored = startedFrom ? findRestoredPins(room, startedFrom, sent) : [];
-  const forgotten = goesOn && sentBase ? findForgottenNotes(last.document, sentBase, deletedPinIds) : [];
-  const added = [...restored, ...forgotten];
+  const missing = new Map([
+    ...(goesOn && sentBase ? findForgottenNotes(last.document, sentBase, deletedPinIds) : []),
+    ...(startedFrom ? findRestoredPins(room, startedFrom, sent) : []),
+  ]);
   const known =
-    startedFrom && added.length > 0 ? { ...startedFrom, pins: [...added, ...startedFrom.pins] } : startedFrom;
+    startedFrom && missing.size > 0
+      ? { ...startedFrom, pins: [...Array.from(missing.values(), ({ note }) => note), ...startedFrom.pins] }
+      : startedFrom;
 
   const recovered = sentBase ? findOfflineTimerOffRecovery(room, sent, sentBase) : null;
   const renames: NoteRenames = recovered
@@ -75,6 +78,7 @@ export function findBase(
   const base = known && renameNotes(known, renames);
   const incoming = renameNotes(sent, renames);
   const submitted = applyPinTombstones(incoming, deletedPinIds);
+  const missingOrigins = new Map(Array.from(missing, ([id, { origin }]) => [renames.get(id) ?? id, origin]));
   if (base) {
     const dropped = findDroppedPins(room, base, submitted, decidedDeletions);
     if (dropped.length > 0) deletedPinIds = mergePinTombstonesStrict(deletedPinIds, dropped);
@@ -87,14 +91,11 @@ export function findBase(
     sentBase: sentBase && renameNotes(sentBase, renames),
     originVersion: goesOn ? last.originVersion : base?.version,
     originOf(noteId) {
-      if (restored.some(({ id }) => id === noteId))
-        return { version: room.protectedRestoredPins.get(noteId)! };
-      if (forgotten.some(({ id }) => (renames.get(id) ?? id) === noteId)) return undefined;
+      if (missingOrigins.has(noteId)) return missingOrigins.get(noteId);
       return goesOn ? findOrigin(last, noteId) : base && { version: base.version };
     },
     toldNoteIds: new Set([
-      ...restored.map(({ id }) => id),
-      ...forgotten.map(({ id }) => renames.get(id) ?? id),
+      ...missingOrigins.keys(),
       ...((goesOn && last.origins.keys()) || []),
       ...(last?.written.keys() ?? []),
     ]),
@@ -112,6 +113,9 @@ export function findBase(
   };
 }
 
+/** By its id, a note that the client began with, though what it started from lacks it. Some have no known origin. */
+type MissingNote = [noteId: string, { note: NuvrelNote; origin?: TextOrigin }];
+
 /**
  * Who restores a pin has it at once, and may write in it before the relay's answer has come. So what the client started
  * from lacks the pin that it began with: the restored one.
@@ -120,11 +124,11 @@ function findRestoredPins(
   { protectedRestoredPins, documentHistory }: MergingRoom,
   startedFrom: LiveDocument,
   sent: LiveDocument,
-): NuvrelNote[] {
+): MissingNote[] {
   return [...protectedRestoredPins].flatMap(([id, version]) => {
     const isMissing = findNote(sent, id) && !findNote(startedFrom, id);
-    const pin = isMissing && documentHistory.get(version)?.pins.find((note) => note.id === id);
-    return pin ? [pin] : [];
+    const note = isMissing && documentHistory.get(version)?.pins.find((pin) => pin.id === id);
+    return note ? [[id, { note, origin: { version } }]] : [];
   });
 }
 
@@ -136,7 +140,10 @@ const findForgottenNotes = (
   last: LiveDocument,
   { live, pins }: LiveDocument,
   deletedPinIds: ReadonlySet<string>,
-): NuvrelNote[] => [live, ...pins].filter(({ id }) => deletedPinIds.has(id) && !findNote(last, id));
+): MissingNote[] =>
+  [live, ...pins]
+    .filter(({ id }) => deletedPinIds.has(id) && !findNote(last, id))
+    .map((note) => [note.id, { note }]);
 
 /**
  * The deletions that the message decides. Clients repeat all deletions they know, so one that is older than the

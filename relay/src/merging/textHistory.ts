@@ -63,8 +63,8 @@ export const hasSameText = (left: NuvrelNote, right: NuvrelNote): boolean =>
     }));
 
 /**
- * The history with the step to the next document. A note that was emptied otherwise, as by the timer, is no text from which letters were deleted:
- * whoever is writing in it has all of it back.
+ * The history with the step to the next document. A note that was emptied otherwise, as by the timer, is no text from
+ * which letters were deleted: whoever is writing in it has all of it back.
  */
 export function followTexts(
   { since, steps }: TextHistory,

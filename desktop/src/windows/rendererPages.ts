@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import type { DesktopShell, ShellWindow } from "@vantorel/shell";
 import {
   PACKAGED_RENDERER_ENTRY_URL,
@@ -16,12 +15,7 @@ export function installPackagedRendererProtocol(
     if (method !== "GET") return new Response(null, { status: 405, headers: { Allow: "GET" } });
     const path = resolvePackagedRendererPath(address, rendererRoot);
     return path ? shell.fileResponse(path).catch(notFound) : notFound();
-  });
-  // Node's first answer takes it 30 ms. Now nobody waits for it, since the browser still starts.
-  void shell
-    .fileResponse(join(rendererRoot, "index.html"))
-    .then((page) => page.arrayBuffer())
-    .catch(() => {}); // the window will tell
+  }, PACKAGED_RENDERER_ENTRY_URL);
 }
 
 /** Starts loading the application's page. A failure is told by the window's "load-failed". */

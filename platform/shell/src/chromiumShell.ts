@@ -9,6 +9,7 @@ import { deferred } from "./deferred.js";
 import { fileResponse } from "./fileResponse.js";
 import { interceptRequests } from "./interception.js";
 import { PAGE_ORIGIN } from "./pageAddress.js";
+import { PageAnswers, type ServePage } from "./pageAnswers.js";
 import type { RequestServer } from "./requests.js";
 import { loadAccountKey } from "./system/accountKey.js";
 import { createClipboard } from "./system/clipboard.js";
@@ -91,7 +92,7 @@ class ChromiumShell implements DesktopShell {
   });
   readonly #browserStarted = deferred<void>();
   readonly #registryOpened = deferred<WindowRegistry>();
-  #servePage: Parameters<DesktopShell["servePages"]>[0] = async () => new Response(null, { status: 404 });
+  readonly #pageAnswers = new PageAnswers();
   #name = "Vantorel";
   #key: Buffer | null = null;
   #claim: Promise<InstanceLock | null> | null = null;
@@ -133,12 +134,15 @@ class ChromiumShell implements DesktopShell {
 
   /** Everything that must be there before the application opens windows or reads its sealed files. */
   async #start(): Promise<void> {
-    if (this.#claim && !(await this.#claim)) return this.#becomeReady(); // only to end: another instance runs
+    // Side by side: each takes 10 ms, and the browser waits for both.
+    const [claim, space] = await Promise.allSettled([this.#claim, requireDiskSpace(this.userData)]);
+    if (claim.status === "rejected") throw claim.reason;
+    if (this.#claim && !claim.value) return this.#becomeReady(); // only to end: another instance runs
     const usesX11 = process.platform === "linux" && !this.#options.headless;
     if (usesX11 && !this.#environment.DISPLAY) return this.giveUp(NO_DISPLAY);
     if (!this.#options.chromium && !findChromium(this.#environment))
       return this.giveUp("Please install Chromium, which shows Vantorel's windows, then start again.");
-    await requireDiskSpace(this.userData);
+    if (space.status === "rejected") throw space.reason;
     // Before everything else, since the first window waits for it the longest.
     this.#browsers.get().catch(() => this.#browserStarted.resolve()); // its keeper tells the user
     await this.#browserStarted.promise;
@@ -243,8 +247,8 @@ class ChromiumShell implements DesktopShell {
     this.#relaunches = true;
   }
 
-  servePages(answer: Parameters<DesktopShell["servePages"]>[0]): void {
-    this.#servePage = answer;
+  servePages(answer: ServePage, firstPage?: string): void {
+    this.#pageAnswers.serve(answer, firstPage);
   }
 
   handle(channel: string, answer: Parameters<DesktopShell["handle"]>[1]): void {
@@ -318,7 +322,7 @@ class ChromiumShell implements DesktopShell {
     registry.follow(browser);
     interceptRequests(browser.devTools, {
       windowOf: (frameId) => registry.ofMainFrame(frameId),
-      servePage: (request) => this.#servePage(request),
+      servePage: (request) => this.#pageAnswers.answer(request),
       answerSync: async (window, channel) => this.#syncHandlers.get(channel)?.(window && senderOf(window)),
     });
     return browser;

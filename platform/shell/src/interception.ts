@@ -2,6 +2,7 @@ import type { DevTools } from "./browser/devTools.js";
 import { networkError } from "./browser/networkError.js";
 import type { PausedRequest } from "./browser/protocol.js";
 import { PAGE_ORIGIN, toApplication } from "./pageAddress.js";
+import { encodeResponse, type PageAnswer } from "./pageAnswers.js";
 import type { ChromiumWindow } from "./windows/chromiumWindow.js";
 
 const SYNC_PATH = "/.sync/";
@@ -9,7 +10,7 @@ const SYNC_PATH = "/.sync/";
 export interface InterceptionOptions {
   /** The window whose main frame this is; null for every other frame. */
   windowOf(frameId: string): ChromiumWindow | null;
-  servePage(request: { method: string; address: string }): Promise<Response>;
+  servePage(request: { method: string; address: string }): Promise<PageAnswer>;
   /** Answers a synchronous channel; `window` is null for a frame that is no window's main frame. */
   answerSync(window: ChromiumWindow | null, channel: string): Promise<unknown>;
 }
@@ -22,14 +23,9 @@ export interface InterceptionOptions {
 export function interceptRequests(devTools: DevTools, options: InterceptionOptions): void {
   const answer = (method: string, params: object) => devTools.send(`Fetch.${method}`, params).catch(() => {}); // the page may have gone
 
-  async function fulfil(requestId: string, response: Response): Promise<void> {
-    const body = Buffer.from(await response.arrayBuffer());
-    await answer("fulfillRequest", {
-      requestId,
-      responseCode: response.status,
-      responseHeaders: Array.from(response.headers, ([name, value]) => ({ name, value })),
-      body: body.toString("base64"),
-    });
+  async function fulfil(requestId: string, encoded: Promise<PageAnswer>): Promise<void> {
+    const { body, ...head } = await encoded;
+    await devTools.fulfil({ requestId, ...head }, body).catch(() => {}); // likewise
   }
 
   async function decide(paused: PausedRequest): Promise<unknown> {
@@ -45,7 +41,7 @@ export function interceptRequests(devTools: DevTools, options: InterceptionOptio
     }
     if (window && document && request.url === window.entry) {
       const location = await window.firstTarget();
-      return fulfil(requestId, new Response(null, { status: 302, headers: { location } }));
+      return fulfil(requestId, encodeResponse(new Response(null, { status: 302, headers: { location } })));
     }
     if (window && document && !window.mayNavigate(request.url, redirectedRequestId !== undefined)) {
       await answer("failRequest", { requestId, errorReason: "Aborted" });
@@ -57,14 +53,14 @@ export function interceptRequests(devTools: DevTools, options: InterceptionOptio
     if (pathname.startsWith(SYNC_PATH) && (own || origin === PAGE_ORIGIN)) {
       const channel = decodeURIComponent(pathname.slice(SYNC_PATH.length));
       const value = await options.answerSync(own ? window : null, channel);
-      return fulfil(requestId, Response.json(value ?? null));
+      return fulfil(requestId, encodeResponse(Response.json(value ?? null)));
     }
     if (origin !== PAGE_ORIGIN) return answer("continueRequest", { requestId });
     if (window?.options.kind === "website")
       return answer("failRequest", { requestId, errorReason: "BlockedByClient" });
     return fulfil(
       requestId,
-      await options.servePage({ method: request.method, address: toApplication(request.url) }),
+      options.servePage({ method: request.method, address: toApplication(request.url) }),
     );
   }
 

@@ -19,7 +19,11 @@ export interface DesktopShell {
   giveUp(sentence: string): void; // tells the user why nothing opens, then exit(1)
   relaunch(): void; // start again after this process has ended
 
-  servePages(answer: (request: { method: string; address: string }) => Promise<Response>): void;
+  // The first page, and what it names, is asked for at once, so that it is there before the browser.
+  servePages(
+    answer: (request: { method: string; address: string }) => Promise<Response>,
+    firstPage?: string,
+  ): void;
   fileResponse(path: string): Promise<Response>; // with the content type of the file's kind
   handle(channel: string, answer: (sender: Sender, ...args: unknown[]) => unknown): void;
   handleSync(channel: string, answer: (sender: Sender | null) => unknown): void; // null: any other frame

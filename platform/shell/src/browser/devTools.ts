@@ -42,11 +42,26 @@ export class DevTools {
 
   /** Fails with the browser's own text, also when the page or the browser goes meanwhile. */
   send<Result = unknown>(method: string, params: object = {}, sessionId?: string): Promise<Result> {
+    return this.#call((id) => {
+      this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+  }
+
+  /** Answers a paused request. Its body, in base64, goes as it is: to write a page's scripts as JSON would take 50 ms. */
+  fulfil(params: object, body: Uint8Array): Promise<unknown> {
+    return this.#call((id) => {
+      this.#output.write(`{"id":${id},"method":"Fetch.fulfillRequest","params":{"body":"`);
+      this.#output.write(body);
+      this.#output.write(`",${JSON.stringify(params).slice(1)}}\0`);
+    });
+  }
+
+  #call<Result>(write: (id: number) => void): Promise<Result> {
     if (this.#closed) return Promise.reject(new BrowserEnded());
     const id = ++this.#last;
     return new Promise<Result>((done, fail) => {
       this.#waiting.set(id, { done, fail });
-      this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+      write(id);
     });
   }
 

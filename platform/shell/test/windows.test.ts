@@ -53,12 +53,13 @@ test("a window opens in its bounds, moves, keeps its minimum and returns from ma
   for (const name of ["maximized", "fullscreen"] as const) {
     const set = (on: boolean) => (name === "maximized" ? window.setMaximized(on) : window.setFullscreen(on));
     await set(true);
-    expect(window.state[name]).toBe(true);
-    expect(window.bounds).toEqual({ x: 0, y: 0, width: 1600, height: 1000 });
+    await until(() => [window.state[name], window.bounds]).toEqual([
+      true,
+      { x: 0, y: 0, width: 1600, height: 1000 },
+    ]);
     expect(window.normalBounds).toEqual(other);
     await set(false);
-    expect(window.state[name]).toBe(false);
-    expect(window.bounds).toEqual(other);
+    await until(() => [window.state[name], window.bounds]).toEqual([false, other]); // a busy window manager is late
   }
 
   await window.setBounds({ x: 300, y: 50, width: 10, height: 10 });

@@ -1,4 +1,5 @@
 import { findTextChanges } from "../../../editing/threeWayNote/findTextChanges.js";
+import type { TextChange } from "../../../editing/threeWayNote/textRuns.js";
 import { readView } from "../../document/materialize.js";
 import { entryOf } from "../../document/registers.js";
 import type { GroupDocumentReplicaState } from "../../records.js";
@@ -27,12 +28,14 @@ export class ClearedTexts {
     this.#texts = [...texts, ...this.#texts].slice(0, MAX_CLEARED_TEXTS);
   }
 
-  /** The text from which the next one was written: with the cleared one back in it, if that has come back as a whole. */
-  putBack(text: LetteredText, next: LetteredText["value"]): LetteredText {
-    if (this.#texts.length === 0) return text;
-    const [change, ...others] = findTextChanges(text.value, next);
+  /** The text with a cleared one in it, if that has come back as a whole: from there the next one was written. */
+  putBack(
+    text: LetteredText,
+    next: LetteredText["value"],
+    [change, ...others]: readonly TextChange[],
+  ): LetteredText | undefined {
     // Nobody types two letters at once.
-    if (!change || others.length > 0 || change.nextEnd - change.nextStart < 2) return text;
+    if (!change || others.length > 0 || change.nextEnd - change.nextStart < 2) return undefined;
     const inserted = next.text.slice(change.nextStart, change.nextEnd);
     const isBack = ({ letters }: LetteredText) =>
       [...letters.seen.keys()].some((name) => text.letters.seen.has(name));
@@ -42,14 +45,14 @@ export class ClearedTexts {
       // Its author hadn't seen all of it, or has deleted some.
       .filter(({ known, lost }) => lost * 2 < known.value.text.length)
       .sort((left, right) => left.lost + left.added - right.lost - right.added);
-    return cleared ? insertText(text, change, cleared.known) : text;
+    return cleared && insertText(text, change, cleared.known);
   }
 }
 
 /** Letters have their numbers within one note, and this text goes into another. */
 function nameApart({ ground, runs, seen }: Letters, origin: string): Letters {
   const tag = origin.slice(0, 16);
-  // The author is what follows the first blank.
+  // `actorOf` wants one blank.
   const rename = (name: string) => (name.includes(" ") ? `${tag}:${name}` : `${tag} ${name}`);
   return {
     ground: rename(ground),

@@ -12,6 +12,7 @@ import type { ClearedTexts } from "./clearedTexts.js";
 import { DocumentWriter } from "./documentWriter.js";
 import { isEmptyText, joinVersions, type LetteredText } from "./joinVersions.js";
 import {
+  actorOf,
   type Letters,
   readLetters,
   readSeen,
@@ -96,7 +97,7 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     const versions = [...(edit.recent?.find(id) ?? []), ...(observed ?? []), ...earlier];
     const parent =
       findText(versions, edit.before && findNote(edit.before, id)) ?? (observed && findShown(observed));
-    const letters = writeEdit(parent, own, versions, edit.cleared);
+    const letters = writeOwnLetters(parent, own, versions, edit.cleared);
     const stored = storeLetters(actor, letters);
     if (stored) edit.recent?.add(id, { ...own, letters: stored });
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
@@ -145,15 +146,17 @@ const EMPTY_TEXT: LetteredText = {
  * The letters of an edit. A note that wasn't there before began empty, so whoever else begins it at the same time has
  * the same ground.
  */
-function writeEdit(
+function writeOwnLetters(
   parent: TextVersion | undefined,
   own: TextVersion,
   all: readonly TextVersion[],
   cleared: ClearedTexts | undefined,
 ): Letters {
   const known = parent ? readVersion(parent) : EMPTY_TEXT;
-  const { value, letters } = cleared?.putBack(known, own.value) ?? known;
-  const changes = findTextChanges(value, own.value);
+  const edited = findTextChanges(known.value, own.value);
+  const withCleared = cleared?.putBack(known, own.value, edited);
+  const { letters } = withCleared ?? known;
+  const changes = withCleared ? findTextChanges(withCleared.value, own.value) : edited;
   const isTyped = changes.some(({ nextStart, nextEnd }) => nextStart < nextEnd);
   return writeLetters(letters, changes, isTyped ? chooseName(letters, own, all) : undefined);
 }
@@ -171,15 +174,13 @@ function chooseName(
   all: readonly TextVersion[],
 ): string {
   const known = all.map(readSeen);
-  const names = [actor, ...[...seen.keys()].filter((name) => name !== ground && isNameOf(actor, name))];
+  const names = [actor, ...[...seen.keys()].filter((name) => name !== ground && actorOf(name) === actor)];
   const canGoOn = (name: string) => {
     const last = seen.get(name) ?? -1;
     return last < MAX_LETTERS && known.every((other) => (other.get(name) ?? -1) <= last);
   };
   return names.find(canGoOn) ?? `${counter} ${actor}`;
 }
-
-const isNameOf = (actor: string, name: string): boolean => name === actor || name.endsWith(` ${actor}`);
 
 export type Authors = Pick<ReadonlySet<string>, "has">;
 
@@ -216,7 +217,7 @@ function hasOwnWords(version: TextVersion, shown: TextVersion, authors: Authors)
   if (authors.has(version.actor)) return true;
   const seen = readSeen(shown);
   return [...readSeen(version)].some(
-    ([name, last]) => last > (seen.get(name) ?? -1) && authors.has(name.slice(name.indexOf(" ") + 1)),
+    ([name, last]) => last > (seen.get(name) ?? -1) && authors.has(actorOf(name)),
   );
 }
 

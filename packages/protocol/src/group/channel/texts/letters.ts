@@ -20,6 +20,9 @@ export interface Letters {
   readonly seen: ReadonlyMap<string, number>;
 }
 
+/** Who typed the letters of a name. One has several of them, each with something else before its only blank. */
+export const actorOf = (name: string): string => name.slice(name.indexOf(" ") + 1);
+
 /** Beyond them, a text no longer tells its letters. */
 const MAX_RUNS = 20_000;
 

@@ -1,5 +1,5 @@
 import { firstNameOf } from "../../document/identities.js";
-import { addRuns, type LetterRun, type Letters } from "./letters.js";
+import { actorOf, addRuns, type LetterRun, type Letters } from "./letters.js";
 
 interface Text {
   readonly text: string;
@@ -37,8 +37,6 @@ export function nameRewrittenLetters(current: Text, incoming: Text): [current: L
   return [rename(current.letters, ourNames), rename(incoming.letters, theirNames)];
 }
 
-const actorOf = (name: string): string => name.slice(name.lastIndexOf(" ") + 1);
-
 /** The computers of which each text has letters that the other one hasn't seen, under different names. */
 function findRestarted(ours: Letters, theirs: Letters): ReadonlySet<string> {
   const findActors = ({ seen }: Letters, other: Letters) =>
@@ -60,13 +58,15 @@ function findUnseen(
   computers: ReadonlySet<string>,
 ): Map<string, Letter[]> {
   const known = new Set(listLetters(other).map(nameOf));
-  const found = new Map<string, Letter[]>();
-  let place = "";
+  let here: Letter[] = [];
+  const found = new Map([["", here]]);
   for (const letter of listLetters(letters)) {
     const { author, number } = letter;
-    if (known.has(nameOf(letter))) place = nameOf(letter);
-    else if ((other.seen.get(author) ?? -1) < number && computers.has(firstNameOf(actorOf(author))))
-      found.set(place, [...(found.get(place) ?? []), letter]);
+    if (known.has(nameOf(letter))) {
+      here = [];
+      found.set(nameOf(letter), here);
+    } else if ((other.seen.get(author) ?? -1) < number && computers.has(firstNameOf(actorOf(author))))
+      here.push(letter);
   }
   return found;
 }

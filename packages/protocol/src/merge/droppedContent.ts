@@ -36,12 +36,12 @@ export function keepDroppedContent(
       if (elsewhere.includes(note)) continue;
       const unsure = joinedIds.has(note.id) ? { ...note, text: "" } : note;
       if (!addsContent(unsure, elsewhere)) continue;
-      const isDeleted = deletedPinIds?.has(note.id) ?? true;
+      const isDeleted = deletedPinIds?.has(note.id);
       // Emptied by the timer, the live note keeps its id. Any other one is gone with what is still written in it.
-      if (deletedPinIds && isDeleted && note.id !== sides[0].live.id) continue;
+      if (isDeleted && note.id !== sides[0].live.id) continue;
       conflictPins ??= new ConflictPins(merged);
       const lost = { ...note, color: note.color ?? side.defaultColor };
-      if (!conflictPins.keep(lost, !isDeleted)) keepElsewhere?.(lost);
+      if (!conflictPins.keep(lost, isDeleted === false)) keepElsewhere?.(lost);
     }
   }
   return conflictPins ? { ...merged, pins: conflictPins.pins } : merged;

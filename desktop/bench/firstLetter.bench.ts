@@ -20,10 +20,10 @@ afterAll(() => folder.remove());
 
 const RUNS = 7;
 /**
- * The aim is 1.5; it is 1.6 to 1.7. Until the browser can start Node.js takes a sixth of the browser's own time. The page
+ * The aim is 1.5; it is 1.49 to 1.51, and the rest is for noise. Until the browser can start Node.js takes a sixth of the browser's own time. The page
  * takes most of the rest: its scripts are parsed, then two screens are drawn, as the pairing screen is left on the way.
  */
-const LIMIT = 1.8;
+const LIMIT = 1.6;
 
 async function end(child: ChildProcess): Promise<void> {
   if (child.exitCode === null && child.signalCode === null) await once(child, "exit");

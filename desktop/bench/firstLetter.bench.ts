@@ -20,8 +20,9 @@ afterAll(() => folder.remove());
 
 const RUNS = 7;
 /**
- * The aim is 1.5; it is 1.49 to 1.51, and the rest is for noise. Until the browser can start Node.js takes a sixth of the browser's own time. The page
- * takes most of the rest: its scripts are parsed, then two screens are drawn, as the pairing screen is left on the way.
+ * The aim is 1.5, which is just about reached; the rest is for noise. Until the browser can start Node.js takes a tenth of
+ * the browser's own time. The page takes most of the rest: its scripts are parsed, then two screens are drawn, as the
+ * pairing screen is left on the way.
  */
 const LIMIT = 1.6;
 

@@ -10,6 +10,7 @@ import {
   followTexts,
   hasNuvrelNoteContent,
   type LiveDocument,
+  NO_KEPT_TEXTS,
   type NuvrelNote,
   normalizeTimerOff,
   rememberEach,
@@ -160,8 +161,10 @@ function adoptFollowed(state: DocumentState, server: LiveDocument): DocumentStat
   const adopted = adoptDocument(state, server);
   const { followedTexts } = state;
   if (!followedTexts) return adopted;
-  const { texts: keptTexts } = followedTexts;
-  return { ...adopted, keptTexts, followedTexts: { own: adopted.document, texts: adoptTexts(keptTexts) } };
+  const { texts } = followedTexts;
+  // The same as ever while nobody else writes: the screens needn't look at it then.
+  const keptTexts = Array.from(texts.values()).some(({ runs }) => runs) ? texts : NO_KEPT_TEXTS;
+  return { ...adopted, keptTexts, followedTexts: { own: adopted.document, texts: adoptTexts(texts) } };
 }
 
 /** What is known of the texts in the room's next document. */

@@ -1,3 +1,4 @@
+import { caretAt } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import {
   EMPTY_HISTORY,
@@ -14,6 +15,60 @@ import {
 } from "../../../src/sync/document/receiveDocument.js";
 import { submitDocument } from "../../../src/sync/document/submitDocument.js";
 import { documentOf, note } from "../../support/notes.js";
+
+/** A window with its history, and all that it hears of the relay. */
+class HeardWindow {
+  #version = 1;
+  #state = openDocument({ role: "primary", journal: null });
+  #history = EMPTY_HISTORY;
+
+  constructor(text: string) {
+    this.connect(text);
+  }
+
+  /** The caret is where "|" stands. */
+  write(marked: string): void {
+    const before = this.#state.document.live;
+    const live = { ...before, text: marked.replace("|", "") };
+    this.#state = editDocument(this.#state, { ...this.#state.document, active: live, live })!;
+    const selectionAfter = caretAt(marked.indexOf("|"));
+    this.#history = recordChange(
+      this.#history,
+      { before, localAfter: live },
+      { kind: "editing", selectionAfter },
+    );
+    this.#submit();
+  }
+
+  hear(text: string, isOwn = false): void {
+    const before = this.#state.document.live;
+    this.#state = receiveDocument(this.#state, { document: this.#documentWith(text) }, isOwn);
+    const change = { before, localAfter: this.#state.document.live };
+    this.#history = recordOthersChange(this.#history, change, this.#state.keptTexts.get("live")?.runs);
+  }
+
+  disconnect(): void {
+    this.#state = loseConnection(this.#state);
+  }
+
+  connect(text: string): void {
+    const snapshot = { document: this.#documentWith(text), deletedPinIds: [] };
+    this.#state = receiveSnapshot(this.#state, snapshot);
+    this.#submit();
+  }
+
+  undo(): string | undefined {
+    return undoChange(this.#history, this.#state.document.live)?.note.text;
+  }
+
+  #documentWith(text: string) {
+    return documentOf(note("live", text), [], { version: this.#version++ });
+  }
+
+  #submit(): void {
+    this.#state = submitDocument(this.#state)?.state ?? this.#state;
+  }
+}
 
 /** The window connects anew: what comes next is the relay's first message. */
 const CUT = "";
@@ -61,35 +116,46 @@ test.each([
     afterAnswer: ["aa Z[milk] aa4aa b", "aa Z[milk]  b", "aa Z [milk]  b", "aa Z m[milk]  b"],
   },
 ])("a deleted word comes back in its place though others have written there, $name", (story) => {
-  let version = 1;
-  const documentWith = (text: string) => documentOf(note("live", text), [], { version: version++ });
   const write = (text: string) => text.replace(/[[\]]/g, "");
-  const deleteWord = (text: string) => text.replace(/\[.*\]/, "");
+  const deleteWord = (text: string, caret = "") => text.replace(/\[.*\]/, caret);
   const { start, beforeAnswer, afterAnswer } = story;
 
-  const snapshot = { document: documentWith(write(start)), deletedPinIds: [] };
-  let state = receiveSnapshot(openDocument({ role: "primary", journal: null }), snapshot);
-  const before = state.document.live;
-  const live = { ...before, text: deleteWord(start) };
-  state = submitDocument(editDocument(state, { ...state.document, active: live, live })!)!.state;
-  let history = recordChange(EMPTY_HISTORY, { before, localAfter: live }, { kind: "editing" });
-
-  const hear = (text: string, isOwn: boolean) => {
-    const shown = state.document.live;
-    state = receiveDocument(state, { document: documentWith(text) }, isOwn);
-    const change = { before: shown, localAfter: state.document.live };
-    history = recordOthersChange(history, change, state.keptTexts.get("live")?.runs);
-  };
+  const window = new HeardWindow(write(start));
+  window.write(deleteWord(start, "|"));
   for (const [index, text] of beforeAnswer.entries())
-    if (text === CUT) state = loseConnection(state);
-    else if (beforeAnswer[index - 1] !== CUT) hear(write(text), false);
-    else {
-      const document = documentWith(write(text));
-      state = submitDocument(receiveSnapshot(state, { document, deletedPinIds: [] }))!.state;
-    }
-  hear(deleteWord(beforeAnswer.at(-1) ?? start), true);
-  for (const text of afterAnswer) hear(deleteWord(text), false);
+    if (text === CUT) window.disconnect();
+    else if (beforeAnswer[index - 1] === CUT) window.connect(write(text));
+    else window.hear(write(text));
+  window.hear(deleteWord(beforeAnswer.at(-1) ?? start), true);
+  for (const text of afterAnswer) window.hear(deleteWord(text));
 
   const end = [start, ...beforeAnswer, ...afterAnswer].at(-1)!;
-  expect(undoChange(history, state.document.live)?.note.text).toBe(write(end));
+  expect(window.undo()).toBe(write(end));
 });
+
+test("a letter is taken back where others have deleted the equal one behind it", () => {
+  const window = new HeardWindow("ba2ab");
+  window.write("ba2Y|ab");
+  window.hear("ba2Yab", true);
+  window.write("ba2Ya|ab");
+  window.hear("Y");
+  window.hear("Ya", true);
+  expect(window.undo()).toBe("Y");
+});
+
+test.each([
+  { name: "before", heard: "mil aa X" },
+  { name: "meanwhile", heard: "mil aa" },
+])(
+  "the last letter is taken back after a lost connection that had sent one, though others wrote $name",
+  (story) => {
+    const window = new HeardWindow("mil aa");
+    window.write("milk| aa");
+    window.hear(story.heard);
+    window.disconnect();
+    window.write("milk | aa");
+    window.connect("milk aa X");
+    window.hear("milk  aa X", true);
+    expect(window.undo()).toBe("milk aa X");
+  },
+);

@@ -21,6 +21,8 @@ export interface KeptText {
   runs?: readonly TextRun[];
   /** What others have written, in the text as they left it. They go on at its end, whatever equal letters follow. */
   others?: { text: PlacedText; written: WrittenText };
+  /** What the client itself has written, in its own text. */
+  own?: WrittenText;
 }
 
 /** By note id; of a note that isn't in it, nothing is known. */
@@ -55,9 +57,13 @@ export function followTexts(known: KeptTexts, own: DocumentStep, room: DocumentS
   return followed.size === 0 ? NO_KEPT_TEXTS : followed;
 }
 
-/** What is still known once the client shows the room's document. */
+/** What is still known once the client shows the room's document, which is its own from then on. */
 export const adoptTexts = (known: KeptTexts): KeptTexts =>
-  known.size === 0 ? known : new Map(Array.from(known, ([id, { runs: _, ...rest }]) => [id, rest]));
+  known.size === 0 ? known : new Map(Array.from(known, ([id, text]) => [id, adoptText(text)]));
+
+function adoptText({ runs, own, ...others }: KeptText): KeptText {
+  return own ? { ...others, own: runs ? followWritten(runs, own) : own } : others;
+}
 
 /** A text of the client and what it became, and the same of the room. */
 type TextSteps = Record<"before" | "after" | "current" | "next", NuvrelNote>;
@@ -68,38 +74,57 @@ function followText(
 ): KeptText | undefined {
   const stands = before.text === after.text;
   if (stands && current.text === next.text) return known;
+  if (stands) return followOthers(known, { before, current, next });
+  const changes = findTextChanges(before, after, known?.own);
+  const own = addWritten(known?.own ?? [], changes, before.text.length);
   // Nobody else writes here: nearly always.
-  if (!known?.runs && before.text === current.text && after.text === next.text) return known;
+  if (!known?.runs && before.text === current.text && after.text === next.text) return { ...known, own };
   const kept = known?.runs ?? findKeptRuns(before, current);
-  if (stands) {
-    const written = findWritten(known, current);
-    // Where somebody has deleted a word, another seldom writes: who is in a sentence goes on there.
-    const isEmpty = ({ start, end }: { start: number; end: number }) => start === end;
-    const likely = written.toSorted((left, right) => Number(isEmpty(left)) - Number(isEmpty(right)));
-    const changes = findTextChanges(current, next, likely);
-    return {
-      runs: composeRuns(kept, findRunsBetween(changes, current.text.length)),
-      others: { text: next, written: addWritten(written, changes, current.text.length) },
-    };
-  }
-  // The room has joined the two, and does it the same way again. Only it knows where the client has written before.
-  for (const written of [[], [{ start: 0, end: before.text.length }]]) {
+  // The room has joined the two, and does it the same way again. It may know more of what the client has written before.
+  for (const written of [known?.own ?? [], [{ start: 0, end: before.text.length }]]) {
     const joined = joinNoteTexts({ base: before, current, incoming: after }, { kept, written });
-    if (joined?.bundle.text === next.text) return { ...known, runs: joined.kept.incoming };
+    if (joined?.bundle.text === next.text) return { ...known, runs: joined.kept.incoming, own };
   }
-  return { ...known, runs: findRunsByWayOf(kept, { before, after, current, next }) };
+  const left = findRunsBetween(changes, before.text.length);
+  return { ...known, runs: findRunsByWayOf(kept, left, { after, current, next }), own };
+}
+
+function followOthers(
+  known: KeptText | undefined,
+  { before, current, next }: Omit<TextSteps, "after">,
+): KeptText {
+  const kept = known?.runs ?? findKeptRuns(before, current);
+  const written = findWritten(known, current);
+  // After a lost connection, it may be the client's own letters that come.
+  const places = [...written, ...followWritten(kept, known?.own ?? [])];
+  // Where somebody has deleted a word, another seldom writes: who is in a sentence goes on there.
+  const isEmpty = ({ start, end }: { start: number; end: number }) => start === end;
+  const likely = places.toSorted((left, right) => Number(isEmpty(left)) - Number(isEmpty(right)));
+  const changes = findTextChanges(current, next, likely);
+  return {
+    ...known,
+    runs: composeRuns(kept, findRunsBetween(changes, current.text.length)),
+    others: { text: next, written: addWritten(written, changes, current.text.length) },
+  };
 }
 
 /**
- * As far as comparing tells, where the room may have had the client's letters before, as after a lost connection. Only what
- * lies between known ones is compared.
+ * As far as comparing tells, where the room may have had the client's letters before, as after a lost connection. `left`:
+ * what the client's own text has of its former one. Only what lies between known letters is compared.
  */
 function findRunsByWayOf(
   kept: readonly TextRun[],
-  { before, after, current, next }: TextSteps,
+  left: readonly TextRun[],
+  { after, current, next }: Omit<TextSteps, "before">,
 ): readonly TextRun[] {
-  const own = findKeptRuns(before, after).map(({ from, to, length }) => ({ from: to, to: from, length }));
-  const known = composeRuns(composeRuns(own, kept), findKeptRuns(current, next));
+  const back = left.map(({ from, to, length }) => ({ from: to, to: from, length }));
+  const common = composeRuns(back, kept);
+  // The client goes on where the room has what may be its letters.
+  const places = findChangesBetween(common, after.text.length, current.text.length)
+    .filter(({ start, end }) => start < end)
+    .map(({ nextStart, nextEnd }) => ({ start: nextStart, end: nextEnd }));
+  const made = findTextChanges(current, next, places);
+  const known = composeRuns(common, findRunsBetween(made, current.text.length));
   const changes = findChangesBetween(known, after.text.length, next.text.length);
   return findRunsBetween(
     changes.flatMap((change) => compareWithin(after, next, change)),

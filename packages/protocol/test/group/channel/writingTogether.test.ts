@@ -47,6 +47,20 @@ test("two who write on in a live note that was cleared bring its text into the n
   expect([one.text, two.text]).toEqual(["2 Milk, bread", "2 Milk, bread"]);
 });
 
+test("a text that comes back after every clearing leaves no more behind each time", async () => {
+  const [one] = createDesktops(1, "Milk") as [Desktop];
+  const authors = async (clearings: number) => {
+    for (let count = 0; count < clearings; count++) {
+      await one.delete("live");
+      await one.typeLive(() => `Milk ${count}`);
+    }
+    const notes = Object.values(one.node.state!.document.notes);
+    return JSON.stringify(notes.flatMap(({ content }) => content.map(({ letters }) => letters?.authors)));
+  };
+  const few = await authors(5);
+  expect((await authors(20)).length).toBeLessThan(few.length * 2);
+});
+
 test("what a phone still has of a computer's lost words is there once, though others have heard of them", async () => {
   const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
   const [link] = one.connect(two);

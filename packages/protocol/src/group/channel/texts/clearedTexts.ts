@@ -49,15 +49,24 @@ export class ClearedTexts {
   }
 }
 
-/** Letters have their numbers within one note, and this text goes into another. */
+/**
+ * Letters have their numbers within one note, and this text goes into another. Those that came from an earlier note keep
+ * their names, and who has no letter left isn't told any more: a text may come back after each clearing, for years.
+ */
 function nameApart({ ground, runs, seen }: Letters, origin: string): Letters {
   const tag = origin.slice(0, 16);
-  // `actorOf` wants one blank.
-  const rename = (name: string) => (name.includes(" ") ? `${tag}:${name}` : `${tag} ${name}`);
+  const rename = (name: string) => {
+    if (!name.includes(" ")) return `${tag} ${name}`;
+    // A ground begins with the number of its write. `actorOf` wants one blank.
+    return /^\d+ /.test(name) ? `${tag}:${name}` : name;
+  };
+  const present = new Set([ground, ...runs.map(({ author }) => author)]);
   return {
     ground: rename(ground),
     runs: runs.map((run) => ({ ...run, author: rename(run.author) })),
-    seen: new Map(Array.from(seen, ([name, last]) => [rename(name), last])),
+    seen: new Map(
+      Array.from(seen).flatMap(([name, last]) => (present.has(name) ? [[rename(name), last] as const] : [])),
+    ),
   };
 }
 

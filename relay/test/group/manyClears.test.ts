@@ -6,9 +6,7 @@ import { Desktop } from "../groupBridge/support/desktop.js";
 import { Network } from "../groupBridge/support/network.js";
 
 /** One more than the deletions that a room remembers. */
-const ALL_CLEARS = 2001;
-/** Those that really happen, at the end; CLEARS=2001 takes a minute. */
-const CLEARS = Number(process.env.CLEARS ?? 12);
+const CLEARS = 2001;
 
 const desktops: Desktop[] = [];
 afterEach(async () => {
@@ -22,8 +20,6 @@ test("after 2001 cleared notes one can write, restore and pair as on the first d
   let now = 1_800_000_000_000;
   one.now = two.now = () => now;
   await one.startRelay();
-  const before = Array.from({ length: ALL_CLEARS - CLEARS }, (_, index) => `cleared-${index}`);
-  await one.edit((document) => document, before);
   await one.openGroup();
   await two.start();
 

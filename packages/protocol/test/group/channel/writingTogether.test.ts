@@ -49,16 +49,19 @@ test("two who write on in a live note that was cleared bring its text into the n
 
 test("a text that comes back after every clearing leaves no more behind each time", async () => {
   const [one] = createDesktops(1, "Milk") as [Desktop];
-  const authors = async (clearings: number) => {
+  let text = "Milk";
+  const findAuthors = async (clearings: number) => {
     for (let count = 0; count < clearings; count++) {
-      await one.delete("live");
-      await one.typeLive(() => `Milk ${count}`);
+      await one.delete(one.room.document.live.id);
+      text = text.slice(1) + String.fromCharCode(text.charCodeAt(3) + 1);
+      await one.typeLive(() => text);
     }
     const notes = Object.values(one.node.state!.document.notes);
     return JSON.stringify(notes.flatMap(({ content }) => content.map(({ letters }) => letters?.authors)));
   };
-  const few = await authors(5);
-  expect((await authors(20)).length).toBeLessThan(few.length * 2);
+  const few = await findAuthors(10);
+  const many = await findAuthors(10);
+  expect(many.length).toBeLessThan(few.length * 1.1);
 });
 
 test("what a phone still has of a computer's lost words is there once, though others have heard of them", async () => {

@@ -3,19 +3,30 @@ import { onListenerRemovalCommitted, performDeviceRemoval } from "../../src/remo
 import { Desktop } from "../groupBridge/support/desktop.js";
 import { Network } from "../groupBridge/support/network.js";
 
-const PHONE = { deviceId: "phone", deviceKind: "mobile", deviceName: "Phone", pairedAt: 2000 } as const;
-
 let desktop: Desktop;
-beforeEach(async () => {
+
+/** A desktop whose group has these phones. */
+async function openWith(...phoneIds: string[]): Promise<void> {
   desktop = new Desktop(0, new Network());
-  desktop.phones = [{ deviceId: "phone", fingerprintBase64: `P${"A".repeat(20)}A==` }];
+  desktop.phones = phoneIds.map((deviceId, index) => ({
+    deviceId,
+    fingerprintBase64: `${"PQ"[index]}${"A".repeat(20)}A==`,
+  }));
   await desktop.startRelay();
   const { group } = desktop.room;
-  desktop.room.group = { ...group, members: [...group.members, PHONE] };
+  const phones = phoneIds.map((deviceId) => ({
+    deviceId,
+    deviceKind: "mobile" as const,
+    deviceName: deviceId,
+    pairedAt: 2000,
+  }));
+  desktop.room.group = { ...group, members: [...group.members, ...phones] };
   await desktop.pin("Milk");
   await desktop.openGroup();
-  expect(desktop.members).toEqual(["pc0", "phone"]);
-});
+  expect(desktop.members).toEqual(["pc0", ...phoneIds]);
+}
+
+beforeEach(() => openWith("phone"));
 afterEach(() => desktop.stop());
 
 test("a device that was removed while the group was closed doesn't come back with it", async () => {
@@ -23,6 +34,23 @@ test("a device that was removed while the group was closed doesn't come back wit
   performDeviceRemoval(desktop.relay, desktop.room, "phone", "phone", "window");
   await desktop.openGroup();
   expect([desktop.members, desktop.room.revokedDeviceIds.has("phone")]).toEqual([["pc0"], true]);
+});
+
+test("neither of two devices that were removed meanwhile comes back, though the disk is full after one", async () => {
+  await desktop.stop();
+  await openWith("phone", "tablet");
+  await desktop.startRelay();
+  for (const id of ["phone", "tablet"]) performDeviceRemoval(desktop.relay, desktop.room, id, id, "window");
+  const { disk } = desktop;
+  // The log is summed up first, then the phone removed.
+  const last = disk.writes + 2;
+  const isFull = () => (disk.writes < last ? undefined : new Error("full"));
+  Object.defineProperty(disk, "failure", { get: isFull, configurable: true });
+  await expect(desktop.openGroup()).rejects.toThrow("full");
+  Object.defineProperty(disk, "failure", { value: undefined });
+  await desktop.openGroup();
+  const { revokedDeviceIds } = desktop.room;
+  expect([desktop.members, [...revokedDeviceIds].sort()]).toEqual([["pc0"], ["phone", "tablet"]]);
 });
 
 test("a device that is back in the group stays there, though a power cut took that from the room", async () => {

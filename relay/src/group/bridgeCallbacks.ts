@@ -5,6 +5,7 @@ import { scheduleAutoDelete } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridgeCallbacks } from "../services/group.js";
+import { schedulePersistence } from "../state/persistence.js";
 import { followGroupBase } from "./followGroupBase.js";
 import { mirrorGroupView } from "./mirrorGroupView.js";
 import { primaryConnectionsOf } from "./ownWindows.js";
@@ -34,6 +35,8 @@ export function createBridgeCallbacks(
     onPowerCut() {
       // What a client sends again may come with the group's text as well. Only by comparing is it recognised.
       room.textHistory = { since: room.document.version + 1, steps: [] };
+      // The group tells that only once, and the process may be killed before the room shows its text.
+      schedulePersistence(relay);
     },
     onPresentationChange() {
       const { document } = room;

@@ -90,19 +90,23 @@ export async function setPanelHeightPreservingWidth(
   panel.aspectInsetHeight ??= Math.max(0, height - width / BASE_WINDOW_ASPECT);
   panel.boundsRevision++;
   const revision = panel.boundsRevision;
+  /** What the window still lacks of its height where the platform takes longer. */
+  let missing = 0;
   panel.changing++;
   try {
     await window.setAspectRatio(null);
     // While another change is under way, the present height is one that is about to go.
-    if (window.bounds.height !== targetHeight || panel.changing > 1)
-      await Promise.race([
-        window.setBounds(placeFor(targetHeight, window.bounds, panel)),
-        wait(RESIZE_WAIT_MS, undefined, { ref: false }),
+    if (window.bounds.height !== targetHeight || panel.changing > 1) {
+      const isSettled = await Promise.race([
+        window.setBounds(placeFor(targetHeight, window.bounds, panel)).then(() => true),
+        wait(RESIZE_WAIT_MS, false, { ref: false }),
       ]);
+      if (!isSettled) missing = targetHeight - window.bounds.height;
+    }
   } finally {
     panel.changing--;
     if (!window.destroyed && panel.boundsRevision === revision)
-      await window.setAspectRatio(aspectRatioOf(window, panel));
+      await window.setAspectRatio(aspectRatioOf(window, panel, missing));
   }
 }
 
@@ -117,9 +121,10 @@ function placeFor(height: number, bounds: Rect, panel: WindowPanelState): Rect {
   return { ...bounds, y, height };
 }
 
-function aspectRatioOf({ contentBounds }: ShellWindow, panel: WindowPanelState): number {
+/** The ratio of the height that is on its way: with that of the present one, the platform would refuse it. */
+function aspectRatioOf({ contentBounds }: ShellWindow, panel: WindowPanelState, missing: number): number {
   if (panel.extension === 0) return BASE_WINDOW_ASPECT;
-  return contentBounds.width / Math.max(1, contentBounds.height - (panel.aspectInsetHeight ?? 0));
+  return contentBounds.width / Math.max(1, contentBounds.height + missing - (panel.aspectInsetHeight ?? 0));
 }
 
 /** Applies base height and extension in the next turn, however often it is asked for in this one. */

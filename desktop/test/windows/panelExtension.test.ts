@@ -47,6 +47,20 @@ test("of requests in quick succession the last one decides", async () => {
   expect(window.ratios.filter((ratio) => ratio !== null)).toEqual([BASE_WINDOW_ASPECT, BASE_WINDOW_ASPECT]);
 });
 
+test("a platform that takes its time gets the ratio of the height that is on its way", async () => {
+  const { setBounds } = window;
+  let arrive = () => {};
+  window.setBounds = (bounds) =>
+    new Promise((done) => {
+      arrive = () => void setBounds.call(window, bounds).then(done);
+    });
+  expect(await extend(50)).toBe(50);
+  expect(window.ratios.at(-1)).toBe(484 / 688);
+  arrive();
+  await nextTurn();
+  expect([window.bounds.height, panel.baseHeight]).toEqual([688, 638]);
+});
+
 test("the base follows the user's own resizing, without the extension", async () => {
   await extend(100);
   await window.setAspectRatio(null);

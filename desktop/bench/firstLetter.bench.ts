@@ -20,11 +20,11 @@ afterAll(() => folder.remove());
 
 const RUNS = 7;
 /**
- * The aim is 1.5, which is just about reached; the rest is for noise. Until the browser can start Node.js takes a tenth of
- * the browser's own time. The page takes most of the rest: its scripts are parsed, then two screens are drawn, as the
+ * Just about held: a single run may be above it by chance. Until the browser can start, Node.js takes a tenth of the
+ * browser's own time. The page takes most of the rest: its scripts are parsed, then two screens are drawn, as the
  * pairing screen is left on the way.
  */
-const LIMIT = 1.6;
+const LIMIT = 1.5;
 
 async function end(child: ChildProcess): Promise<void> {
   if (child.exitCode === null && child.signalCode === null) await once(child, "exit");

@@ -138,14 +138,19 @@ export class WindowRegistry {
 
   async #join(window: ChromiumWindow, page: Page): Promise<void> {
     this.#byTarget.set(page.targetId, window);
-    const joined = window.join(page, this.#openFrame(window, page));
+    const prepared = this.#options.prepare(window, page).catch(() => {}); // the page may have gone
+    const joined = window.join(page, this.#openFrame(window, page, prepared));
     if (window.options.visible || window.stoodAs?.hidden === false) showWhenPainted(window);
-    await this.#options.prepare(window, page).catch(() => {}); // the page may have gone
+    await prepared;
     await page.devTools.send("Runtime.runIfWaitingForDebugger", {}, page.sessionId).catch(() => {});
     await joined;
   }
 
-  async #openFrame(window: ChromiumWindow, page: Page): Promise<Frame> {
+  /**
+   * The window goes to its page once it has its frame. Should the browser still be noting the scripts then, as on a busy
+   * machine, the page would run without them, and so without its bridge.
+   */
+  async #openFrame(window: ChromiumWindow, page: Page, prepared: Promise<unknown>): Promise<Frame> {
     const { display } = this.#options;
     const { kind, minimum, title, background } = window.options;
     const scale = await this.#readScreens(page);
@@ -164,6 +169,7 @@ export class WindowRegistry {
       ? this.#takeFromX11(display, window, scale, options)
       : openBrowserFrame(page.devTools, page.sessionId, options));
     if (stoodAs) await restore(frame, stoodAs, window.aspectRatio);
+    await prepared;
     return frame;
   }
 

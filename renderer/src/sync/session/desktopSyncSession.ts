@@ -89,8 +89,13 @@ export interface SyncSessionState {
 
 /** What the screens can ask for. None of the document's and history's operations ever throws. */
 export interface SyncSessionOperations {
-  /** The updater gets the current document; returning it unchanged records and sends nothing. */
-  setDocument(next: LiveDocument | ((current: LiveDocument) => LiveDocument)): LiveDocument;
+  /**
+   * The updater gets the current document, which may be newer than what the screens show, and the notes that have other ids
+   * in it. Returning it unchanged records and sends nothing.
+   */
+  setDocument(
+    next: LiveDocument | ((current: LiveDocument, renamedNotes: RenamedNotes) => LiveDocument),
+  ): LiveDocument;
   setEditing(isEditing: boolean, selection?: TextSelection, activeNoteId?: string): void;
   /** Clears the live note if it is due at that deadline. */
   requestAutoDelete(deadline: number): void;

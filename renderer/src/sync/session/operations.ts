@@ -7,6 +7,7 @@ import {
 } from "@vantorel/protocol";
 import { clearDueNote, editDocument } from "../document/editDocument.js";
 import { joinDocuments, type KeepElsewhere } from "../document/joinDocuments.js";
+import type { RenamedNotes } from "../document/renamedNotes.js";
 import { archiveEntries, archiveHomeless, deleteEntry, restoreEntry } from "../history/historyState.js";
 import { archive, changeDocuments, changeHistory } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
@@ -15,14 +16,14 @@ import { CHANGE_TOO_LARGE } from "./desktopSyncSession.js";
 /** The user's change. A whole document was made from what the screens show; a function gets the current one. */
 export function setDocument(
   context: SessionContext,
-  next: LiveDocument | ((current: LiveDocument) => LiveDocument),
+  next: LiveDocument | ((current: LiveDocument, renamedNotes: RenamedNotes) => LiveDocument),
 ): LiveDocument {
   const { documents, view, environment } = context;
   const { document } = documents;
   const homeless: NuvrelNote[] = [];
   const changed =
     typeof next === "function"
-      ? next(document)
+      ? next(document, documents.renamedNotes)
       : applyShownChange(view.document, document, next, (note) => homeless.push(note));
   const state = editDocument(documents, changed, environment.clock.now());
   if (!state) context.show({ error: CHANGE_TOO_LARGE });

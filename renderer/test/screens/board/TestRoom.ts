@@ -35,7 +35,7 @@ export class TestRoom {
       isSynchronized: true,
       primaryJournalArrivalRevision: 0,
       setDocument: (change) => {
-        const next = change(this.document);
+        const next = change(this.document, this.renamedNotes);
         if (!this.isFull && next.pins.length <= MAX_SYNC_PINS) this.#show(next);
         return this.document;
       },

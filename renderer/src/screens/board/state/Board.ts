@@ -5,7 +5,13 @@ import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
 import type { BoardViewport } from "../viewport/BoardViewport.js";
 import { filterPins, rememberLast, searchPins, sortBackToFront, sortNewestFirst } from "./boardLists.js";
 import { type BoardLayout, writeBoardLayout } from "./boardRecords.js";
-import { type BoardHost, type BoardState, openBoardState, renameInState } from "./boardState.js";
+import {
+  type BoardHost,
+  type BoardState,
+  type DocumentChange,
+  openBoardState,
+  renameInState,
+} from "./boardState.js";
 import type { RecordKeeper } from "./RecordKeeper.js";
 import { type BoardHistory, EMPTY_BOARD_HISTORY, renamePins } from "./undoSteps.js";
 
@@ -96,12 +102,12 @@ export class Board {
   }
 
   /** Changes the shared document; false when the session refused it. */
-  setDocument(change: (document: LiveDocument) => LiveDocument): boolean {
+  setDocument(change: DocumentChange): boolean {
     let wanted: LiveDocument | undefined;
     let before: LiveDocument | undefined;
-    this.#document = this.#host.setDocument((document) => {
+    this.#document = this.#host.setDocument((document, renamedNotes) => {
       before = document;
-      wanted = change(document);
+      wanted = change(document, renamedNotes);
       return wanted;
     });
     return wanted === before || this.#document !== before;

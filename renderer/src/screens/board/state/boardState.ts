@@ -44,6 +44,12 @@ export const openBoardState = (layout: BoardLayout): BoardState => ({
   error: null,
 });
 
+/** Pins may have got other ids that the board hasn't heard of yet. */
+export type DocumentChange = (
+  document: LiveDocument,
+  renamedNotes: ReadonlyMap<string, string>,
+) => LiveDocument;
+
 /** The board's part of the window's session. */
 export interface BoardHost {
   readonly code: string;
@@ -58,7 +64,7 @@ export interface BoardHost {
   /** Documents that were taken over from the main window. */
   readonly primaryJournalArrivalRevision: number;
   /** Returns the document after the change; the same one when it was refused. */
-  setDocument(change: (document: LiveDocument) => LiveDocument): LiveDocument;
+  setDocument(change: DocumentChange): LiveDocument;
   archiveDeletedNote(note: NuvrelNote): AutoDeletedNote | null;
   restoreAutoDeletedNote(historyId: string): NuvrelNote | null;
   deleteAutoDeletedNote(historyId: string): void;

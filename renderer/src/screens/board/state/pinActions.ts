@@ -282,14 +282,16 @@ export function writeInPin(
  * changed: what others did to the pin since then is joined with it. Null when the pin is gone, or too large.
  */
 export function replaceEditedPin(board: Board, note: NuvrelNote, previous: NuvrelNote): NuvrelNote | null {
-  const isDone = board.setDocument((document) => {
-    const current = document.pins.find(({ id }) => id === note.id);
+  let { id } = note;
+  const isDone = board.setDocument((document, renamedNotes) => {
+    id = renamedNotes.get(note.id) ?? note.id;
+    const current = document.pins.find((pin) => pin.id === id);
     if (!current) return document;
     const joined =
       current === previous
         ? note
-        : { ...mergeNoteThreeWay(note, previous, current), updatedAt: note.updatedAt };
-    const replace = (other: NuvrelNote) => (other.id === note.id ? joined : other);
+        : { ...mergeNoteThreeWay({ ...note, id }, { ...previous, id }, current), updatedAt: note.updatedAt };
+    const replace = (other: NuvrelNote) => (other.id === id ? joined : other);
     return {
       ...document,
       active: replace(document.active),
@@ -297,9 +299,10 @@ export function replaceEditedPin(board: Board, note: NuvrelNote, previous: Nuvre
       pins: document.pins.map(replace),
     };
   });
-  const written = isDone ? board.findPin(note.id) : undefined;
+  const written = isDone ? board.findPin(id) : undefined;
   if (!isDone) explainRefusal(board, 0);
-  if (written && board.getState().editing === written.id) board.written = written;
+  const { editing } = board.getState();
+  if (written && (editing === id || editing === note.id)) board.written = written;
   return written ?? null;
 }
 

@@ -79,6 +79,18 @@ test("what comes late for a closed pin is in that pin, or in the history where t
   expect(room.history.map(({ note }) => note.text)).toEqual(["a late late"]);
 });
 
+test("what is written before the board hears of the pin's other id is in the pin, and can be taken back", () => {
+  const { board, room, follow, textsOf } = open("a");
+  openPin(board, "id of a");
+  room.rename("id of a", "new id");
+  expect(write(board, "id of a", (text) => `${text}!`)).toMatchObject({ id: "new id", text: "a!" });
+  follow();
+  expect(textsOf()).toEqual(["a!"]);
+  expect(board.getState().editing).toBe("new id");
+  undoBoardChange(board);
+  expect(textsOf()).toEqual(["a"]);
+});
+
 test("whatever was done comes back step by step, and is done again", () => {
   const { board, room, follow, textsOf, placeOf } = open("a", "b", "c");
   const look = () => [textsOf(), textsOf().map(placeOf), board.order.map((id) => board.findPin(id)?.text)];

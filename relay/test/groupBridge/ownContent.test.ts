@@ -62,6 +62,14 @@ test.each(failures)("what the disk kept out of the group (%s) is there after a k
   expect([one.room.document.live.text, one.pins, two.pins]).toEqual(["Eggs", ["Milk"], ["Milk"]]);
 });
 
+/** With fake timers: lets the next attempts come until the desktop's live note says that. */
+async function retryUntilShown({ room }: Desktop, text: string): Promise<void> {
+  while (room.document.live.text !== text) {
+    vi.advanceTimersByTime(30_000);
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+}
+
 test("what the disk kept out of the group follows by itself when there is space", async () => {
   const [one, two] = await startPair();
   vi.useFakeTimers({ toFake: ["setTimeout"] });
@@ -70,10 +78,7 @@ test("what the disk kept out of the group follows by itself when there is space"
     await one.type("Eggs");
     await vi.advanceTimersByTimeAsync(30_000);
     one.disk.failure = undefined;
-    while (two.room.document.live.text !== "Eggs") {
-      vi.advanceTimersByTime(30_000);
-      await new Promise((resolve) => setImmediate(resolve));
-    }
+    await retryUntilShown(two, "Eggs");
   } finally {
     vi.useRealTimers();
   }
@@ -96,10 +101,7 @@ test("a note whose time ran out while the disk was full is cleared when there is
     autoDeleteNote(desktop.relay, desktop.room, deadline);
     while (warn.mock.calls.length === 0) await new Promise((resolve) => setImmediate(resolve));
     desktop.disk.failure = undefined;
-    while (desktop.room.document.live.text !== "") {
-      vi.advanceTimersByTime(30_000);
-      await new Promise((resolve) => setImmediate(resolve));
-    }
+    await retryUntilShown(desktop, "");
   } finally {
     warn.mockRestore();
     vi.useRealTimers();

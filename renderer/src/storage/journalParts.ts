@@ -1,3 +1,4 @@
+import { rememberEach } from "@vantorel/protocol";
 import { pinsKeyPrefix } from "./storageKeys.js";
 import { listStorageKeys, removeStorageKey, type WindowStorage } from "./windowStorage.js";
 
@@ -7,17 +8,16 @@ import { listStorageKeys, removeStorageKey, type WindowStorage } from "./windowS
  * is there.
  */
 
-const memories: WeakMap<WindowStorage, Map<string, unknown>>[] = [];
+const memories: ((storage: WindowStorage) => Map<string, unknown>)[] = [];
 
 /** What this page knows of each journal's parts, by the start of their keys. */
 export function rememberParts<Known>(
   create: () => Known,
 ): (storage: WindowStorage, keyPrefix: string) => Known {
-  const byStorage = new WeakMap<WindowStorage, Map<string, Known>>();
-  memories.push(byStorage);
+  const listAll = rememberEach((_storage: WindowStorage) => new Map<string, Known>());
+  memories.push(listAll);
   return (storage, keyPrefix) => {
-    const all = byStorage.get(storage) ?? new Map<string, Known>();
-    byStorage.set(storage, all);
+    const all = listAll(storage);
     const known = all.get(keyPrefix) ?? create();
     all.set(keyPrefix, known);
     return known;
@@ -43,6 +43,6 @@ export function removeUnusedParts(
 /** Removes all parts of a journal that is gone. The page forgets them too: a later journal there must not name them. */
 export function removeJournalParts(storage: WindowStorage, journalKey: string): void {
   const keyPrefix = pinsKeyPrefix(journalKey);
-  for (const memory of memories) memory.get(storage)?.delete(keyPrefix);
+  for (const memory of memories) memory(storage).delete(keyPrefix);
   for (const key of listStorageKeys(storage, keyPrefix)) removeStorageKey(storage, key);
 }

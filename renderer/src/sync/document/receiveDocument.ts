@@ -213,12 +213,7 @@ export function dropRefused(state: DocumentState, last: InFlightUpdate): Documen
   const count = state.inFlight.indexOf(last) + 1;
   return count === 0
     ? state
-    : {
-        ...state,
-        inFlight: state.inFlight.slice(count),
-        answered: null,
-        confirmed: null,
-      };
+    : { ...state, inFlight: state.inFlight.slice(count), answered: null, confirmed: null };
 }
 
 /** The state with the relay's document, and what this window had written beyond that, for the history. */

@@ -1,51 +1,85 @@
 import { expect, test, vi } from "vitest";
 import type { Browser } from "../src/browser/launchBrowser.js";
 import { deferred } from "../src/deferred.js";
+import type { WindowOptions } from "../src/types.js";
 import { WindowRegistry } from "../src/windows/windowRegistry.js";
 
-test("a window goes to its page only when the browser has noted the page's scripts", async () => {
-  const prepared = deferred<void>();
+const size = { width: 484, height: 638 };
+const options: WindowOptions = {
+  kind: "application",
+  title: "Vantorel",
+  background: "#222027",
+  bounds: size,
+  minimum: size,
+  visible: false,
+  mayNavigate: () => true,
+  openRequested() {},
+};
+
+function createBrowser() {
   let attach: (event: object) => void = () => {};
   const screen = { availLeft: 0, availTop: 0, availWidth: 1600, availHeight: 1000 };
-  const bounds = { left: 0, top: 0, width: 484, height: 638, windowState: "normal" };
+  const bounds = { left: 0, top: 0, ...size, windowState: "normal" };
   const devTools = {
     on(name: string, run: typeof attach) {
       if (name === "Target.attachedToTarget") attach = run;
     },
-    send: vi.fn(async () => ({ screenInfos: [screen], windowId: 1, bounds })),
+    send: vi.fn(async (..._message: unknown[]) => ({
+      screenInfos: [screen],
+      windowId: 1,
+      bounds,
+      result: {},
+    })),
   };
-  const browser = { devTools, openWindow: async () => {} } as unknown as Browser;
-  const registry = new WindowRegistry({
-    display: null,
-    workAreas: [],
-    prepare: () => prepared.promise,
-    closed() {},
-    screensChanged() {},
-  });
+  return {
+    browser: { devTools, openWindow: async () => {} } as unknown as Browser,
+    send: devTools.send,
+    attach: (url: string) =>
+      attach({ sessionId: "session", targetInfo: { targetId: "page", type: "page", url } }),
+    /** Until the window has its frame. */
+    placed: () =>
+      vi.waitFor(() =>
+        expect(devTools.send).toHaveBeenCalledWith("Browser.getWindowBounds", { windowId: 1 }),
+      ),
+  };
+}
+
+function createRegistry(prepare: () => Promise<void>): WindowRegistry {
+  return new WindowRegistry({ display: null, workAreas: [], prepare, closed() {}, screensChanged() {} });
+}
+
+test("a window goes to its page only when the browser has noted the page's scripts", async () => {
+  const prepared = deferred<void>();
+  const { browser, attach, placed } = createBrowser();
+  const registry = createRegistry(() => prepared.promise);
   registry.follow(browser);
-  const size = { width: 484, height: 638 };
-  const window = registry.open(
-    {
-      kind: "application",
-      title: "Vantorel",
-      background: "#222027",
-      bounds: size,
-      minimum: size,
-      visible: false,
-      mayNavigate: () => true,
-      openRequested() {},
-    },
-    Promise.resolve(browser),
-  );
+  const window = registry.open(options, Promise.resolve(browser));
   void window.load("vantorel-app://app/index.html");
-  attach({ sessionId: "session", targetInfo: { targetId: "page", type: "page", url: window.entry } });
+  attach(window.entry);
   const hasTarget = vi.fn();
   const target = window.firstTarget().then(hasTarget);
-  await vi.waitFor(() =>
-    expect(devTools.send).toHaveBeenCalledWith("Browser.getWindowBounds", { windowId: 1 }),
-  );
+  await placed();
   await new Promise((done) => setTimeout(done, 20));
   expect(hasTarget).not.toHaveBeenCalled();
   prepared.resolve();
   await target;
+});
+
+test("a window whose browser dies while it notes the scripts belongs to the next browser", async () => {
+  const prepared = deferred<void>();
+  const [former, next] = [createBrowser(), createBrowser()];
+  const prepare = vi.fn(async () => {}).mockReturnValueOnce(prepared.promise);
+  const registry = createRegistry(prepare);
+  registry.follow(former.browser);
+  const window = registry.open(options, Promise.resolve(former.browser));
+  former.attach(window.entry);
+  await former.placed();
+  await new Promise((done) => setTimeout(done, 20));
+  registry.reopen(Promise.resolve(next.browser));
+  prepared.reject(new Error("The browser has ended."));
+  await new Promise((done) => setTimeout(done, 20));
+  registry.follow(next.browser);
+  next.attach(window.entry);
+  await window.evaluate("1");
+  expect(next.send.mock.calls.map(([method]) => method)).toContain("Runtime.evaluate");
 });

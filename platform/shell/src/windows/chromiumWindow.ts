@@ -230,10 +230,12 @@ export class ChromiumWindow implements ShellWindow {
     on("Inspector.targetCrashed", () => this.#recover());
     if (this.#closeWanted) this.close();
     try {
-      this.#frame = await frame;
-      this.#opened.resolve({ page, frame: this.#frame });
+      const opened = await frame;
+      if (this.#page !== page) return opened.release(); // the browser has died meanwhile
+      this.#frame = opened;
+      this.#opened.resolve({ page, frame: opened });
     } catch (error) {
-      if (error instanceof BrowserEnded) return; // the next one opens it again
+      if (error instanceof BrowserEnded || this.#page !== page) return; // the next one opens it again
       this.#opened.reject(error as Error);
       this.close();
     }

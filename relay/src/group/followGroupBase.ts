@@ -1,10 +1,7 @@
 import type { RelayState } from "../relayState.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridgeCallbacks } from "../services/group.js";
-import { schedulePersistence } from "../state/persistence.js";
-
-/** A full disk may have room again without anybody writing anything here. */
-const RETRY_MS = 30_000;
+import { PERSISTENCE_RETRY_MS, schedulePersistence } from "../state/persistence.js";
 
 /** Remembers what a room and its group have in common. While the room has more, the group is offered it again and again. */
 export function followGroupBase(relay: RelayState, room: RelayRoom): GroupSyncBridgeCallbacks["onBase"] {
@@ -20,7 +17,7 @@ export function followGroupBase(relay: RelayState, room: RelayRoom): GroupSyncBr
     timer = undefined;
   };
   const retryLater = () => {
-    timer ??= setTimeout(() => void relay.group.applicationQueue.run(share), RETRY_MS).unref();
+    timer ??= setTimeout(() => void relay.group.applicationQueue.run(share), PERSISTENCE_RETRY_MS).unref();
   };
   return (base) => {
     room.groupBase = base;

@@ -14,7 +14,7 @@ import { describeFailure } from "../group/describeFailure.js";
 import { dropOutgrownClears, withOwnEntryId } from "../merging/deletedPins.js";
 import { followTexts, type KnownTexts } from "../merging/textHistory.js";
 import type { RelayState } from "../relayState.js";
-import { schedulePersistence } from "../state/persistence.js";
+import { PERSISTENCE_RETRY_MS, schedulePersistence } from "../state/persistence.js";
 import { findAutoClearDeadline } from "./autoClearDeadline.js";
 import { broadcast } from "./broadcast.js";
 import { describeDocument } from "./describeRoom.js";
@@ -24,8 +24,6 @@ import type { RelayRoom } from "./room.js";
 
 /** The longest delay that a timer can take; with a longer one it would fire at once, again and again. */
 export const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
-/** A group that couldn't take the clearing, as on a full disk, is asked again. */
-const RETRY_MS = 30_000;
 
 /**
  * The one door for a room's document and what belongs to it; what the change lacks stays as it is. Afterwards the new
@@ -94,7 +92,7 @@ export function autoDeleteNote(relay: RelayState, room: RelayRoom, expectedDeadl
     room.autoClearTimer ??= setTimeout(() => {
       room.autoClearTimer = undefined;
       autoDeleteNote(relay, room, expectedDeadline);
-    }, RETRY_MS).unref();
+    }, PERSISTENCE_RETRY_MS).unref();
   });
 }
 

@@ -1,6 +1,7 @@
 import {
   type Attachment,
   type DrawingPath,
+  type LiveDocument,
   mergeListByIdThreeWay,
   type NuvrelNote,
   type RichText,
@@ -9,6 +10,12 @@ import {
 // What the tools of both editors do to a note.
 
 export type NoteChange = (note: NuvrelNote) => NuvrelNote;
+
+/** Notes may have got other ids in the document that the screen hasn't heard of yet. */
+export type DocumentChange = (
+  document: LiveDocument,
+  renamedNotes: ReadonlyMap<string, string>,
+) => LiveDocument;
 
 export const setText =
   (text: string, richText: RichText | undefined, attachments: Attachment[]): NoteChange =>

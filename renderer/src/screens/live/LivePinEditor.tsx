@@ -221,7 +221,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
             note={note}
             isMenuOpen={overlay === "pinOptions"}
             onMenuChange={(isOpen) => setOverlay(isOpen ? "pinOptions" : null)}
-            onReturnHome={() => editing.setDocument(returnToLivePin)}
+            onReturnHome={() => editing.setDocument((current) => returnToLivePin(current))}
             onShowInfo={() => openOverlay("pinInfo")}
             onClear={clearShownPin}
             onDelete={() => {

@@ -1,7 +1,7 @@
 import type { KeptTexts, LiveDocument, NuvrelNote, PairingGroupState } from "@vantorel/protocol";
 import type { ReactNode } from "react";
 import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
-import type { NoteChange } from "../content/noteChanges.js";
+import type { DocumentChange, NoteChange } from "../content/noteChanges.js";
 import type { DesktopPreferences } from "../settings/preferences.js";
 import type { ReportEditing } from "./useEditingReports.js";
 
@@ -26,7 +26,7 @@ export interface LivePinEditorProps {
   /** Another device can't be added before this one is paired anew, so the group's limit doesn't count. */
   sandboxPairingRequired?: boolean;
   /** Returns the document after the change; the same one when it was refused. */
-  onDocumentChange: (change: (document: LiveDocument) => LiveDocument) => LiveDocument;
+  onDocumentChange: (change: DocumentChange) => LiveDocument;
   onEditingChange: ReportEditing;
   onAutoDelete: (deadline: number) => void;
   onArchiveDeletedNote: (note: NuvrelNote) => unknown;

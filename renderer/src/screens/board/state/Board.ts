@@ -1,17 +1,12 @@
 import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
+import type { DocumentChange } from "../../content/noteChanges.js";
 import type { PinPositions, Size } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
 import type { BoardViewport } from "../viewport/BoardViewport.js";
 import { filterPins, rememberLast, searchPins, sortBackToFront, sortNewestFirst } from "./boardLists.js";
 import { type BoardLayout, writeBoardLayout } from "./boardRecords.js";
-import {
-  type BoardHost,
-  type BoardState,
-  type DocumentChange,
-  openBoardState,
-  renameInState,
-} from "./boardState.js";
+import { type BoardHost, type BoardState, openBoardState, renameInState } from "./boardState.js";
 import type { RecordKeeper } from "./RecordKeeper.js";
 import { type BoardHistory, EMPTY_BOARD_HISTORY, renamePins } from "./undoSteps.js";
 

@@ -1,4 +1,5 @@
 import type { AutoDeletedNote, KeptTexts, LiveDocument, NoteColor, NuvrelNote } from "@vantorel/protocol";
+import type { DocumentChange } from "../../content/noteChanges.js";
 import type { BoardLayout } from "./boardRecords.js";
 
 /** What stands open beside the cards; never more than one. */
@@ -43,12 +44,6 @@ export const openBoardState = (layout: BoardLayout): BoardState => ({
   filter: [],
   error: null,
 });
-
-/** Pins may have got other ids that the board hasn't heard of yet. */
-export type DocumentChange = (
-  document: LiveDocument,
-  renamedNotes: ReadonlyMap<string, string>,
-) => LiveDocument;
 
 /** The board's part of the window's session. */
 export interface BoardHost {

@@ -9,7 +9,7 @@ import {
   type TextSelection,
 } from "@vantorel/protocol";
 import { isWithinTextLimit } from "../../../editors/index.js";
-import type { NoteChange as PlainNoteChange } from "../../content/noteChanges.js";
+import type { DocumentChange, NoteChange as PlainNoteChange } from "../../content/noteChanges.js";
 import {
   type ChangeRecord,
   canUndoDrawing,
@@ -30,7 +30,7 @@ export interface NoteEditingHost {
   /** What a note gets that has none yet. */
   layout: NoteLayout;
   /** The document after the change; the same one when it was refused. */
-  setDocument(change: (document: LiveDocument) => LiveDocument): LiveDocument;
+  setDocument(change: DocumentChange): LiveDocument;
   showTextLimit(): void;
   /** The session can't keep the change. What the user sees of it must go as well. */
   showRefusal(): void;
@@ -65,11 +65,7 @@ export class NoteEditing {
     keptTexts: KeptTexts = NO_KEPT_TEXTS,
   ): void {
     if (document === this.#document) return;
-    for (const [formerId, id] of renamed) {
-      const history = this.#histories.get(formerId);
-      if (history) this.#histories.set(id, history);
-      this.#histories.delete(formerId);
-    }
+    this.#rename(renamed);
     for (const entry of collectEditHistoryEntries(this.#document, document)) {
       const { id } = entry.before;
       this.#histories.set(
@@ -80,18 +76,31 @@ export class NoteEditing {
     this.#document = document;
   }
 
-  setDocument(change: (document: LiveDocument) => LiveDocument): LiveDocument {
-    this.#document = this.host().setDocument(change);
+  #rename(renamed: ReadonlyMap<string, string>): void {
+    for (const [formerId, id] of renamed) {
+      const history = this.#histories.get(formerId);
+      if (history) this.#histories.set(id, history);
+      this.#histories.delete(formerId);
+    }
+  }
+
+  setDocument(change: DocumentChange): LiveDocument {
+    this.#document = this.host().setDocument((document, renamed) => {
+      this.#rename(renamed);
+      return change(document, renamed);
+    });
     return this.#document;
   }
 
   /** Changes the note if it is still the open one. False when nothing changed. */
-  applyNoteChange(noteId: string, change: NoteChange, record: ChangeRecord | null = null): boolean {
+  applyNoteChange(shownId: string, change: NoteChange, record: ChangeRecord | null = null): boolean {
     const { clientId, isDrawing, layout, showTextLimit, showRefusal } = this.host();
+    let noteId = shownId;
     let before: NuvrelNote | null = null;
     let isWanted = false;
     const now = Date.now();
-    const { active } = this.setDocument((document) => {
+    const { active } = this.setDocument((document, renamed) => {
+      noteId = renamed.get(shownId) ?? shownId;
       before = document.active;
       return updateActiveNote(document, { noteId, clientId, isSuspended: isDrawing, now }, (note) => {
         const changed = change(note, document);

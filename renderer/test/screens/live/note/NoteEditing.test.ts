@@ -119,3 +119,15 @@ it("what was done can be taken back after the note got another id", () => {
   opened.editing.undoLastChange();
   expect(opened.note).toMatchObject({ id: "another", text: "Milk" });
 });
+
+it("what is written before the window hears of the note's other id is in the note, and can be taken back", () => {
+  const opened = openEditing({ text: "Milk" });
+  const formerId = opened.note.id;
+  opened.change(write(4, " and"));
+  opened.rename("another");
+  expect(opened.editing.applyNoteChange(formerId, write(8, " honey"), { kind: "editing" })).toBe(true);
+  expect(opened.note).toMatchObject({ id: "another", text: "Milk and honey" });
+  opened.editing.undoLastChange();
+  opened.editing.undoLastChange();
+  expect(opened.note.text).toBe("Milk");
+});

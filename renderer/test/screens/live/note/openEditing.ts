@@ -19,12 +19,13 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
   const open = { ...document.live, ...first };
   document = { ...document, active: open, live: open };
   const notices: string[] = [];
+  const renamed = new Map<string, string>();
   const editing = new NoteEditing(document, () => ({
     clientId: "desktop",
     isDrawing: false,
     layout: { version: 1, width: 424, height: 425 },
     setDocument: (change) => {
-      const changed = change(document);
+      const changed = change(document, renamed);
       if (changed.active.text.length <= maximumLength) document = changed;
       return document;
     },
@@ -40,6 +41,12 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
     /** As the tools and the text editor do. */
     change(change: NoteChange, record: ChangeRecord = { kind: "editing" }) {
       return editing.applyNoteChange(document.active.id, change, record);
+    },
+    /** The session has the note under another id, and hasn't shown that yet. */
+    rename(id: string) {
+      const note = { ...document.active, id };
+      renamed.set(document.active.id, id);
+      document = { ...document, active: note, live: note };
     },
     receive(change: (note: NuvrelNote) => NuvrelNote) {
       const { id } = document.active;

@@ -66,29 +66,20 @@ export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
     }
   }
 
-  function findDelta(baseText: string, nextText: string): GroupStateDelta | null {
-    const [base, next] = [read(baseText), read(nextText)];
-    if (!base || !next) return null;
-    base.canonicalBytes ??= jsonBytes(base.value);
-    const way = findWay({ value: base.value, bytes: base.canonicalBytes }, next.value);
-    // Unless it provably leads to the very text, the whole state has to be sent.
-    if (!way || way.bytes !== next.bytes || JSON.stringify(way.value) !== nextText) return null;
-    next.canonicalBytes = next.bytes;
-    return { patch: way.patch, nextBytes: next.bytes };
-  }
-
-  /** Mostly all peers have got the same state before, and now get the same difference. */
-  let last: { base: string; next: string; delta: GroupStateDelta | null } | undefined;
-
   return {
-    create(base, next) {
-      if (last?.base !== base || last.next !== next) last = { base, next, delta: findDelta(base, next) };
-      return deepCopy(last.delta);
+    create(baseText, nextText) {
+      const [base, next] = [read(baseText), read(nextText)];
+      if (!base || !next) return null;
+      base.canonicalBytes ??= jsonBytes(base.value);
+      const way = findWay({ value: base.value, bytes: base.canonicalBytes }, next.value);
+      // Unless it provably leads to the very text, the whole state has to be sent.
+      if (!way || way.bytes !== next.bytes || JSON.stringify(way.value) !== nextText) return null;
+      next.canonicalBytes = next.bytes;
+      return { patch: deepCopy(way.patch), nextBytes: next.bytes };
     },
     clear() {
       cache.clear();
       cachedBytes = 0;
-      last = undefined;
     },
   };
 }

@@ -2,6 +2,8 @@ import { expect, test, vi } from "vitest";
 import type { Browser } from "../src/browser/launchBrowser.js";
 import { deferred } from "../src/deferred.js";
 import type { WindowOptions } from "../src/types.js";
+import { ChromiumWindow, type Page } from "../src/windows/chromiumWindow.js";
+import type { Frame } from "../src/windows/frame.js";
 import { WindowRegistry } from "../src/windows/windowRegistry.js";
 
 const size = { width: 484, height: 638 };
@@ -82,4 +84,15 @@ test("a window whose browser dies while it notes the scripts belongs to the next
   next.attach(window.entry);
   await window.evaluate("1");
   expect(next.send.mock.calls.map(([method]) => method)).toContain("Runtime.evaluate");
+});
+
+test("a frame that comes when its window has closed no longer follows the desktop", async () => {
+  const window = new ChromiumWindow(options, { x: 0, y: 0, ...size });
+  const frame = deferred<Frame>();
+  const joined = window.join({ devTools: { on() {} } } as unknown as Page, frame.promise);
+  window.gone();
+  const release = vi.fn();
+  frame.resolve({ release } as unknown as Frame);
+  await joined;
+  expect(release).toHaveBeenCalledOnce();
 });

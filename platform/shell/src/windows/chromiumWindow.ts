@@ -231,7 +231,7 @@ export class ChromiumWindow implements ShellWindow {
     if (this.#closeWanted) this.close();
     try {
       const opened = await frame;
-      if (this.#page !== page) return opened.release(); // the browser has died meanwhile
+      if (this.destroyed || this.#page !== page) return opened.release(); // the window or its browser has gone
       this.#frame = opened;
       this.#opened.resolve({ page, frame: opened });
     } catch (error) {

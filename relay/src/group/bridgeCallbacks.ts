@@ -56,7 +56,11 @@ export function createBridgeCallbacks(
       broadcast(room, { type: "error", code: "invalid_message", message });
     },
     onPairingStarted: (attemptId) => tellWindows({ type: "group:join:started", attemptId }),
-    onPairingEnded: (attemptId) => tellWindows({ type: "group:join:ended", attemptId }),
+    onPairingEnded(attemptId) {
+      tellWindows({ type: "group:join:ended", attemptId });
+      // Nobody comes in by it again, even if this one has failed.
+      retractInvite();
+    },
     onManualPairingWaiting(pending) {
       for (const { socket } of primaryConnectionsOf(room, localDeviceId))
         send(socket, {

@@ -181,6 +181,12 @@ test("the local desktop's code is hosted by the mesh, and a failure of that has 
   group.bridge.callbacks.onPaired();
   expect(await desktop.next("pairing:invite:ready")).toMatchObject({ inviteCode: "333333", accepted: false });
 
+  // A phone that came in by the code and got no further has used it up as well.
+  desktop.send(invite);
+  expect(await desktop.next("pairing:invite:ready")).toMatchObject({ inviteCode: "222222", accepted: true });
+  group.bridge.callbacks.onPairingEnded("attempt");
+  expect(await desktop.next("pairing:invite:ready")).toMatchObject({ inviteCode: "222222", accepted: false });
+
   group.bridge.failure = new Error("The relay is away.");
   desktop.send(invite);
   expect((await desktop.next("error")).message).toBe("The relay is away.");

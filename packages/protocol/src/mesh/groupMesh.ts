@@ -30,7 +30,7 @@ import { stageControl } from "./notices/stageControl.js";
 import type { GroupMeshOptions, GroupTransportSummary } from "./options.js";
 import { stopHosting, stopJoining } from "./pairing/closePairing.js";
 import { finishPending } from "./pairing/commitMerge.js";
-import { hostPairing } from "./pairing/hostPairing.js";
+import { endStuckNegotiations, hostPairing } from "./pairing/hostPairing.js";
 import { cancelJoin, type GroupJoinTarget, joinPairedSocket, joinPairing } from "./pairing/joinPairing.js";
 import { forgetFormerAdmissions, hostPendingMerges, resumePending } from "./pairing/resumePairing.js";
 import type { GroupMeshDelivery, GroupMeshJournal } from "./records.js";
@@ -147,6 +147,7 @@ function tick(mesh: WholeMesh): void {
   reconcile(mesh);
   void pollIntroductions(mesh);
   checkLinks(mesh);
+  endStuckNegotiations(mesh);
   // Without a network at the start, joiners may still wait for this.
   void hostPendingMerges(mesh);
 }

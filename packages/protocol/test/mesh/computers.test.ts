@@ -5,7 +5,10 @@ import { isDeepStrictEqual } from "node:util";
 import { type CloudRelay, createCloudRelay } from "@vantorel/cloud-relay";
 import { startTestDevice, type TestDevice } from "@vantorel/testing/nativeCrypto";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
 import type { ControlOutboxEntry } from "../../src/mesh/records.js";
+import { SecureClientSocket } from "../../src/v2/index.js";
+import { createMessageId } from "../v2/support/device.js";
 import { Desktop } from "./support/desktop.js";
 
 let cloud: CloudRelay;
@@ -131,6 +134,26 @@ test("who mistypes the digits reads that nobody waits for them", async () => {
   } finally {
     vi.useRealTimers();
   }
+});
+
+test("a phone that comes in and loses its network there isn't waited for any longer than a minute", async () => {
+  const [desktop, { id: localDeviceId, device }] = createDesktops();
+  await desktop.start();
+  const { invitation } = await desktop.mesh.host();
+  const silent = new SecureClientSocket({
+    native: device.native,
+    target: { mode: "pairing", invitation, localDeviceId, relayUrl: cloud.url },
+    createRawSocket: (url, protocols = []) => new WebSocket(url, protocols, { perMessageDeflate: false }),
+    createMessageId,
+    saveProfile: async () => {},
+  });
+  await new Promise<void>((resolve) => {
+    silent.onopen = () => resolve();
+  });
+  expect(desktop.placesTaken).toBe(1);
+  desktop.passTime();
+  desktop.passTime();
+  await until(() => desktop.placesTaken === 0);
 });
 
 test("two desktops without internet pair in the local network", async () => {

@@ -32,7 +32,7 @@ export const storePending = (mesh: MeshState, merge: PendingMerge): Promise<void
   const isCrossing = ({ role, profile }: PendingMerge) =>
     role === "host" &&
     merge.role === "joiner" &&
-    [...mesh.pairing.listenerNegotiations].some(
+    [...mesh.pairing.listenerNegotiations.keys()].some(
       (connection) => connection.isOpen && connection.profile.sessionId === profile.sessionId,
     );
   const isReplaceable = (other: PendingMerge) => isUndecided(mesh, other) && !isCrossing(other);

@@ -7,10 +7,10 @@ import type {
 import { recordLan } from "../diagnostics/lanStages.js";
 import { localMemberOf, membersOf, routeForConnection } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
-import type { MeshState } from "../mesh.js";
+import { type MeshState, readClock } from "../mesh.js";
 import { discardUnusedAdmission, NOT_A_MEMBER } from "./commitMerge.js";
 import { negotiateHost } from "./negotiateHost.js";
-import type { PairingMesh } from "./negotiation.js";
+import { NEGOTIATION_TIMEOUT_MS, type PairingMesh } from "./negotiation.js";
 import { withEnrollment } from "./pendingMerges.js";
 
 export const MESH_CLOSED = "Group synchronization is closed.";
@@ -23,7 +23,7 @@ async function hostSerially(mesh: PairingMesh, requested?: string): Promise<Secu
   if (mesh.isClosed) throw new Error(MESH_CLOSED);
   const { pairing } = mesh;
   const { listener } = pairing;
-  const negotiations = [...pairing.listenerNegotiations].filter(({ isOpen }) => isOpen);
+  const negotiations = [...pairing.listenerNegotiations.keys()].filter(({ isOpen }) => isOpen);
   // Nobody takes the digits away from under a computer that is coming in by them.
   if (listener && (listener.manualPairingPending || negotiations.some(({ manualPairing }) => manualPairing)))
     return listener;
@@ -130,7 +130,7 @@ async function persistPeer(mesh: MeshState, enrollment: SecureListenerEnrollment
   const { pairing, links } = mesh;
   recordLan(mesh, "pairingAdmissionPersistStarted");
   const isInUse = (sessionId: string) =>
-    [...pairing.listenerNegotiations, ...links.connections.keys()].some(
+    [...pairing.listenerNegotiations.keys(), ...links.connections.keys()].some(
       ({ profile }) => profile.sessionId === sessionId,
     );
   await save(mesh, (journal) => withEnrollment(journal, enrollment, isInUse));
@@ -142,12 +142,16 @@ function receive(mesh: PairingMesh, connection: ListenerPeerConnection): void {
   const { options, pairing } = mesh;
   const { sessionId } = connection.profile;
   let attemptId: string | undefined;
+  const { listenerNegotiations } = pairing;
   const finished = () => {
-    pairing.listenerNegotiations.delete(connection);
+    listenerNegotiations.delete(connection);
     if (attemptId !== undefined) callSafely(options.onPairingEnded, attemptId);
     attemptId = undefined;
   };
-  pairing.listenerNegotiations.add(connection);
+  listenerNegotiations.set(connection, readClock(mesh));
+  connection.onMessage(() => {
+    if (listenerNegotiations.has(connection)) listenerNegotiations.set(connection, readClock(mesh));
+  });
   connection.onClose(() => {
     finished();
     void forgetUnlessNeeded(mesh, connection, sessionId);
@@ -157,6 +161,13 @@ function receive(mesh: PairingMesh, connection: ListenerPeerConnection): void {
     callSafely(options.onPairingStarted, attemptId);
   }
   negotiateHost(mesh, connection, finished);
+}
+
+/** Whoever has come in and fallen silent, as without a network, keeps nobody else from pairing any longer. */
+export function endStuckNegotiations(mesh: MeshState): void {
+  const now = readClock(mesh);
+  for (const [connection, heardAt] of [...mesh.pairing.listenerNegotiations])
+    if (now - heardAt > NEGOTIATION_TIMEOUT_MS) connection.close();
 }
 
 /** A computer that leaves without a merge has no reason to come back, and takes nobody's place. */

@@ -5,10 +5,8 @@ import { recordLan } from "../diagnostics/lanStages.js";
 import { isMeshHostMessage, MESH, type MeshHostMessage, type MeshPrepare } from "../protocol.js";
 import type { PendingMerge } from "../records.js";
 import { commitMerge, MERGE_REMOVED, MERGE_UNKNOWN, retireUndecided, storePending } from "./commitMerge.js";
-import type { PairingMesh } from "./negotiation.js";
+import { NEGOTIATION_TIMEOUT_MS, type PairingMesh } from "./negotiation.js";
 import { isSameProposal } from "./pendingMerges.js";
-
-const NEGOTIATION_TIMEOUT_MS = 45_000;
 
 /** After these words a host will never carry the merge out. */
 const FINAL_REFUSALS: readonly string[] = [

@@ -1,6 +1,9 @@
 import type { ListenerPeerConnection } from "../../v2/listener/types.js";
 import type { Mesh } from "../mesh.js";
 
+/** A joiner gives up that long after its offer; a host, after the last word. */
+export const NEGOTIATION_TIMEOUT_MS = 45_000;
+
 /** What the two sides of a merge need of the other folders. */
 export type PairingMesh = Mesh<
   | "reconcile"

@@ -16,8 +16,8 @@ export interface PairingState {
   readonly listenerOwners: WeakMap<GroupPeerConnection, SecurePairingListener>;
   /** They let nobody in any more, and carry links that are in use. */
   readonly retiredListeners: Set<SecurePairingListener>;
-  /** Computers that have come in and aren't done yet. */
-  readonly listenerNegotiations: Set<ListenerPeerConnection>;
+  /** Devices that have come in and aren't done yet, and when each was last heard. */
+  readonly listenerNegotiations: Map<ListenerPeerConnection, number>;
   /** This computer is joining another one. */
   joining: boolean;
   joiningSocket: SecureClientSocket | null;
@@ -36,7 +36,7 @@ export const createPairingState = (manualApproval: ManualPairingApproval): Pairi
   hosting: new SerialQueue(),
   listenerOwners: new WeakMap(),
   retiredListeners: new Set(),
-  listenerNegotiations: new Set(),
+  listenerNegotiations: new Map(),
   joining: false,
   joiningSocket: null,
   pendingConnections: new Map(),

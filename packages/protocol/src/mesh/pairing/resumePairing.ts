@@ -47,7 +47,7 @@ const isRunning = ({ pairing }: MeshState, { id, role, profile }: PendingMerge):
   pairing.pendingConnections.has(id) ||
   (role === "joiner"
     ? pairing.joining
-    : [...pairing.listenerNegotiations].some(
+    : [...pairing.listenerNegotiations.keys()].some(
         (connection) => connection.isOpen && connection.profile.sessionId === profile.sessionId,
       ));
 

@@ -33,6 +33,7 @@ import { useDrawingLayer } from "./useDrawingLayer.js";
 interface Extras {
   mediaStates: MediaStates;
   remoteSelection?: TextSelection | undefined;
+  onSelectionChange?: (selection: TextSelection, isCarried: boolean) => void;
 }
 
 /** What the browser tests see and do beside what a user can. */
@@ -117,8 +118,8 @@ export function EditorsPage() {
           text={note.text}
           richText={note.richText}
           attachments={note.attachments}
+          {...extras}
           mediaStates={mediaStates}
-          remoteSelection={extras.remoteSelection}
           editable={!drawing.toolbar}
           contentMinHeight={drawingHeight}
           onScroll={setScrollTop}

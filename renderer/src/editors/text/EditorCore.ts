@@ -30,7 +30,8 @@ export interface EditorReports {
     previousSelection: TextSelection,
   ) => void;
   onToolbarStateChange?: (state: FormattingState) => void;
-  onSelectionChange?: (selection: TextSelection) => void;
+  /** `isCarried`: nobody moved it here, it went along with what others wrote. */
+  onSelectionChange?: (selection: TextSelection, isCarried: boolean) => void;
 }
 
 /** The browser may report an old selection for so long after the editor changed the text itself. */
@@ -114,7 +115,7 @@ export class EditorCore {
     if (!this.isComposing) this.region().render(this.selection);
   }
 
-  emitFormattingState(notifiesSelection = true): void {
+  emitFormattingState(notifiesSelection = true, isCarried = false): void {
     const { typing, model, selection } = this;
     this.region().markSelection(selection);
     const isReset = typing.isResetAt(selection);
@@ -122,7 +123,7 @@ export class EditorCore {
       ? { ...DEFAULT_FORMATTING_STATE }
       : createFormattingState(this.marksAtSelection(), lineSettingsAt(model, selection));
     this.reports().onToolbarStateChange?.(state);
-    if (notifiesSelection) this.reports().onSelectionChange?.({ ...selection });
+    if (notifiesSelection) this.reports().onSelectionChange?.({ ...selection }, isCarried);
   }
 
   /** The marks at the caret, chosen ones included, or those that the selected text shares. */

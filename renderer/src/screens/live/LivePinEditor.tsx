@@ -269,8 +269,9 @@ export function LivePinEditor(props: LivePinEditorProps) {
                 selectionAfter,
               });
             },
-            onSelectionChange(selection) {
-              if (editor.current?.isFocused()) reports.caretMoved(selection, note.id);
+            onSelectionChange(selection, isCarried) {
+              // Who only reads would seem to write behind everybody else.
+              if (!isCarried && editor.current?.isFocused()) reports.caretMoved(selection, note.id);
             },
             onBlur: () => reports.stop(),
             onToolbarStateChange: setFormatting,

@@ -189,6 +189,22 @@ it("keeps the line that is being written in its place while lines arrive above i
   expect(await height()).toBeCloseTo(before, 0);
 });
 
+it("tells a caret that the user moves from one that others' text carries along", async () => {
+  const told = await page.evaluate(() => {
+    const { editor, receive, show } = window.editors;
+    const seen: unknown[] = [];
+    receive({ text: "bread" });
+    show({ onSelectionChange: ({ end }, isCarried) => seen.push([end, isCarried]) });
+    editor.setSelection({ start: 3, end: 3 });
+    receive({ text: "rye bread" });
+    return seen;
+  });
+  expect(told).toEqual([
+    [3, false],
+    [7, true],
+  ]);
+});
+
 it("shows the first text of an empty note from its beginning", async () => {
   const scrollTop = await page.evaluate(() => {
     window.editors.receive({ text: "line\n".repeat(60) });

@@ -125,7 +125,7 @@ export class TextInput {
     core.model = model;
     core.moveSelection(selection);
     core.region().renderAround(previous, core.selection);
-    core.emitFormattingState();
+    core.emitFormattingState(true, true);
   }
 
   /** Puts text in the place of the selection, as if it had been typed there. */

@@ -133,8 +133,9 @@ export class EditorController {
     this.core.revealSelection();
   }
 
+  /** For a note that has just come up: the user didn't go there, so nobody is told. */
   focusAtEnd(): void {
-    this.setSelection(caretAt(this.core.model.text.length), true);
+    this.setSelection(caretAt(this.core.model.text.length), true, false);
   }
 
   blur(): void {

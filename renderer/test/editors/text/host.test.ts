@@ -189,7 +189,7 @@ it("keeps the line that is being written in its place while lines arrive above i
   expect(await height()).toBeCloseTo(before, 0);
 });
 
-it("tells a caret that the user moves from one that others' text carries along", async () => {
+it("tells a caret that the user moves from one that others' text or a new note moves", async () => {
   const told = await page.evaluate(() => {
     const { editor, receive, show } = window.editors;
     const seen: unknown[] = [];
@@ -197,6 +197,7 @@ it("tells a caret that the user moves from one that others' text carries along",
     show({ onSelectionChange: ({ end }, isCarried) => seen.push([end, isCarried]) });
     editor.setSelection({ start: 3, end: 3 });
     receive({ text: "rye bread" });
+    editor.focusAtEnd();
     return seen;
   });
   expect(told).toEqual([

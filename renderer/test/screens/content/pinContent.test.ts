@@ -202,7 +202,7 @@ describe("a selected picture", () => {
 });
 
 it("copies a note's only drawing as a picture", async () => {
-  const copied = await page.evaluate(async () => {
+  const ratio = await page.evaluate(async () => {
     const pictures: string[] = [];
     const writePng = async (url: string) => pictures.push(url) > 0;
     Object.assign(globalThis, { nuvrelClipboard: { writePng } });
@@ -216,8 +216,8 @@ it("copies a note's only drawing as a picture", async () => {
     const image = new Image();
     image.src = pictures[0]!;
     await image.decode();
-    return [image.naturalWidth / image.naturalHeight, window.pinContent.content.isCopied];
+    return image.naturalWidth / image.naturalHeight;
   });
-  expect(copied[0]).toBeCloseTo((0.4 * 424 + 20) / (0.2 * 424 + 20), 1);
-  expect(copied[1]).toBe(true);
+  expect(ratio).toBeCloseTo((0.4 * 424 + 20) / (0.2 * 424 + 20), 1);
+  await page.waitForFunction(() => window.pinContent.content.isCopied);
 });

@@ -99,7 +99,6 @@ test("from the start of the application to the first letter, against the first s
     times.bare.push(await openBrowser());
     times.own.push(await runApplication(port, WAIT_FOR_CARET));
   }
-  const middle = (values: number[]) => median(values.toSorted((left, right) => left - right));
-  const value = ratio("start to the first letter, ms", middle(times.own), middle(times.bare), LIMIT);
+  const value = ratio("start to the first letter, ms", median(times.own), median(times.bare), LIMIT);
   expect(value).toBeLessThanOrEqual(LIMIT);
 });

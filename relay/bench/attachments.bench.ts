@@ -166,7 +166,6 @@ test("a keystroke gets past a large download", async () => {
       times.push(...(await measure(50, press)));
     }
   loader.kill("SIGKILL");
-  for (const times of [idle, busy]) times.sort((a, b) => a - b);
   const value = ratio("A keystroke during a download, ms, p50", median(busy), median(idle), 2);
   expect(value).toBeLessThanOrEqual(2);
 });

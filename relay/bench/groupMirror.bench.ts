@@ -41,7 +41,7 @@ async function measureMirror(pins: number): Promise<number> {
   expect(room.document.live.text).toHaveLength(times.length);
   await finish();
   await desktop.stop();
-  return median(times.slice(20).sort((a, b) => a - b));
+  return median(times.slice(20));
 }
 
 test("a letter from the group is shown beside 2000 pins nearly as fast as beside 20", async () => {

@@ -102,7 +102,7 @@ test.each<[string, (document: LiveDocument) => LiveDocument, Change, number, num
       times[0].push(reference);
       times[1].push(measured);
     }
-    const [reference, measured] = times.map((list) => list.sort((a, b) => a - b)) as typeof times;
+    const [reference, measured] = times;
     ratio(`${name}, ms, p95`, percentile(measured, 0.95), percentile(reference, 0.95));
     expect(ratio(`${name}, ms, p50`, median(measured), median(reference), limit)).toBeLessThanOrEqual(limit);
   },

@@ -99,7 +99,7 @@ async function compare(measured: () => Promise<number[]>, reference: () => Promi
     times[0].push(...(await measured()));
     times[1].push(...(await reference()));
   }
-  return times.map((list) => list.sort((a, b) => a - b)) as typeof times;
+  return times;
 }
 
 test.each([0, 10_000, 100_000])(
@@ -152,5 +152,5 @@ test("a phone is back soon after its desktop has started again", async () => {
     returns.push(performance.now() - start);
     back.close();
   }
-  ratio("A phone's return after a restart, ms", median(returns.sort((a, b) => a - b)), median(handshakes));
+  ratio("A phone's return after a restart, ms", median(returns), median(handshakes));
 });

@@ -132,7 +132,6 @@ test("a letter is in another window about as soon with 2000 saved pins as withou
     times.empty.push(reference);
     times.full.push(measured);
   }
-  const middle = (values: number[]) => median(values.toSorted((left, right) => left - right));
   const name = "A letter from window to window with 2000 pins against none, ms";
-  expect(ratio(name, middle(times.full), middle(times.empty), LIMIT)).toBeLessThanOrEqual(LIMIT);
+  expect(ratio(name, median(times.full), median(times.empty), LIMIT)).toBeLessThanOrEqual(LIMIT);
 });

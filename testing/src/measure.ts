@@ -14,11 +14,13 @@ export async function measure(
   return times.sort((a, b) => a - b);
 }
 
-/** The value below which `share` (0 to 1) of the sorted values lie. */
-export const percentile = (sorted: readonly number[], share: number): number =>
-  sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))]!;
+/** The value below which `share` (0 to 1) of the values lie. */
+export function percentile(values: readonly number[], share: number): number {
+  const sorted = values.toSorted((a, b) => a - b);
+  return sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))]!;
+}
 
-export const median = (sorted: readonly number[]): number => percentile(sorted, 0.5);
+export const median = (values: readonly number[]): number => percentile(values, 0.5);
 
 /** Prints one line of the measurements and returns the ratio, for the test to hold against its limit. */
 export function ratio(name: string, measured: number, reference: number, limit?: number): number {

@@ -39,7 +39,7 @@ test("44 KB there and back against a bare loopback socket", async () => {
         await call();
         if (run >= 100) times[name].push(performance.now() - start);
       }
-    return [times.request, times.bare].map((list) => list.sort((a, b) => a - b));
+    return [times.request, times.bare];
   })()`)) as [number[], number[]];
   for (const socket of bare.clients) socket.terminate();
   bare.close();
@@ -54,7 +54,7 @@ test("start to the first script of a page, against the browser alone", async () 
     times.shell.push(await startShell(environment));
     times.browser.push(await startBrowser(environment));
   }
-  const [own, bare] = [times.shell, times.browser].map((list) => median(list.sort((a, b) => a - b)));
+  const [own, bare] = [times.shell, times.browser].map(median);
   expect(ratio("start to the first script, ms", own!, bare!, 2)).toBeLessThanOrEqual(2);
 });
 

@@ -55,7 +55,7 @@ test("drawing on a full note takes no more work than on an almost empty one", as
       await measureStroke();
       work[count]!.push(await measureStroke());
     }
-  const [few, many] = [5, 500].map((count) => median(work[count]!.sort((a, b) => a - b))) as [number, number];
+  const [few, many] = [5, 500].map((count) => median(work[count]!)) as [number, number];
   expect(
     ratio("a stroke on a note with 500 strokes against 5, in ms of work", many, few, 1.5),
   ).toBeLessThanOrEqual(1.5);

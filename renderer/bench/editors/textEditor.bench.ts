@@ -13,15 +13,13 @@ beforeAll(async () => {
 });
 afterAll(() => pages.close());
 
-const sorted = (times: number[]): number[] => times.toSorted((left, right) => left - right);
-
 async function keystroke(characters: number, isLeftToBrowser = false): Promise<number> {
   await page.evaluate((count) => window.measurements.open(count), characters);
   if (isLeftToBrowser) await page.evaluate(() => window.measurements.leaveToBrowser());
   for (let i = 0; i < 60; i++) await page.keyboard.press("e");
   const times = await page.evaluate(() => window.measurements.keystrokes);
   expect(times).toHaveLength(60);
-  return median(sorted(times.slice(20)));
+  return median(times.slice(20));
 }
 
 it("a keystroke in a long note costs little more than in a short one", async () => {
@@ -45,12 +43,7 @@ it("the echo of the editor's own change costs next to nothing", async () => {
     const repeat = (action: () => number) => Array.from({ length: 30 }, action);
     return { echo: repeat(window.measurements.echo), outside: repeat(window.measurements.changeFromOutside) };
   });
-  const value = ratio(
-    "echo against a change from outside",
-    median(sorted(echo)),
-    median(sorted(outside)),
-    0.2,
-  );
+  const value = ratio("echo against a change from outside", median(echo), median(outside), 0.2);
   expect(value).toBeLessThanOrEqual(0.2);
 });
 
@@ -60,13 +53,13 @@ it("showing twice as many marked lines takes twice as long", async () => {
     render(2000);
     return { once: render(2000), twice: render(4000) };
   });
-  const value = ratio("4,000 against 2,000 lines", median(sorted(twice)), median(sorted(once)), 3);
+  const value = ratio("4,000 against 2,000 lines", median(twice), median(once), 3);
   expect(value).toBeLessThanOrEqual(3);
 });
 
 it("a letter costs a preview far less than to be shown", async () => {
   const runs = await page.evaluate(() => Array.from({ length: 10 }, () => window.measurements.preview(1000)));
-  const of = (key: "shown" | "changed") => median(sorted(runs.map((run) => run[key])));
+  const of = (key: "shown" | "changed") => median(runs.map((run) => run[key]));
   const value = ratio("a letter against a preview of 1,000 lines", of("changed"), of("shown"), 0.5);
   expect(value).toBeLessThanOrEqual(0.5);
 });
@@ -81,6 +74,6 @@ it("a board with twice as many pins takes about twice as long to open", async ()
     }
     return { few, many };
   });
-  const value = ratio("400 against 200 read-only editors", median(sorted(many)), median(sorted(few)), 3);
+  const value = ratio("400 against 200 read-only editors", median(many), median(few), 3);
   expect(value).toBeLessThanOrEqual(3);
 });

@@ -15,7 +15,7 @@ test("a window has an attachment at once when it is looked at again", async () =
       await reader.media.getAttachmentBlob("123456", reader.access, file);
       times.push(performance.now() - start);
     }
-    return median(times.sort((a, b) => a - b));
+    return median(times);
   };
   const first = await look();
   const value = ratio("A second look at an attachment of 1 MB, ms", await look(), first, 0.05);

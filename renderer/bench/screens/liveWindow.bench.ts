@@ -22,8 +22,6 @@ declare global {
 
 const open = (path: string): Promise<Page> => pages.open(path, { width: 484, height: 638 });
 
-const middle = (values: number[]): number => median(values.toSorted((left, right) => left - right));
-
 /** The live note with so many lines, the caret behind them and the pointer over them. */
 async function openNote(lines: number): Promise<Page> {
   const page = await open("index.html");
@@ -87,7 +85,7 @@ it("a long note scrolls as easily as a short one", async () => {
       await page.bringToFront();
       work[index]!.push(await scroll(page));
     }
-  const [short, long] = work.map(middle) as [number, number];
+  const [short, long] = work.map(median) as [number, number];
   expect(ratio("a turn of the wheel, 1,400 against 40 lines", long, short, 2.5)).toBeLessThanOrEqual(2.5);
 });
 
@@ -108,8 +106,8 @@ it("a keystroke in the whole window is on the screen about as soon as in the bar
   }
   const value = ratio(
     "keystroke to frame, whole window against bare editor",
-    middle(times.whole),
-    middle(times.bare),
+    median(times.whole),
+    median(times.bare),
     1.5,
   );
   expect(value).toBeLessThanOrEqual(1.5);

@@ -16,7 +16,6 @@ const createPins = (count: number) =>
       updatedAt: 1_000_000 - index,
     }),
   );
-const middle = (values: number[]) => median(values.toSorted((first, second) => first - second));
 
 let pages: ReleasedPages;
 let page: Page;
@@ -93,8 +92,8 @@ it("cards that are out of sight cost nothing while the board is moved", async ()
     }
   const value = ratio(
     "a frame of panning, 2,000 against 200 pins",
-    middle(times[2000]!),
-    middle(times[200]!),
+    median(times[2000]!),
+    median(times[200]!),
     2,
   );
   expect(value).toBeLessThanOrEqual(2);
@@ -127,8 +126,8 @@ it("a board of ten times as many pins opens in about ten times the time", async 
     for (const count of [200, 2000]) times[count]!.push(await openBoard(count));
   const value = ratio(
     "opening a board, 2,000 against 200 pins",
-    middle(times[2000]!),
-    middle(times[200]!),
+    median(times[2000]!),
+    median(times[200]!),
     12,
   );
   expect(value).toBeLessThanOrEqual(12);
@@ -155,6 +154,6 @@ it("the content of pins that stay is looked at once", async () => {
     times.first.push(...(await measure(1, look, 0)));
     times.second.push(...(await measure(1, look, 0)));
   }
-  const value = ratio("content keys of 2,000 pins, again", middle(times.second), middle(times.first), 0.05);
+  const value = ratio("content keys of 2,000 pins, again", median(times.second), median(times.first), 0.05);
   expect(value).toBeLessThanOrEqual(0.05);
 });

@@ -10,8 +10,6 @@ import { TestWindow } from "../../test/sync/session/testWindow.js";
 
 vi.spyOn(console, "debug").mockImplementation(() => {});
 
-const middle = (values: number[]) => median(values.toSorted((first, second) => first - second));
-
 const LETTERS = 300;
 const pinsOf = (count: number) =>
   Array.from({ length: count }, (_, index) =>
@@ -73,8 +71,8 @@ test("a letter that somebody types in a saved pin doesn't have the whole board r
   }
   const value = ratio(
     "a letter in a saved pin against the whole board, ms",
-    middle(times.some),
-    middle(times.all),
+    median(times.some),
+    median(times.all),
     0.3,
   );
   expect(value).toBeLessThanOrEqual(0.3);

@@ -35,7 +35,7 @@ test("connecting over the LAN against the bare handshake", async () => {
     compared.socket.push(...(await measure(20, connect)));
     compared.bare.push(...(await measure(20, () => shakeHands(phone.native, profile))));
   }
-  const [socket, bare] = [compared.socket, compared.bare].map((times) => median(times.sort((a, b) => a - b)));
+  const [socket, bare] = [compared.socket, compared.bare].map(median);
   host.close();
   desktop.close();
   phone.close();

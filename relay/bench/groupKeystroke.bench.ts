@@ -1,89 +1,110 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { createCloudRelay } from "@vantorel/cloud-relay";
-import { createGroupMesh } from "@vantorel/protocol/mesh";
 import { parseSecurePairingInvitationUrl } from "@vantorel/protocol/v2";
 import { median, ratio, temporaryFolder } from "@vantorel/testing";
-import { startTestDevice } from "@vantorel/testing/nativeCrypto";
-import { afterAll, expect, test } from "vitest";
-import { createGroupService } from "../src/groupBridge/groupService.js";
-import { noJournal } from "../test/groupBridge/support/noJournal.js";
-import { hello, startRelay, type TestRelay } from "../test/support/relay.js";
+import { bundle } from "@vantorel/testing/bundle";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { hello, TestClient } from "../test/support/relay.js";
+import type { Computer } from "./support/computer.js";
 
-const LETTERS = 200;
+const LETTERS = 400;
+/** A relay runs for days: it is measured once its code has been compiled. */
+const LETTERS_UNTIL_COMPILED = 2000;
 /** Nobody types faster. Without a pause, a letter would wait for the disk that has the ones before it. */
 const PAUSE_MS = 10;
 /** Two relays merge each letter and note it, and between them it is sealed and goes through the cloud. */
-const MOST = 6;
+const MOST = 4;
 
-const cleanUps: (() => unknown)[] = [];
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+const processes: ChildProcess[] = [];
+beforeAll(async () => {
+  folder = await temporaryFolder();
+});
 afterAll(async () => {
-  for (const cleanUp of cleanUps.splice(0).reverse()) await cleanUp();
+  await Promise.all(processes.map((child) => child.kill() && once(child, "exit")));
+  await folder.remove();
 });
 
-/** The relay of a desktop that joins groups over real, sealed links. */
-async function startDesktop(clientId: string, cloudRelayUrl: string): Promise<TestRelay> {
-  const [folder, device] = await Promise.all([temporaryFolder(), startTestDevice()]);
-  const relay = await startRelay({
-    groupSync: {
-      localDeviceCredential: hello(clientId).deviceCredential,
-      localFingerprintBase64: device.fingerprintBase64,
-      stateFile: `${folder.path}/group-sync-v1.json`,
-      native: device.native,
-      relayUrl: cloudRelayUrl,
-      ...noJournal,
-    },
-    services: { group: createGroupService({ createMesh: createGroupMesh }) },
+/** Starts a program in a process of its own and returns what it prints first. */
+async function run(program: string, input?: Computer): Promise<string> {
+  const child = spawn(process.execPath, [program, JSON.stringify(input ?? null)], {
+    stdio: ["ignore", "pipe", "inherit"],
   });
-  cleanUps.push(device.close, folder.remove, relay.close);
-  return relay;
+  processes.push(child);
+  const [printed] = await once(child.stdout, "data");
+  return String(printed).trim();
 }
 
-type Window = Awaited<ReturnType<TestRelay["join"]>> & { readonly clientId: string };
-const open = async (relay: TestRelay, clientId: string): Promise<Window> =>
-  Object.assign(await relay.join(clientId), { clientId });
+async function open(port: number, clientId: string) {
+  const client = await TestClient.connect(port);
+  client.send(hello(clientId));
+  const { document } = await client.next("snapshot");
+  return Object.assign(client, { document, clientId });
+}
+type Window = Awaited<ReturnType<typeof open>>;
+
+/** Resolves when the window shows this in the live note. */
+async function waitFor(window: Window, text: string): Promise<void> {
+  do window.document = (await window.next("document:updated")).document;
+  while (window.document.live.text !== text);
+}
 
 /** Milliseconds from a letter that one window sends until the other one has it. */
-async function measureLetters(writer: Window, reader: Window): Promise<number> {
-  const times: number[] = [];
-  let { document } = writer;
-  for (let letter = 1; letter <= LETTERS; letter++) {
-    await setTimeout(PAUSE_MS);
-    const live = { ...document.live, text: `${document.live.text}x`, updatedAt: Date.now() };
-    const start = performance.now();
-    writer.send({
-      type: "document:update",
-      code: "123456",
-      clientId: writer.clientId,
-      document: { ...document, live, active: live },
-      baseDocument: document,
-    });
-    while ((await reader.next("document:updated")).document.live.text !== live.text);
-    times.push(performance.now() - start);
-    do ({ document } = await writer.next("document:updated"));
-    while (document.live.text !== live.text);
-  }
-  return median(times.slice(LETTERS / 4).sort((a, b) => a - b));
+async function typeLetter([reader, writer]: readonly [Window, Window]): Promise<number> {
+  const { clientId, document } = writer;
+  const live = { ...document.live, text: `${document.live.text}x`, updatedAt: Date.now() };
+  const update = { document: { ...document, live, active: live }, baseDocument: document };
+  const start = performance.now();
+  writer.send({ type: "document:update", code: "123456", clientId, ...update });
+  await waitFor(reader, live.text);
+  const time = performance.now() - start;
+  await waitFor(writer, live.text);
+  return time;
 }
 
 test("a letter reaches another desktop without a wait that anybody notices", async () => {
-  const alone = await startRelay();
-  cleanUps.push(alone.close);
-  const inside = await measureLetters(await open(alone, "one"), await open(alone, "two"));
+  const [computer, cloudRelay] = await Promise.all(
+    ["computer", "cloudRelay"].map((name) =>
+      bundle(join(import.meta.dirname, `support/${name}.ts`), name, folder.path),
+    ),
+  );
+  const startRelay = async (name: string, cloudRelayUrl?: string) => {
+    const place = join(folder.path, name);
+    await mkdir(place);
+    const { deviceCredential } = hello(name);
+    return Number(await run(computer!, { folder: place, deviceCredential, cloudRelayUrl }));
+  };
+  // Who comes first is told first.
+  const port = await startRelay("alone");
+  const inside = [await open(port, "reader"), await open(port, "writer")] as const;
 
-  const cloud = await createCloudRelay({ port: 0 });
-  cleanUps.push(cloud.close);
-  const one = await open(await startDesktop("desktop-number-one", cloud.url), "desktop-number-one");
-  const two = await open(await startDesktop("desktop-number-two", cloud.url), "desktop-number-two");
+  const cloudRelayUrl = await run(cloudRelay!);
+  const startDesktop = async (name: string) => open(await startRelay(name, cloudRelayUrl), name);
+  const between = [
+    await startDesktop("desktop-number-two"),
+    await startDesktop("desktop-number-one"),
+  ] as const;
+  const [two, one] = between;
   one.send({ type: "pairing:invite", code: "123456", clientId: one.clientId, inviteCode: "222222" });
   const { pairingUrl } = await one.next("pairing:invite:ready");
   const invitation = parseSecurePairingInvitationUrl(pairingUrl!);
   two.send({ type: "group:join", code: "123456", clientId: two.clientId, requestId: "join", invitation });
   expect(await two.next("group:join:result")).toMatchObject({ accepted: true });
-  await setTimeout(1000); // both have settled on one live note
-  one.document =
-    one.received.findLast((message) => message.type === "document:updated")?.document ?? one.document;
-  const between = await measureLetters(one, two);
-  expect(ratio("A letter between desktops against inside one relay, ms", between, inside, MOST)).toBeLessThan(
-    MOST,
-  );
+
+  const times: [number[], number[]] = [[], []];
+  for (let letter = 0; letter < LETTERS_UNTIL_COMPILED + LETTERS; letter++)
+    // In turns, so that both meet the machine in the same mood.
+    for (const [index, windows] of [inside, between].entries()) {
+      const isMeasured = letter >= LETTERS_UNTIL_COMPILED;
+      await setTimeout(isMeasured ? PAUSE_MS : 0);
+      const time = await typeLetter(windows);
+      if (isMeasured) times[index]!.push(time);
+    }
+  const [reference, measured] = times.map((list) => median(list.sort((a, b) => a - b))) as [number, number];
+  expect(
+    ratio("A letter between desktops against inside one relay, ms", measured, reference, MOST),
+  ).toBeLessThanOrEqual(MOST);
 });

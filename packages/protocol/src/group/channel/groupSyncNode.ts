@@ -347,6 +347,7 @@ export class GroupSyncNode {
       joinHiddenTexts(writer, () => documentActorsOf(merged, member));
       const sides = [inGroup(current), inGroup(offered)] as const;
       keepUnseenNotes(writer, sides);
+      if (merged.document.history !== current.document.history) writer.dropRepeatedDeletions();
       startSharedTimer(writer, () => sides.map((side) => readView(side).document), this.#now());
     });
   }

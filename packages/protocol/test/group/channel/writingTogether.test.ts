@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
 import { createDesktops, type Desktop } from "./support/desktop.js";
 import { settle } from "./support/links.js";
 
@@ -117,6 +118,24 @@ test("what others wrote in a note is in the history when somebody deletes it who
   const live = { ...room.document.live, id: "next", text: "" };
   const after = { ...room.document, live, active: live };
   await node.updateDocument(room.document, after, room.history, [room.document.live.id], observed);
+  await settle(10);
+  for (const { history } of [one.node.view, two.node.view])
+    expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
+});
+
+test("a pin that two delete at once is in the history once, with all that either had of it", async () => {
+  const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
+  const [link] = one.connect(two);
+  await settle();
+  link.close();
+  await two.typeLive((text) => `${text}, bread`);
+  for (const [index, { room, node }] of [one, two].entries()) {
+    const { live } = room.document;
+    const after = { ...room.document, live: { ...live, text: "" }, active: { ...live, text: "" } };
+    const entry = createManualDeleteHistoryEntry(live, "default", 1000 - index);
+    await node.updateDocument(room.document, after, [entry], [live.id]);
+  }
+  one.connect(two);
   await settle(10);
   for (const { history } of [one.node.view, two.node.view])
     expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);

@@ -117,6 +117,27 @@ export class DocumentWriter {
     this.#isChanged = true;
   }
 
+  /** Of a pin that several people have deleted at once, one entry stays: the fullest, else the newest. */
+  dropRepeatedDeletions(): void {
+    const history = this.#history ?? new Map(Object.entries(this.document.history));
+    const entries = [...history.values()]
+      .map((register) => winner(register))
+      .filter(({ deletionReason }) => deletionReason === "manual")
+      .sort((left, right) => left.deletedAt - right.deletedAt || (left.id < right.id ? -1 : 1));
+    const holds = (entry: AutoDeletedNote, { note }: AutoDeletedNote) =>
+      entry.note.id === note.id && !addsContent(note, [entry.note]);
+    const isRepeated = (entry: AutoDeletedNote, index: number) =>
+      entries.some((other, place) => holds(other, entry) && (place > index || !holds(entry, other)));
+    const repeated = entries.filter(isRepeated);
+    if (repeated.length === 0) return;
+    for (const { id } of repeated) {
+      history.delete(id);
+      this.#buried.add(id);
+    }
+    this.#history = history;
+    this.#isChanged = true;
+  }
+
   writeTimer(timer: State["timer"][number]["value"]): void {
     this.#timer = write(this.#dot, timer);
     this.#isChanged = true;

@@ -2,9 +2,12 @@ import {
   type AutoDeletedNote,
   applyArchivedNoteCreatorOwnership,
   createId,
+  createManualDeleteHistoryEntry,
   deleteAutoDeletedHistoryEntry,
   findNote,
+  hasSameContent,
   isValidLiveDocument,
+  type NuvrelNote,
   restoreAutoDeletedHistory,
 } from "@vantorel/protocol";
 import { withOwnEntryId } from "../merging/deletedPins.js";
@@ -70,7 +73,7 @@ export function archiveAutoDeletedNote(
   entry: AutoDeletedNote,
   requester: string,
 ): void {
-  if (!room.consumedHistoryIds.has(entry.id)) {
+  if (!room.consumedHistoryIds.has(entry.id) && !isFiledAlready(room, entry)) {
     const owned = applyArchivedNoteCreatorOwnership(room, entry, requester);
     const { deletedPinIds, ...history } = archiveEntry(room, withOwnEntryId(room.autoDeletedNotes, owned));
     const { id } = entry.note;
@@ -79,6 +82,21 @@ export function archiveAutoDeletedNote(
   }
   // A client that repeats itself is answered again, or it would go on.
   announceHistory(room, "history:archived", entry.id, requester);
+}
+
+/**
+ * Whether the history has this very version of a pin that others have deleted. The relay files what they hadn't seen,
+ * and so does the window where it was written, which doesn't know yet. It may send another id for the note; the entry's
+ * own still follows from the right one.
+ */
+function isFiledAlready({ document, autoDeletedNotes }: RelayRoom, { id, note, deletedAt }: AutoDeletedNote) {
+  const isSameVersion = (other: NuvrelNote) =>
+    createManualDeleteHistoryEntry(other, "default", deletedAt).id === id &&
+    hasSameContent({ ...other, color: note.color }, note);
+  return (
+    findNote(document, note.id) === undefined &&
+    autoDeletedNotes.some((known) => known.id !== id && isSameVersion(known.note))
+  );
 }
 
 /** Deletes an entry for good. */

@@ -1,7 +1,9 @@
 import {
   type AutoDeletedNote,
+  createManualDeleteHistoryEntry,
   type LiveDocument,
   MAX_SYNC_PINS,
+  type NuvrelNote,
   type RelayMessage,
 } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
@@ -184,6 +186,22 @@ test("an archived entry enters the history once, however often it is sent", () =
     ["history:deleted", 0],
     ["history:archived", 0],
   ]);
+});
+
+test("what the relay has filed of a pin that others deleted isn't filed again by the window where it was written", () => {
+  const written = note({ id: "pin", text: "written meanwhile" });
+  open({}, { autoDeletedNotes: [historyEntry("by the relay", 5, written)] });
+  const file = (pin: NuvrelNote, noteId: string) => {
+    const entry = createManualDeleteHistoryEntry(pin, "default", 6);
+    archiveAutoDeletedNote(relay, room, { ...entry, note: { ...pin, id: noteId } }, "one");
+    return room.autoDeletedNotes.length;
+  };
+  expect([
+    file(written, "pin"),
+    file(written, "sent again"),
+    file({ ...written, id: "copy" }, "copy"),
+  ]).toEqual([1, 1, 2]);
+  expect(file({ ...written, text: "more" }, "pin")).toBe(3);
 });
 
 test("a pin that is archived while it is still there isn't deleted before its client says so, but for a restored one", () => {

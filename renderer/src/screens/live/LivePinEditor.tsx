@@ -78,7 +78,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const [popup, setPopup] = useState({ isOpen: false, closeSignal: 0 });
   const closePopup = () => setPopup(({ closeSignal }) => ({ isOpen: false, closeSignal: closeSignal + 1 }));
 
-  const remoteCaret = useRemoteCaret(devices, note.id);
+  const remoteCaret = useRemoteCaret(devices, note);
   const reports = useEditingReports(props.onEditingChange);
   const endWaiting = useWaitingCaret(editor, note);
   const modes = useToolbarModes({
@@ -262,7 +262,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
             onChange(text, richText, attachments, selectionAfter, selectionBefore) {
               endWaiting();
               reports.writing(selectionAfter, note.id);
-              remoteCaret.followEdit(note.text, text);
+              remoteCaret.noteOwnText(text);
               editing.applyNoteChange(note.id, changes.settleColor(setText(text, richText, attachments)), {
                 kind: "editing",
                 selectionBefore,

@@ -6,7 +6,7 @@ import {
   newNoteIds,
 } from "@vantorel/protocol";
 import type { MergingRoom } from "../merging/findBase.js";
-import { type NoteRenames, renameNotes } from "../merging/reusedNoteIds.js";
+import { type NoteRenames, renameNotes } from "../merging/noteRenames.js";
 import type { Submission } from "../merging/submissions.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridge } from "../services/group.js";

@@ -9,10 +9,9 @@ import {
   type NuvrelNote,
   normalizeTimerOff,
   type RoomDocumentState,
-  type WrittenText,
 } from "@vantorel/protocol";
-import { findNoteRenames, findSameLiveNote, type NoteRenames, renameNotes } from "./reusedNoteIds.js";
-import { findOrigin, findWritten, type Submission } from "./submissions.js";
+import { composeRenames, findNoteRenames, type NoteRenames, renameNotes } from "./noteRenames.js";
+import { type BaseTexts, followSubmission, followVersion, type Submission } from "./submissions.js";
 import type { TextHistory, TextOrigin } from "./textHistory.js";
 
 /** The part of a room that a submission is merged into. */
@@ -27,15 +26,9 @@ export interface StartedSubmission {
   /** As the client sent it, deleted pins included. */
   incoming: LiveDocument;
   base?: LiveDocument;
+  baseTexts: BaseTexts;
   /** What the client gave as its base; it may have submitted more since. */
   sentBase?: LiveDocument;
-  /** The version of the room's document from which the base has its texts, but for those that `originOf` knows better. */
-  originVersion?: number;
-  originOf(noteId: string): TextOrigin | undefined;
-  /** Of all other notes, `originOf` has nothing but the version, and `writtenOf` nothing at all. */
-  toldNoteIds: ReadonlySet<string>;
-  /** What the client has written of that note of the base. */
-  writtenOf(note: NuvrelNote): WrittenText;
   renames: NoteRenames;
   /** The deletions that the message decides. */
   decidedDeletions: ReadonlySet<string>;
@@ -54,67 +47,63 @@ export function findBase(
   message: DocumentUpdateMessage,
   last: Submission | undefined,
 ): StartedSubmission {
-  const decidedDeletions = findDecidedDeletions(room, message);
-  let deletedPinIds = mergePinTombstonesStrict(room.deletedPinIds, decidedDeletions);
-  const goesOn = last?.document.version === message.document.version;
-  const sent = renameNotes(normalizeTimerOff(message.document), (goesOn && last.renames) || new Map());
+  const unanswered = last?.document.version === message.document.version ? last : undefined;
+  const sent = renameNotes(normalizeTimerOff(message.document), unanswered?.renames);
   const sentBase = message.baseDocument && normalizeTimerOff(message.baseDocument);
   const startedFrom =
-    (goesOn ? last.document : sentBase) ??
+    unanswered?.document ??
+    sentBase ??
     (message.unknownBase ? undefined : room.documentHistory.get(sent.version));
+
+  const decidedDeletions = findDecidedDeletions(room, message);
+  const deletedPinIds = mergePinTombstonesStrict(room.deletedPinIds, decidedDeletions);
   const missing = new Map([
-    ...(goesOn && sentBase ? findForgottenNotes(last.document, sentBase, deletedPinIds) : []),
+    ...(unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, deletedPinIds) : []),
     ...(startedFrom ? findRestoredPins(room, startedFrom, sent) : []),
   ]);
-  const known =
-    startedFrom && missing.size > 0
-      ? { ...startedFrom, pins: [...Array.from(missing.values(), ({ note }) => note), ...startedFrom.pins] }
-      : startedFrom;
+  const known = startedFrom && addMissingNotes(startedFrom, missing);
 
   const recovered = sentBase ? findOfflineTimerOffRecovery(room, sent, sentBase) : null;
-  const renames: NoteRenames = recovered
-    ? new Map()
-    : new Map([...findSameLiveNote(room, sent, known), ...findNoteRenames(room, sent, known, deletedPinIds)]);
+  const renames: NoteRenames = recovered ? new Map() : findNoteRenames(room, sent, known, deletedPinIds);
   const base = known && renameNotes(known, renames);
   const incoming = renameNotes(sent, renames);
   const submitted = applyPinTombstones(incoming, deletedPinIds);
-  const missingOrigins = new Map(Array.from(missing, ([id, { origin }]) => [renames.get(id) ?? id, origin]));
-  if (base) {
-    const dropped = findDroppedPins(room, base, submitted, decidedDeletions);
-    if (dropped.length > 0) deletedPinIds = mergePinTombstonesStrict(deletedPinIds, dropped);
-  }
+  const dropped = base ? findDroppedPins(room, base, submitted, decidedDeletions) : [];
+  const texts = unanswered
+    ? followSubmission(unanswered)
+    : followVersion(room.textHistory, base?.version, last);
   return {
     current: renameNotes(room.document, renames),
     submitted,
     incoming,
     base,
+    baseTexts: addMissingTexts(texts, missing, renames),
     sentBase: sentBase && renameNotes(sentBase, renames),
-    originVersion: goesOn ? last.originVersion : base?.version,
-    originOf(noteId) {
-      if (missingOrigins.has(noteId)) return missingOrigins.get(noteId);
-      return goesOn ? findOrigin(last, noteId) : base && { version: base.version };
-    },
-    toldNoteIds: new Set([
-      ...missingOrigins.keys(),
-      ...((goesOn && last.origins.keys()) || []),
-      ...(last?.written.keys() ?? []),
-    ]),
-    writtenOf(note) {
-      if (goesOn) return last.written.get(note.id) ?? [];
-      return base ? findWritten(room.textHistory, last, note, base.version) : [];
-    },
-    renames: new Map([
-      ...Array.from((goesOn && last.renames) || [], ([from, to]) => [from, renames.get(to) ?? to] as const),
-      ...renames,
-    ]),
+    renames: composeRenames(unanswered?.renames, renames),
     decidedDeletions,
-    deletedPinIds,
+    deletedPinIds: dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds,
     recovered,
   };
 }
 
 /** By its id, a note that the client began with, though what it started from lacks it. Some have no known origin. */
 type MissingNote = [noteId: string, { note: NuvrelNote; origin?: TextOrigin }];
+type MissingNotes = ReadonlyMap<string, MissingNote[1]>;
+
+const addMissingNotes = (document: LiveDocument, missing: MissingNotes): LiveDocument =>
+  missing.size === 0
+    ? document
+    : { ...document, pins: [...Array.from(missing.values(), ({ note }) => note), ...document.pins] };
+
+function addMissingTexts(texts: BaseTexts, missing: MissingNotes, renames: NoteRenames): BaseTexts {
+  if (missing.size === 0) return texts;
+  const origins = new Map(Array.from(missing, ([id, { origin }]) => [renames.get(id) ?? id, origin]));
+  return {
+    ...texts,
+    originOf: (noteId) => (origins.has(noteId) ? origins.get(noteId) : texts.originOf(noteId)),
+    toldNoteIds: new Set([...origins.keys(), ...texts.toldNoteIds]),
+  };
+}
 
 /**
  * Who restores a pin has it at once, and may write in it before the relay's answer has come. So what the client started

@@ -43,19 +43,19 @@ export class JoinedTexts implements NoteJoins {
   readonly joinTexts: NoteJoins["joinTexts"] = (notes) => {
     const { start, history } = this;
     const { base, current } = notes;
-    const origin = start.originOf(base.id);
+    const origin = start.baseTexts.originOf(base.id);
     const kept = origin && findKeptNow(history, base, origin, current);
     // What the relay has forgotten, as after a power failure, the client may send again.
     if (!kept) return joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null;
-    const joined = joinNoteTexts(notes, { kept, written: start.writtenOf(base) });
+    const joined = joinNoteTexts(notes, { kept, written: start.baseTexts.writtenOf(base) });
     if (joined) this.#joined.set(base.id, joined);
     return joined?.bundle ?? null;
   };
 
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledTexts {
-    const { current, submitted, base, renames, toldNoteIds, originOf, writtenOf } = this.start;
-    const originVersion = this.start.originVersion ?? next.version;
+    const { current, submitted, base, baseTexts, renames } = this.start;
+    const { originVersion = next.version, originOf, writtenOf, toldNoteIds } = baseTexts;
     const [findKnown, findBefore, findAfter] = [base, current, next].map(createNoteFinder);
     const keptTexts = new Map<string, readonly TextRun[]>();
     const origins = new Map<string, TextOrigin>();

@@ -5,7 +5,7 @@ import {
   type NuvrelNote,
   type WrittenText,
 } from "@vantorel/protocol";
-import type { NoteRenames } from "./reusedNoteIds.js";
+import type { NoteRenames } from "./noteRenames.js";
 import { findKept, type TextHistory, type TextOrigin } from "./textHistory.js";
 
 /** What a client submitted last: the base of its next document, as long as that has the same version. */
@@ -21,20 +21,45 @@ export interface Submission {
   renames?: NoteRenames;
 }
 
-export const findOrigin = ({ origins, originVersion }: Submission, noteId: string): TextOrigin =>
-  origins.get(noteId) ?? { version: originVersion };
+/** What is known of the texts that a submission starts from. */
+export interface BaseTexts {
+  /** The version of the room's document that they come from, but for those with another origin. */
+  originVersion?: number;
+  originOf(noteId: string): TextOrigin | undefined;
+  /** What the client has written of that note. */
+  writtenOf(note: NuvrelNote): WrittenText;
+  /** Of all other notes, `originOf` has nothing but the version, and `writtenOf` nothing at all. */
+  toldNoteIds: ReadonlySet<string>;
+}
 
-/** What the client has written of a note in a version that it has got since. */
-export function findWritten(
+/** Of a client that goes on from what it submitted last. */
+export const followSubmission = ({ originVersion, origins, written }: Submission): BaseTexts => ({
+  originVersion,
+  originOf: (noteId) => origins.get(noteId) ?? { version: originVersion },
+  writtenOf: ({ id }) => written.get(id) ?? [],
+  toldNoteIds: new Set([...origins.keys(), ...written.keys()]),
+});
+
+/** Of a client that goes on from that version of the room's document. What it wrote before is still there. */
+export function followVersion(
   history: TextHistory,
+  version: number | undefined,
   last: Submission | undefined,
-  { id }: NuvrelNote,
-  version: number,
-): WrittenText {
-  const written = last?.written.get(id);
-  const submitted = written && findNote(last!.document, id);
-  const kept = submitted && findKept(history, submitted, findOrigin(last!, id), version);
-  return kept ? followWritten(kept, written!) : [];
+): BaseTexts {
+  if (version === undefined)
+    return { originOf: () => undefined, writtenOf: () => [], toldNoteIds: new Set() };
+  const earlier = last && followSubmission(last);
+  return {
+    originVersion: version,
+    originOf: () => ({ version }),
+    writtenOf(note) {
+      const written = last?.written.get(note.id);
+      const submitted = written && findNote(last!.document, note.id);
+      const kept = submitted && findKept(history, submitted, earlier!.originOf(note.id)!, version);
+      return kept ? followWritten(kept, written!) : [];
+    },
+    toldNoteIds: new Set(last?.written.keys()),
+  };
 }
 
 /** Whether the client has submitted something newer than that document of the same version. */

@@ -10,44 +10,57 @@ import {
 } from "@vantorel/protocol";
 
 /**
- * When the timer clears a note, its content goes to the history and its id counts as deleted. Yet the emptied
- * note keeps that id, and people go on writing in it, here or on a device that doesn't know yet. Such text would
- * vanish as soon as it is in a saved pin. So the note gets a new id, once and for everybody: every later
- * submission that still calls it by the old one means the same note. The deletion itself must stay, since clients
- * repeat the deletions that they know.
+ * Ids by which a client knows notes, each with the one that they have in the room. There are two kinds, since a deletion
+ * follows the note in one of them only:
+ * - When groups join or part, the group gives notes new ids and knows the former ones for good. Whatever was said of a
+ *   former id holds for the new one; `followNoteIds` sees to that first.
+ * - Here, a note goes on under another id than its client's, be it that this one counts as deleted, or that there is a
+ *   live note already. The client learns that with the answer. Until then its submission remembers it.
  */
-
-/** Old id to new id. */
 export type NoteRenames = ReadonlyMap<string, string>;
+
+/** The notes that a submission, which started from `base`, calls by another id than the room is going to. */
+export const findNoteRenames = (
+  room: Readonly<RoomDocumentState>,
+  incoming: LiveDocument,
+  base: LiveDocument | undefined,
+  deletedPinIds: ReadonlySet<string>,
+): NoteRenames =>
+  new Map([...findSameLiveNote(room, incoming, base), ...findReusedIds(room, incoming, base, deletedPinIds)]);
 
 /**
  * When two devices save the same live note at once, each begins a new one, and people go on writing there. There is only
  * one live note: whoever comes second means the first one's. So does who writes in one that is gone, be it that it was
  * empty when the room's group joined another, or that the timer has cleared it: in a group the next one has another id.
  */
-export function findSameLiveNote(
+function findSameLiveNote(
   { document: current, autoDeletedNotes }: Readonly<RoomDocumentState>,
   incoming: LiveDocument,
   base: LiveDocument | undefined,
 ): NoteRenames {
   const [ours, theirs] = [current.live.id, incoming.live.id];
+  if (!base || [base, incoming].some((document) => findNote(document, ours)) || findNote(current, theirs))
+    return new Map();
   const isCleared = () =>
     autoDeletedNotes.some(({ note, deletionReason }) => note.id === theirs && deletionReason !== "manual");
-  const isSame =
-    base !== undefined &&
-    ![base, incoming].some((document) => findNote(document, ours)) &&
-    !findNote(current, theirs) &&
-    (!findNote(base, theirs) ||
-      (base.live.id === theirs && (!hasNuvrelNoteContent(base.live) || isCleared())));
-  if (!isSame) return new Map();
+  const isNew = !findNote(base, theirs);
+  const isGone = base.live.id === theirs && (!hasNuvrelNoteContent(base.live) || isCleared());
+  if (!isNew && !isGone) return new Map();
   // A client that hears that the note was cleared, and saves what it has written since, does so under the next id. Unless
   // somebody else has saved it so already.
   const next = newNoteIds(theirs).next().value;
   return new Map([[theirs, ours], ...(findNote(current, next) ? [] : [[next, ours] as const])]);
 }
 
-/** The notes of a submission that need another id since theirs counts as deleted; hardly ever any. */
-export function findNoteRenames(
+/**
+ * The notes of a submission that need another id since theirs counts as deleted; hardly ever any.
+ *
+ * When the timer clears a note, its content goes to the history and its id counts as deleted. Yet the emptied note keeps
+ * that id, and people go on writing in it, here or on a device that doesn't know yet. Such text would vanish as soon as it
+ * is in a saved pin. So the note gets a new id, once and for everybody: every later submission that still calls it by the
+ * old one means the same note. The deletion itself must stay, since clients repeat the deletions that they know.
+ */
+function findReusedIds(
   room: Readonly<RoomDocumentState>,
   incoming: LiveDocument,
   base: LiveDocument | undefined,
@@ -115,8 +128,15 @@ function isWrittenAfterClearing(
   );
 }
 
+/** From the ids before the first renames to those after the second ones. */
+export const composeRenames = (
+  first: NoteRenames = new Map(),
+  second: NoteRenames = new Map(),
+): NoteRenames =>
+  new Map([...Array.from(first, ([from, to]) => [from, second.get(to) ?? to] as const), ...second]);
+
 /** The document with its notes under their new ids. */
-export function renameNotes(document: LiveDocument, renames: NoteRenames): LiveDocument {
+export function renameNotes(document: LiveDocument, renames: NoteRenames = new Map()): LiveDocument {
   if (renames.size === 0) return document;
   const rename = (note: NuvrelNote): NuvrelNote => {
     const id = renames.get(note.id);

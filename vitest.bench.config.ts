@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
 /** Measurements: each is a ratio within one run, so a slow machine changes nothing. One file at a time. */
@@ -5,6 +6,7 @@ export default defineConfig({
   test: {
     include: ["**/bench/**/*.bench.{ts,tsx}"],
     exclude: ["**/node_modules/**", "**/dist/**"],
+    globalSetup: join(import.meta.dirname, "testing/src/ownTemporaryFolder.ts"),
     fileParallelism: false,
     retry: 2,
     testTimeout: 120_000,

@@ -89,7 +89,10 @@ export async function startRelay({
     0,
     { listenHost: "127.0.0.1", assetDirectory: folder.path, ...options },
     services,
-  );
+  ).catch(async (error) => {
+    await folder.remove();
+    throw error;
+  });
   const connect = (path?: string, protocols?: string[]) => TestClient.connect(relay.port, path, protocols);
   return {
     ...relay,

@@ -1,5 +1,6 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { mkdir, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { hostname } from "node:os";
 import { promisify } from "node:util";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
@@ -161,12 +162,17 @@ test.each([
   expect([exitCode, logged]).toEqual([1, [expect.stringMatching(sentence)]]);
 });
 
-test("a browser lock that a crash has left under another host name holds nobody up", async () => {
-  const profile = `${data.path}/data/browser`;
-  await rm(profile, { recursive: true, force: true, maxRetries: 5 });
-  await mkdir(profile, { recursive: true });
-  await symlink("elsewhere-1", `${profile}/SingletonLock`);
+test.each([
+  "elsewhere-1",
+  `${hostname()}-4194305`, // above the highest number of a process
+])("what a crashed browser has left, locked by %s, holds nobody up and goes", async (owner) => {
+  const [profile, temporary] = [`${data.path}/data/browser`, `${data.path}/temporary`];
+  for (const folder of [profile, temporary]) await mkdir(folder, { recursive: true });
+  await writeFile(`${temporary}/SingletonSocket`, "");
+  await symlink(`${temporary}/SingletonSocket`, `${profile}/SingletonSocket`);
+  await symlink(owner, `${profile}/SingletonLock`);
   await start().said("loaded");
+  await expect(stat(temporary)).rejects.toThrow("ENOENT");
 });
 
 test("a browser whose profile is damaged doesn't bother the user with it", async () => {

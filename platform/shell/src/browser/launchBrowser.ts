@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
-import { mkdir, readFile, readlink, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, readlink, rm, rmdir, writeFile } from "node:fs/promises";
 import { hostname } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { PAGE_ORIGIN } from "../pageAddress.js";
@@ -131,13 +131,30 @@ async function prepareProfile(profile: string): Promise<void> {
 }
 
 /**
- * The browser's lock names the computer by its host name. After a crash and a change of that name it would ask the
- * user whether another computer is at work; whether anybody is, the instance lock has already told.
+ * Removes what a crashed browser has left: its lock, which after a change of the computer's name would make the next one
+ * ask the user whether another computer is at work, and its socket in the temporary folder.
  */
-async function removeForeignLock(profile: string): Promise<void> {
+async function removeLeftovers(profile: string): Promise<void> {
   const lock = join(profile, "SingletonLock");
   const owner = await readlink(lock).catch(() => null); // "<host name>-<process id>"
-  if (owner !== null && owner.replace(/-\d+$/, "") !== hostname()) await rm(lock, { force: true });
+  if (owner === null) return;
+  const [, host, processId] = /^(.*)-(\d+)$/.exec(owner) ?? [];
+  if (host === hostname() && isRunning(Number(processId))) return;
+  const socket = await readlink(join(profile, "SingletonSocket")).catch(() => null);
+  if (socket !== null) {
+    const folder = dirname(socket);
+    for (const name of ["SingletonSocket", "SingletonCookie"]) await rm(join(folder, name), { force: true });
+    await rmdir(folder).catch(() => {}); // it has gone, or isn't the browser's alone
+  }
+  await rm(lock, { force: true });
+}
+
+function isRunning(processId: number): boolean {
+  try {
+    return process.kill(processId, 0);
+  } catch {
+    return false;
+  }
 }
 
 /**
@@ -148,9 +165,9 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   const program = options.chromium ?? findChromium(options.environment);
   if (!program) throw new Error("No Chromium is installed.");
   const common = browserArguments(options);
-  await removeForeignLock(options.profile);
   const until = Date.now() + PROFILE_WAIT_MS;
   for (; ; await wait(PROFILE_RETRY_MS)) {
+    await removeLeftovers(options.profile);
     await prepareProfile(options.profile);
     const started = await startBrowser(program, common, options);
     if (started) {

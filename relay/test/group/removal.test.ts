@@ -36,21 +36,27 @@ test("a device that was removed while the group was closed doesn't come back wit
   expect([desktop.members, desktop.room.revokedDeviceIds.has("phone")]).toEqual([["pc0"], true]);
 });
 
-test("neither of two devices that were removed meanwhile comes back, though the disk is full after one", async () => {
-  await desktop.stop();
-  await openWith("phone", "tablet");
-  await desktop.startRelay();
-  for (const id of ["phone", "tablet"]) performDeviceRemoval(desktop.relay, desktop.room, id, id, "window");
-  const { disk } = desktop;
-  // The log is summed up first, then the phone removed.
-  const last = disk.writes + 2;
-  const isFull = () => (disk.writes < last ? undefined : new Error("full"));
-  Object.defineProperty(disk, "failure", { get: isFull, configurable: true });
-  await expect(desktop.openGroup()).rejects.toThrow("full");
-  Object.defineProperty(disk, "failure", { value: undefined });
-  await desktop.openGroup();
-  const { revokedDeviceIds } = desktop.room;
-  expect([desktop.members, [...revokedDeviceIds].sort()]).toEqual([["pc0"], ["phone", "tablet"]]);
+test("neither of two devices that were removed meanwhile comes back, after whichever write the disk is full", async () => {
+  for (let writes = 0, wasFull = true; wasFull; writes++) {
+    await desktop.stop();
+    await openWith("phone", "tablet");
+    await desktop.startRelay();
+    for (const id of ["phone", "tablet"]) performDeviceRemoval(desktop.relay, desktop.room, id, id, "window");
+    const { disk } = desktop;
+    const last = disk.writes + writes;
+    wasFull = false;
+    const fail = () => {
+      wasFull ||= disk.writes >= last;
+      return wasFull ? new Error("full") : undefined;
+    };
+    Object.defineProperty(disk, "failure", { get: fail, configurable: true });
+    const outcome = await desktop.openGroup().catch((error) => error.message);
+    expect(outcome).toBe(wasFull ? "full" : undefined);
+    Object.defineProperty(disk, "failure", { value: undefined });
+    await desktop.openGroup();
+    const { revokedDeviceIds } = desktop.room;
+    expect([desktop.members, [...revokedDeviceIds].sort()]).toEqual([["pc0"], ["phone", "tablet"]]);
+  }
 });
 
 test("a device that is back in the group stays there, though a power cut took that from the room", async () => {

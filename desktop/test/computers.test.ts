@@ -117,7 +117,6 @@ test("a second computer comes by six digits; killed at any moment, both keep eve
   await click(0, "Remove");
   await click(0, "Remove device");
   await until(() => one.run("user.countMembers()")).toBe(1);
-  await setTimeout(2000); // the other window starts anew, and a script that meets it on its way out gets no answer
   await until(() => two.run("user.countMembers()")).toBe(1);
   await until(() => two.run("user.findButton('Open connected devices')?.textContent")).toBe("Connect");
   await one.run("user.press('Use without pairing')");

@@ -16,9 +16,16 @@ if (window) await drive(window); // else it ends or starts anew, and the input i
 shell.quit();
 
 async function drive(page: ShellWindow): Promise<void> {
-  await new Promise<void>((loaded) => page.on("loaded", loaded));
+  let load = () => {};
+  page.on("loaded", () => load());
+  /** Fails when the page starts anew: a script that meets it on its way out gets no answer. */
+  const leave = () =>
+    new Promise<never>((_, fail) => {
+      load = () => fail(new Error("The page has started anew."));
+    });
+  await leave().catch(() => {});
   for await (const line of createInterface({ input: process.stdin })) {
-    const outcome = await page.evaluate(JSON.parse(line)).then(
+    const outcome = await Promise.race([page.evaluate(JSON.parse(line)), leave()]).then(
       (value) => ({ value }),
       (error: Error) => ({ error: error.message }),
     );

@@ -23,6 +23,13 @@ interface Change {
   homeless: readonly NuvrelNote[];
 }
 
+/** A version of a note that has no place in the next document. */
+interface HomelessVersion {
+  note: NuvrelNote;
+  /** What whoever deleted the note had seen of it. */
+  seen: readonly NuvrelNote[];
+}
+
 /**
  * A deleted pin stays deleted, also while another device is writing in it. What was written there, unseen by who
  * deleted the pin, goes into the history; so does what no pin can hold. Returns the room's history with it, or the same
@@ -30,37 +37,19 @@ interface Change {
  */
 export function archiveUnseenContent(
   room: Pick<RoomDocumentState, "autoDeletedNotes" | "consumedHistoryIds">,
-  { current, incoming, bases, next, deletedPinIds, homeless }: Change,
+  change: Change,
   now: number,
 ): AutoDeletedNote[] {
-  const isDeleted = ({ id }: NuvrelNote) => deletedPinIds.has(id);
-  // While somebody types, all have the same list.
-  const findDeleted = (pins: readonly NuvrelNote[]) => (pins === next.pins ? [] : pins.filter(isDeleted));
-  const hasBase = bases.length > 0;
-  // Who sends a document without a pin of its base has seen what that pin held.
-  const ours = findDeleted(current.pins).map((note) => ({
-    note,
-    seen: findCopies(note, findCopies(note, [incoming]).length > 0 ? [] : bases),
-  }));
-  // What is still their live note may have been saved here, and deleted. Ours keeps its id when the timer has emptied it.
-  const isLiveDeleted = isDeleted(incoming.live) && !(hasBase && incoming.live.id === current.live.id);
-  const theirs = [...(isLiveDeleted ? [incoming.live] : []), ...findDeleted(incoming.pins)].map((note) => ({
-    note,
-    seen: findCopies(note, bases),
-  }));
-
-  // Their own notes live on.
-  const apart = homeless.map((note) => ({ note: detachHomelessNote(note), seen: [] }));
-
+  const { bases, next } = change;
   let history = room.autoDeletedNotes;
-  for (const { note, seen } of [...ours, ...theirs, ...apart]) {
+  for (const { note, seen } of findHomelessVersions(change)) {
     const archived = history.map((entry) => entry.note).filter(({ id }) => id === note.id);
     const known = [...seen, ...findCopies(note, [next]), ...archived];
     if (!addsContent(note, known)) continue;
     const id = createContentEntryId(note);
     if (room.consumedHistoryIds.has(id)) continue;
     // Without a base it may be a copy that is merely old. Then it mustn't push newer entries out.
-    const time = hasBase ? now : Math.min(now, note.updatedAt);
+    const time = bases.length > 0 ? now : Math.min(now, note.updatedAt);
     // Whoever writes on until the deletion arrives replaces what came of it so far.
     history = archiveGrownNote(history, {
       ...createManualDeleteHistoryEntry(note, next.defaultColor, time),
@@ -68,6 +57,34 @@ export function archiveUnseenContent(
     });
   }
   return history;
+}
+
+function findHomelessVersions({
+  current,
+  incoming,
+  bases,
+  next,
+  deletedPinIds,
+  homeless,
+}: Change): HomelessVersion[] {
+  const isDeleted = ({ id }: NuvrelNote) => deletedPinIds.has(id);
+  // While somebody types, all have the same list.
+  const findDeleted = (pins: readonly NuvrelNote[]) => (pins === next.pins ? [] : pins.filter(isDeleted));
+  const ours = findDeleted(current.pins).map((note) => {
+    // Who sends a document without a pin of its base has seen what that pin held.
+    const isStillTheirs = findCopies(note, [incoming]).length > 0;
+    return { note, seen: isStillTheirs ? [] : findCopies(note, bases) };
+  });
+  const theirs = findDeleted(incoming.pins);
+  // What is still their live note may have been saved here, and deleted. Ours keeps its id when the timer has emptied it.
+  if (isDeleted(incoming.live) && (bases.length === 0 || incoming.live.id !== current.live.id))
+    theirs.unshift(incoming.live);
+  return [
+    ...ours,
+    ...theirs.map((note) => ({ note, seen: findCopies(note, bases) })),
+    // Their own notes live on.
+    ...homeless.map((note) => ({ note: detachHomelessNote(note), seen: [] })),
+  ];
 }
 
 const findCopies = ({ id }: NuvrelNote, documents: readonly LiveDocument[]): NuvrelNote[] =>

@@ -23,6 +23,25 @@ export interface SettledTexts {
   submission: Submission;
 }
 
+/** One note, as the client and the room have it. */
+interface NoteVersions {
+  submitted: NuvrelNote;
+  base: NuvrelNote | undefined;
+  /** What the room had and what it gets. */
+  before: NuvrelNote | undefined;
+  after: NuvrelNote;
+}
+
+/** What became of the text of one note. */
+interface FollowedText {
+  /** What is left of the room's; undefined where nothing changed or there was none. */
+  kept?: readonly TextRun[];
+  /** How the client's relates to the room's. */
+  origin: TextOrigin;
+  /** What the client has written of it. */
+  written: WrittenText;
+}
+
 /** Joins the notes in which the client and others wrote since the base, and follows each letter into the room. */
 export class JoinedTexts implements NoteJoins {
   readonly #joined = new Map<string, JoinedNoteText>();
@@ -55,36 +74,43 @@ export class JoinedTexts implements NoteJoins {
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledTexts {
     const { current, submitted, base, baseTexts, renames } = this.start;
-    const { originVersion = next.version, originOf, writtenOf, toldNoteIds } = baseTexts;
-    const [findKnown, findBefore, findAfter] = [base, current, next].map(createNoteFinder);
+    const { originVersion = next.version, toldNoteIds } = baseTexts;
+    const [findInBase, findBefore, findAfter] = [base, current, next].map(createNoteFinder);
     const keptTexts = new Map<string, readonly TextRun[]>();
     const origins = new Map<string, TextOrigin>();
     const written = new Map<string, WrittenText>();
     for (const [place, note] of [submitted.live, ...submitted.pins].entries()) {
       const { id } = note;
-      const baseNote = findKnown!(id, place);
-      if (note === baseNote && !toldNoteIds.has(id)) continue;
-      const [previous, settled] = [findBefore!(id, place), findAfter!(id, place)];
-      if (!settled) continue;
-      const joined = this.#joined.get(id);
-      const earlier = baseNote ? writtenOf(baseNote) : [];
-      const origin = originOf(id);
-      if (joined) {
-        keptTexts.set(id, joined.kept.current);
-        origins.set(id, { version: next.version, kept: joined.kept.incoming });
-        written.set(id, joined.written);
-      } else if (baseNote && origin && hasSameText(baseNote, note)) {
-        if (origin.version !== originVersion || origin.kept) origins.set(id, origin);
-        if (earlier.length > 0) written.set(id, earlier);
-      } else {
-        const changes = previous ? findTextChanges(previous, settled, earlier) : [];
-        if (previous) keptTexts.set(id, findRunsBetween(changes, previous.text.length));
-        const isWhole = hasSameText(note, settled);
-        const kept = isWhole ? undefined : findRunsBetween(findTextChanges(note, settled), note.text.length);
-        origins.set(id, { version: next.version, kept });
-        if (isWhole && previous) written.set(id, addWritten(earlier, changes, previous.text.length));
-      }
+      const known = findInBase!(id, place);
+      if (note === known && !toldNoteIds.has(id)) continue;
+      const [before, after] = [findBefore!(id, place), findAfter!(id, place)];
+      if (!after) continue;
+      const text = this.#followText({ submitted: note, base: known, before, after }, next.version);
+      if (text.kept) keptTexts.set(id, text.kept);
+      if (text.origin.version !== originVersion || text.origin.kept) origins.set(id, text.origin);
+      if (text.written.length > 0) written.set(id, text.written);
     }
     return { keptTexts, submission: { document: submitted, origins, originVersion, written, renames } };
+  }
+
+  #followText({ submitted, base, before, after }: NoteVersions, version: number): FollowedText {
+    const joined = this.#joined.get(submitted.id);
+    if (joined) {
+      const { kept, written } = joined;
+      return { kept: kept.current, origin: { version, kept: kept.incoming }, written };
+    }
+    const { originOf, writtenOf } = this.start.baseTexts;
+    const origin = originOf(submitted.id);
+    const earlier = base ? writtenOf(base) : [];
+    if (base && origin && hasSameText(base, submitted)) return { origin, written: earlier };
+
+    const changes = before && findTextChanges(before, after, earlier);
+    const kept = changes && findRunsBetween(changes, before.text.length);
+    if (hasSameText(submitted, after)) {
+      const written = changes ? addWritten(earlier, changes, before.text.length) : [];
+      return { kept, origin: { version }, written };
+    }
+    const left = findRunsBetween(findTextChanges(submitted, after), submitted.text.length);
+    return { kept, origin: { version, kept: left }, written: [] };
   }
 }

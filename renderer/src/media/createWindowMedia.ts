@@ -62,8 +62,6 @@ const pageEnvironment = (): MediaEnvironment => ({
   downloadsBridge: () => globalThis.vantorelDownloads,
 });
 
-export type WindowMedia = ReturnType<typeof createWindowMedia>;
-
 /** The attachments of one window: their way to and from the relay, what is kept here, and what is shown. */
 export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
   const environment = { ...pageEnvironment(), ...options };

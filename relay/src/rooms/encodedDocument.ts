@@ -1,4 +1,4 @@
-import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
+import { hasSameItems, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
 import type { RelayRoom } from "./room.js";
 
 /** A document as JSON in UTF-8, with the texts of its largest parts. */
@@ -52,6 +52,3 @@ export function writeDocument(document: LiveDocument, previous?: EncodedDocument
   ]);
   return { document, text, live: liveText, pins: pinsText };
 }
-
-const hasSameItems = <Item>(left: readonly Item[], right: readonly Item[]): boolean =>
-  left.length === right.length && left.every((item, index) => item === right[index]);

@@ -33,8 +33,11 @@ interface PackedPins {
   parts: (NuvrelNote | [first: number, count: number])[];
 }
 
-/** Changed pins may take so many characters in a journal, or a quarter of the list, before that is written anew. */
-const MAX_CHANGED_LENGTH = 8192;
+/**
+ * Changed pins may take a quarter of the list's characters in a journal before that is written anew: more of a short list,
+ * and less of a long one, as they are written and read with every letter.
+ */
+const MAX_CHANGED = { ofShort: 8192, ofLong: 65_536 };
 
 /** The newest list of each journal that this window reads or writes. */
 const newestLists = rememberParts<{ list?: PinList }>(() => ({}));
@@ -71,7 +74,7 @@ function isNear(list: PinList, pins: readonly NuvrelNote[]): boolean {
   );
   // Of a long pin, only the change is in the journal.
   const length = lengths.reduce((sum, partLength) => sum + Math.min(partLength, LONG_NOTE), 0);
-  return length <= Math.max(MAX_CHANGED_LENGTH, list.length / 4);
+  return length <= Math.min(MAX_CHANGED.ofLong, Math.max(MAX_CHANGED.ofShort, list.length / 4));
 }
 
 function packPins(list: PinList, pins: readonly NuvrelNote[]): PackedPins {

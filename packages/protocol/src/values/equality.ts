@@ -9,6 +9,18 @@ export const deepEqual = (left: unknown, right: unknown): boolean => isEqual(lef
  */
 export const deepEqualSameKeys = (left: unknown, right: unknown): boolean => isEqual(left, right, true);
 
+/** Whether two lists have the same length and the same items. */
+export function hasSameItems<Item>(
+  left: readonly Item[],
+  right: readonly Item[],
+  isSame: (left: Item, right: Item) => boolean = Object.is,
+): boolean {
+  if (left === right) return true;
+  if (left.length !== right.length) return false;
+  for (let index = 0; index < left.length; index++) if (!isSame(left[index]!, right[index]!)) return false;
+  return true;
+}
+
 function isEqual(left: unknown, right: unknown, sameKeys: boolean): boolean {
   if (Object.is(left, right) || (sameKeys && left === right)) return true;
   if (typeof left !== "object" || typeof right !== "object" || left === null || right === null) return false;

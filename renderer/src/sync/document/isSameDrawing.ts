@@ -3,6 +3,7 @@ import {
   type DrawingPath,
   type DrawingPoint,
   deepEqualSameKeys,
+  hasSameItems,
 } from "@vantorel/protocol";
 
 /** Strokes have thousands of points, and every message brings all of them anew: hence no general comparison for these. */
@@ -11,7 +12,7 @@ export function isSameDrawing(left: DrawingPath, right: DrawingPath): boolean {
   const { points, erasures } = right;
   return (
     areSamePoints(left.points, points) &&
-    areSame(left.erasures ?? [], erasures ?? [], isSameErasure) &&
+    hasSameItems(left.erasures ?? [], erasures ?? [], isSameErasure) &&
     // With the other's lists: a copy with a field that the drawing lacks takes much longer than all the rest.
     deepEqualSameKeys({ ...left, points, ...(erasures && { erasures }) }, right)
   );
@@ -21,22 +22,10 @@ const isSameErasure = (left: DrawingErasure, right: DrawingErasure): boolean =>
   left.id === right.id && left.radius === right.radius && areSamePoints(left.points, right.points);
 
 const areSamePoints = (left: readonly DrawingPoint[], right: readonly DrawingPoint[]): boolean =>
-  areSame(left, right, isSamePoint);
+  hasSameItems(left, right, isSamePoint);
 
 const isSamePoint = (left: DrawingPoint, right: DrawingPoint): boolean =>
   left.x === right.x &&
   left.y === right.y &&
   left.pressure === right.pressure &&
   left.timestamp === right.timestamp;
-
-/** Whether two lists have the same length and the same items. */
-export function areSame<Item>(
-  left: readonly Item[],
-  right: readonly Item[],
-  isSame: (left: Item, right: Item) => boolean,
-): boolean {
-  if (left === right) return true;
-  if (left.length !== right.length) return false;
-  for (let index = 0; index < left.length; index++) if (!isSame(left[index]!, right[index]!)) return false;
-  return true;
-}

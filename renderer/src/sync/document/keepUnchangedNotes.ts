@@ -1,5 +1,11 @@
-import { type DrawingPath, deepEqualSameKeys, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
-import { areSame, isSameDrawing } from "./isSameDrawing.js";
+import {
+  type DrawingPath,
+  deepEqualSameKeys,
+  hasSameItems,
+  type LiveDocument,
+  type NuvrelNote,
+} from "@vantorel/protocol";
+import { isSameDrawing } from "./isSameDrawing.js";
 
 /**
  * The incoming document with the previous one's notes and drawings wherever they are equal, and its list of pins where that
@@ -20,10 +26,14 @@ export function keepUnchangedNotes(previous: LiveDocument, incoming: LiveDocumen
   };
 }
 
+/** Notes with the equal one that was found for them: the other window's journal brings the same pins at each letter. */
+const equalNotes = new WeakMap<NuvrelNote, NuvrelNote>();
+
 const PARTS = ["text", "richText", "attachments"] as const;
 
 function keepUnchanged(before: NuvrelNote | undefined, note: NuvrelNote): NuvrelNote {
   if (!before || before === note) return note;
+  if (equalNotes.get(note) === before) return before;
   const known = new Map(before.drawings.map((drawing) => [drawing.id, drawing]));
   const keep = (drawing: DrawingPath) => {
     const same = known.get(drawing.id);
@@ -35,8 +45,10 @@ function keepUnchanged(before: NuvrelNote | undefined, note: NuvrelNote): Nuvrel
   for (const part of PARTS)
     if (note[part] && deepEqualSameKeys(before[part], note[part]))
       Object.assign(kept, { [part]: before[part] });
-  return deepEqualSameKeys(before, kept) ? before : kept;
+  if (!deepEqualSameKeys(before, kept)) return kept;
+  equalNotes.set(note, before);
+  return before;
 }
 
 const keepList = <Item>(previous: Item[], next: Item[]): Item[] =>
-  areSame(previous, next, Object.is) ? previous : next;
+  hasSameItems(previous, next) ? previous : next;

@@ -81,7 +81,8 @@ export function takeOverBoard(
     document,
     outbox: noteDeletedLive(waiting, deletedOnBoard),
     deletedPinIds,
-    accepted: { revision, document: outbox.document },
+    // With this window's own pins: the journal has them already.
+    accepted: { revision, document: keepUnchangedNotes(document, outbox.document) },
   };
 }
 

@@ -9,6 +9,7 @@ import {
   deepEqualSameKeys,
   followTexts,
   hasNuvrelNoteContent,
+  hasSameItems,
   type LiveDocument,
   NO_KEPT_TEXTS,
   type NuvrelNote,
@@ -24,7 +25,6 @@ import {
   type FollowedTexts,
   type InFlightUpdate,
 } from "./documentState.js";
-import { areSame } from "./isSameDrawing.js";
 import { isKnownInRoom, keepApart } from "./keepApart.js";
 import { listNotes } from "./listNotes.js";
 
@@ -39,7 +39,7 @@ const isPending = ({ outbox, inFlight }: DocumentState): boolean => outbox !== n
 
 /** Up to thousands of deletions come with each letter, and are nearly always the known ones. */
 const keepKnownDeletions = ({ deletedPinIds: known }: DocumentState, update: RoomDocument): RoomDocument =>
-  update.deletedPinIds && areSame(known, update.deletedPinIds, Object.is)
+  update.deletedPinIds && hasSameItems(known, update.deletedPinIds)
     ? { ...update, deletedPinIds: known }
     : update;
 

@@ -1,4 +1,4 @@
-import { getAutoClearSeconds, type LiveDocument } from "@vantorel/protocol";
+import { getAutoClearSeconds, hasSameItems, type LiveDocument } from "@vantorel/protocol";
 import { AUTO_CLEAR_SECONDS_KEY, type StorageOwner } from "../../storage/storageKeys.js";
 import { writeStorageKey } from "../../storage/windowStorage.js";
 import type { DocumentState } from "../document/documentState.js";
@@ -92,6 +92,5 @@ export function archive(context: SessionContext, next: HistoryState): boolean {
 function showHistory(context: SessionContext): void {
   const entries = listHistory(context.history, context.documents.document);
   const shown = context.view.autoDeletedNotes;
-  const isSame = entries.length === shown.length && entries.every((entry, index) => entry === shown[index]);
-  if (!isSame) context.show({ autoDeletedNotes: entries });
+  if (!hasSameItems(entries, shown)) context.show({ autoDeletedNotes: entries });
 }

@@ -331,6 +331,30 @@ test("the pin board never goes back to what the main window had before, however 
   expect(texts(board.state.document)).toEqual(["one two"]);
 });
 
+test("a letter in a saved pin is stored without the other pins, by both windows, also without a relay", () => {
+  const { storage, clock } = window;
+  const { getItem, setItem, removeItem, key } = storage;
+  // As another page, it has read nothing of what the main window stored.
+  const ofBoard = { getItem, setItem, removeItem, key, length: 0 };
+  const pins = Array.from({ length: 500 }, (_, index) => note(`pin-${index}`, "pinned ".repeat(50)));
+  window.session.operations.setDocument((document) => ({ ...document, pins }));
+  const board = new TestWindow({ auxiliary: true }, storage, clock, { storage: ofBoard });
+  const writeInPin = (text: string) => {
+    board.session.operations.setDocument((document) => ({
+      ...document,
+      pins: document.pins.with(7, note("pin-7", text)),
+    }));
+    clock.advance(400); // until each has what the other stored
+    expect([window, board].map(({ state }) => state.document.pins[7]!.text)).toEqual([text, text]);
+  };
+  writeInPin("a");
+  const stored = vi.spyOn(storage, "set");
+  writeInPin("ab");
+  const lengths = stored.mock.calls.map(([, text]) => text.length);
+  expect(Math.max(...lengths)).toBeLessThan(3000);
+  board.close();
+});
+
 test("a pin that can't be kept in the history isn't filed", () => {
   window.storage.capacity = 100;
   expect(window.session.operations.archiveDeletedNote(note("pin", "text"))).toBeNull();

@@ -15,7 +15,7 @@ import { CHANGE_TOO_LARGE } from "../../../sync/session/desktopSyncSession.js";
 import { changeDeletedNote } from "../../content/changeDeletedNote.js";
 import type { NoteChange } from "../../content/noteChanges.js";
 import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
-import { estimatePinCardSize } from "../geometry/cardSize.js";
+import { estimatePinCardSize, recordPinContentHeight } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
@@ -301,7 +301,11 @@ export function replaceEditedPin(board: Board, note: NuvrelNote, previous: Nuvre
   });
   const written = isDone ? board.findPin(id) : undefined;
   if (!isDone) explainRefusal(board, 0);
-  const { editing } = board.getState();
+  const { editing, sizes } = board.getState();
+  // The card keeps its height until its new content is measured, or each letter would draw the board once more.
+  const size = sizes.get(id);
+  if (written && size)
+    board.change({ sizes: recordPinContentHeight(sizes, board.document.pins, id, size.height) });
   if (written && (editing === id || editing === note.id)) board.written = written;
   return written ?? null;
 }

@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { assertSecureReconnectProfile, type VantorelNativeCrypto } from "@vantorel/protocol/v2";
 import { validateAdvertisedRelayUrl } from "@vantorel/relay";
+import { temporaryFolder } from "@vantorel/testing";
 import { expect, test } from "vitest";
 import { loadCloudRelayPublicConfig } from "../../src/start/cloudRelayPublicConfig.js";
 import { createLocalSecureProfile } from "../../src/start/localSecureProfile.js";
@@ -58,9 +58,9 @@ test("windows get a session of their own at each start, under an id that doesn't
   expect(first.relayAdmission.access).not.toBe(second.relayAdmission.access);
 });
 
-test("the cloud relay of a build must be an encrypted address without any extras", () => {
-  const folder = mkdtempSync(join(tmpdir(), "vantorel-test-"));
-  const file = join(folder, "config.json");
+test("the cloud relay of a build must be an encrypted address without any extras", async () => {
+  const folder = await temporaryFolder();
+  const file = join(folder.path, "config.json");
   const load = (config: unknown) => {
     writeFileSync(file, JSON.stringify(config));
     return loadCloudRelayPublicConfig(file).cloudRelayUrl;
@@ -81,5 +81,5 @@ test("the cloud relay of a build must be an encrypted address without any extras
   for (const cloudRelayUrl of refused) expect(load({ cloudRelayUrl })).toBeUndefined();
   expect(load({ cloudRelayUrl: "wss://cloud.example/v2/connect", more: 1 })).toBeUndefined();
   expect(load(null)).toBeUndefined();
-  rmSync(folder, { recursive: true });
+  await folder.remove();
 });

@@ -1,5 +1,5 @@
 import { caretAt, type NuvrelNote } from "@vantorel/protocol";
-import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { type RichTextEditorHandle, remapSelectionAcrossEdit } from "../../editors/index.js";
 
 /**
@@ -24,7 +24,7 @@ export function useWaitingCaret(
     if (start === end && end === left.end) editor.current.setSelection(caretAt(text.length), false, false);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a change of the text counts.
-  useEffect(() => follow(), [id, text]);
+  useLayoutEffect(() => follow(), [id, text]);
   return () => {
     seen.current.isWaiting = false;
   };

@@ -6,7 +6,7 @@ export default defineConfig({
   test: {
     include: ["**/bench/**/*.bench.{ts,tsx}"],
     exclude: ["**/node_modules/**", "**/dist/**"],
-    globalSetup: join(import.meta.dirname, "testing/src/ownTemporaryFolder.ts"),
+    globalSetup: join(import.meta.dirname, "testing/src/ownHome.ts"),
     fileParallelism: false,
     retry: 2,
     testTimeout: 120_000,

@@ -19,7 +19,7 @@ export default defineConfig({
     testTimeout: 180_000,
     hookTimeout: 180_000,
     expect: { poll: { timeout: 15_000 } },
-    globalSetup: join(import.meta.dirname, "testing/src/ownTemporaryFolder.ts"),
+    globalSetup: join(import.meta.dirname, "testing/src/ownHome.ts"),
     setupFiles: [join(import.meta.dirname, "testing/src/patience.ts")],
     projects: [
       {

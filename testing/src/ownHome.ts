@@ -5,8 +5,8 @@ import { join } from "node:path";
 import type { TestProject } from "vitest/node";
 
 /**
- * Called once before all tests: gives them a temporary folder of their own. It goes with everything in it, and with
- * what still runs there, when this process has ended, also one that was killed.
+ * Called once before all tests: gives them a temporary folder of their own, which is their home too: nothing reaches
+ * the user's. It goes with everything in it, and with what still runs there, when this process has ended or was killed.
  */
 export default function setUp(project: TestProject): void {
   if (!project.isRootProject()) return;
@@ -15,5 +15,5 @@ export default function setUp(project: TestProject): void {
   const ofTestRunner = [project, ...project.vitest.projects].map(({ tmpDir }) => tmpDir);
   const remover = [join(import.meta.dirname, "removeLeftovers.mjs"), folder, ...ofTestRunner];
   spawn(process.execPath, remover, { stdio: ["pipe", "ignore", "ignore"], detached: true }).unref();
-  process.env.TMPDIR = folder;
+  process.env.HOME = process.env.TMPDIR = folder;
 }

@@ -228,7 +228,9 @@ export function LivePinEditor(props: LivePinEditorProps) {
               // What can't be kept in the history isn't deleted.
               if (!props.onArchiveDeletedNote(note)) return;
               editing.forget(note.id);
-              editing.setDocument((current) => deleteSavedPin(current, note.id));
+              editing.setDocument((current, renamed) =>
+                deleteSavedPin(current, renamed.get(note.id) ?? note.id),
+              );
             }}
           />
         ) : (

@@ -18,8 +18,12 @@ export function useSavePin(
   return (button) => {
     const sourceRect = button.getBoundingClientRect();
     const { active } = editing.document;
-    const next = editing.setDocument((document) => saveLivePin(document, active.id, layout));
-    if (next.active.id === active.id) return false;
+    let noteId = active.id;
+    const next = editing.setDocument((document, renamed) => {
+      noteId = renamed.get(active.id) ?? active.id;
+      return saveLivePin(document, noteId, layout);
+    });
+    if (next.active.id === noteId) return false;
     const targetElement = boardButton.current;
     if (!targetElement) return true;
     const color = next.defaultColor;

@@ -91,6 +91,22 @@ test("what is written before the board hears of the pin's other id is in the pin
   expect(textsOf()).toEqual(["a"]);
 });
 
+test("what is deleted, copied or taken back before the board hears of the pin's other id is so", () => {
+  const { board, room, follow, textsOf } = open("a", "b");
+  write(board, "id of a", (text) => `${text}!`);
+  follow();
+  room.rename("id of a", "new id");
+  undoBoardChange(board);
+  expect(textsOf()).toEqual(["a", "b"]);
+  room.rename("id of b", "other id");
+  duplicatePins(board, ["id of b"]);
+  deletePins(board, ["id of b"]);
+  follow();
+  expect(textsOf()).toEqual(["a", "b"]);
+  undoBoardChange(board);
+  expect(textsOf()).toEqual(["a", "b", "b"]);
+});
+
 test("whatever was done comes back step by step, and is done again", () => {
   const { board, room, follow, textsOf, placeOf } = open("a", "b", "c");
   const look = () => [textsOf(), textsOf().map(placeOf), board.order.map((id) => board.findPin(id)?.text)];

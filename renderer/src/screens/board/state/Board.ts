@@ -1,5 +1,4 @@
 import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
-import type { DocumentChange } from "../../content/noteChanges.js";
 import type { PinPositions, Size } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
@@ -26,6 +25,8 @@ export class Board {
   hasSeenFirstSync = false;
   /** The open pin as it was last written here; null while nothing was. */
   written: NuvrelNote | null = null;
+  /** Former ids of pins, with the present ones. */
+  #renamedNotes: ReadonlyMap<string, string>;
   /** The ids that renamed pins had at first. */
   readonly #firstIds = new Map<string, string>();
 
@@ -37,6 +38,7 @@ export class Board {
   ) {
     this.#host = host;
     this.#document = host.document;
+    this.#renamedNotes = host.renamedNotes ?? new Map();
     this.#state = openBoardState(layout);
     const ids = host.document.pins.map(({ id }) => id);
     this.knownPinIds = new Set(layout.isManual ? ids.filter((id) => layout.positions.has(id)) : ids);
@@ -74,13 +76,15 @@ export class Board {
   /** Takes over what the session shows now. */
   receive(host: BoardHost): void {
     const isNew = host.document.pins !== this.#document.pins;
-    if (host.renamedNotes && host.renamedNotes !== this.#host.renamedNotes) this.#rename(host.renamedNotes);
+    if (host.renamedNotes) this.#rename(host.renamedNotes);
     this.#host = host;
     this.#document = host.document;
     if (isNew) this.records.note(this.#listRecords);
   }
 
   #rename(names: ReadonlyMap<string, string>): void {
+    if (names === this.#renamedNotes) return;
+    this.#renamedNotes = names;
     const nameOf = (id: string) => names.get(id) ?? id;
     const { written } = this;
     this.#state = renameInState(this.#state, names);
@@ -96,13 +100,22 @@ export class Board {
     return this.#firstIds.get(id) ?? id;
   }
 
+  /** Hears of what the session has by now, and the screen only in a moment. Each action begins with that. */
+  catchUp(): void {
+    this.setDocument((document) => document);
+  }
+
+  /** What a pin is called now that may have had another id when it was drawn. */
+  readonly idOf = (id: string): string => this.#renamedNotes.get(id) ?? id;
+
   /** Changes the shared document; false when the session refused it. */
-  setDocument(change: DocumentChange): boolean {
+  setDocument(change: (document: LiveDocument) => LiveDocument): boolean {
     let wanted: LiveDocument | undefined;
     let before: LiveDocument | undefined;
     this.#document = this.#host.setDocument((document, renamedNotes) => {
+      this.#rename(renamedNotes);
       before = document;
-      wanted = change(document, renamedNotes);
+      wanted = change(document);
       return wanted;
     });
     return wanted === before || this.#document !== before;

@@ -124,7 +124,8 @@ export function createNewPin(board: Board, now = Date.now()): void {
 
 /** Copies beside their originals, selected. */
 export function duplicatePins(board: Board, ids: readonly string[], now = Date.now()): void {
-  const originals = ids.flatMap((id) => board.findPin(id) ?? []);
+  board.catchUp();
+  const originals = ids.flatMap((id) => board.findPin(board.idOf(id)) ?? []);
   if (originals.length === 0) return;
   const before = board.layout;
   const positions = new Map(before.positions);
@@ -194,7 +195,8 @@ const archivePins = (board: Board, pins: readonly NuvrelNote[]): (AutoDeletedNot
 
 /** The pins go to the history, from where an undo brings them back. */
 export function deletePins(board: Board, ids: readonly string[]): void {
-  const wanted = new Set(ids);
+  board.catchUp();
+  const wanted = new Set(ids.map(board.idOf));
   const removed = board.document.pins.filter(({ id }) => wanted.has(id));
   if (removed.length === 0) return;
   const before = board.layout;
@@ -212,6 +214,7 @@ export function deletePins(board: Board, ids: readonly string[]): void {
 
 /** Deletes every pin, for good: nothing that was done before can be taken back after it. */
 export function clearPinBoard(board: Board): void {
+  board.catchUp();
   const { pins } = board.document;
   archivePins(board, pins);
   const ids = new Set(pins.map(({ id }) => id));
@@ -269,6 +272,9 @@ export function writeInPin(
   previous: NuvrelNote,
   isContinued = false,
 ): NuvrelNote | null {
+  board.catchUp();
+  const id = board.idOf(note.id);
+  if (id !== note.id) return writeInPin(board, { ...note, id }, { ...previous, id }, isContinued);
   const before = board.layout;
   const written = replaceEditedPin(board, note, previous);
   if (!written || written === previous) return written;
@@ -282,15 +288,14 @@ export function writeInPin(
  * changed: what others did to the pin since then is joined with it. Null when the pin is gone, or too large.
  */
 export function replaceEditedPin(board: Board, note: NuvrelNote, previous: NuvrelNote): NuvrelNote | null {
-  let { id } = note;
-  const isDone = board.setDocument((document, renamedNotes) => {
-    id = renamedNotes.get(note.id) ?? note.id;
+  const { id } = note;
+  const isDone = board.setDocument((document) => {
     const current = document.pins.find((pin) => pin.id === id);
     if (!current) return document;
     const joined =
       current === previous
         ? note
-        : { ...mergeNoteThreeWay({ ...note, id }, { ...previous, id }, current), updatedAt: note.updatedAt };
+        : { ...mergeNoteThreeWay(note, previous, current), updatedAt: note.updatedAt };
     const replace = (other: NuvrelNote) => (other.id === id ? joined : other);
     return {
       ...document,
@@ -306,13 +311,14 @@ export function replaceEditedPin(board: Board, note: NuvrelNote, previous: Nuvre
   const size = sizes.get(id);
   if (written && size)
     board.change({ sizes: recordPinContentHeight(sizes, board.document.pins, id, size.height) });
-  if (written && (editing === id || editing === note.id)) board.written = written;
+  if (written && editing === id) board.written = written;
   return written ?? null;
 }
 
 /** Changes a pin that may be closed or deleted by now, for what was begun while it was open. */
 export function changeClosedPin(board: Board, formerId: string, change: NoteChange): void {
-  const id = board.host.renamedNotes?.get(formerId) ?? formerId;
+  board.catchUp();
+  const id = board.idOf(formerId);
   const pin = board.findPin(id);
   if (pin) writeInPin(board, { ...change(pin), updatedAt: Date.now() }, pin);
   else changeDeletedNote(board.host, id, change);

@@ -22,6 +22,7 @@ type Stack = keyof BoardHistory;
 
 /** A step that the session refuses stays where it is, for when there is room: it may be all that is left of a pin. */
 function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
+  board.catchUp();
   const step = findStep(board, from, side);
   if (!step) return;
   const added = step.pins.filter((change) => comesBack(board, change, side)).length;

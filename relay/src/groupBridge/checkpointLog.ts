@@ -1,6 +1,7 @@
 import type { FileHandle } from "node:fs/promises";
 import { uptime } from "node:os";
 import { basename, dirname } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import {
   changeLogPath,
   type FileSystem,
@@ -91,6 +92,8 @@ export class CheckpointLog {
     if (this.#hasNews)
       this.#nextSync ??= this.#lastSync
         .catch(() => {})
+        // What the change has set going leaves first: only to ask the disk takes longer than to write a letter there.
+        .then(() => setImmediate())
         .then(() => {
           this.#nextSync = undefined;
           this.#lastSync = this.#sync();

@@ -6,7 +6,7 @@ import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
 import { updatePresence } from "../../src/messages/presence.js";
 import { changeRoom } from "../../src/rooms/changeRoom.js";
-import { cancelScheduledPersistence } from "../../src/state/persistence.js";
+import { cancelScheduledPersistence, persistNow } from "../../src/state/persistence.js";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
 
@@ -210,6 +210,9 @@ test("what others heard just before a power cut comes back, beside what was writ
   const [, ...stored] = readFileSync(log, "utf8").split("\n");
   await one.type("eggs ");
   await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk eggs "));
+  // Until the disk has it for good, the room's own log has it as well.
+  await vi.waitFor(() => expect(one.room.unsettledChanges).toEqual([]));
+  await persistNow(one.relay);
   const formerStart = Date.now() - 1e9;
   writeFileSync(log, [formerStart, ...stored].join("\n"));
 

@@ -7,7 +7,8 @@ import { addsContent, type LiveDocument, type NuvrelNote } from "@vantorel/proto
  */
 export function takeContinuedNotes(current: LiveDocument, incoming: LiveDocument): LiveDocument {
   const follow = (note: NuvrelNote, written: NuvrelNote | undefined): NuvrelNote => {
-    const goesOn = written && written.updatedAt > note.updatedAt && !addsContent(note, [written]);
+    // A window that has just started shows its live note in another colour, and no later.
+    const goesOn = written && written.updatedAt >= note.updatedAt && !addsContent(note, [written]);
     return goesOn ? written : note;
   };
   const written = new Map(incoming.pins.map((pin) => [pin.id, pin]));

@@ -368,13 +368,14 @@ const saved = (text: string, more: Partial<LiveDocument> = {}) =>
   documentOf(note("next"), [note("live", text)], more);
 
 test("who has lost his base goes on in his note, also in the middle; where the room has more, both stay", () => {
-  const send = (text: string) => {
-    const room = roomOf(documentOf(note("live", "Oat and rye")));
-    const live = note("live", text, { updatedAt: NOW });
+  const send = (text: string, updatedAt = NOW) => {
+    const room = roomOf(documentOf(note("live", "Oat and rye", { color: "yellow" })));
+    const live = note("live", text, { updatedAt });
     const { document } = accept(room, { document: documentOf(live), unknownBase: true });
     return [document.live.text, ...textsOf(document)];
   };
   expect(send("Oat, barley and rye")).toEqual(["Oat, barley and rye"]);
+  expect(send("Oat and rye", 1)).toEqual(["Oat and rye"]);
   expect(send("Oat and barley")).toEqual(["Oat and rye", "Oat and barley"]);
 });
 

@@ -72,11 +72,10 @@ function findReusedIds(
     if (!deletedPinIds.has(note.id)) continue;
     const isFree = (id: string) => !findNote(incoming, id) && ![...renames.values()].includes(id);
     const known = findNote(current, note.id);
-    const renamed =
-      (known ? undefined : findEarlierId(current, note.id, deletedPinIds, isFree)) ??
-      (note !== incoming.live && (known === current.live || isWrittenAfterClearing(room, note, base))
-        ? findNewId(current, note, deletedPinIds, isFree)
-        : undefined);
+    const earlierId = known ? undefined : findEarlierId(current, note.id, deletedPinIds, isFree);
+    const isSavedSince =
+      note !== incoming.live && (known === current.live || isWrittenAfterClearing(room, note, base));
+    const renamed = earlierId ?? (isSavedSince ? findNewId(current, note, deletedPinIds, isFree) : undefined);
     if (renamed) renames.set(note.id, renamed);
   }
   return renames;

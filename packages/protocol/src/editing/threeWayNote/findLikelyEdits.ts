@@ -55,8 +55,9 @@ export function findLikelyEdits(a: Uint32Array, b: Uint32Array): TextChange[] {
   return traceBack(ways, a.length, b.length, findCheapest(shared.at(-1)!, deleted.at(-1)!, inserted.at(-1)!));
 }
 
+/** Of two that cost the same, an insertion comes last: people delete something and write on behind it. */
 const findCheapest = (shared: number, deleted: number, inserted: number): number =>
-  shared <= deleted && shared <= inserted ? SHARED : deleted <= inserted ? DELETED : INSERTED;
+  shared <= deleted && shared <= inserted ? SHARED : inserted <= deleted ? INSERTED : DELETED;
 
 function traceBack(ways: Uint8Array, length: number, nextLength: number, last: number): TextChange[] {
   const changes: TextChange[] = [];

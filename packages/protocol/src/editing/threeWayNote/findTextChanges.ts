@@ -188,11 +188,11 @@ function moveToPlace(
 
   const places = written.flatMap((stretch) => {
     const by = Math.min(most, stretch.end - end);
-    const isInFront = end + by === stretch.start && stretch.start < stretch.end;
-    return start + by >= stretch.start && isPossible(by) ? { by, isInFront } : [];
+    // People go on at the end of what they have written, seldom where that is deleted, and hardly ever in front of it.
+    const rarity = stretch.start === stretch.end ? 1 : end + by === stretch.start ? 2 : 0;
+    return start + by >= stretch.start && isPossible(by) ? { by, rarity } : [];
   });
-  // People go on at the end of what they have written, and seldom in front of it.
-  const place = places.find(({ isInFront }) => !isInFront) ?? places[0];
+  const place = places.sort((one, other) => one.rarity - other.rarity)[0];
   if (place) return moveBy(place.by);
   const isWritten = (offset: number) => /\S/.test(text.charAt(offset));
   if (isWritten(last + most))

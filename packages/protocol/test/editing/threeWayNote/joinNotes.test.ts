@@ -8,6 +8,7 @@ import {
   joinNoteTexts,
   type NuvrelNote,
   type RichText,
+  type WrittenText,
 } from "../../../src/index.js";
 import { note, path } from "../../note/samples.js";
 import { threeVersions, withImages } from "./samples.js";
@@ -63,13 +64,25 @@ test.each([
 test("who deletes an own letter in front of others' words and writes on behind them leaves those whole", () => {
   const written = [{ start: 0, end: 1 }];
   expect(joinText(["ZX", "ZXa", "XZab"], { written })).toBe("XaZab");
+  expect(joinText(["ZX", "ZXa", "XZ"], { written })).toBe("XaZ");
 });
 
-test("a blank between two own words belongs to the first, though the second was written last", () => {
-  const written = [
-    { start: 5, end: 8 },
-    { start: 0, end: 3 },
-  ];
+test.each<[string, WrittenText]>([
+  [
+    "between two own words belongs to the first, though the second was written last",
+    [
+      { start: 5, end: 8 },
+      { start: 0, end: 3 },
+    ],
+  ],
+  [
+    "behind an own word belongs there, though another one was deleted beside it since",
+    [
+      { start: 4, end: 4 },
+      { start: 0, end: 3 },
+    ],
+  ],
+])("a blank %s", (_, written) => {
   expect(joinText(["and  tea", "and x tea", "and   tea"], { written })).toBe("and  x tea");
 });
 

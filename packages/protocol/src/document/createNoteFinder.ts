@@ -8,11 +8,11 @@ import type { LiveDocument } from "./types.js";
 export function createNoteFinder(
   document: LiveDocument | undefined,
 ): (id: string, place: number) => NuvrelNote | undefined {
-  const notes = document ? [document.live, ...document.pins] : [];
   let byId: ReadonlyMap<string, NuvrelNote> | undefined;
   return (id, place) => {
-    if (notes[place]?.id === id) return notes[place];
-    byId ??= new Map(notes.map((note) => [note.id, note]));
+    const note = place === 0 ? document?.live : document?.pins[place - 1];
+    if (note?.id === id) return note;
+    byId ??= new Map(document && [document.live, ...document.pins].map((other) => [other.id, other]));
     return byId.get(id);
   };
 }

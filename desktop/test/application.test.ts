@@ -252,15 +252,21 @@ test("the self-test needs no display, runs beside the application and leaves not
     expect(output).toContain("Vantorel packaged smoke test passed.");
     expect(code).toBe(0);
   }
-  expect(await readdir(join(folder.path, "temporary"))).toEqual([]);
 
   await writeFile(join(folder.path, "renderer/index.html"), "no page of ours");
   expect(await runProgram({ NUVREL_SMOKE_TEST: "1" })).toEqual([
     1,
     expect.stringContaining("a window frame"),
   ]);
-  const withoutBrowser = { NUVREL_SMOKE_TEST: "1", VANTOREL_CHROMIUM: "/missing" };
-  expect(await runProgram(withoutBrowser)).toEqual([1, expect.stringContaining("could not be opened")]);
+  for (const [setting, sentence] of [
+    [{ VANTOREL_CHROMIUM: "/missing" }, "could not be opened"],
+    [{ PATH: "" }, "Please install Chromium"],
+  ] as const)
+    expect(await runProgram({ NUVREL_SMOKE_TEST: "1", ...setting })).toEqual([
+      1,
+      expect.stringContaining(sentence),
+    ]);
+  expect(await readdir(join(folder.path, "temporary"))).toEqual([]);
 });
 
 test("a reset that can't be completed is told, and nothing opens", async () => {

@@ -51,11 +51,13 @@ export function prepareSelfTest(viewName = "") {
     configuration: join(folder, "configuration"),
     keyRing: { lookup: async () => null, store: async () => {} },
     headless: true,
-    exit: (code: number) => process.exit(code || process.exitCode),
+    exit(code: number) {
+      removeProfile(folder);
+      process.exit(code || process.exitCode);
+    },
   } satisfies Partial<ChromiumShellOptions>;
 
   function run(shell: DesktopShell, window: ShellWindow): void {
-    shell.on("quit", () => removeProfile(folder));
     const end = (exitCode: number) => {
       process.exitCode = exitCode;
       shell.quit();

@@ -6,7 +6,7 @@ import {
   newNoteIds,
 } from "@vantorel/protocol";
 import type { MergingRoom } from "../merging/findBase.js";
-import { type NoteRenames, renameNotes } from "../merging/noteRenames.js";
+import { composeRenames, type NoteRenames, renameNotes } from "../merging/noteRenames.js";
 import type { Submission } from "../merging/submissions.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridge } from "../services/group.js";
@@ -16,8 +16,8 @@ interface MergingInput {
   room: MergingRoom;
   message: DocumentUpdateMessage;
   last?: Submission;
-  /** Former ids in the message, each with the present one. */
-  formerIds?: NoteRenames;
+  /** Ids by which the client knows notes and the group doesn't, each with the present one. */
+  ownIds?: NoteRenames;
 }
 
 /**
@@ -30,13 +30,13 @@ export function followNoteIds(
   message: DocumentUpdateMessage,
   last: Submission | undefined,
 ): MergingInput {
-  const renames = findRenames(room, message, last);
+  const { renames, ownIds } = findRenames(room, message, last);
   if (renames.size === 0) return { room, message, last };
   const { document, baseDocument, deletedPinIds } = message;
   const present = (id: string) => renames.get(id) ?? id;
   const startedFrom = room.documentHistory.get(document.version);
   return {
-    formerIds: renames,
+    ownIds,
     room: {
       ...room,
       documentHistory: new Map(startedFrom && [[document.version, renameNotes(startedFrom, renames)]]),
@@ -58,18 +58,9 @@ export function followNoteIds(
   };
 }
 
-/**
- * The submission as the client will go on with it: under the former ids, also where its next message no longer has what
- * they follow from.
- */
-export function rememberFormerIds(submission: Submission, formerIds: NoteRenames = new Map()): Submission {
-  const { renames } = submission;
-  if (!renames) return submission;
-  const former = [...formerIds].flatMap(([from, to]) =>
-    renames.has(to) ? [[from, renames.get(to)!] as const] : [],
-  );
-  return former.length > 0 ? { ...submission, renames: new Map([...renames, ...former]) } : submission;
-}
+/** The submission as its client will go on with it, also where the next message no longer tells what its ids follow from. */
+export const rememberOwnIds = (submission: Submission, ownIds: NoteRenames = new Map()): Submission =>
+  ownIds.size === 0 ? submission : { ...submission, renames: composeRenames(ownIds, submission.renames) };
 
 const renameKeys = <Value>(map: ReadonlyMap<string, Value>, present: (id: string) => string) =>
   new Map([...map].map(([id, value]) => [present(id), value]));
@@ -78,34 +69,39 @@ function findRenames(
   { document: current, documentHistory, deletedPinIds, protectedRestoredPins, meshBridge }: RelayRoom,
   { document, baseDocument, deletedPinIds: deleted = [] }: DocumentUpdateMessage,
   last: Submission | undefined,
-): NoteRenames {
-  const renames = new Map<string, string>();
-  if (!meshBridge) return renames;
-  const look = (id: string) => {
+): { renames: NoteRenames; ownIds: NoteRenames } {
+  const [renames, ownIds] = [new Map<string, string>(), new Map<string, string>()];
+  if (!meshBridge) return { renames, ownIds };
+  const documents = [document, baseDocument, last?.document, documentHistory.get(document.version)].filter(
+    (known) => known !== undefined,
+  );
+  for (const id of [
+    ...documents.flatMap((known) => listOtherIds(known, current)),
+    ...deleted.filter((deletedId) => !deletedPinIds.has(deletedId)),
+    ...protectedRestoredPins.keys(),
+    ...(last?.renames?.values() ?? []),
+  ]) {
     const present = meshBridge.findNoteId(id);
     if (present !== id) renames.set(id, present);
-    return present;
-  };
-  const lookAtLive = (id: string) => {
-    const present = look(id);
+  }
+  for (const { live } of documents) {
+    const present = renames.get(live.id);
+    if (present === undefined) continue;
     // When the timer has cleared it, its client goes on under the id that follows from the one it knows.
-    const next = newNoteIds(id).next().value;
+    const next = newNoteIds(live.id).next().value;
     // Unless that was here, too, before the notes got other ids.
-    if (present !== id && look(next) === next && !findNote(current, next))
-      renames.set(next, newNoteIds(present).next().value);
-  };
-  const lookIn = ({ live, pins }: LiveDocument) => {
-    if (live.id !== current.live.id) lookAtLive(live.id);
-    // Of thousands of pins, nearly all are where the room has them, if it isn't the same list.
-    if (pins === current.pins) return;
-    for (const [index, { id }] of pins.entries()) if (id !== current.pins[index]?.id) look(id);
-  };
-  for (const known of [document, baseDocument, last?.document, documentHistory.get(document.version)])
-    if (known) lookIn(known);
-  for (const id of deleted) if (!deletedPinIds.has(id)) look(id);
-  for (const id of protectedRestoredPins.keys()) look(id);
-  for (const id of last?.renames?.values() ?? []) look(id);
-  return renames;
+    if (meshBridge.findNoteId(next) === next && !findNote(current, next))
+      ownIds.set(next, newNoteIds(present).next().value);
+  }
+  return { renames: new Map([...renames, ...ownIds]), ownIds };
+}
+
+/** Ids that the room may lack. Of thousands of pins, nearly all are where the room has them, if it isn't the same list. */
+function listOtherIds({ live, pins }: LiveDocument, current: LiveDocument): string[] {
+  const ids = live.id === current.live.id ? [] : [live.id];
+  if (pins === current.pins) return ids;
+  for (const [index, { id }] of pins.entries()) if (id !== current.pins[index]?.id) ids.push(id);
+  return ids;
 }
 
 /** Of each note that has another id now, the one it had: when groups join or part, notes get others. */
@@ -115,10 +111,10 @@ export function findFormerIds(
   findNoteId: GroupSyncBridge["findNoteId"],
 ): ReadonlyMap<string, string> {
   const findNow = createNoteFinder(after);
-  return new Map(
-    [before.live, ...before.pins].flatMap(({ id }, place) => {
-      const present = findNow(id, place) ? id : findNoteId(id);
-      return present === id ? [] : [[present, id]];
-    }),
-  );
+  const formerIds = new Map<string, string>();
+  for (const [place, { id }] of [before.live, ...before.pins].entries()) {
+    const present = findNow(id, place) ? id : findNoteId(id);
+    if (present !== id) formerIds.set(present, id);
+  }
+  return formerIds;
 }

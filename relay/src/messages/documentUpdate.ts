@@ -1,5 +1,5 @@
 import { dropOldest, type RelayMessage } from "@vantorel/protocol";
-import { followNoteIds, rememberFormerIds } from "../group/followNoteIds.js";
+import { followNoteIds, rememberOwnIds } from "../group/followNoteIds.js";
 import { reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
 import { broadcast } from "../rooms/broadcast.js";
@@ -37,7 +37,7 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
       request,
       "Your pins have become too large to synchronize. This change was not applied.",
     );
-  rememberSubmission(room, sender, rememberFormerIds(update.submission, input.formerIds));
+  rememberSubmission(room, sender, rememberOwnIds(update.submission, input.ownIds));
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
   const texts = { kept: update.keptTexts };
   changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, texts);

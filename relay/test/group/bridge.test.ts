@@ -281,6 +281,7 @@ test("a reset waits until a shared group can be left", async () => {
 
 test.each<[string, string, string]>([
   ["in the group's live note", "theirs", ""],
+  ["in the live note that follows there, too", newNoteIds("present").next().value, ""],
   // Its first words came here just before the groups were joined.
   ["in the pin that it has become", "theirs", "Milk"],
 ])(
@@ -303,6 +304,9 @@ test.each<[string, string, string]>([
     };
     send(note(next, "Milk"), [], { baseDocument });
     send(note(next, "Milk!"), [], {});
+    await settle();
+    // Others may be writing there.
+    expect(group.bridge.view.document.live.id).toBe(liveId);
     send(note("new", ""), [note(next, "Milk!")], {});
     // Again, as after a lost connection.
     send(note("new", ""), [note(next, "Milk!?")], { baseDocument });

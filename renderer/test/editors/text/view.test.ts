@@ -121,3 +121,27 @@ it("leaves lines alone that an edit elsewhere only moved", () => {
   expect(Array.from(line!.childNodes)).toEqual(nodes);
   expect(readViewTextWithAttachments(region).text).toBe(`new\n${text}`);
 });
+
+it("keeps a long paragraph in parts, of which a letter touches only its own", () => {
+  const region = document.createElement("div");
+  const text = "Kaffee 😀 und ".repeat(2000);
+  render(region, createEditorModel(text, undefined, []));
+  const parts = Array.from(region.querySelectorAll("span span"));
+  expect(parts.length).toBeGreaterThan(10);
+  expect(parts.every(({ textContent }) => /^(Kaffee|😀|und| )/.test(textContent))).toBe(true);
+  for (const at of [0, parts[0]!.textContent.length, text.length - 5, text.length]) {
+    const { node, offset } = offsetToViewPoint(region, at);
+    expect([node.nodeType, viewLinesOf(region).offsetOf(node, offset)]).toEqual([Node.TEXT_NODE, at]);
+  }
+  const typed = parts[3]!.firstChild as Text;
+  typed.insertData(7, "x");
+  expect(viewLinesOf(region).readText().text).toHaveLength(text.length + 1);
+  render(region, createEditorModel(viewLinesOf(region).readText().text, undefined, []));
+  expect(Array.from(region.querySelectorAll("span span"))).toEqual(parts);
+  expect(parts[3]!.firstChild).toBe(typed);
+  typed.insertData(7, "word ".repeat(2000));
+  render(region, createEditorModel(viewLinesOf(region).readText().text, undefined, []));
+  expect(
+    Array.from(region.querySelectorAll("span span"), (part) => part.textContent.length < 2100),
+  ).not.toContain(false);
+});

@@ -1,4 +1,5 @@
 import styles from "./RichTextView.module.css";
+import { lastTextIn } from "./textParts.js";
 
 /** Holds the caret where there is no text: beside an attachment, which isn't editable itself. */
 export const ZERO_WIDTH_SPACE = "\u200B";
@@ -50,7 +51,7 @@ export function leaveCaretAnchor(region: Element, direction: "backward" | "forwa
   const anchor = caretAnchorAround(selection?.focusNode);
   if (!selection || !anchor || !region.contains(anchor)) return;
   const text = anchor.firstChild!;
-  const before = anchor.previousSibling?.firstChild;
+  const before = lastTextIn(anchor.previousSibling);
   const isText = before?.nodeType === Node.TEXT_NODE && caretAnchorAround(before) === null;
   let [node, offset]: [Node, number] = [text, text.nodeValue!.length];
   if (direction === "backward") [node, offset] = isText ? [before, before.nodeValue!.length] : [text, 0];

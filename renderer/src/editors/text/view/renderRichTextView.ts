@@ -7,6 +7,7 @@ import { marksToStyle } from "./marksToStyle.js";
 import { atomId, findMediaAtoms, isMediaAtom, syncInlineMediaAtom } from "./mediaAtom.js";
 import styles from "./RichTextView.module.css";
 import { type DescribedLine, placeAttachments } from "./textLines.js";
+import { holdsText, writeText } from "./textParts.js";
 import { viewLinesOf } from "./ViewLines.js";
 
 /** Gives the atom of an attachment, brought up to date. */
@@ -156,9 +157,7 @@ const lookOf = (marks: RichTextMarks): string =>
 function showsNode(node: ChildNode, item: LineNode): boolean {
   if (item === "empty") return node.nodeName === "BR";
   if ("text" in item) {
-    const content = node.firstChild;
-    const isText = content !== null && content === node.lastChild && content.nodeValue === item.text;
-    return isText && looks.get(node) === lookOf(item.marks);
+    return holdsText(node, item.text) && looks.get(node) === lookOf(item.marks);
   }
   if (!(node instanceof Element)) return false;
   if ("caretOffset" in item) return isCaretAnchor(node) && isUntouchedAnchor(node);
@@ -181,7 +180,7 @@ function createNode(item: LineNode, atomOf: AtomSource): Node {
   if ("attachment" in item) return atomOf(item.attachment);
   const span = document.createElement("span");
   Object.assign(span.style, marksToStyle(item.marks));
-  span.textContent = item.text;
+  writeText(span, item.text);
   looks.set(span, lookOf(item.marks));
   return span;
 }

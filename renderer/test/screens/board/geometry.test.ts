@@ -105,8 +105,15 @@ test("a new card gets the nearest free place, and the search never takes a place
   expect(findFreePinSlot(centre, size, [placed], positions, new Map())).toEqual({ left: 3300, top: 3308.5 });
 
   const findSlot = createSlotFinder(centre, [placed], positions, new Map());
-  const found = Array.from({ length: 200 }, () => findSlot(size));
-  expect(new Set(found.map(({ left, top }) => `${left} ${top}`)).size).toBe(200);
+  // The board has room for a quarter of them.
+  const found = Array.from({ length: 1000 }, () => findSlot(size));
+  const isHidden = found.map((card, index) =>
+    found.some(
+      (other, place) =>
+        place > index && Math.abs(card.left - other.left) < 424 && Math.abs(card.top - other.top) < 425,
+    ),
+  );
+  expect(isHidden).not.toContain(true);
 });
 
 test("a pin without a place gets one of its own below what lies there", () => {

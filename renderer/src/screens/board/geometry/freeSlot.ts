@@ -63,17 +63,29 @@ export function findNewestPinAnchor(
   return { x: position.left + width / 2, y: position.top + height / 2 };
 }
 
-/** The places around an anchor, ring by ring, each from the top left to the bottom right. */
-function* listSlots(anchor: Point, size: Size): Generator<PinPosition> {
+/** The cells of a ring as steps from its middle, from the top left to the bottom right. */
+function* listRing(ring: number): Generator<readonly [column: number, row: number]> {
+  for (let row = -ring; row <= ring; row++) {
+    const step = Math.abs(row) === ring ? 1 : 2 * ring;
+    for (let column = -ring; column <= ring; column += step || 1) yield [column, row];
+  }
+}
+
+/**
+ * The places around an anchor, ring by ring; without an end. Once the board is full, they are around it: a card that lay
+ * on others would hide them.
+ */
+function* listSlots(anchor: Point, size: Size): Generator<PinPosition, never> {
   const first = centreCard(anchor, size);
   const stepX = size.width + PIN_GAP_X;
   const stepY = Math.max(PIN_CARD_MIN_HEIGHT, size.height) + PIN_GAP_Y;
+  const placeOf = ([column, row]: readonly [number, number]): PinPosition => ({
+    left: first.left + column * stepX,
+    top: first.top + row * stepY,
+  });
   for (let ring = 0; ring <= RINGS; ring++)
-    for (let row = -ring; row <= ring; row++) {
-      const step = Math.abs(row) === ring ? 1 : 2 * ring;
-      for (let column = -ring; column <= ring; column += step || 1)
-        yield clampCardToBoard({ left: first.left + column * stepX, top: first.top + row * stepY }, size);
-    }
+    for (const cell of listRing(ring)) yield clampCardToBoard(placeOf(cell), size);
+  for (let ring = 1; ; ring++) for (const cell of listRing(ring)) yield placeOf(cell);
 }
 
 const centreCard = ({ x, y }: Point, size: Size): PinPosition =>
@@ -90,26 +102,19 @@ export function createSlotFinder(
   sizes: PinSizes,
 ): (size: Size) => PinPosition {
   const placed = listPlacedCards(pins, positions, sizes);
-  let count = pins.length;
-  const searches = new Map<string, Generator<PinPosition>>();
+  const searches = new Map<string, Generator<PinPosition, never>>();
   return (size) => {
     const key = `${size.width} ${size.height}`;
     const slots = searches.get(key) ?? listSlots(anchor, size);
     searches.set(key, slots);
-    let slot = slots.next();
-    while (!slot.done && !isPinSlotFree(slot.value, size, placed)) slot = slots.next();
-    const { left, top } = centreCard(anchor, size);
-    const stepY = Math.max(PIN_CARD_MIN_HEIGHT, size.height) + PIN_GAP_Y;
-    const position = slot.done
-      ? clampCardToBoard({ left, top: top + (count + 1) * stepY }, size)
-      : slot.value;
+    let position = slots.next().value;
+    while (!isPinSlotFree(position, size, placed)) position = slots.next().value;
     placed.push({ ...position, ...size });
-    count++;
     return position;
   };
 }
 
-/** The nearest free place for one card; on a full board the lowest below the anchor. */
+/** The nearest free place for one card. */
 export const findFreePinSlot = (
   anchor: Point,
   size: Size,

@@ -124,11 +124,12 @@ export class Phone {
   write(text: string): void {
     this.edit((document) => {
       const live = { ...document.live, text: document.live.text + text, updatedAt: Date.now() };
-      return { ...document, live, active: live, version: document.version + 1 };
+      return { ...document, live, active: live };
     });
     this.#client.showCaret();
   }
 
+  /** The relay alone counts versions: it refuses a document that began from one it hasn't reached. */
   edit(change: (document: LiveDocument) => LiveDocument): void {
     this.#client.edit(change);
   }

@@ -22,9 +22,8 @@ export function mirrorGroupView(
   const hasNewGroup = !deepEqualSameKeys(room.group, group);
   // Its version is the room's own affair.
   const { version } = room.document;
-  const hasNewDocument =
-    !isSameDocument(room.document, { ...document, version }) ||
-    !hasSameIds(room.deletedPinIds, view.deletedPinIds);
+  const hasNewDeletions = !hasSameIds(room.deletedPinIds, view.deletedPinIds);
+  const hasNewDocument = hasNewDeletions || !isSameDocument(room.document, { ...document, version });
   const hasNewHistory = !deepEqualSameKeys(room.autoDeletedNotes, history);
   const peersBefore = getPeers(room);
   const memberIds = new Set(group.members.map(({ deviceId }) => deviceId));
@@ -42,7 +41,7 @@ export function mirrorGroupView(
       {
         ...(hasNewDocument && { document }),
         autoDeletedNotes: history,
-        deletedPinIds: new Set(view.deletedPinIds),
+        ...(hasNewDeletions && { deletedPinIds: new Set(view.deletedPinIds) }),
       },
       findNoteId && { formerIds: findFormerIds(room.document, document, findNoteId) },
     );
@@ -72,8 +71,9 @@ const isSameDocument = ({ pins: ours, ...room }: LiveDocument, { pins: theirs, .
   ours.length === theirs.length &&
   ours.every((pin, index) => isSamePin(pin, theirs[index]!));
 
+/** No id is in the list twice. */
 const hasSameIds = (known: ReadonlySet<string>, ids: readonly string[]) =>
-  known.size === new Set(ids).size && ids.every((id) => known.has(id));
+  known.size === ids.length && ids.every((id) => known.has(id));
 
 function showMemberNames({ clients, group }: RelayRoom): void {
   for (const { clientRole, deviceId, peer } of clients.values()) {

@@ -1,6 +1,6 @@
 import type { DeviceKind } from "@vantorel/protocol";
 import { Ellipsis, Monitor, Pencil, Smartphone } from "lucide-react";
-import { useRef } from "react";
+import { useEffect, useEffectEvent, useRef } from "react";
 import { IconButton } from "../../controls/IconButton.js";
 import menus from "../../controls/menu.module.css";
 import { useMenuKeys } from "../../controls/useMenuKeys.js";
@@ -51,9 +51,18 @@ export function DeviceRow({ kind, name, isLive, status, menu }: DeviceDescriptio
   );
 }
 
-function OpenMenu({ opensUpwards, isRemoving, onRename, onRemove }: DeviceMenu) {
+function OpenMenu({ opensUpwards, isRemoving, onToggle, onRename, onRemove }: DeviceMenu) {
   const element = useRef<HTMLDivElement>(null);
   useMenuKeys(element);
+  const closeFromOutside = useEffectEvent(({ target }: Event) => {
+    // Its own button closes it as well.
+    if (!(target as Element).closest("[role=menu], [aria-expanded=true]")) onToggle(false);
+  });
+  useEffect(() => {
+    const listen = (event: Event) => closeFromOutside(event);
+    document.addEventListener("pointerdown", listen, { capture: true });
+    return () => document.removeEventListener("pointerdown", listen, { capture: true });
+  }, []);
   return (
     <div
       ref={element}

@@ -184,6 +184,16 @@ it("in a pin that outgrows the window, the last line and the tools stay in sight
   };
   await expect.poll(() => bottomOf(tools)).toBeLessThan(800);
   await expect.poll(() => bottomOf(last)).toBeLessThan((await tools.boundingBox())!.y);
+
+  // Also those of a card behind the zoom controls.
+  const { x, y } = (await button("Zoom out").boundingBox())!;
+  const { x: left } = (await tools.boundingBox())!;
+  await page.mouse.move(20, 400);
+  await page.mouse.down();
+  await page.mouse.move(20 + x - left, 400, { steps: 3 });
+  await page.mouse.up();
+  await expect.poll(async () => (await button("Pin options").boundingBox())!.x).toBeLessThan(x - 40);
+  expect((await button("Pin options").boundingBox())!.y).toBeGreaterThan(y - 40);
 });
 
 it("duplicates with Ctrl+D, although the desktop keeps that key from the browser", async () => {

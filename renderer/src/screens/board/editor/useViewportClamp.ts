@@ -1,13 +1,13 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { clampMenuIntoViewport } from "../../../editors/index.js";
 import { useBoardScreen } from "../BoardContext.js";
-import { BARS_BOTTOM, FLOATING_EDGE } from "../viewport/bars.js";
+import { BARS_BOTTOM, FLOATING_EDGE, ZOOM_CORNER } from "../viewport/bars.js";
 
 /** No window is too small for a menu of this size, in pixels. */
 const MIN_SIZE = 40;
 
 /**
- * Keeps an element inside the window and below the board's bars, whatever moves it. `unit` is what one pixel on the screen
+ * Keeps an element inside the window, below the board's bars and beside its zoom controls, whatever moves it. `unit` is what one pixel on the screen
  * is where the element lies.
  */
 export function useViewportClamp(element: RefObject<HTMLElement | null>, isActive: boolean, unit = 1): void {
@@ -25,7 +25,10 @@ export function useViewportClamp(element: RefObject<HTMLElement | null>, isActiv
       clamped.style.maxWidth = `${Math.max(MIN_SIZE, window.innerWidth - 2 * FLOATING_EDGE)}px`;
       const { left, top, width, height } = clamped.getBoundingClientRect();
       const place = { left: left - shift.x, top: top - shift.y, width, height };
-      shift = clampMenuIntoViewport(place, window.innerWidth, window.innerHeight, highest);
+      const clampInto = (right: number) => clampMenuIntoViewport(place, right, window.innerHeight, highest);
+      shift = clampInto(window.innerWidth);
+      const isBesideZoom = place.top + shift.y + height > window.innerHeight - ZOOM_CORNER.height;
+      if (isBesideZoom) shift = clampInto(window.innerWidth - ZOOM_CORNER.width);
       clamped.style.translate = `${shift.x * unit}px ${shift.y * unit}px`;
     };
     const clampLater = () => {

@@ -70,7 +70,10 @@ function showLiveNote(): void {
 function SearchField({ query }: { query: string }) {
   const { board } = useBoardScreen();
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current!.focus(), []);
+  useEffect(() => {
+    field.current!.focus();
+    field.current!.select(); // what was searched for last is there again, and goes with the first letter
+  }, []);
   return (
     <search className={styles.field} aria-label="Search saved pins">
       <SearchIcon width={20} height={20} />

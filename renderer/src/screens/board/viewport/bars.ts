@@ -1,4 +1,6 @@
 /** Pixels from the top of the board to the lower edge of its bars. The stylesheets have the same. */
 export const BARS_BOTTOM = 60;
+/** Pixels at the bottom right that the zoom controls take, with the edges around them. */
+export const ZOOM_CORNER = { width: 168, height: 64 };
 /** Pixels that stay free between what floats over the board and the edges around it. */
 export const FLOATING_EDGE = 8;

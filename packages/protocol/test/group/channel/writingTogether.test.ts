@@ -20,6 +20,22 @@ test("two people who type at once in one note have every letter of both, in one 
   expect([...one.text].sort().join("")).toBe([..."Milkabcdevwxyz"].sort().join(""));
 });
 
+test("who goes on in a text that he had before goes on behind the letters that are there now", async () => {
+  const [one, two] = createDesktops(2) as [Desktop, Desktop];
+  const [link] = one.connect(two);
+  for (const letter of " ab,") await two.typeLive((text) => text + letter);
+  await settle();
+  link.close();
+  for (const letter of "ab") await two.typeLive((text) => text + letter);
+  await one.typeLive(() => " ");
+  one.connect(two);
+  await settle();
+  expect([one.text, two.text]).toEqual([" ab", " ab"]);
+  await two.typeLive((text) => `${text}c`);
+  await settle();
+  expect([one.text, two.text]).toEqual([" abc", " abc"]);
+});
+
 test("two people who begin the empty live note at once have both beginnings", async () => {
   const [one, two] = createDesktops(2) as [Desktop, Desktop];
   one.connect(two);

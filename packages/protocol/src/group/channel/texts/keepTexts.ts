@@ -94,7 +94,15 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     const own = note.content.find((version) => version.actor === actor && version.counter === counter);
     if (!own || own.letters) continue;
     const observed = findObserved(edit.observed, id, note);
-    const versions = [...(edit.recent?.find(id) ?? []), ...(observed ?? []), ...earlier];
+    const recent = edit.recent?.find(id) ?? [];
+    // He may have had the same text before, of letters that are gone by now.
+    const isFormer = (version: TextVersion) => hasSeen(edit.observed.clock, version);
+    const versions = [
+      ...recent.filter((version) => !isFormer(version)),
+      ...(observed ?? []),
+      ...earlier,
+      ...recent.filter(isFormer),
+    ];
     const parent =
       findText(versions, edit.before && findNote(edit.before, id)) ?? (observed && findShown(observed));
     const letters = writeOwnLetters(parent, own, versions, edit.cleared);

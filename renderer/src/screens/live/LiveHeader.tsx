@@ -1,6 +1,6 @@
 import { Settings } from "lucide-react";
 import type { Ref } from "react";
-import { IconButton } from "../../controls/IconButton.js";
+import { IconButton, KEEPS_FOCUS } from "../../controls/IconButton.js";
 import { PinBoardIcon } from "../../editors/icons/icons.js";
 import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
 import styles from "./LiveHeader.module.css";
@@ -47,6 +47,7 @@ export function LiveHeader(props: LiveHeaderProps) {
           aria-label="Open connected devices"
           className={styles.title}
           onClick={props.onOpenDevices}
+          {...KEEPS_FOCUS}
         >
           {title}
         </button>

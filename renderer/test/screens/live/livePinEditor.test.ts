@@ -115,7 +115,10 @@ it("who uses the pointer writes on after each tool", async () => {
   await button("Auto-delete off").click();
   await button("Undo").click();
   await page.keyboard.type("b");
-  expect((await paper()).text).toEqual(["ab"]);
+  await button("Open connected devices").click();
+  await page.keyboard.press("Escape");
+  await page.keyboard.type(" c");
+  expect((await paper()).text).toEqual(["ab c"]);
 });
 
 it("letters that are typed while a button has the focus, or after moving the window, are in the note", async () => {

@@ -5,6 +5,7 @@ import {
   STORED_AT_KEY,
   STORED_KEYS_PREFIX,
 } from "./storageKeys.js";
+import { type OverflowChannel, withOverflow } from "./storageOverflow.js";
 import {
   listStorageKeys,
   readStorageKey,
@@ -15,11 +16,18 @@ import {
 
 export type StorageKeeper = Pick<DesktopSessionBridge, "readStoredRecords" | "keepStoredRecords">;
 
+const OVERFLOW_CHANNEL = "nuvrel.storageOverflow";
+
 let ofThisPage: WindowStorage | undefined;
 
 /** The storage of this page: the one way to it, as what is written past it may be gone after a crash. */
 export function openWindowStorage(): WindowStorage {
-  ofThisPage ??= createKeptStorage(localStorage, globalThis.nuvrelDesktopSession);
+  ofThisPage ??= createKeptStorage(
+    localStorage,
+    globalThis.nuvrelDesktopSession,
+    Date.now,
+    () => new BroadcastChannel(OVERFLOW_CHANNEL),
+  );
   return ofThisPage;
 }
 
@@ -34,16 +42,21 @@ export function followWindowStorage(changed: (key: string | null) => void): () =
 
 /**
  * A browser writes its storage to the disk up to a minute late. When it dies, that minute is gone. So the main process
- * gets each record as well, and gives back what the storage has lost.
+ * gets each record as well, and gives back what the storage has lost or had no room for.
  */
 export function createKeptStorage(
-  storage: WindowStorage,
+  ofBrowser: WindowStorage,
   keeper: StorageKeeper | undefined,
   now: () => number = Date.now,
+  openChannel: () => OverflowChannel | null = () => null,
 ): WindowStorage {
-  if (!keeper) return storage;
+  if (!keeper) return ofBrowser;
+  const storage = withOverflow(ofBrowser, isKept, openChannel());
   const kept = keeper.readStoredRecords();
   if (kept && kept.storedAt > readStoredAt(storage)) restore(storage, kept);
+  else if (kept && kept.storedAt === readStoredAt(storage))
+    for (const [key, text] of Object.entries(kept.values))
+      if (text !== null && storage.getItem(key) === null) storage.setItem(key, text);
   const changes = new Map<string, string | null>();
   let isSending = false;
   // Unless the main process has it all, what follows would build on something that isn't there. At first it has nothing,

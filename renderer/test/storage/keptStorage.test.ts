@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from "vitest";
 import type { StoredRecords } from "../../src/bridge/desktopBridge.js";
 import { createKeptStorage } from "../../src/storage/keptStorage.js";
+import type { OverflowChannel } from "../../src/storage/storageOverflow.js";
+import { listStorageKeys } from "../../src/storage/windowStorage.js";
 import { MemoryStorage } from "../support/memoryStorage.js";
 
 let kept: StoredRecords;
@@ -54,6 +56,48 @@ test("what has room in a full storage comes back in any order", () => {
   full.capacity = 15;
   const restored = open(full);
   expect(Object.keys(values).map(restored.getItem)).toEqual(Object.values(values));
+});
+
+test("what a full storage has no room for is there in all windows, also later ones and after a restart", async () => {
+  const browser = new MemoryStorage();
+  browser.capacity = 40;
+  const channels: OverflowChannel[] = [];
+  const openPage = (isFirst = false) => {
+    const channel: OverflowChannel = {
+      onmessage: null,
+      postMessage(data) {
+        for (const other of channels)
+          if (other !== channel) other.onmessage?.call(null as never, { data } as MessageEvent);
+      },
+    };
+    channels.push(channel);
+    const { keepStoredRecords } = keeper;
+    const readStoredRecords = () => (isFirst ? kept : null);
+    return createKeptStorage(
+      browser,
+      { keepStoredRecords, readStoredRecords },
+      () => time,
+      () => channel,
+    );
+  };
+  const long = "handwriting".repeat(10);
+  const [main, board] = [openPage(true), openPage()];
+  board.setItem("nuvrel.pins", long);
+  board.setItem("nuvrel.journal", "short");
+  expect([main, openPage()].map((page) => page.getItem("nuvrel.pins"))).toEqual([long, long]);
+  expect(listStorageKeys(main, "nuvrel.").toSorted()).toEqual([
+    "nuvrel.journal",
+    "nuvrel.pins",
+    "nuvrel.storedAt",
+  ]);
+  await delivered();
+  channels.length = 0;
+  const next = openPage(true);
+  expect(next.getItem("nuvrel.pins")).toBe(long);
+  expect(() => next.setItem("secret", long)).toThrow();
+  next.removeItem("nuvrel.pins");
+  await delivered();
+  expect([next, openPage(true)].map((page) => page.getItem("nuvrel.pins"))).toEqual([null, null]);
 });
 
 test("a storage that is newer than what the main process has stays, and is handed over whole", async () => {

@@ -105,6 +105,8 @@ function createBoardFollower(context: SessionContext, heir: BoardHeir): (text: s
       seenAt = now;
       followedImport = sandboxDocumentImport;
       journal = readImportedBoardJournal(storage, context.window.code, parseDocumentJournal(storage, text));
+      // What it names may come a moment later.
+      if (!journal) seen = null;
     }
     const hasRelay =
       context.documents.isReady ||

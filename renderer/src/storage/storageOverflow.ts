@@ -1,0 +1,55 @@
+import { isRecord } from "@vantorel/protocol";
+import { removeStorageKey, type WindowStorage } from "./windowStorage.js";
+
+/** Between the pages of this desktop; each hears only what others post. */
+export type OverflowChannel = Pick<BroadcastChannel, "postMessage" | "onmessage">;
+
+/**
+ * A storage that always has room for what `isKept` names: a browser takes five million characters, which a few pins with
+ * handwriting fill. What doesn't fit lies in the memory of all pages. Whoever keeps the records has to give it back to the
+ * first page that opens; later ones get it from the others.
+ */
+export function withOverflow(
+  storage: WindowStorage,
+  isKept: (key: string) => boolean,
+  channel: OverflowChannel | null,
+): WindowStorage {
+  const overflow = new Map<string, string>();
+  const drop = (key: string) => {
+    if (overflow.delete(key)) channel?.postMessage({ key });
+  };
+  if (channel) {
+    channel.onmessage = ({ data }: MessageEvent<unknown>) => {
+      if (!isRecord(data)) return;
+      const { key, text } = data;
+      if (typeof key !== "string")
+        for (const [known, value] of overflow) channel.postMessage({ key: known, text: value });
+      else if (typeof text === "string") overflow.set(key, text);
+      else overflow.delete(key);
+    };
+    channel.postMessage({});
+  }
+  const listOthers = () => [...overflow.keys()].filter((key) => storage.getItem(key) === null);
+  return {
+    get length() {
+      return storage.length + listOthers().length;
+    },
+    key: (index) => storage.key(index) ?? listOthers()[index - storage.length] ?? null,
+    getItem: (key) => overflow.get(key) ?? storage.getItem(key),
+    setItem(key, text) {
+      try {
+        storage.setItem(key, text);
+        drop(key);
+      } catch (error) {
+        if (!isKept(key)) throw error;
+        overflow.set(key, text);
+        channel?.postMessage({ key, text });
+        removeStorageKey(storage, key);
+      }
+    },
+    removeItem(key) {
+      storage.removeItem(key);
+      drop(key);
+    },
+  };
+}

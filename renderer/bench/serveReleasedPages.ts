@@ -1,46 +1,17 @@
 import { join } from "node:path";
-import { chromiumPath, temporaryFolder } from "@vantorel/testing";
+import { chromiumPath, serveFiles } from "@vantorel/testing";
 import { chromium, type Page, type ViewportSize } from "playwright-core";
-import { build, type Plugin, preview } from "vite";
+import type { Plugin } from "vite";
 
 export interface ReleasedPages {
   open(path: string, viewport: ViewportSize): Promise<Page>;
   close(): Promise<void>;
 }
 
-/**
- * Pages of this workspace as they are released: a server for development, and React with all its warnings, make them many
- * times slower. Returns where they are.
- */
-export async function serveReleasedFiles(
-  paths: readonly string[],
-  plugins: Plugin[] = [],
-): Promise<{ address: string; close(): Promise<void> }> {
+/** Pages of this workspace as they are released: React with all its warnings makes them many times slower. */
+export function serveReleasedFiles(paths: readonly string[], plugins?: Plugin[]) {
   process.env.NODE_ENV = "production";
-  const folder = await temporaryFolder();
-  const root = join(import.meta.dirname, "..");
-  const configFile = join(root, "vite.config.ts");
-  const outDir = folder.path;
-  const input = paths.map((path) => join(root, path));
-  await build({
-    configFile,
-    plugins,
-    logLevel: "error",
-    build: { outDir, emptyOutDir: true, rollupOptions: { input } },
-  });
-  const server = await preview({
-    configFile,
-    logLevel: "error",
-    build: { outDir },
-    preview: { host: "127.0.0.1", port: 0, strictPort: false },
-  });
-  return {
-    address: server.resolvedUrls!.local[0]!,
-    async close() {
-      await server.close();
-      await folder.remove();
-    },
-  };
+  return serveFiles(join(import.meta.dirname, ".."), paths, plugins);
 }
 
 /** The same pages, each in a real browser's context of its own. */

@@ -1,5 +1,7 @@
+import { join } from "node:path";
 import { findChromium } from "@vantorel/shell/browser/launchBrowser";
 import type { Browser, LaunchOptions, Page } from "playwright-core";
+import type { Plugin } from "vite";
 import { temporaryFolder } from "./temporaryFolder.js";
 
 /** The browser that the application would start. */
@@ -18,45 +20,75 @@ const QUIET_ARGUMENTS = [
 
 export interface PageServer {
   browser: Browser;
-  /** Where the folder is served. */
+  /** Of the page. */
   address: string;
-  /** Opens a page of the folder in a context of its own; a failure of its scripts is thrown by `close`. */
-  open(path: string): Promise<Page>;
+  /** Opens it in a context of its own; a failure of its scripts is thrown by `close`. */
+  open(): Promise<Page>;
   close(): Promise<void>;
 }
 
-/** Serves the pages of a folder (with its `vite.config.ts`) on a free port and opens them in a real browser. */
-export async function servePages(root: string, options: LaunchOptions = {}): Promise<PageServer> {
+/**
+ * Builds pages of a folder with its `vite.config.ts` and serves them on a free port. A server for development would send
+ * each module by itself: hundreds for every page that loads.
+ */
+export async function serveFiles(
+  root: string,
+  paths: readonly string[],
+  plugins: Plugin[] = [],
+): Promise<{ address: string; close(): Promise<void> }> {
   // Loaded here, since most tests open no page and would wait a third of a second for nothing.
-  const [{ chromium }, { createServer }] = await Promise.all([import("playwright-core"), import("vite")]);
-  const cache = await temporaryFolder();
-  const server = await createServer({
-    root,
-    cacheDir: cache.path,
-    logLevel: "error",
-    server: { host: "127.0.0.1", port: 0, strictPort: false, hmr: false, watch: null },
+  const [{ build, preview }, folder] = await Promise.all([import("vite"), temporaryFolder()]);
+  const shared = { root, logLevel: "error" } as const;
+  const outDir = folder.path;
+  await build({
+    ...shared,
+    plugins,
+    build: {
+      outDir,
+      emptyOutDir: true,
+      minify: process.env.NODE_ENV === "production",
+      rolldownOptions: { input: paths.map((path) => join(root, path)) },
+    },
   });
-  await server.listen();
-  const address = server.resolvedUrls!.local[0]!;
-  const browser = await chromium.launch({
-    executablePath: chromiumPath(),
-    args: QUIET_ARGUMENTS,
-    ...options,
+  const server = await preview({
+    ...shared,
+    build: { outDir },
+    preview: { host: "127.0.0.1", port: 0, strictPort: false },
   });
+  return {
+    address: server.resolvedUrls!.local[0]!,
+    async close() {
+      await server.close();
+      await folder.remove();
+    },
+  };
+}
+
+/** One such page, to be opened in a real browser. */
+export async function servePage(
+  root: string,
+  path: string,
+  options: LaunchOptions = {},
+): Promise<PageServer> {
+  const { chromium } = await import("playwright-core");
+  const [server, browser] = await Promise.all([
+    serveFiles(root, [path]),
+    chromium.launch({ executablePath: chromiumPath(), args: QUIET_ARGUMENTS, ...options }),
+  ]);
+  const address = new URL(path, server.address).href;
   const failures: Error[] = [];
   return {
     browser,
     address,
-    async open(path) {
+    async open() {
       const page = await browser.newPage();
       page.on("pageerror", (error) => failures.push(error));
-      await page.goto(new URL(path, address).href);
+      await page.goto(address);
       return page;
     },
     async close() {
       await browser.close();
       await server.close();
-      await cache.remove();
       if (failures[0]) throw failures[0];
     },
   };

@@ -7,8 +7,8 @@ let pages: PageServer;
 let page: Page;
 
 beforeAll(async () => {
-  pages = await serveRenderer();
-  page = await pages.open("bench/editors/textEditor.html");
+  pages = await serveRenderer("bench/editors/textEditor.html");
+  page = await pages.open();
   await page.waitForFunction(() => window.measurements);
 });
 afterAll(() => pages.close());

@@ -1,19 +1,21 @@
 import { join } from "node:path";
 import { createReconnectProfile } from "@vantorel/protocol/v2";
-import { type PageServer, servePages } from "@vantorel/testing";
+import type { PageServer } from "@vantorel/testing";
+import { bundleForPage } from "@vantorel/testing/bundle";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { createWindowMedia } from "../../src/media/createWindowMedia.js";
+import { serveRenderer } from "../pages/browser.js";
 import { CODE, pictureAttachment, startTestRelay, TestWindow } from "./testWindow.js";
 
 declare global {
   interface Window {
-    createWindowMedia: typeof createWindowMedia;
+    media: { createWindowMedia: typeof createWindowMedia };
   }
 }
 
 let pages: PageServer;
 beforeAll(async () => {
-  pages = await servePages(join(import.meta.dirname, "../.."));
+  pages = await serveRenderer("test/pages/editors.html");
 });
 afterAll(() => pages.close());
 
@@ -25,18 +27,15 @@ const profileOf = (relayUrl: string) => {
 };
 
 test("without a secure connection, a page moves attachments by plain requests where the relay takes them", async () => {
-  const page = await pages.open("test/pages/editors.html");
+  const page = await pages.open();
   const relay = await startTestRelay({ windowOrigin: new URL(page.url()).origin });
   const session = await new TestWindow(relay.url).connect();
-  await page.addScriptTag({
-    type: "module",
-    content: 'import * as media from "/src/media/createWindowMedia.ts"; Object.assign(window, media);',
-  });
-  await page.waitForFunction(() => "createWindowMedia" in window);
+  const source = join(import.meta.dirname, "../../src/media/createWindowMedia.ts");
+  await page.addScriptTag({ content: await bundleForPage(source, "media") });
   const result = await page.evaluate(
     async ({ code, access, profile, picture }) => {
       window.vantorelSecurePeers = { localProfile: async () => profile, summary: async () => [] };
-      const open = () => window.createWindowMedia({ indexedDB: undefined });
+      const open = () => window.media.createWindowMedia({ indexedDB: undefined });
       const content = await new OffscreenCanvas(64, 64).getContext("2d")!.canvas.convertToBlob();
       const sender = open();
       const view = sender.createView({ code, access, attachments: [picture], eager: true });

@@ -1,23 +1,24 @@
 import { join } from "node:path";
-import { type PageServer, servePages } from "@vantorel/testing";
+import { type PageServer, servePage } from "@vantorel/testing";
 import type { CDPSession, Page } from "playwright-core";
 import type {} from "./EditorsPage.js";
 
 /** A place on the note in pixels from its top left corner, and the pressure of a pen there. */
 export type Place = [x: number, y: number, pressure?: number];
 
-export const serveRenderer = (): Promise<PageServer> => servePages(join(import.meta.dirname, "../.."));
+export const serveRenderer = (path: string): Promise<PageServer> =>
+  servePage(join(import.meta.dirname, "../.."), path);
 
 /** Opens the page of both editors, with the caret in its empty note. */
 export async function openEditorsPage(server: PageServer): Promise<Page> {
-  const page = await server.open("test/pages/editors.html");
+  const page = await server.open();
   await page.waitForFunction(() => window.editors?.editor.isFocused());
   return page;
 }
 
 /** Opens the page of the drawing layer, ready to be drawn on. */
 export async function openDrawingPage(server: PageServer): Promise<{ page: Page; pointer: CDPSession }> {
-  const page = await server.open("test/pages/drawing.html");
+  const page = await server.open();
   await page.waitForFunction(() => "page" in window);
   await page.evaluate(() => document.fonts.ready);
   return { page, pointer: await page.context().newCDPSession(page) };

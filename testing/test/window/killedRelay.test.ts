@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { createServer } from "node:net";
 import { join } from "node:path";
-import { type PageServer, servePages, temporaryFolder } from "@vantorel/testing";
+import { type PageServer, servePage, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -16,7 +16,7 @@ let relay: ChildProcess;
 beforeAll(async () => {
   folder = await temporaryFolder();
   [server, program] = await Promise.all([
-    servePages(join(import.meta.dirname, "../../../renderer")),
+    servePage(join(import.meta.dirname, "../../../renderer"), "test/pages/session.html"),
     bundle(join(import.meta.dirname, "relayProcess.ts"), "relay", folder.path),
   ]);
   const finder = createServer().listen(0, "127.0.0.1");
@@ -54,7 +54,7 @@ test("what is typed in both windows while the relay is dead is there once, and t
   await startRelay(origin);
   const windows = await server.browser.newContext();
   const [main, board] = [await windows.newPage(), await windows.newPage()];
-  await main.goto(`${origin}/test/pages/session.html?port=${port}`);
+  await main.goto(`${server.address}?port=${port}`);
   await board.goto(`${main.url()}&board`);
   // The other window is slow.
   const devTools = await windows.newCDPSession(board);

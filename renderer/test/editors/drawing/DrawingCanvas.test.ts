@@ -21,7 +21,7 @@ let server: PageServer;
 let page: Page;
 let pointer: CDPSession;
 beforeAll(async () => {
-  server = await serveRenderer();
+  server = await serveRenderer("test/pages/drawing.html");
   ({ page, pointer } = await openDrawingPage(server));
 });
 afterAll(() => server.close());

@@ -6,7 +6,7 @@ import { openEditorsPage, serveRenderer } from "../../pages/browser.js";
 let server: PageServer;
 let page: Page;
 beforeAll(async () => {
-  server = await serveRenderer();
+  server = await serveRenderer("test/pages/editors.html");
   page = await openEditorsPage(server);
 });
 afterAll(() => server.close());

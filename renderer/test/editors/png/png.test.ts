@@ -7,11 +7,11 @@ import type {} from "../../pages/pngCopies.js";
 let server: PageServer;
 let page: Page;
 beforeAll(async () => {
-  server = await serveRenderer();
+  server = await serveRenderer("test/pages/pngCopies.html");
 });
 afterAll(() => server.close());
 beforeEach(async () => {
-  page = await server.open("test/pages/pngCopies.html");
+  page = await server.open();
   await page.waitForFunction(() => "copies" in window);
 });
 

@@ -8,7 +8,7 @@ export function setUpTextEditor() {
   let pages: PageServer;
   let page: Page;
   beforeAll(async () => {
-    pages = await serveRenderer();
+    pages = await serveRenderer("test/pages/editors.html");
     page = await openEditorsPage(pages);
   });
   afterAll(() => pages.close());

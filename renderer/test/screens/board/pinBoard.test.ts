@@ -8,8 +8,8 @@ let pages: PageServer;
 let page: Page;
 
 beforeAll(async () => {
-  pages = await serveRenderer();
-  page = await pages.open("test/pages/board.html");
+  pages = await serveRenderer("test/pages/board.html");
+  page = await pages.open();
   await page.setViewportSize({ width: 1200, height: 800 });
   page.setDefaultTimeout(5000);
   await page.waitForFunction(() => window.board);

@@ -7,8 +7,8 @@ import type {} from "../../pages/PinContentPage.js";
 let pages: PageServer;
 let page: Page;
 beforeAll(async () => {
-  pages = await serveRenderer();
-  page = await pages.open("test/pages/pinContent.html");
+  pages = await serveRenderer("test/pages/pinContent.html");
+  page = await pages.open();
 });
 afterAll(() => pages.close());
 beforeEach(async () => {

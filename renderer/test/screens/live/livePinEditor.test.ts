@@ -14,8 +14,8 @@ declare global {
 }
 
 beforeAll(async () => {
-  pages = await serveRenderer();
-  page = await pages.open("index.html");
+  pages = await serveRenderer("index.html");
+  page = await pages.open();
   // The window of the desktop, which grows when it is asked to.
   await page.exposeFunction("resizeWindow", (extension: number) =>
     page.setViewportSize({ width: 484, height: 638 + extension }),

@@ -6,8 +6,8 @@ import { serveRenderer } from "../../pages/browser.js";
 let pages: PageServer;
 let page: Page;
 beforeAll(async () => {
-  pages = await serveRenderer();
-  page = await pages.open("test/pages/settings.html");
+  pages = await serveRenderer("test/pages/settings.html");
+  page = await pages.open();
 });
 afterAll(() => pages.close());
 beforeEach(async () => {

@@ -6,7 +6,7 @@ import { openDrawingPage, serveRenderer } from "../../../pages/browser.js";
 let server: PageServer;
 let page: Page;
 beforeAll(async () => {
-  server = await serveRenderer();
+  server = await serveRenderer("test/pages/drawing.html");
   ({ page } = await openDrawingPage(server));
 });
 afterAll(() => server.close());

@@ -6,14 +6,15 @@ import {
   readSnapshot,
   type Snapshot,
   safeJson,
-  sameJson,
 } from "./json.js";
 import {
   applyOperations,
+  bytesAfter,
   createOperations,
   GROUP_STATE_DELTA_MAX_BYTES,
   type GroupStateDeltaOperation,
   isPatch,
+  patchBytes,
   type SizedState,
 } from "./operations.js";
 
@@ -71,11 +72,13 @@ export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
       const [base, next] = [read(baseText), read(nextText)];
       if (!base || !next) return null;
       base.canonicalBytes ??= jsonBytes(base.value);
-      const way = findWay({ value: base.value, bytes: base.canonicalBytes }, next.value);
+      const patch = createOperations(base.value, next.value);
+      if (!patch || patchBytes(patch) > GROUP_STATE_DELTA_MAX_BYTES) return null;
+      const rebuilt = applyOperations({ value: base.value, bytes: base.canonicalBytes }, patch);
       // Unless it provably leads to the very text, the whole state has to be sent.
-      if (!way || way.bytes !== next.bytes || JSON.stringify(way.value) !== nextText) return null;
+      if (rebuilt?.bytes !== next.bytes || JSON.stringify(rebuilt.value) !== nextText) return null;
       next.canonicalBytes = next.bytes;
-      return { patch: deepCopy(way.patch), nextBytes: next.bytes };
+      return { patch: deepCopy(patch), nextBytes: next.bytes };
     },
     clear() {
       cache.clear();
@@ -84,24 +87,18 @@ export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
   };
 }
 
-/** The steps from a state to another value, and what they lead to. Null when there are too many. */
-function findWay(base: SizedState, next: unknown): (SizedState & Pick<GroupStateDelta, "patch">) | null {
-  const patch = createOperations(base.value, next);
-  if (!patch || jsonBytes(patch) > GROUP_STATE_DELTA_MAX_BYTES) return null;
-  const rebuilt = applyOperations(base, patch);
-  return rebuilt && { ...rebuilt, patch };
-}
-
 /**
  * The same as `create`, for states that are never altered, of which the base is known to be a snapshot. What both share is
  * neither read nor compared nor written. The next one is a snapshot as well, unless the answer is null.
  */
 export function findStateDelta(base: SizedState, next: unknown): GroupStateDelta | null {
-  const way = findWay(base, next);
-  // Of values that can take part, the same ones have the same text.
-  return way?.patch.every(isSafeStep) && sameJson(way.value, next)
-    ? { patch: way.patch, nextBytes: way.bytes }
-    : null;
+  const patch = createOperations(base.value, next);
+  if (!patch?.every(isSafeStep)) return null;
+  const bytes = patchBytes(patch);
+  // Whoever applies it must not pass the bound at any step.
+  const isBounded =
+    bytes <= GROUP_STATE_DELTA_MAX_BYTES && base.bytes + bytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES;
+  return isBounded ? { patch, nextBytes: bytesAfter(base, patch) } : null;
 }
 
 const isSafeStep = (step: GroupStateDeltaOperation): boolean =>
@@ -114,7 +111,7 @@ const isSafeStep = (step: GroupStateDeltaOperation): boolean =>
 export function applyToSnapshot(base: SizedState, patch: unknown): SizedState | null {
   try {
     // The base and the steps have been tested, so what they lead to needn't be.
-    return isPatch(patch) ? applyOperations(base, deepCopy(patch)) : null;
+    return isPatch(patch) ? applyOperations(base, patch) : null;
   } catch {
     return null;
   }

@@ -1,4 +1,5 @@
 import { isRecord } from "../../values/primitives.js";
+import { rememberEach } from "../../values/rememberEach.js";
 
 /** 16 MiB of JSON text. Only states up to there serve as a base. */
 export const GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES = 16 * 1024 * 1024;
@@ -35,6 +36,12 @@ export function groupStateDeltaBytes(text: string): number {
 
 /** The same of a value's compact text. */
 export const jsonBytes = (value: unknown): number => groupStateDeltaBytes(JSON.stringify(value));
+
+const measureOnce = rememberEach<object, number>(jsonBytes);
+
+/** The same for a part of a state, which is never altered: it is asked for when it comes, when it is sent and when it goes. */
+export const partBytes = (value: unknown): number =>
+  typeof value === "object" && value !== null ? measureOnce(value) : jsonBytes(value);
 
 /** Names that mean something else than a member in careless code, of ours or of a peer. */
 const REFUSED_NAMES = new Set(["__proto__", "constructor", "prototype"]);

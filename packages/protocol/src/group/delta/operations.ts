@@ -5,6 +5,7 @@ import {
   isSafeName,
   type JsonRecord,
   jsonBytes,
+  partBytes,
   safeJson,
   sameJson,
 } from "./json.js";
@@ -63,6 +64,9 @@ export interface SizedState {
   readonly bytes: number;
 }
 
+/** What a member takes beside its value: the name, its colon, and the comma beside a neighbour. */
+const frameBytes = (name: string, hasOthers: boolean): number => jsonBytes(name) + 1 + (hasOthers ? 1 : 0);
+
 /**
  * The state after one step, or null when the step doesn't fit it. What the state held before stays as it was, but for the
  * `copies` that earlier steps have made.
@@ -90,21 +94,20 @@ function applyOperation(
     parent = parent[step] = copy(child);
   }
   const isPresent = Object.hasOwn(parent, name);
-  const oldBytes = isPresent ? jsonBytes(parent[name]) : 0;
+  const oldBytes = isPresent ? partBytes(parent[name]) : 0;
   if (operation.op === "set" && isPresent) {
     parent[name] = value;
-    return { value: root, bytes: bytes + jsonBytes(value) - oldBytes };
+    return { value: root, bytes: bytes + partBytes(value) - oldBytes };
   }
   const hasOthers = Object.keys(parent).length > (isPresent ? 1 : 0);
-  // The name, its colon, and the comma beside a neighbour.
-  const frameBytes = jsonBytes(name) + 1 + (hasOthers ? 1 : 0);
+  const frame = frameBytes(name, hasOthers);
   if (operation.op === "delete") {
     if (!isPresent) return null;
     delete parent[name];
-    return { value: root, bytes: bytes - frameBytes - oldBytes };
+    return { value: root, bytes: bytes - frame - oldBytes };
   }
   parent[name] = value;
-  return { value: root, bytes: bytes + jsonBytes(value) + frameBytes };
+  return { value: root, bytes: bytes + partBytes(value) + frame };
 }
 
 /** The state after all steps, or null when one doesn't fit or the state outgrows a message. */
@@ -121,6 +124,32 @@ export function applyOperations(
   return state.value === null ? null : state;
 }
 
+/**
+ * The bytes of the state to which the steps from `createOperations` lead, without making it: with 1500 pins that takes
+ * half a millisecond.
+ */
+export function bytesAfter(base: SizedState, operations: readonly GroupStateDeltaOperation[]): number {
+  /** Of records that gain or lose some. */
+  const memberCounts = new Map<JsonRecord, number>();
+  let { bytes } = base;
+  for (const operation of operations) {
+    const name = operation.path.at(-1);
+    const added = operation.op === "set" ? partBytes(operation.value) : 0;
+    if (name === undefined) return added;
+    const parent = operation.path
+      .slice(0, -1)
+      .reduce((record, step) => record[step] as JsonRecord, base.value as JsonRecord);
+    const isPresent = Object.hasOwn(parent, name);
+    bytes += added - (isPresent ? partBytes(parent[name]) : 0);
+    if (operation.op === "set" && isPresent) continue;
+    const count = memberCounts.get(parent) ?? Object.keys(parent).length;
+    const change = isPresent ? -1 : 1;
+    memberCounts.set(parent, count + change);
+    bytes += change * frameBytes(name, Math.max(count, count + change) > 1);
+  }
+  return bytes;
+}
+
 /** Whether a peer's step keeps every rule; other members than its own are refused. */
 function isOperation(value: unknown): value is GroupStateDeltaOperation {
   if (!isRecord(value)) return false;
@@ -134,8 +163,15 @@ function isOperation(value: unknown): value is GroupStateDeltaOperation {
   );
 }
 
+/** The bytes of a difference's JSON text. */
+export const patchBytes = (operations: readonly GroupStateDeltaOperation[]): number =>
+  operations.reduce((bytes, operation) => {
+    if (operation.op === "delete") return bytes + jsonBytes(operation);
+    return bytes + jsonBytes({ ...operation, value: 0 }) - 1 + partBytes(operation.value);
+  }, 1 + Math.max(1, operations.length));
+
 export const isPatch = (value: unknown): value is GroupStateDeltaOperation[] =>
   Array.isArray(value) &&
   value.length <= GROUP_STATE_DELTA_MAX_OPS &&
   value.every(isOperation) &&
-  jsonBytes(value) <= GROUP_STATE_DELTA_MAX_BYTES;
+  patchBytes(value) <= GROUP_STATE_DELTA_MAX_BYTES;

@@ -93,6 +93,7 @@ export function trimSnapshots(peer: ChannelPeer): void {
   const all = [...peer.received.values(), ...peer.sent.values()];
   if (peer.acknowledged) all.push(peer.acknowledged);
   let bytes = all.reduce((sum, { state }) => sum + state.bytes, 0);
+  if (bytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) return;
   for (const snapshot of all.sort((left, right) => left.order - right.order)) {
     if (bytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) break;
     bytes -= snapshot.state.bytes;

@@ -1,6 +1,7 @@
 import { recordSyncWireDiagnostic, syncWirePacketKind } from "../../../syncTiming.js";
 import { GROUP_STATE_DELTA_CAPABILITY } from "../../delta/groupStateDelta.js";
 import { jsonBytes } from "../../delta/json.js";
+import { patchBytes } from "../../delta/operations.js";
 import { GROUP_PROTOCOL, type GroupReplicaMessage } from "../messages.js";
 import { type ChannelPeer, rememberClockRequest, rememberSnapshot } from "./channelPeer.js";
 import { type ChannelState, findDelta, readClock, readState } from "./channelState.js";
@@ -100,7 +101,7 @@ export function offerState<State>(
   };
   const isSmall =
     delta !== null &&
-    jsonBytes({ ...header, kind: "delta", baseId: base!.id, patch: delta.patch }) <
+    jsonBytes({ ...header, kind: "delta", baseId: base!.id, patch: 0 }) - 1 + patchBytes(delta.patch) <
       MAX_DELTA_SHARE * (jsonBytes({ ...header, kind: "state" }) + STATE_KEY_BYTES + delta.nextBytes);
 
   if ((peer.isDeltaCapable || kind === "hello") && state.isSnapshot)

@@ -63,5 +63,6 @@ export {
   MAX_GROUP_DOCUMENT_REPLICA_BYTES,
   materializeGroupDocumentReplica,
 } from "./document/validate.js";
+export type { ObservedGroupDocument } from "./document/writeEdit.js";
 export type * from "./records.js";
 export * from "./syncState.js";

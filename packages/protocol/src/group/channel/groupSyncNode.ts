@@ -7,8 +7,8 @@ import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
 import { readView } from "../document/materialize.js";
-import { writeEdit } from "../document/update.js";
 import { assertState, isGroupDocumentReplicaState } from "../document/validate.js";
+import { writeEdit } from "../document/writeEdit.js";
 import type {
   GroupControlMember,
   GroupDocumentReplicaState,

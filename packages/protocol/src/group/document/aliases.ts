@@ -103,6 +103,20 @@ const importedNoteIds = ({
 const isImportedNote = (state: State, id: string): boolean =>
   !Object.hasOwn(state.notes, id) || state.notes[id]!.origin === stableImportedOrigin(id);
 
+/** Whether a state has the very ids of another one, as after each letter: then it is as well aligned as that. */
+export function hasSameIds(state: State, other: State): boolean {
+  const [ids, otherIds] = [Object.keys(state.notes), Object.keys(other.notes)];
+  return (
+    state.history === other.history &&
+    state.liveId === other.liveId &&
+    state.deletedPinIds === other.deletedPinIds &&
+    state.deletedHistoryIds === other.deletedHistoryIds &&
+    state.importedPinIds === other.importedPinIds &&
+    ids.length === otherIds.length &&
+    ids.every((id, index) => id === otherIds[index])
+  );
+}
+
 /**
  * A note that went into another group and came back has an imported id in one state and its first one in another. The
  * states as they are when all use the imported ids that any of them knows.

@@ -1,7 +1,7 @@
 import { MAX_SYNC_PINS } from "../../document/liveDocument.js";
 import { MAX_SYNC_DRAWINGS_PER_NOTE } from "../../note/limits.js";
 import type { GroupDocumentReplicaState, GroupDocumentView } from "../records.js";
-import { alignReplicaAliases, repairLegacyOrigins } from "./aliases.js";
+import { alignReplicaAliases, hasSameIds, repairLegacyOrigins } from "./aliases.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import { readView } from "./materialize.js";
 import { keepImportedPins, mergeNote } from "./notes.js";
@@ -53,7 +53,9 @@ function joinMaps<Value>(
  * second one itself: as mostly, when that was built upon the first.
  */
 export function join(first: State, second: State): State {
-  const [left, right] = alignReplicaAliases([first, second]) as [State, State];
+  const [left, right] = (
+    hasSameIds(first, second) ? [first, second] : alignReplicaAliases([first, second])
+  ) as [State, State];
   const merge = <Value>(ours: readonly Value[], theirs: readonly Value[]) =>
     mergeRegister(ours as never, theirs as never, left.clock, right.clock) as unknown as readonly Value[];
   /**

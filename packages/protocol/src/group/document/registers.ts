@@ -27,6 +27,19 @@ export function sortedMap<Value>(entries: Iterable<readonly [string, Value]>): R
   );
 }
 
+/** The sorted map with other values, and without the entries that have none any more. */
+export function replaceEntries<Value>(
+  map: Readonly<Record<string, Value>>,
+  entries: ReadonlyMap<string, Value | undefined>,
+): Readonly<Record<string, Value>> {
+  if (entries.size === 0) return map;
+  const replaced = { ...map, ...Object.fromEntries(entries) } as Record<string, Value>;
+  const hasSameKeys = [...entries].every(([key, value]) => value !== undefined && Object.hasOwn(map, key));
+  return hasSameKeys
+    ? replaced
+    : sortedMap(Object.entries(replaced).filter(([, value]) => value !== undefined));
+}
+
 export const compareVersion = (left: Dot, right: Dot): number =>
   left.counter - right.counter || compareStableIdentifiers(left.actor, right.actor);
 

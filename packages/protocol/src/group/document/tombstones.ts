@@ -1,5 +1,6 @@
 import { MAX_HISTORY_TOMBSTONES } from "../../room/roomDocumentState.js";
 import { compareStableIdentifiers } from "../../values/identifiers.js";
+import { rememberEach } from "../../values/rememberEach.js";
 import { FALLBACK_LIVE_PREFIX } from "./identities.js";
 
 export const MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES = 4096;
@@ -7,6 +8,9 @@ export const MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES = 4096;
 /** Distinct and in order. */
 export const sortedIds = (ids: Iterable<string>): string[] =>
   [...new Set(ids)].sort(compareStableIdentifiers);
+
+/** The ids of a state's list. It stays the same from letter to letter, and may have thousands. */
+export const idSet = rememberEach((ids: readonly string[]): ReadonlySet<string> => new Set(ids));
 
 /** Places among them for former live notes, of which every auto-clear leaves one. */
 export const MAX_FORMER_LIVE_TOMBSTONES = 256;

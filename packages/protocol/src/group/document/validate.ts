@@ -33,7 +33,7 @@ import {
   hasSeen,
   MAX_GROUP_DOCUMENT_REPLICA_CONCURRENT_VALUES,
 } from "./registers.js";
-import { MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES } from "./tombstones.js";
+import { idSet, MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES } from "./tombstones.js";
 
 export const MAX_GROUP_DOCUMENT_REPLICA_BYTES = MAX_SYNC_DOCUMENT_BYTES;
 export const MAX_GROUP_DOCUMENT_REPLICA_ACTORS = 4096;
@@ -149,8 +149,10 @@ function checkNote(id: string, note: unknown, deletedPinIds: ReadonlySet<string>
 const isDistinct = (ids: readonly string[]): boolean =>
   ids.every((id, index) => index === 0 || ids[index - 1]! < id) || new Set(ids).size === ids.length;
 
-const isIdList = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every(isReplicaIdentifier) && isDistinct(value);
+const isTestedIdList = once(
+  (value) => Array.isArray(value) && value.every(isReplicaIdentifier) && isDistinct(value),
+);
+const isIdList = (value: unknown): value is string[] => isTestedIdList(value);
 
 const isKnownIdle = rememberEach(isIdle);
 
@@ -199,9 +201,9 @@ function checkState(value: unknown): asserts value is GroupDocumentReplicaState 
   checkRegister(value.liveId, clock, isReplicaIdentifier);
   checkRegister(value.defaultColor, clock, isNoteColor);
   checkRegister(value.timer, clock, isTimer);
-  const deletedPins = new Set(deletedPinIds as string[]);
+  const deletedPins = idSet(deletedPinIds as string[]);
   for (const [id, note] of notes) checkNote(id, note, deletedPins, clock);
-  const deletedHistory = new Set(deletedHistoryIds as string[]);
+  const deletedHistory = idSet(deletedHistoryIds as string[]);
   for (const [id, register] of history) {
     check(isReplicaIdentifier(id) && !deletedHistory.has(id), "Invalid history identity.");
     checkRegister(register, clock, (entry) => isHistoryEntry(entry) && (entry as AutoDeletedNote).id === id);

@@ -7,7 +7,7 @@ import { digest } from "../../../values/canonicalJson.js";
 import { createDerivedId } from "../../../values/identifiers.js";
 import { readView } from "../../document/materialize.js";
 import { newNote } from "../../document/notes.js";
-import { type Dot, entryOf, sortedMap, winner, write } from "../../document/registers.js";
+import { type Dot, entryOf, replaceEntries, sortedMap, winner, write } from "../../document/registers.js";
 import { keepHistoryTombstones } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
 import type { LetteredText } from "./joinVersions.js";
@@ -165,15 +165,4 @@ export class DocumentWriter {
     this.#notes.set(id, note);
     this.#isChanged = true;
   }
-}
-
-/** The sorted map with other values. It needs no sorting where it has all the keys. */
-function replaceEntries<Value>(
-  map: Readonly<Record<string, Value>>,
-  entries: ReadonlyMap<string, Value>,
-): Readonly<Record<string, Value>> {
-  const replaced = { ...map, ...Object.fromEntries(entries) };
-  return [...entries.keys()].every((key) => Object.hasOwn(map, key))
-    ? replaced
-    : sortedMap(Object.entries(replaced));
 }

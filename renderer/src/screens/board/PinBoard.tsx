@@ -25,8 +25,8 @@ import { keepFirstLayout, leaveDeletedPins, placeArrivedPins } from "./state/arr
 import { Board } from "./state/Board.js";
 import { loadBoardLayout, loadPinBoardViewport, writeBoardView } from "./state/boardRecords.js";
 import { type BoardHost, NOTHING_SELECTED } from "./state/boardState.js";
+import { reachAllPins } from "./state/extent.js";
 import { RecordKeeper } from "./state/RecordKeeper.js";
-import { findExtent } from "./state/viewActions.js";
 import { useBoardKeys } from "./useBoardKeys.js";
 import { BoardViewport } from "./viewport/BoardViewport.js";
 import { CardContents } from "./viewport/CardContents.js";
@@ -149,8 +149,7 @@ function useSurface(board: Board, contents: CardContents) {
   const { pins } = board.document;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the extent is that of these
   useLayoutEffect(() => {
-    const extent = findExtent(board);
-    if (extent) viewport.reach(extent);
+    reachAllPins(board);
   }, [board, viewport, positions, sizes, pins]);
 
   return {

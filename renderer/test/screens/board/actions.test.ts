@@ -279,6 +279,18 @@ test("cards that lie beyond the board are moved from there, not thrown back", ()
   expect([moved("id of b", 50), moved("id of b", -50)]).toEqual([8500, 8450]);
 });
 
+test("a new pin is shown as a whole, also where the board has room for it only beyond its edge", () => {
+  const { board } = openTestBoard(Array.from({ length: 300 }, (_, index) => createPin(`${index}`, "")));
+  keepFirstLayout(board);
+  createNewPin(board);
+  const { left, top } = board.positions.get(board.getState().editing!)!;
+  const { viewport } = board;
+  const { size } = viewport;
+  const first = viewport.toWindow({ x: left, y: top });
+  const last = viewport.toWindow({ x: left + 424, y: top + 425 });
+  expect(Math.min(first.x, first.y, size.width - last.x, size.height - last.y)).toBeGreaterThanOrEqual(0);
+});
+
 test("a full board says so, and nothing opens that isn't there", () => {
   const { board, room } = openTestBoard(
     Array.from({ length: MAX_SYNC_PINS }, (_, index) => createPin(`p${index}`, "")),

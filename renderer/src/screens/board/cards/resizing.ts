@@ -4,8 +4,8 @@ import { minimumPinCardSize } from "../geometry/cardSize.js";
 import type { BoardRect } from "../geometry/zoom.js";
 import type { Board } from "../state/Board.js";
 import type { BoardLayout } from "../state/boardRecords.js";
+import { findExtent } from "../state/extent.js";
 import { pushUndoSnapshot } from "../state/pinActions.js";
-import { findExtent } from "../state/viewActions.js";
 import { followPointer } from "../viewport/followPointer.js";
 import { DRAG_BEGINS_AFTER } from "./dragging.js";
 

@@ -6,6 +6,7 @@ import { createSlotFinder, findNewestPin, findNewestPinAnchor } from "../geometr
 import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import { keepPresent, selectOnlyPin } from "./boardState.js";
+import { reachAllPins } from "./extent.js";
 
 /**
  * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them unless the user
@@ -48,6 +49,7 @@ export function placeArrivedPins(board: Board): void {
   const { left, top } = placed.get(newest.id)!;
   const size = resolvePinCardSize(newest, sizes);
   const zoom = computeCardFocusZoom(size, viewport.size.width, viewport.size.height);
+  reachAllPins(board);
   viewport.zoomToTarget({ centerX: left + size.width / 2, centerY: top + size.height / 2, zoom });
 }
 

@@ -21,6 +21,7 @@ import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import type { BoardLayout } from "./boardRecords.js";
 import { keepPresent, NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
+import { reachAllPins } from "./extent.js";
 import {
   describeStep,
   EMPTY_BOARD_HISTORY,
@@ -66,11 +67,13 @@ function findPlace(board: Board, note: NuvrelNote): PinPosition {
 
 /** Shows the whole card with its tools below it, or the beginning of one that is too long to be read as a whole. */
 function lookAtOpenCard(
-  { viewport }: Board,
+  board: Board,
   note: NuvrelNote,
   { left, top }: PinPosition,
   size = estimatePinCardSize(note),
 ): void {
+  reachAllPins(board);
+  const { viewport } = board;
   const { width, height } = size;
   const whole = computeCardFocusZoom(
     { width, height: height + ROOM_FOR_TOOLS },

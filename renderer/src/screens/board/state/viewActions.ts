@@ -1,37 +1,15 @@
-import type { NoteColor, NuvrelNote } from "@vantorel/protocol";
+import type { NoteColor } from "@vantorel/protocol";
 import { arrangePinsToFit } from "../geometry/arrange.js";
-import { PIN_BOARD_CENTRE, UNKNOWN_POSITION } from "../geometry/board.js";
-import {
-  type BoardRect,
-  fitRectInViewport,
-  PIN_FIT_PADDING_X,
-  PIN_FIT_PADDING_Y,
-  type Point,
-} from "../geometry/zoom.js";
+import { PIN_BOARD_CENTRE } from "../geometry/board.js";
+import { fitRectInViewport, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y, type Point } from "../geometry/zoom.js";
 import { ZOOM_TOLERANCE } from "../viewport/BoardViewport.js";
 import type { Board } from "./Board.js";
 import { NOTHING_SELECTED } from "./boardState.js";
+import { findExtent, reachAllPins } from "./extent.js";
 import { pushUndoSnapshot } from "./pinActions.js";
 
 /** Pixels that the bars at the top need, with some air. */
 const ROOM_FOR_BARS = 78;
-
-/** The part of the board that the pins take; null without any. */
-export function findExtent(
-  board: Board,
-  pins: readonly NuvrelNote[] = board.document.pins,
-): BoardRect | null {
-  const extent = { left: Infinity, top: Infinity, right: -Infinity, bottom: -Infinity };
-  for (const pin of pins) {
-    const { left, top } = board.positions.get(pin.id) ?? UNKNOWN_POSITION;
-    const { width, height } = board.sizeOf(pin);
-    extent.left = Math.min(extent.left, left);
-    extent.top = Math.min(extent.top, top);
-    extent.right = Math.max(extent.right, left + width);
-    extent.bottom = Math.max(extent.bottom, top + height);
-  }
-  return pins.length === 0 ? null : extent;
-}
 
 /** Lays out all pins, the newest first, as large as the window can show them together. */
 export function arrangeNewestFirst(board: Board): void {
@@ -53,8 +31,7 @@ export function arrangeNewestFirst(board: Board): void {
     pins.map(({ id }) => id),
   );
   if (pins.length === 0) return;
-  const extent = findExtent(board);
-  if (extent) board.viewport.reach(extent);
+  reachAllPins(board);
   board.viewport.zoomToTarget({ centerX: PIN_BOARD_CENTRE, centerY: PIN_BOARD_CENTRE, zoom });
 }
 

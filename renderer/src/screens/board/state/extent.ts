@@ -1,0 +1,27 @@
+import type { NuvrelNote } from "@vantorel/protocol";
+import { UNKNOWN_POSITION } from "../geometry/board.js";
+import type { BoardRect } from "../geometry/zoom.js";
+import type { Board } from "./Board.js";
+
+/** The part of the board that the pins take; null without any. */
+export function findExtent(
+  board: Board,
+  pins: readonly NuvrelNote[] = board.document.pins,
+): BoardRect | null {
+  const extent = { left: Infinity, top: Infinity, right: -Infinity, bottom: -Infinity };
+  for (const pin of pins) {
+    const { left, top } = board.positions.get(pin.id) ?? UNKNOWN_POSITION;
+    const { width, height } = board.sizeOf(pin);
+    extent.left = Math.min(extent.left, left);
+    extent.top = Math.min(extent.top, top);
+    extent.right = Math.max(extent.right, left + width);
+    extent.bottom = Math.max(extent.bottom, top + height);
+  }
+  return pins.length === 0 ? null : extent;
+}
+
+/** Lets the window show every pin: some lie beyond the board. */
+export function reachAllPins(board: Board): void {
+  const extent = findExtent(board);
+  if (extent) board.viewport.reach(extent);
+}

@@ -82,7 +82,11 @@ it("the wheel zooms around the pointer, and the ground moves the board", async (
   const [zoomedX, zoomedY] = await middleOf("Market");
   expect(Math.hypot(zoomedX - x, zoomedY - y)).toBeLessThan(3);
   await page.mouse.wheel(0, 1000);
+  await expect.poll(async () => (await boxOf("Market")).width).toBeLessThan(width * 1.5);
   await button("Fit all pins").click();
+  await page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
   const fitted = await boxOf("Market");
   await drag([20, 780], 40, -30);
   await expect.poll(() => boxOf("Market")).toEqual({ ...fitted, x: fitted.x + 40, y: fitted.y - 30 });

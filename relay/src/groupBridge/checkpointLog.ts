@@ -137,14 +137,14 @@ export class CheckpointLog {
 
 const close = async ({ file }: Log): Promise<void> => file?.close().catch(() => {});
 
-/** The steps from one checkpoint to the next, or null when more than the document is different. */
+/** The steps from one checkpoint to the next, or null when more than the notes are different. */
 export function describeDocumentChange(
   before: GroupSyncCheckpoint,
   after: GroupSyncCheckpoint,
 ): GroupStateDeltaOperation[] | null {
   const steps = createOperations(before, after);
   const isInDocument = ({ path }: GroupStateDeltaOperation) =>
-    path[0] === "state" && path[1] === "document" && path.length > 2;
+    path[0] === "clearedTexts" || (path[0] === "state" && path[1] === "document" && path.length > 2);
   return steps?.every(isInDocument) ? steps : null;
 }
 

@@ -33,6 +33,8 @@ export function joinToGroup(
   changed: RoomContent,
   base: RoomContent | null,
 ): RoomContent | null {
-  const { view, ids } = runtime.read();
-  return joinRoomContent(view, renameContent(changed, ids), base && renameContent(base, ids), parts.now?.());
+  const { node, read } = runtime;
+  const { view, ids } = read();
+  const [present, known] = [renameContent(changed, ids), base && renameContent(base, ids)];
+  return joinRoomContent(view, present, known, parts.now?.(), (note) => node.findOwnWords(note));
 }

@@ -6,7 +6,6 @@ import {
   hasNuvrelNoteContent,
   isValidLiveDocument,
   joinDrawings,
-  joinNoteTexts,
   type LiveDocument,
   mergeAutoDeletedNotes,
   type NoteJoins,
@@ -15,6 +14,7 @@ import {
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
   startJoinedTimer,
+  type WrittenText,
 } from "@vantorel/protocol";
 import {
   type GroupDocumentImportMapping,
@@ -23,6 +23,7 @@ import {
   mapGroupDocumentImportedId,
 } from "@vantorel/protocol/group";
 import { takeContinuedNotes } from "../merging/continuedNotes.js";
+import { joinRepeatedTexts } from "../merging/joinRepeatedTexts.js";
 
 /** What a room and its group have in common, as either has it. */
 export type RoomContent = GroupDocumentView;
@@ -50,27 +51,28 @@ export const hasSameContent = (left: RoomContent, right: RoomContent): boolean =
 const hasSameIds = (left: readonly string[], right: readonly string[]): boolean =>
   deepEqualSameKeys(left, right) || deepEqualSameKeys(left.toSorted(), right.toSorted());
 
-const JOINS: NoteJoins = {
-  // What is written at the next start may have got through before the last one ended.
-  joinTexts: (notes) => joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null,
-  joinDrawings,
-};
-
 /**
  * The group's content with what the room has changed since `origin`. Without that nothing counts as deleted in the
- * room. Null when both don't fit into one document.
+ * room. `findOwnWords` tells what the group's notes have from this room. Null when both don't fit into one document.
  */
 export function joinRoomContent(
   group: RoomContent,
   changed: RoomContent,
   origin: RoomContent | null,
   now: number = Date.now(),
+  findOwnWords: (note: NuvrelNote) => WrittenText = () => [],
 ): RoomContent | null {
   const { room, base } = shareLiveNote(group, changed, origin);
   const deletedPinIds = new Set([...group.deletedPinIds, ...room.deletedPinIds]);
   const current = applyPinTombstones(group.document, deletedPinIds);
   const homeless: NuvrelNote[] = [];
-  const joins: NoteJoins = { ...JOINS, deletedPinIds, keepElsewhere: (note) => void homeless.push(note) };
+  const joins: NoteJoins = {
+    // What is written at the next start may have got through before the last one ended.
+    joinTexts: (notes) => joinRepeatedTexts(notes, findOwnWords(notes.current))?.bundle ?? null,
+    joinDrawings,
+    deletedPinIds,
+    keepElsewhere: (note) => void homeless.push(note),
+  };
   const joined = base
     ? reconcileStaleDocument(current, room.document, base.document, joins)
     : reconcileUnknownStaleDocument(

@@ -43,7 +43,8 @@ export function openRuntime(
     createId: createFreshId,
     now: parts.now,
     writer: checkpoint.writer,
-    persist: (state) => files.follow({ ...checkpoint, state }),
+    clearedTexts: checkpoint.clearedTexts,
+    persist: (state) => files.follow({ ...checkpoint, state, ...readClearedTexts(node) }),
     whenDurable: () => files.settled(),
     onState() {
       if (isCurrent() && !bridge.isClosing) onState();
@@ -115,6 +116,9 @@ export function openRuntime(
   };
   return runtime;
 }
+
+const readClearedTexts = ({ clearedTexts }: GroupSyncNode): Pick<GroupSyncCheckpoint, "clearedTexts"> =>
+  clearedTexts.length > 0 ? { clearedTexts } : {};
 
 function readContent(
   { shared, sharedView: view }: GroupSyncNode,

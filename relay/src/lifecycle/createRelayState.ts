@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import type { FileSystem } from "@vantorel/files";
 import { SerialQueue } from "@vantorel/protocol";
 import { ManualPairingApproval } from "@vantorel/protocol/v2";
 import { cleanupInterruptedAssetWrites } from "../assets/folders.js";
@@ -25,11 +26,13 @@ export async function createRelayState(
     stableRelayUrl: options.stableRelayUrl ?? process.env.STABLE_RELAY_URL,
   };
   const urls = resolveAdvertisedUrls(configuredUrls, options.transportPolicy, port);
-  const { rooms, assetStore } = await openStoredState(options);
+  const { rooms, assetStore } = await openStoredState(options, services.fileSystem);
   const known: Omit<RelayState, "assets"> = {
     options,
     rooms,
-    persistence: options.stateFile ? await openPersistence(options.stateFile) : undefined,
+    persistence: options.stateFile
+      ? await openPersistence(options.stateFile, services.fileSystem)
+      : undefined,
     assetStore,
     pairingInvites: new Map(),
     roomMutationBarriers: new Map(),
@@ -51,9 +54,10 @@ export async function createRelayState(
 /** Loads the rooms and opens the asset folder, both tidied up after whatever ended the relay before. */
 async function openStoredState(
   options: RelayOptions,
+  fileSystem: FileSystem | undefined,
 ): Promise<{ rooms: Map<string, RelayRoom>; assetStore: AssetStore }> {
   const { stateFile, recoverInvalidStateFile } = options;
-  const rooms = await loadRooms(stateFile, recoverInvalidStateFile === true, options.now());
+  const rooms = await loadRooms(stateFile, recoverInvalidStateFile === true, options.now(), fileSystem);
   const directory =
     options.assetDirectory ?? (stateFile ? join(dirname(stateFile), "assets") : ".nuvrel-assets");
   await mkdir(directory, { recursive: true });

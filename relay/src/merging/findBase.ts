@@ -1,6 +1,7 @@
 import {
   type AutoDeletedNote,
   applyPinTombstones,
+  createNoteFinder,
   type DocumentUpdateMessage,
   findNote,
   findOfflineTimerOffRecovery,
@@ -10,13 +11,15 @@ import {
   normalizeTimerOff,
   type RoomDocumentState,
 } from "@vantorel/protocol";
+import type { GroupSyncBridge } from "../services/group.js";
 import { composeRenames, findNoteRenames, type NoteRenames, renameNotes } from "./noteRenames.js";
 import { type BaseTexts, followSubmission, followVersion, type Submission } from "./submissions.js";
-import type { TextHistory, TextOrigin } from "./textHistory.js";
+import { hasSameText, type TextHistory, type TextOrigin } from "./textHistory.js";
 
 /** The part of a room that a submission is merged into. */
 export interface MergingRoom extends Readonly<RoomDocumentState> {
   readonly textHistory: TextHistory;
+  readonly meshBridge?: Pick<GroupSyncBridge, "findForgottenWords">;
 }
 
 /** A submission and what it started from. All documents call each note by the same id. */
@@ -71,7 +74,7 @@ export function findBase(
   const dropped = base ? findDroppedPins(room, base, submitted, decidedDeletions) : [];
   const texts = unanswered
     ? followSubmission(unanswered)
-    : followVersion(room.textHistory, base?.version, last);
+    : followVersion(room.textHistory, isOwnVersion(room, sentBase) ? base?.version : undefined, last);
   return {
     current: renameNotes(room.document, renames),
     submitted,
@@ -84,6 +87,17 @@ export function findBase(
     deletedPinIds: dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds,
     recovered,
   };
+}
+
+/** After a power failure the room uses numbers again by which clients know other texts. */
+function isOwnVersion({ documentHistory }: MergingRoom, sentBase: LiveDocument | undefined): boolean {
+  const own = sentBase && documentHistory.get(sentBase.version);
+  if (!own) return true;
+  const find = createNoteFinder(own);
+  return [sentBase.live, ...sentBase.pins].every((note, place) => {
+    const known = find(note.id, place);
+    return known !== undefined && hasSameText(known, note);
+  });
 }
 
 /** By its id, a note that the client began with, though what it started from lacks it. Some have no known origin. */

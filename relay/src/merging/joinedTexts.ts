@@ -12,9 +12,10 @@ import {
   type TextRun,
   type WrittenText,
 } from "@vantorel/protocol";
-import type { StartedSubmission } from "./findBase.js";
+import type { MergingRoom, StartedSubmission } from "./findBase.js";
+import { joinRepeatedTexts } from "./joinRepeatedTexts.js";
 import type { Submission } from "./submissions.js";
-import { findKeptNow, hasSameText, type TextHistory, type TextOrigin } from "./textHistory.js";
+import { findKeptNow, hasSameText, type TextOrigin } from "./textHistory.js";
 
 /** What became of the texts of one submission. */
 export interface SettledTexts {
@@ -50,7 +51,7 @@ export class JoinedTexts implements NoteJoins {
 
   constructor(
     readonly start: StartedSubmission,
-    readonly history: TextHistory,
+    readonly room: Pick<MergingRoom, "textHistory" | "meshBridge">,
   ) {}
 
   readonly joinDrawings = joinDrawings;
@@ -60,12 +61,13 @@ export class JoinedTexts implements NoteJoins {
   readonly keepElsewhere = (note: NuvrelNote): void => void this.homeless.push(note);
 
   readonly joinTexts: NoteJoins["joinTexts"] = (notes) => {
-    const { start, history } = this;
+    const { room, start } = this;
     const { base, current } = notes;
     const origin = start.baseTexts.originOf(base.id);
-    const kept = origin && findKeptNow(history, base, origin, current);
+    const kept = origin && findKeptNow(room.textHistory, base, origin, current);
     // What the relay has forgotten, as after a power failure, the client may send again.
-    if (!kept) return joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null;
+    if (!kept)
+      return joinRepeatedTexts(notes, room.meshBridge?.findForgottenWords(current) ?? [])?.bundle ?? null;
     const joined = joinNoteTexts(notes, { kept, written: start.baseTexts.writtenOf(base) });
     if (joined) this.#joined.set(base.id, joined);
     return joined?.bundle ?? null;

@@ -51,7 +51,7 @@ export function reduceDocumentUpdate(
   if (message.baseDocument && message.baseDocument.version > room.document.version)
     return { refusal: "Document base version is invalid." };
   const start = findBase(room, message, last);
-  const texts = new JoinedTexts(start, room.textHistory);
+  const texts = new JoinedTexts(start, room);
   const sides = [start.current, start.submitted];
   const merged = startJoinedTimer(mergeSubmission(room, message, start, texts, now), sides, now);
   const settled = settleDocument(room, message, start, merged, texts.homeless, now);

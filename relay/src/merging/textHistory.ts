@@ -67,11 +67,13 @@ export const hasSameText = (left: NuvrelNote, right: NuvrelNote): boolean =>
  * which letters were deleted: whoever is writing in it has all of it back.
  */
 export function followTexts(
-  { since, steps }: TextHistory,
+  { since: sinceBefore, steps }: TextHistory,
   before: LiveDocument,
   after: LiveDocument,
   { kept: known, formerIds }: KnownTexts = {},
 ): TextHistory {
+  // Numbers that are passed over here may have been used before a power failure.
+  const since = sinceBefore > before.version ? after.version : sinceBefore;
   const findFormer = createNoteFinder(before);
   const { version } = after;
   const added: TextStep[] = [];

@@ -1,11 +1,13 @@
 import type {
   AutoDeletedNote,
   LiveDocument,
+  NuvrelNote,
   PairingGroupState,
   PendingManualPairing,
   RoomDocumentState,
   RoomPeer,
   TextSelection,
+  WrittenText,
 } from "@vantorel/protocol";
 import type { GroupDocumentImportMapping, GroupDocumentView } from "@vantorel/protocol/group";
 import type { GroupBootstrap } from "@vantorel/protocol/mesh";
@@ -87,6 +89,8 @@ export interface GroupSyncBridge {
   mirror(): void;
   /** The id by which the room shows a note now: when groups join or part, notes get others. */
   findNoteId(id: string): string;
+  /** What was written of a note in this room before the power failed last: its clients may send that again. */
+  findForgottenWords(note: NuvrelNote): WrittenText;
   publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;
   /** Null for a device that is no member. */
   bootstrapFor(deviceId: string): GroupBootstrap | null;

@@ -1,3 +1,4 @@
+import type { FileSystem } from "@vantorel/files";
 import type { RelayState } from "../relayState.js";
 import type { AssetTransfers } from "./assets.js";
 import type { GroupService } from "./group.js";
@@ -8,6 +9,8 @@ export interface RelayServices {
   createSecureGateway: CreateSecureGateway;
   /** Absent: no room is ever joined to a group's replicated state. */
   group?: GroupService;
+  /** For the rooms' files; the disk unless given. */
+  fileSystem?: FileSystem;
   /** Called once the rooms are loaded, with all that the relay knows by then. */
   createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTransfers;
 }

@@ -1,7 +1,13 @@
 import { closeSync, existsSync, openSync, renameSync, rmSync, writeFileSync, writevSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
-import { changeLogPath, type FileSystem, isChangeLog, PRIVATE_FILE_MODE } from "@vantorel/files";
+import {
+  changeLogPath,
+  type FileSystem,
+  isChangeLog,
+  PRIVATE_FILE_MODE,
+  realFileSystem,
+} from "@vantorel/files";
 import { isRecord } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
 import { encodeTexts, findToldTexts, hasNewTexts, type ToldTexts } from "./notedSubmissions.js";
@@ -13,7 +19,8 @@ const MAX_NOTED_BYTES = 64 * 1024 * 1024;
 /**
  * What has changed since the state file was written. That file follows a burst of changes only when the burst has
  * ended, but clients are told of each change at once, and none of it may be gone when the process is killed. So
- * every change is noted here first. Nothing waits for the disk: the notes outlive the process, not a power cut.
+ * every change is noted here first. Nothing waits for the disk: the notes outlive the process at once, and a power cut a
+ * moment later.
  */
 export class ChangeLog {
   /** Two while the state file is being written: only the outcome shows which of them counts. */
@@ -23,11 +30,14 @@ export class ChangeLog {
   #appendedBytes = 0;
   /** Kept open: opening and closing a file takes longer than a note. */
   readonly #open = new Map<string, number>();
+  #hasNews = false;
+  #settling: Promise<void> | undefined;
 
   /** `stateText` is what the state file holds now. */
   constructor(
     readonly stateFile: string,
     stateText: string,
+    readonly files: FileSystem = realFileSystem,
   ) {
     this.attach(stateText);
   }
@@ -43,7 +53,11 @@ export class ChangeLog {
         lines.push(...describeChange(room, members, this.#known.get(room.code)));
         known.set(room.code, { members, told: findToldTexts(room) });
       }
-      if (lines.length > 0) this.#write(lines);
+      if (lines.length > 0) {
+        this.#write(lines);
+        this.#hasNews = true;
+        this.#settling ??= this.#settle();
+      }
       this.#known = known;
     } catch {
       // What may be half written now can't be built upon.
@@ -57,6 +71,16 @@ export class ChangeLog {
       if (isComplete) this.#replace(file, lines);
       else append(this.#openLog(file), lines);
     this.#appendedBytes = isComplete ? 0 : this.#appendedBytes + lengthOf(lines);
+  }
+
+  /** One sync after the other, each for all that was noted during the last one. */
+  async #settle(): Promise<void> {
+    while (this.#hasNews) {
+      this.#hasNews = false;
+      // On a disk that fails, the state file is tried again.
+      await Promise.all(this.#files.map((file) => syncLog(file, this.files).catch(() => {})));
+    }
+    this.#settling = undefined;
   }
 
   #openLog(file: string): number {
@@ -86,8 +110,9 @@ export class ChangeLog {
   }
 
   /** Closes the log; a later note opens it again. */
-  close(): void {
+  async close(): Promise<void> {
     for (const file of [...this.#open.keys()]) this.#close(file);
+    await this.#settling;
   }
 
   /**
@@ -199,16 +224,21 @@ export async function settleLog(
   files: FileSystem,
 ): Promise<void> {
   const path = changeLogPath(stateFile, stateText);
-  if (!existsSync(path)) {
-    if ([...rooms.values()].every((room) => findToldTexts(room).base === undefined)) return;
+  const isThere = await syncLog(path, files);
+  if (!isThere && [...rooms.values()].some((room) => findToldTexts(room).base !== undefined))
     throw new Error("The rooms can't be stored without their log.");
-  }
+}
+
+/** Resolves when all that the log tells by now outlives a power cut; to false when there is none. */
+async function syncLog(path: string, files: FileSystem): Promise<boolean> {
+  if (!existsSync(path)) return false;
   const file = await files.open(path, "a", PRIVATE_FILE_MODE);
   try {
     await file.sync();
   } finally {
     await file.close();
   }
+  return true;
 }
 
 /** The changes noted since the state file got this text, oldest first; each holds some members of a room. */

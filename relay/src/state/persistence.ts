@@ -40,7 +40,7 @@ export interface PersistentState {
 export async function openPersistence(stateFile: string, files?: FileSystem): Promise<Persistence> {
   // The first change is noted before the first write makes the folder.
   await mkdir(dirname(stateFile), { recursive: true }).catch(() => {});
-  const changes = new ChangeLog(stateFile, (await readOptionalRelayStateBytes(stateFile)) ?? "");
+  const changes = new ChangeLog(stateFile, (await readOptionalRelayStateBytes(stateFile)) ?? "", files);
   const isBesideIt = (name: string) => name.startsWith(`${basename(stateFile)}.`);
   await removeLeftovers(
     dirname(stateFile),
@@ -139,7 +139,7 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
     throw error;
   }
   settle();
-  if (relay.closing) changes.close();
+  if (relay.closing) await changes.close();
 }
 
 /** Goes on beside what the state file holds now, whoever wrote it. */

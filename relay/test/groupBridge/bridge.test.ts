@@ -161,19 +161,29 @@ test("what came into a pin after its deletion began is in the history", async ()
     );
 });
 
-/** Runs the steps again and again, killed at the first write, then at the second, until they get through. */
-async function surviveKills(
+/**
+ * Runs the steps again and again, killed at the first write, then at the second, until they get through; and the same
+ * where that write fails.
+ */
+async function surviveEnds(
   steps: (desktop: Desktop) => Promise<void>,
   recover: (desktop: Desktop) => Promise<void>,
   prepare: () => Promise<Desktop>,
 ) {
-  for (let writes = 1; ; writes++) {
+  let writes = 0;
+  for (let end = "killed"; end !== "done"; ) {
     const desktop = await prepare();
-    const killed = desktop.disk.killAfter(writes);
-    const end = await Promise.race([killed, steps(desktop).then(() => "done")]);
-    if (end === "done") return writes - 1;
+    end = await Promise.race([desktop.disk.killAfter(++writes), steps(desktop).then(() => "done")]);
+    if (end !== "done") await recover(desktop);
+  }
+  for (let failing = 0; failing < writes - 1; failing++) {
+    const desktop = await prepare();
+    desktop.disk.writesToFailure = failing;
+    await steps(desktop).catch(() => {});
+    expect(desktop.disk.writesToFailure).toBeLessThan(0);
     await recover(desktop);
   }
+  return writes - 1;
 }
 
 test("what a window sends again after a kill is there once", async () => {
@@ -226,9 +236,9 @@ test("what others heard just before a power cut comes back, beside what was writ
     await vi.waitFor(() => expect(words(desktop)).toEqual(["Milk", "bread", "eggs"]));
 });
 
-test("a first start that is killed at any write is made good by the next one", async () => {
+test("a first start that is killed or fails at any write is made good by the next one", async () => {
   const network = new Network();
-  const kills = await surviveKills(
+  const kills = await surviveEnds(
     (desktop) => desktop.openGroup(),
     async (desktop) => {
       await desktop.start();
@@ -245,8 +255,8 @@ test("a first start that is killed at any write is made good by the next one", a
   expect(kills).toBeGreaterThan(2);
 });
 
-test("going alone may be killed at any write", async () => {
-  const kills = await surviveKills(
+test("going alone may be killed or fail at any write", async () => {
+  const kills = await surviveEnds(
     async (one) => {
       await one.bridge.node.remove("pc1");
       await one.bridge.settleStandalone();
@@ -268,8 +278,8 @@ test("going alone may be killed at any write", async () => {
   expect(kills).toBeGreaterThan(2);
 });
 
-test("moving the notes of a group that has removed this desktop may be killed at any write", async () => {
-  const kills = await surviveKills(
+test("moving the notes of a group that has removed this desktop may be killed or fail at any write", async () => {
+  const kills = await surviveEnds(
     async (two) => {
       two.enterRoom("222222");
       await two.openGroup();

@@ -519,3 +519,33 @@ test("pins that nobody touched stay the room's own list, which says the same as 
   expect(second.document.pins).toBe(before.document.pins);
   expect(submit(before, "Milk", { deletedPinIds: ["a"] }).document.pins).toEqual([b]);
 });
+
+test.each([
+  // The version that the client began with, the room's own of now, and what that has.
+  [6, 6, "ab", [], "abc", "abc"],
+  [6, 8, "ab", [], "abc", "abc"],
+  [6, 6, "1a2b", ["a", "b"], "xaby", "1xa2by"],
+  [7, 9, "1a2b", ["a", "b"], "axb", "1ax2b"],
+  [6, 6, "milk", ["milk"], "kiwi", "milkkiwi"],
+])(
+  "after a power cut at version 5, a client that goes on from %i finds version %i with %j; of that %j came from here",
+  (baseVersion, version, text, words, written, joined) => {
+    const lost = roomOf(documentOf(note("live")), { textHistory: { since: 6, steps: [] } } as object);
+    const document = documentOf(note("live", text), [], { version });
+    const room: MergingRoom = {
+      ...lost,
+      document,
+      textHistory: followTexts(lost.textHistory, lost.document, document),
+      documentHistory: new Map([...lost.documentHistory, [version, document]]),
+      meshBridge: {
+        findForgottenWords: () =>
+          words.map((word) => ({ start: text.indexOf(word), end: text.indexOf(word) + word.length })),
+      },
+    };
+    const update = accept(room, {
+      document: documentOf(note("live", written), [], { version: baseVersion }),
+      baseDocument: documentOf(note("live"), [], { version: baseVersion }),
+    });
+    expect(update.document.live.text).toBe(joined);
+  },
+);

@@ -1,5 +1,6 @@
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
+import { isChangeLog } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -56,6 +57,32 @@ test("a burst of changes makes one write, when it has ended", async () => {
   expect([watched.writes, await readStored()]).toEqual([1, room.lastActiveAt]);
   await pass(PERSISTENCE_DEBOUNCE_MS);
   expect(watched.writes).toBe(1);
+});
+
+test("what is written without a pause outlives a power cut as well, one sync after the other", async () => {
+  const { open } = watched.files;
+  const syncs: { text: string; end: () => void }[] = [];
+  watched.files.open = async (path, flags, mode) => {
+    if (!isChangeLog(basename(path))) return open(path, flags, mode);
+    const sync = async () => {
+      const text = await readFile(path, "utf8");
+      await new Promise<void>((end) => void syncs.push({ text, end }));
+    };
+    return Object.assign(await open(path, flags, mode), { sync });
+  };
+  const awaitSync = async (count: number) => {
+    await vi.waitFor(() => expect(syncs).toHaveLength(count));
+    return syncs.at(-1)!;
+  };
+  change();
+  const first = await awaitSync(1);
+  for (let count = 0; count < 5; count++) change();
+  expect(syncs).toHaveLength(1);
+  first.end();
+  const second = await awaitSync(2);
+  expect(second.text).toContain(`"lastActiveAt":${room.lastActiveAt}`);
+  second.end();
+  await relay.persistence!.changes.close();
 });
 
 test("a change during a write is written after it", async () => {

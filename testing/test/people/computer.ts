@@ -52,7 +52,7 @@ export class Computer {
         return computer.bridge;
       },
     };
-    computer.relay = await RelayHost.open(clock.now, { groupSync }, { group });
+    computer.relay = await RelayHost.open(clock.now, { groupSync }, { group }, delays);
     computer.desktop = new Desktop(computer.relay, clock);
     computer.desktop.board.close();
     return computer;
@@ -98,13 +98,14 @@ export class Computer {
 
   /**
    * Its relay dies with the group, whatever they were writing, and starts again. The windows stay. In a power cut the disk
-   * has all of the room, and by chance of `power` less of the group.
+   * has less of both, by chance of `power`.
    */
   async restart(power?: Random): Promise<void> {
-    await this.relay.stop(true, () => {
+    const end = () => {
       this.network.cut(this.deviceId);
       this.#disk = power ? this.#disk.cutPower(power) : this.#disk.kill();
-    });
+    };
+    await this.relay.stop(true, end, power);
     await this.relay.start();
   }
 

@@ -1,10 +1,13 @@
-import { cpSync } from "node:fs";
-import { join } from "node:path";
+import { cpSync, readdirSync, statSync, truncateSync } from "node:fs";
+import type { FileHandle } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { type FileSystem, isChangeLog, realFileSystem } from "@vantorel/files";
 import { createRelayServer, type RelayServerHandle } from "@vantorel/relay";
 import type { RelayServerOptions } from "@vantorel/relay/options";
 import type { RelayServices } from "@vantorel/relay/services/relayServices";
 import type { CreateSecureGateway, SecureGatewayHost } from "@vantorel/relay/services/secureGateway";
-import { temporaryFolder } from "@vantorel/testing";
+import { type Random, temporaryFolder } from "@vantorel/testing";
+import type { Delays } from "./delays.js";
 import { Link } from "./link.js";
 
 /** The real relay, reached over links in memory. It can be closed or killed, and starts again with its own files. */
@@ -14,19 +17,23 @@ export class RelayHost {
   #folder!: Awaited<ReturnType<typeof temporaryFolder>>;
   links: Link[] = [];
   isDown = false;
+  /** How much of each change log outlives a power cut. */
+  #synced = new Map<string, number>();
 
   private constructor(
     readonly now: () => number,
     readonly more: RelayServerOptions,
     readonly services: Partial<RelayServices>,
+    readonly delays?: Delays,
   ) {}
 
   static async open(
     now: () => number,
     more: RelayServerOptions = {},
     services: Partial<RelayServices> = {},
+    delays?: Delays,
   ): Promise<RelayHost> {
-    const host = new RelayHost(now, more, services);
+    const host = new RelayHost(now, more, services, delays);
     host.#folder = await temporaryFolder();
     await host.#start();
     return host;
@@ -53,7 +60,11 @@ export class RelayHost {
       secureTransport: {} as never,
       ...this.more,
     };
-    this.#relay = await createRelayServer(0, options, { ...this.services, createSecureGateway });
+    this.#relay = await createRelayServer(0, options, {
+      ...this.services,
+      createSecureGateway,
+      fileSystem: this.#openDisk(),
+    });
   }
 
   connect(): Link {
@@ -64,8 +75,39 @@ export class RelayHost {
     return link;
   }
 
-  /** Everybody loses the connection. A killed relay leaves the disk as it is at that moment, when `ended` is called. */
-  async stop(isKilled: boolean, ended = () => {}): Promise<void> {
+  /** The disk, on which to sync a log takes as long as the test wants. */
+  #openDisk(): FileSystem {
+    const synced = new Map<string, number>();
+    this.#synced = synced;
+    const sync = async (path: string) => {
+      const { size } = statSync(path);
+      if (this.delays && !this.isDown) await new Promise<void>((end) => this.delays!.add(this, end));
+      synced.set(basename(path), size);
+    };
+    return {
+      ...realFileSystem,
+      open: async (path, flags, mode) =>
+        isChangeLog(basename(path))
+          ? ({ sync: () => sync(path), close: async () => {} } as FileHandle)
+          : realFileSystem.open(path, flags, mode),
+    };
+  }
+
+  /** By chance the disk has some of what wasn't synced. */
+  #cutLogs(random: Random): void {
+    const { path } = this.#folder;
+    for (const name of readdirSync(path).filter(isChangeLog)) {
+      const { size } = statSync(join(path, name));
+      const synced = Math.min(size, this.#synced.get(name) ?? 0);
+      truncateSync(join(path, name), synced + Math.floor(random() * (size - synced + 1)));
+    }
+  }
+
+  /**
+   * Everybody loses the connection. A killed relay leaves the disk as it is at that moment, when `ended` is called; with
+   * `power` that fails, too, and by chance of it less is left.
+   */
+  async stop(isKilled: boolean, ended = () => {}, power?: Random): Promise<void> {
     const abandoned = this.#folder;
     this.#folder = await temporaryFolder();
     if (!isKilled) await this.#relay.close();
@@ -73,6 +115,8 @@ export class RelayHost {
     ended();
     for (const link of this.links.splice(0)) link.cut();
     cpSync(abandoned.path, this.#folder.path, { recursive: true });
+    if (power) this.#cutLogs(power);
+    this.delays?.endAll(this);
     await this.#relay.close();
     await abandoned.remove();
   }
@@ -83,6 +127,8 @@ export class RelayHost {
   }
 
   async close(): Promise<void> {
+    this.isDown = true;
+    this.delays?.endAll(this);
     await this.#relay.close();
     await this.#folder.remove();
   }

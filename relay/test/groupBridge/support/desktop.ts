@@ -28,6 +28,8 @@ class Disk {
   /** Thrown by every write of the group's files. */
   failure: Error | undefined;
   writes = 0;
+  /** After so many the next one fails, once. */
+  writesToFailure = Number.POSITIVE_INFINITY;
   #writesToLive = Number.POSITIVE_INFINITY;
   #onKilled = () => {};
   #life = 0;
@@ -52,9 +54,13 @@ class Disk {
       this.#onKilled();
       return false;
     };
+    const fail = () => {
+      if (this.failure) throw this.failure;
+      if (this.writesToFailure-- === 0) throw Object.assign(new Error("EIO"), { syscall: "write" });
+    };
     const write = async <Result>(put: () => Promise<Result>): Promise<Result> => {
       if (life !== this.#life) return new Promise(() => {});
-      if (this.failure) throw this.failure;
+      fail();
       const result = await put();
       return count() ? result : new Promise(() => {});
     };
@@ -68,7 +74,7 @@ class Disk {
         return { path, writeFile, sync: async () => {}, close: async () => {} } as never;
       },
       append: (file, content) => {
-        if (this.failure) throw this.failure;
+        fail();
         if (life === this.#life) appendFileSync((file as never as { path: string }).path, content);
         // Whoever is dead turns to the checkpoint then, and waits for ever.
         if (life !== this.#life || !count()) throw new Error("killed");

@@ -1,4 +1,6 @@
 import type { AutoDeletedNote, LiveDocument, PairingGroupState } from "../../document/types.js";
+import type { WrittenText } from "../../editing/threeWayNote/textRuns.js";
+import type { NuvrelNote } from "../../note/types.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { rememberEach } from "../../values/rememberEach.js";
 import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
@@ -7,6 +9,7 @@ import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
 import { readView } from "../document/materialize.js";
+import { entryOf } from "../document/registers.js";
 import { assertState, isGroupDocumentReplicaState } from "../document/validate.js";
 import { writeEdit } from "../document/writeEdit.js";
 import type {
@@ -32,7 +35,9 @@ import type { ChangeSource } from "./replica/channelState.js";
 import { freezeDeep } from "./replica/freezeDeep.js";
 import { ClearedTexts } from "./texts/clearedTexts.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
+import { findWordsOf } from "./texts/findWordsOf.js";
 import { joinHiddenTexts, keepUnreadTexts, keepUnseenNotes, RecentTexts } from "./texts/keepTexts.js";
+import { actorOf } from "./texts/letters.js";
 
 type PersistState = (state: GroupSyncState) => void | Promise<void>;
 
@@ -43,6 +48,8 @@ export interface GroupSyncNodeOptions {
   readonly createId: () => string;
   /** Under which of its names this computer writes: it needs another one where it may have lost what others know. */
   readonly writer?: number;
+  /** What `clearedTexts` was when the state was stored. */
+  readonly clearedTexts?: ClearedTexts["stored"];
   /** Resolves when the state outlives a crash. */
   readonly persist: PersistState;
   /** Resolves when what was stored outlives a power cut as well, where `persist` doesn't wait for that. */
@@ -75,12 +82,13 @@ export class GroupSyncNode {
   readonly #channel: GroupReplicaChannel<GroupSyncState>;
   readonly #clocks = new PeerClocks();
   readonly #recent = new RecentTexts();
-  readonly #cleared = new ClearedTexts();
+  readonly #cleared: ClearedTexts;
   #controlCommitHandler: PersistState | undefined;
   #isClosed = false;
 
   constructor(options: GroupSyncNodeOptions) {
     this.#options = options;
+    this.#cleared = new ClearedTexts(options.clearedTexts);
     const { createId, now, onPeer } = options;
     this.#channel = new GroupReplicaChannel<GroupSyncState>({
       initialState: normalizeGroupSyncStateMappings(options.initialState),
@@ -124,6 +132,11 @@ export class GroupSyncNode {
     return this.#channel.shared;
   }
 
+  /** The last live notes that are gone; to be stored with each state that `persist` gets. */
+  get clearedTexts(): ClearedTexts["stored"] {
+    return this.#cleared.stored;
+  }
+
   get view(): GroupSyncView {
     return this.viewFrom(this.#channel.shared);
   }
@@ -136,6 +149,22 @@ export class GroupSyncNode {
 
   viewFrom(state: GroupSyncState): GroupSyncView {
     return deepCopy({ ...materializeGroupControlReplica(state.control), ...readView(state.document) });
+  }
+
+  /**
+   * The stretches of a note that this computer wrote; of those that it may have forgotten, all from before the power failed
+   * last. None where the note has another text in the group.
+   */
+  findOwnWords({ id, text }: NuvrelNote, isForgotten = false): WrittenText {
+    const { localDeviceId, writer = 0 } = this.#options;
+    const { shared } = this.#channel;
+    const note = entryOf(shared.document.notes, id);
+    const member = findActiveMember(shared, ({ deviceId }) => deviceId === localDeviceId);
+    if (!note || !member || (isForgotten && writer === 0)) return [];
+    const own = documentActorsOf(shared, member);
+    const isOwn = (actor: string) => own.has(actor) && !(isForgotten && actor.endsWith(`:${writer}`));
+    const { value, written } = findWordsOf(note, (name) => isOwn(actorOf(name)));
+    return value.text === text ? written : [];
   }
 
   /** When the live note is cleared, in this computer's clock. Null while the timer is off. */

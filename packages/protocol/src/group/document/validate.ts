@@ -83,7 +83,7 @@ const isTimer: Rule = (value) =>
 const isMetadata: Rule = (value) =>
   isRecord(value) && isTime(value.createdAt) && isAbsentOr(value.createdByClientId, isReplicaIdentifier);
 
-const isContent = once(
+export const isContent = once(
   (value) =>
     isRecord(value) &&
     isValidNuvrelNoteForSync({

@@ -64,6 +64,20 @@ test("two who write on in a live note that was cleared bring its text into the n
   expect([one.text, two.text]).toEqual(["2 Milk, bread", "2 Milk, bread"]);
 });
 
+test("the same when one of them was killed in between", async () => {
+  const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
+  const [link] = one.connect(two);
+  await settle();
+  await one.delete("live");
+  await settle();
+  link.close();
+  two.start();
+  one.connect(two);
+  await Promise.all([one.typeLive(() => "Milk, bread"), two.typeLive(() => "2 Milk")]);
+  await settle(10);
+  expect([one.text, two.text]).toEqual(["2 Milk, bread", "2 Milk, bread"]);
+});
+
 test("a text that comes back after every clearing leaves no more behind each time", async () => {
   const [one] = createDesktops(1, "Milk") as [Desktop];
   let text = "Milk";

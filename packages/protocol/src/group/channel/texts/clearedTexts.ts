@@ -1,20 +1,34 @@
 import { findTextChanges } from "../../../editing/threeWayNote/findTextChanges.js";
 import type { TextChange } from "../../../editing/threeWayNote/textRuns.js";
+import { isRecord } from "../../../values/primitives.js";
 import { readView } from "../../document/materialize.js";
 import { entryOf } from "../../document/registers.js";
+import { isContent } from "../../document/validate.js";
 import type { GroupDocumentReplicaState } from "../../records.js";
 import { isEmptyText, type LetteredText } from "./joinVersions.js";
-import { addRuns, cutRuns, type Letters, readLetters } from "./letters.js";
+import { addRuns, cutRuns, type Letters, readLetters, storeLetters, type TextVersion } from "./letters.js";
 
 /** More than there ever are live notes that were cleared while somebody was writing in them. */
 const MAX_CLEARED_TEXTS = 8;
 
+export const isClearedTexts = (value: unknown): value is TextVersion[] =>
+  Array.isArray(value) && value.every((version) => isRecord(version) && isContent(version.value));
+
+/** Stands for their author in the stored ones: each of their letters has a name of its own. */
+const NO_AUTHOR = "cleared";
+
 /**
  * The texts of the last live notes that are gone. Whoever was writing in one when the timer cleared it goes on in the next
- * one, with all of the text. Two who do so on two computers bring the same letters back, and must not double them.
+ * one, with all of the text. Two who do so on two computers bring the same letters back, and must not double them,
+ * even if one was killed in between.
  */
 export class ClearedTexts {
-  #texts: LetteredText[] = [];
+  /** Replaced, never changed. */
+  stored: readonly TextVersion[];
+
+  constructor(stored: readonly TextVersion[] = []) {
+    this.stored = stored;
+  }
 
   /** Remembers the live note of a state where the next one lacks it. */
   follow(before: GroupDocumentReplicaState, after: GroupDocumentReplicaState): void {
@@ -24,8 +38,11 @@ export class ClearedTexts {
     if (!note || Object.hasOwn(after.notes, id)) return;
     const texts = note.content
       .filter(({ value }) => !isEmptyText(value))
-      .map((version) => ({ value: version.value, letters: nameApart(readLetters(version), note.origin) }));
-    this.#texts = [...texts, ...this.#texts].slice(0, MAX_CLEARED_TEXTS);
+      .map(({ value, ...version }): TextVersion => {
+        const letters = storeLetters(NO_AUTHOR, nameApart(readLetters({ value, ...version }), note.origin));
+        return { actor: NO_AUTHOR, counter: 0, value, ...(letters && { letters }) };
+      });
+    if (texts.length > 0) this.stored = [...texts, ...this.stored].slice(0, MAX_CLEARED_TEXTS);
   }
 
   /** The text with a cleared one in it, if that has come back as a whole: from there the next one was written. */
@@ -39,7 +56,8 @@ export class ClearedTexts {
     const inserted = next.text.slice(change.nextStart, change.nextEnd);
     const isBack = ({ letters }: LetteredText) =>
       [...letters.seen.keys()].some((name) => text.letters.seen.has(name));
-    const [cleared] = this.#texts
+    const [cleared] = this.stored
+      .map(readText)
       .filter((known) => !isBack(known))
       .map((known) => ({ known, ...compareTexts(known.value.text, inserted) }))
       // Its author hadn't seen all of it, or has deleted some.
@@ -47,6 +65,13 @@ export class ClearedTexts {
       .sort((left, right) => left.lost + left.added - right.lost - right.added);
     return cleared && insertText(text, change, cleared.known);
   }
+}
+
+function readText(version: TextVersion): LetteredText {
+  const letters = readLetters(version);
+  const seen = new Map(letters.seen);
+  seen.delete(NO_AUTHOR);
+  return { value: version.value, letters: { ...letters, seen } };
 }
 
 /**

@@ -29,7 +29,7 @@ const readVersion = (version: TextVersion): LetteredText => ({
 });
 
 /** The version that everybody sees. */
-function findShown(content: readonly TextVersion[]): TextVersion {
+export function findShown(content: readonly TextVersion[]): TextVersion {
   const distinct = content.filter(
     ({ value }, index) => content.findIndex((other) => deepEqualSameKeys(other.value, value)) === index,
   );

@@ -80,16 +80,21 @@ function listLetters({ runs }: Letters): Letter[] {
   );
 }
 
-/** All letters of the shorter side, where the other one begins with them: new words may have some in common by chance. */
+/** All letters of the shorter side, where the other one has them in that order: new words may have some in common by chance. */
 function pairEqual(
   current: Text,
   ours: readonly Letter[],
   incoming: Text,
   theirs: readonly Letter[],
 ): [Letter, Letter][] {
-  const length = Math.min(ours.length, theirs.length);
-  const pairs = ours.slice(0, length).map((our, index): [Letter, Letter] => [our, theirs[index]!]);
-  return pairs.every(([our, their]) => current.text[our.at] === incoming.text[their.at]) ? pairs : [];
+  if (ours.length > theirs.length)
+    return pairEqual(incoming, theirs, current, ours).map(([their, our]) => [our, their]);
+  const pairs: [Letter, Letter][] = [];
+  for (const their of theirs) {
+    const our = ours[pairs.length];
+    if (our && current.text[our.at] === incoming.text[their.at]) pairs.push([our, their]);
+  }
+  return pairs.length === ours.length ? pairs : [];
 }
 
 function rename(letters: Letters, names: ReadonlyMap<number, Letter>): Letters {

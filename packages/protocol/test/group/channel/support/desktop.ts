@@ -23,6 +23,7 @@ export class Desktop implements Identity {
   readonly errors: string[] = [];
   /** What is on the disk. */
   stored: GroupSyncState;
+  private clearedTexts: GroupSyncNode["clearedTexts"] = [];
   node!: GroupSyncNode;
   room!: GroupSyncView;
   private count = 0;
@@ -50,10 +51,12 @@ export class Desktop implements Identity {
       localDeviceId: this.deviceId,
       // Each restart is one after which it may have lost what others know.
       writer: this.lives++,
+      clearedTexts: this.clearedTexts,
       createId: () => `${this.deviceId}-${++this.count}`,
       persist: (state) => {
         if (node !== this.node) throw new Error("killed");
         this.stored = state;
+        this.clearedTexts = node.clearedTexts;
       },
       onState: () => this.mirror(),
       onError: (error) => {

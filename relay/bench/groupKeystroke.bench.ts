@@ -12,11 +12,13 @@ import type { Computer } from "./support/computer.js";
 
 const LETTERS = 400;
 /** A relay runs for days: it is measured once its code has been compiled. */
-const LETTERS_UNTIL_COMPILED = 2000;
+const LETTERS_UNTIL_COMPILED = 6000;
+/** Then the note is begun anew: what is measured is the way of a letter, not of a long text. */
+const LONGEST_NOTE = 200;
 /** Nobody types faster. Without a pause, a letter would wait for the disk that has the ones before it. */
 const PAUSE_MS = 10;
 /** Two relays merge each letter and note it, and between them it is sealed and goes through the cloud. */
-const MOST = 4;
+const MOST = 3.5;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 const processes: ChildProcess[] = [];
@@ -55,7 +57,8 @@ async function waitFor(window: Window, text: string): Promise<void> {
 /** Milliseconds from a letter that one window sends until the other one has it. */
 async function typeLetter([reader, writer]: readonly [Window, Window]): Promise<number> {
   const { clientId, document } = writer;
-  const live = { ...document.live, text: `${document.live.text}x`, updatedAt: Date.now() };
+  const known = document.live.text.length < LONGEST_NOTE ? document.live.text : "";
+  const live = { ...document.live, text: `${known}x`, updatedAt: Date.now() };
   const update = { document: { ...document, live, active: live }, baseDocument: document };
   const start = performance.now();
   writer.send({ type: "document:update", code: "123456", clientId, ...update });
@@ -94,14 +97,16 @@ test("a letter reaches another desktop without a wait that anybody notices", asy
   two.send({ type: "group:join", code: "123456", clientId: two.clientId, requestId: "join", invitation });
   expect(await two.next("group:join:result")).toMatchObject({ accepted: true });
 
+  const warmUp = async (windows: typeof inside | typeof between) => {
+    for (let letter = 0; letter < LETTERS_UNTIL_COMPILED; letter++) await typeLetter(windows);
+  };
+  await Promise.all([inside, between].map(warmUp));
   const times: [number[], number[]] = [[], []];
-  for (let letter = 0; letter < LETTERS_UNTIL_COMPILED + LETTERS; letter++)
+  for (let letter = 0; letter < LETTERS; letter++)
     // In turns, so that both meet the machine in the same mood.
     for (const [index, windows] of [inside, between].entries()) {
-      const isMeasured = letter >= LETTERS_UNTIL_COMPILED;
-      await setTimeout(isMeasured ? PAUSE_MS : 0);
-      const time = await typeLetter(windows);
-      if (isMeasured) times[index]!.push(time);
+      await setTimeout(PAUSE_MS);
+      times[index]!.push(await typeLetter(windows));
     }
   const [reference, measured] = times.map((list) => median(list.sort((a, b) => a - b))) as [number, number];
   expect(

@@ -105,8 +105,8 @@ const isSafeStep = (step: GroupStateDeltaOperation): boolean =>
   step.path.every(isSafeName) && (step.op === "delete" || safeJson(step.value, step.path.length));
 
 /**
- * The state that a peer's difference leads to, or null when it breaks a rule. The base stays as it is, and what the
- * difference doesn't touch is the same object in both.
+ * The state that a peer's difference leads to, or null when it breaks a rule. The base stays as it is. The state consists
+ * of the same objects as the base and the difference, so none of them may be altered any more.
  */
 export function applyToSnapshot(base: SizedState, patch: unknown): SizedState | null {
   try {
@@ -117,9 +117,9 @@ export function applyToSnapshot(base: SizedState, patch: unknown): SizedState | 
   }
 }
 
-/** The same from the text of the state that the difference starts from. */
+/** The same from the text of the state that the difference starts from, as a value of its own. */
 export function applyGroupStateDelta(base: string, patch: unknown): unknown {
   const value = readSnapshot(base)?.value;
   if (value === undefined) return null;
-  return applyToSnapshot({ value, bytes: jsonBytes(value) }, patch)?.value ?? null;
+  return deepCopy(applyToSnapshot({ value, bytes: jsonBytes(value) }, patch)?.value ?? null);
 }

@@ -13,8 +13,14 @@ beforeAll(async () => {
 });
 afterAll(() => pages.close());
 
-async function keystroke(characters: number, isLeftToBrowser = false): Promise<number> {
-  await page.evaluate((count) => window.measurements.open(count), characters);
+async function keystroke(
+  characters: number,
+  { isLeftToBrowser = false, isOneParagraph = false } = {},
+): Promise<number> {
+  await page.evaluate(([count, isOne]) => window.measurements.open(count, isOne), [
+    characters,
+    isOneParagraph,
+  ] as const);
   if (isLeftToBrowser) await page.evaluate(() => window.measurements.leaveToBrowser());
   for (let i = 0; i < 60; i++) await page.keyboard.press("e");
   const times = await page.evaluate(() => window.measurements.keystrokes);
@@ -31,10 +37,17 @@ it("a keystroke in a long note costs little more than in a short one", async () 
 
 it("a keystroke in a long note costs little more than the browser alone needs for it", async () => {
   await keystroke(95_000);
-  const alone = await keystroke(95_000, true);
+  const alone = await keystroke(95_000, { isLeftToBrowser: true });
   const edited = await keystroke(95_000);
   const value = ratio("keystroke in 95,000 characters, editor against browser alone", edited, alone, 2);
   expect(value).toBeLessThanOrEqual(2);
+});
+
+it("a keystroke in a paragraph without an end costs little more than in as many lines", async () => {
+  const paragraph = await keystroke(95_000, { isOneParagraph: true });
+  const lines = await keystroke(95_000);
+  const value = ratio("keystroke in 95,000 characters, one paragraph against lines", paragraph, lines, 3);
+  expect(value).toBeLessThanOrEqual(3);
 });
 
 it("the echo of the editor's own change costs next to nothing", async () => {

@@ -12,7 +12,7 @@ import { renderRichTextView } from "../../src/editors/text/view/renderRichTextVi
 /** Milliseconds that the editor itself takes, layout included. */
 export interface EditorMeasurements {
   /** Shows a note of that many characters, with the caret in its middle. */
-  open(characters: number): void;
+  open(characters: number, isOneParagraph?: boolean): void;
   /** The editor lets go of its text, which the browser alone edits from now on. */
   leaveToBrowser(): void;
   /** What each key press since then took, from the key to the laid-out text. */
@@ -93,10 +93,11 @@ function manyMarkedLines(count: number): { text: string; richText: RichText } {
 
 window.measurements = {
   keystrokes: [],
-  open(characters) {
+  open(characters, isOneParagraph = false) {
     controller?.close();
     isLeftToBrowser = false;
-    const text = LINE.repeat(Math.ceil(characters / LINE.length)).slice(0, characters);
+    const line = isOneParagraph ? LINE.replace("\n", " ") : LINE;
+    const text = line.repeat(Math.ceil(characters / LINE.length)).slice(0, characters);
     inputs = { ...inputs, text, richText: undefined, attachments: [] };
     controller = new EditorController(element, inputs);
     const middle = text.indexOf(" ", characters / 2);

@@ -288,7 +288,7 @@ test("a new pin is shown as a whole, also where the board has room for it only b
   const { size } = viewport;
   const first = viewport.toWindow({ x: left, y: top });
   const last = viewport.toWindow({ x: left + 424, y: top + 425 });
-  expect(Math.min(first.x, first.y, size.width - last.x, size.height - last.y)).toBeGreaterThanOrEqual(0);
+  expect(Math.min(first.x, first.y, size.width - last.x, size.height - last.y)).toBeGreaterThan(10);
 });
 
 test("a full board says so, and nothing opens that isn't there", () => {

@@ -1,5 +1,5 @@
 import type { NuvrelNote } from "@vantorel/protocol";
-import { UNKNOWN_POSITION } from "../geometry/board.js";
+import { PIN_BOARD_MARGIN_X, UNKNOWN_POSITION } from "../geometry/board.js";
 import type { BoardRect } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 
@@ -20,8 +20,16 @@ export function findExtent(
   return pins.length === 0 ? null : extent;
 }
 
-/** Lets the window show every pin: some lie beyond the board. */
+/** Lets the window show every pin with what stands around it: some lie beyond the board. */
 export function reachAllPins(board: Board): void {
   const extent = findExtent(board);
-  if (extent) board.viewport.reach(extent);
+  if (!extent) return;
+  const { left, top, right, bottom } = extent;
+  const margin = PIN_BOARD_MARGIN_X;
+  board.viewport.reach({
+    left: left - margin,
+    top: top - margin,
+    right: right + margin,
+    bottom: bottom + margin,
+  });
 }

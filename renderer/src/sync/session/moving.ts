@@ -18,8 +18,11 @@ const UNCHECKED =
 const NOT_SAVED = "Reconnected, but couldn’t save the pairing. Restart Vantorel and try again.";
 
 const TRIES = 3;
-/** A try fails when something is written meanwhile. That one doesn't count, and the next comes after this time. */
-const WRITING_PAUSE_MS = 300;
+/**
+ * A try fails when something is written meanwhile. That one doesn't count. And the page is loaded anew afterwards, which
+ * takes no letters for a moment: whoever is writing comes to a pause first.
+ */
+const WRITING_PAUSE_MS = 1000;
 /** As long the main window may take to move; then the pin board looks where it belongs. */
 const PRIMARY_MOVES_WITHIN_MS = 20_000;
 
@@ -64,10 +67,16 @@ async function relocate(context: SessionContext): Promise<boolean> {
     context,
     revokeDevices(context.devices, keepOnlyLocalMember(view.group, deviceId).removedDeviceIds),
   );
+  const wait = (time: number) => new Promise<void>((resolve) => void clock.after(time, resolve));
   for (let failures = 0; failures < TRIES; ) {
     const standaloneCode = createRoomCode();
     if (standaloneCode === code) continue;
     const { document, deletedPinIds } = context.documents;
+    const sinceWritten = clock.now() - document.active.updatedAt;
+    if (sinceWritten >= 0 && sinceWritten < WRITING_PAUSE_MS) {
+      await wait(WRITING_PAUSE_MS - sinceWritten);
+      continue;
+    }
     const hasMoved = await relocation.relocateToStandaloneRoom(storage, {
       previousCode: code,
       standaloneCode,
@@ -85,7 +94,7 @@ async function relocate(context: SessionContext): Promise<boolean> {
       return true;
     }
     if (context.documents.document === document) failures++;
-    else await new Promise<void>((resolve) => void clock.after(WRITING_PAUSE_MS, resolve));
+    else await wait(WRITING_PAUSE_MS);
   }
   return fail(context, REMOVED);
 }

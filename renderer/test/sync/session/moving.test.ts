@@ -35,6 +35,7 @@ test("a desktop that was removed goes on in a room of its own with every pin, wh
     const pins = [note("one", "one"), note("two", "two")];
     await window.connect({ document: documentOf(note("live"), pins, { version: 5 }) });
     window.write("typed last");
+    window.clock.advance(1000);
 
     storage.writesLeft = writes;
     const { deviceId } = window.state;
@@ -50,6 +51,7 @@ test("a desktop that was removed goes on in a room of its own with every pin, wh
     if (window.state.code === GROUP_ROOM) {
       await window.greet();
       window.receive({ type: "error", code: "device_removed", message: "This device was removed." });
+      window.clock.advance(1000);
       await vi.waitFor(() => expect(window.state.selfRemoved).toBe(true));
       window.close();
       window = start(storage);
@@ -67,8 +69,8 @@ test("a desktop that was removed goes on in a room of its own with every pin, wh
 });
 
 test("who writes without a stop while his desktop is removed keeps all of it, and the desktop moves in the next pause", async () => {
-  const words = ["a", "few", "words", "more", "than", "tries"];
-  let text = "";
+  const words = ["few", "words", "more", "than", "tries"];
+  let text = "a";
   const moving: typeof relocation = {
     ...relocation,
     relocateToStandaloneRoom(...request) {
@@ -84,9 +86,13 @@ test("who writes without a stop while his desktop is removed keeps all of it, an
   storage.setItem(PAIRING_CODE_KEY, GROUP_ROOM);
   const window = new TestWindow({ roomCode: GROUP_ROOM }, storage, undefined, { relocation: moving });
   await window.connect({ document: documentOf(note("live"), [], { version: 5 }) });
+  window.write(text);
   const { deviceId } = window.state;
   const removal = { targetDeviceId: deviceId, targetClientId: deviceId, removedBy: "phone" };
   window.receive({ type: "device:removed", disposition: "revoked", ...removal });
+  window.clock.advance(900);
+  await new Promise(setImmediate);
+  expect(words, "tries while he writes").toHaveLength(5);
   await vi.waitFor(() => {
     window.clock.advance(1000);
     expect(window.state.selfRemoved).toBe(true);

@@ -35,17 +35,19 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     pairingGroupKey(code),
     createLocalPairingGroup(deviceId, deviceName, "desktop", now),
   );
+  const journal = loadDocumentJournal(storage, code, clientId);
   const documents = openDocument(
     {
       role: isBoard ? "auxiliary" : "primary",
-      journal: loadDocumentJournal(storage, code, clientId),
+      journal,
       primaryJournal: isBoard ? readDocumentJournal(storage, documentJournalKey(code, deviceId)) : null,
       groupId: group.groupId,
     },
     now,
   );
-  // The main window has taken over what the board had left.
-  if (isBoard && !documents.outbox) removeDocumentJournal(storage, documentJournalKey(code, clientId));
+  // The main window has taken over what the board had left. One that can't be read yet is still the main window's to read.
+  if (isBoard && journal && !documents.outbox)
+    removeDocumentJournal(storage, documentJournalKey(code, clientId));
   const history = openHistory(
     readHistoryCommands(storage, code, ownerOf(isBoard)),
     readHistoryCommands(storage, code, ownerOf(!isBoard)),

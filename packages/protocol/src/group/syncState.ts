@@ -20,6 +20,7 @@ import {
 import { jsonBytes, sameJson } from "./delta/json.js";
 import { repairGroupDocumentReplicaOrigins, repairLegacyOrigins } from "./document/aliases.js";
 import { forkGroupDocumentReplica, importValidStates } from "./document/import.js";
+import { isWrittenOn } from "./document/isWrittenOn.js";
 import { assertJoined } from "./document/join.js";
 import {
   composeGroupDocumentImportMappings,
@@ -293,17 +294,40 @@ function joinMembership(
   return joined;
 }
 
+const OVER_LIMIT = "The replicated group exceeds its safe synchronization limit.";
+
+/** The member who offers a state. Throws when he is none, or when it could do harm. */
+function acceptOffer(
+  local: GroupSyncState,
+  remote: GroupSyncState,
+  carrier: GroupSyncCarrier,
+): GroupControlMember {
+  requireState(remote);
+  if (carrier.fingerprintBase64 === "") throw new Error("This device is no longer a member of the group.");
+  const sender = groupSyncMember(local, carrier.deviceId, carrier.fingerprintBase64);
+  if (hasClockJump(local, remote)) throw new Error(OVER_LIMIT);
+  return sender;
+}
+
+/** Whether another member offers the local state with notes written on, so that there is nothing to merge. */
+export function isGroupSyncStateWrittenOn(
+  local: GroupSyncState,
+  remote: GroupSyncState,
+  carrier: GroupSyncCarrier,
+): boolean {
+  acceptOffer(local, remote, carrier);
+  return (
+    MEMBERSHIP.every((name) => local[name] === remote[name]) && isWrittenOn(remote.document, local.document)
+  );
+}
+
 /** The local state with what another member offers. Whoever is no member is refused. */
 export function mergeGroupSyncStates(
   local: GroupSyncState,
   remote: GroupSyncState,
   carrier: GroupSyncCarrier,
 ): GroupSyncState {
-  requireState(remote);
-  if (carrier.fingerprintBase64 === "") throw new Error("This device is no longer a member of the group.");
-  const sender = groupSyncMember(local, carrier.deviceId, carrier.fingerprintBase64);
-  const tooMuch = () => new Error("The replicated group exceeds its safe synchronization limit.");
-  if (hasClockJump(local, remote)) throw tooMuch();
+  const sender = acceptOffer(local, remote, carrier);
   const joined = joinMembership(local, remote, sender);
   const { state: document, mappings } = joinDocuments(joined, [local.document, remote.document]);
   const { control, merges } = joined;
@@ -316,6 +340,6 @@ export function mergeGroupSyncStates(
     merges,
     documentMappings: isOneGroup ? joined.documentMappings : extendMappings(mappings, earlier),
   };
-  if (!isWithinLimits(merged)) throw tooMuch();
+  if (!isWithinLimits(merged)) throw new Error(OVER_LIMIT);
   return keepKnown(merged, remote);
 }

@@ -23,6 +23,7 @@ import {
   groupSyncDocumentActor,
   groupSyncMember,
   isGroupSyncState,
+  isGroupSyncStateWrittenOn,
   MAX_GROUP_SYNC_STATE_BYTES,
   mergeGroupSyncStates,
   normalizeGroupSyncStateMappings,
@@ -98,7 +99,10 @@ export class GroupSyncNode {
       now,
       onPeer,
       validate: isGroupSyncState,
-      merge: (current, offered, carrier) => this.#merge(current, offered, carrier),
+      merge: (current, offered, carrier) =>
+        isGroupSyncStateWrittenOn(current, offered, carrier)
+          ? offered
+          : this.#merge(current, offered, carrier),
       persist: (state) => this.#persist(state, options.persist),
       whenDurable: options.whenDurable,
       onState: (state, source) => {

@@ -12,7 +12,7 @@ import {
   stableImportedOrigin,
 } from "./identities.js";
 import { mergeNote } from "./notes.js";
-import { mergeRegister, NOTHING_SEEN, sortedMap } from "./registers.js";
+import { hasSameKeys, mergeRegister, NOTHING_SEEN, sortedMap } from "./registers.js";
 import { keepHistoryTombstones, keepTombstones } from "./tombstones.js";
 import { assertState, MAX_GROUP_DOCUMENT_REPLICA_ACTORS } from "./validate.js";
 
@@ -104,18 +104,13 @@ const isImportedNote = (state: State, id: string): boolean =>
   !Object.hasOwn(state.notes, id) || state.notes[id]!.origin === stableImportedOrigin(id);
 
 /** Whether a state has the very ids of another one, as after each letter: then it is as well aligned as that. */
-export function hasSameIds(state: State, other: State): boolean {
-  const [ids, otherIds] = [Object.keys(state.notes), Object.keys(other.notes)];
-  return (
-    state.history === other.history &&
-    state.liveId === other.liveId &&
-    state.deletedPinIds === other.deletedPinIds &&
-    state.deletedHistoryIds === other.deletedHistoryIds &&
-    state.importedPinIds === other.importedPinIds &&
-    ids.length === otherIds.length &&
-    ids.every((id, index) => id === otherIds[index])
-  );
-}
+export const hasSameIds = (state: State, other: State): boolean =>
+  state.history === other.history &&
+  state.liveId === other.liveId &&
+  state.deletedPinIds === other.deletedPinIds &&
+  state.deletedHistoryIds === other.deletedHistoryIds &&
+  state.importedPinIds === other.importedPinIds &&
+  hasSameKeys(state.notes, other.notes);
 
 /**
  * A note that went into another group and came back has an imported id in one state and its first one in another. The

@@ -40,6 +40,12 @@ export function replaceEntries<Value>(
     : sortedMap(Object.entries(replaced).filter(([, value]) => value !== undefined));
 }
 
+/** In the same order as well. */
+export function hasSameKeys(left: object, right: object): boolean {
+  const [keys, others] = [Object.keys(left), Object.keys(right)];
+  return keys.length === others.length && keys.every((key, index) => key === others[index]);
+}
+
 export const compareVersion = (left: Dot, right: Dot): number =>
   left.counter - right.counter || compareStableIdentifiers(left.actor, right.actor);
 

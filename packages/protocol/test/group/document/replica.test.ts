@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { AutoDeletedNote, LiveDocument } from "../../../src/document/types.js";
+import { isWrittenOn } from "../../../src/group/document/isWrittenOn.js";
 import {
   createGroupDocumentReplica,
   type GroupDocumentReplicaState,
@@ -283,4 +284,23 @@ test("a state with one thing wrong is none", () => {
     expect(isGroupDocumentReplicaState({ ...valid, ...fields }), JSON.stringify(fields).slice(0, 200)).toBe(
       false,
     );
+});
+
+const former = edit(start(), "ann", type("live", "Bread"));
+const known = edit(edit(former, "bob", type("live", "Butter")), "ann", type("a", "Apples"));
+test.each<[string, boolean, State]>([
+  ["a letter", true, edit(known, "ann", type("live", "Butter!"))],
+  ["a stroke", true, edit(known, "bob", draw(path({ id: "p" })))],
+  ["another colour", false, edit(known, "ann", () => ({ defaultColor: "blue" }))],
+  ["a deleted pin", false, edit(known, "ann", remove("a"))],
+  ["a letter of somebody who lacks one", false, edit(former, "ann", type("live", "Bread!"))],
+  ["a letter beside another one", false, edit(known, "ann", type("live", "Bread!"), { observed: former })],
+  [
+    "a text that was replaced before",
+    false,
+    { ...known, notes: { ...known.notes, live: { ...known.notes.live!, ...former.notes.live } } },
+  ],
+])("%s: whether a state has to be joined to the one it began with", (_name, isReady, later) => {
+  expect(isWrittenOn(later, known)).toBe(isReady);
+  if (isReady) expect(mergeGroupDocumentReplicas(known, later)).toEqual(later);
 });

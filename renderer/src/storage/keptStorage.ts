@@ -54,9 +54,13 @@ export function createKeptStorage(
   const storage = withOverflow(ofBrowser, isKept, openChannel());
   const kept = keeper.readStoredRecords();
   if (kept && kept.storedAt > readStoredAt(storage)) restore(storage, kept);
-  else if (kept && kept.storedAt === readStoredAt(storage))
+  else if (kept) {
+    // A main process that was killed may lack the last changes, but still has what lay with it alone.
+    const isLatest = kept.storedAt === readStoredAt(storage);
     for (const [key, text] of Object.entries(kept.values))
-      if (text !== null && storage.getItem(key) === null) storage.setItem(key, text);
+      if (text !== null && storage.getItem(key) === null && (isLatest || ofBrowser.getItem(key) !== null))
+        storage.setItem(key, text);
+  }
   const changes = new Map<string, string | null>();
   let isSending = false;
   // Unless the main process has it all, what follows would build on something that isn't there. At first it has nothing,

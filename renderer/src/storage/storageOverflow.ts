@@ -1,8 +1,11 @@
 import { isRecord } from "@vantorel/protocol";
-import { removeStorageKey, type WindowStorage } from "./windowStorage.js";
+import { removeStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
 
 /** Between the pages of this desktop; each hears only what others post. */
 export type OverflowChannel = Pick<BroadcastChannel, "postMessage" | "onmessage">;
+
+/** Stands in the browser's storage for a record that lies elsewhere: what was removed has nothing there. */
+const LIES_ELSEWHERE = "\0";
 
 /**
  * A storage that always has room for what `isKept` names: a browser takes five million characters, which a few pins with
@@ -35,7 +38,10 @@ export function withOverflow(
       return storage.length + listOthers().length;
     },
     key: (index) => storage.key(index) ?? listOthers()[index - storage.length] ?? null,
-    getItem: (key) => overflow.get(key) ?? storage.getItem(key),
+    getItem(key) {
+      const text = overflow.get(key) ?? storage.getItem(key);
+      return text === LIES_ELSEWHERE ? null : text;
+    },
     setItem(key, text) {
       try {
         storage.setItem(key, text);
@@ -44,7 +50,7 @@ export function withOverflow(
         if (!isKept(key)) throw error;
         overflow.set(key, text);
         channel?.postMessage({ key, text });
-        removeStorageKey(storage, key);
+        if (!writeStorageKey(storage, key, LIES_ELSEWHERE)) removeStorageKey(storage, key);
       }
     },
     removeItem(key) {

@@ -100,6 +100,19 @@ test("what a full storage has no room for is there in all windows, also later on
   expect([next, openPage(true)].map((page) => page.getItem("nuvrel.pins"))).toEqual([null, null]);
 });
 
+test("what lies with the main process alone is there again although that was killed before the last letter", async () => {
+  const browser = new MemoryStorage();
+  browser.capacity = 40;
+  const pins = "handwriting".repeat(10);
+  open(browser).setItem("nuvrel.pins", pins);
+  await delivered();
+  const killed = { ...keeper, keepStoredRecords: () => new Promise<void>(() => {}) };
+  createKeptStorage(browser, killed, () => time).setItem("nuvrel.journal", "a letter");
+  expect(open(browser).getItem("nuvrel.pins")).toBe(pins);
+  await delivered();
+  expect(kept.values).toEqual({ "nuvrel.pins": pins, "nuvrel.journal": "a letter" });
+});
+
 test("a storage that is newer than what the main process has stays, and is handed over whole", async () => {
   const storage = open(new MemoryStorage());
   storage.setItem("nuvrel.journal", "old");

@@ -153,10 +153,11 @@ it("Escape closes a toolbar's popup, then its tools; the window makes room for t
 
 it("a saved pin leaves at once: what is typed while it flies begins the next note", async () => {
   await page.keyboard.type("first");
+  const flight = page.waitForFunction(() => document.querySelector("canvas"));
   await button("Save pin").click();
   await page.keyboard.type("second");
   expect((await paper()).text).toEqual(["second"]);
-  expect(await page.locator("canvas").count()).toBe(1);
+  await flight;
   await page.locator("canvas").waitFor({ state: "detached" });
   await page.reload();
   await page.locator("[role=textbox]:focus").waitFor();

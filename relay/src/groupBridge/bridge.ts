@@ -92,7 +92,7 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
     shareOwnContent: () => shareOwnContent(bridge),
     mirror: () => mirrorGroup(bridge),
     findNoteId: (id) => bridge.shown.ids.noteId(id),
-    findForgottenWords: (note) => bridge.runtime.node.findOwnWords(note, true),
+    findEarlierWords: (note) => bridge.runtime.node.findOwnWords(note, true),
     publishPresence: (presence) => bridge.runtime.presence.publish(presence),
     bootstrapFor(deviceId) {
       const { mesh, node, read } = bridge.runtime;

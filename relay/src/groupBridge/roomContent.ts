@@ -68,7 +68,7 @@ export function joinRoomContent(
   const homeless: NuvrelNote[] = [];
   const joins: NoteJoins = {
     // What is written at the next start may have got through before the last one ended.
-    joinTexts: (notes) => joinRepeatedTexts(notes, findOwnWords(notes.current))?.bundle ?? null,
+    joinTexts: (notes) => joinRepeatedTexts(notes, findOwnWords(notes.current), true)?.bundle ?? null,
     joinDrawings,
     deletedPinIds,
     keepElsewhere: (note) => void homeless.push(note),

@@ -19,7 +19,7 @@ import { hasSameText, type TextHistory, type TextOrigin } from "./textHistory.js
 /** The part of a room that a submission is merged into. */
 export interface MergingRoom extends Readonly<RoomDocumentState> {
   readonly textHistory: TextHistory;
-  readonly meshBridge?: Pick<GroupSyncBridge, "findForgottenWords">;
+  readonly meshBridge?: Pick<GroupSyncBridge, "findEarlierWords">;
 }
 
 /** A submission and what it started from. All documents call each note by the same id. */

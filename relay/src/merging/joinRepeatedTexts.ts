@@ -1,11 +1,10 @@
 import {
-  type Attachment,
   addRun,
+  findRunsBetween,
   findTextChanges,
   type JoinedNoteText,
   joinNoteTexts,
   type NuvrelNote,
-  type TextChange,
   type TextRun,
   type WrittenText,
 } from "@vantorel/protocol";
@@ -18,30 +17,60 @@ interface NoteVersions {
 
 /**
  * Joins two versions of a text of which the incoming one may have words that the current one got from the same place
- * already: nobody remembers that, as after a power failure. `own` are the current one's words from there.
+ * already: nobody remembers that. `own` are the current one's words from there. With `hasOthers` the incoming one may have
+ * got all others from the current one, too.
  */
-export function joinRepeatedTexts(notes: NoteVersions, own: WrittenText): JoinedNoteText | null {
-  const recalled = recallWords(notes, own);
-  return recalled && isRepeated(recalled, notes.incoming)
-    ? joinNoteTexts({ ...notes, base: recalled.base }, recalled)
-    : joinNoteTexts(notes, { mayRepeat: true });
+export function joinRepeatedTexts(
+  notes: NoteVersions,
+  own: WrittenText,
+  hasOthers = false,
+): JoinedNoteText | null {
+  const repeated = findRepeated(notes, own, MIN_REPEATED_PART);
+  if (repeated.length === 0) return joinNoteTexts(notes, { mayRepeat: true });
+  const all = hasOthers ? findRepeated(notes, [{ start: 0, end: notes.current.text.length }], 0) : [];
+  const { base, kept, words } = recallBase(notes, measure(all) > measure(repeated) ? all : repeated);
+  return joinNoteTexts({ ...notes, base }, { kept, written: words });
 }
+
+/** Whoever writes on may have deleted some, but who wrote something else has many letters in common by chance. */
+const MIN_REPEATED_PART = 0.75;
+
+/** Those of the words that the incoming version has as well; none where that is less than a part of them. */
+function findRepeated(notes: NoteVersions, wanted: WrittenText, minPart: number): Stretch[] {
+  if (wanted.length === 0) return [];
+  const { base, words } = recallBase(notes, wanted);
+  const runs = findRunsBetween(findTextChanges(base, notes.incoming), base.text.length);
+  const repeated = words.flatMap(({ start, end, at }) =>
+    runs.flatMap(({ from, length }) => {
+      const [first, last] = [Math.max(start, from), Math.min(end, from + length)];
+      return first < last ? { start: at + first - start, end: at + last - start } : [];
+    }),
+  );
+  return measure(repeated) >= measure(words) * minPart ? repeated : [];
+}
+
+interface Stretch {
+  start: number;
+  end: number;
+}
+
+const measure = (stretches: readonly Stretch[]): number =>
+  stretches.reduce((sum, { start, end }) => sum + end - start, 0);
 
 /** What the incoming version was made from, had its author heard that his words had arrived. */
 interface RecalledBase {
   base: NuvrelNote;
   /** What the current text has of it. */
   kept: TextRun[];
-  /** The words that the known base lacks. */
-  written: { start: number; end: number }[];
+  /** The words that the known base lacks, with their place in the current text. */
+  words: (Stretch & { at: number })[];
 }
 
-function recallWords({ base, current }: NoteVersions, own: WrittenText): RecalledBase | undefined {
-  if (own.length === 0) return undefined;
+function recallBase({ base, current }: NoteVersions, own: WrittenText): RecalledBase {
   let text = "";
-  const attachments: Attachment[] = [];
+  const attachments = base.attachments.filter(({ textOffset }) => textOffset === undefined);
   const kept: TextRun[] = [];
-  const written: RecalledBase["written"] = [];
+  const words: RecalledBase["words"] = [];
   const add = (note: NuvrelNote, start: number, end: number) => {
     for (const { textOffset, ...attachment } of note.attachments)
       if (textOffset !== undefined && start <= textOffset && textOffset < end)
@@ -49,12 +78,8 @@ function recallWords({ base, current }: NoteVersions, own: WrittenText): Recalle
     text += note.text.slice(start, end);
   };
   let [reached, reachedNow] = [0, 0];
-  const last: TextChange = {
-    start: base.text.length,
-    end: base.text.length,
-    nextStart: current.text.length,
-    nextEnd: current.text.length,
-  };
+  const ends = { start: base.text.length, end: base.text.length };
+  const last = { ...ends, nextStart: current.text.length, nextEnd: current.text.length };
   for (const { start, end, nextStart, nextEnd } of [...findTextChanges(base, current), last]) {
     addRun(kept, { from: text.length, to: reachedNow, length: start - reached });
     add(base, reached, end);
@@ -62,26 +87,12 @@ function recallWords({ base, current }: NoteVersions, own: WrittenText): Recalle
       const [from, to] = [Math.max(word.start, nextStart), Math.min(word.end, nextEnd)];
       if (from >= to) continue;
       addRun(kept, { from: text.length, to: from, length: to - from });
-      written.push({ start: text.length, end: text.length + to - from });
+      words.push({ start: text.length, end: text.length + to - from, at: from });
       add(current, from, to);
     }
     [reached, reachedNow] = [end, nextEnd];
   }
-  attachments.push(...base.attachments.filter(({ textOffset }) => textOffset === undefined));
   // How those words were formatted isn't known: what either side has counts.
   const { richText: _, ...rest } = base;
-  return written.length > 0 ? { base: { ...rest, text, attachments }, kept, written } : undefined;
-}
-
-/** Whoever writes on may have deleted some of them, but who wrote something else has many letters in common by chance. */
-function isRepeated({ base, written }: RecalledBase, incoming: NuvrelNote): boolean {
-  const changes = findTextChanges(base, incoming);
-  const countShared = (word: { start: number; end: number }) =>
-    changes.reduce(
-      (sum, { start, end }) => sum + Math.max(0, Math.min(end, word.end) - Math.max(start, word.start)),
-      0,
-    );
-  const lost = written.reduce((sum, word) => sum + countShared(word), 0);
-  const count = written.reduce((sum, { start, end }) => sum + end - start, 0);
-  return lost * 4 <= count;
+  return { base: { ...rest, text, attachments }, kept, words };
 }

@@ -43,9 +43,14 @@ interface FollowedText {
   written: WrittenText;
 }
 
+/** Of a text that no version of the room is known to come from. */
+const FORGOTTEN: TextOrigin = { version: -1 };
+
 /** Joins the notes in which the client and others wrote since the base, and follows each letter into the room. */
 export class JoinedTexts implements NoteJoins {
   readonly #joined = new Map<string, JoinedNoteText>();
+  /** Notes of which the client may go on to send what it has sent before. */
+  readonly #forgotten = new Set<string>();
   /** What lost against another version and has no place on a full board. */
   readonly homeless: NuvrelNote[] = [];
 
@@ -65,9 +70,12 @@ export class JoinedTexts implements NoteJoins {
     const { base, current } = notes;
     const origin = start.baseTexts.originOf(base.id);
     const kept = origin && findKeptNow(room.textHistory, base, origin, current);
-    // What the relay has forgotten, as after a power failure, the client may send again.
-    if (!kept)
-      return joinRepeatedTexts(notes, room.meshBridge?.findForgottenWords(current) ?? [])?.bundle ?? null;
+    if (!kept) {
+      // What the relay has forgotten, as after a power failure, the client may send again.
+      this.#forgotten.add(base.id);
+      const earlier = room.meshBridge?.findEarlierWords(current) ?? [];
+      return joinRepeatedTexts(notes, earlier)?.bundle ?? null;
+    }
     const joined = joinNoteTexts(notes, { kept, written: start.baseTexts.writtenOf(base) });
     if (joined) this.#joined.set(base.id, joined);
     return joined?.bundle ?? null;
@@ -112,6 +120,7 @@ export class JoinedTexts implements NoteJoins {
       const written = changes ? addWritten(earlier, changes, before.text.length) : [];
       return { kept, origin: { version }, written };
     }
+    if (this.#forgotten.has(submitted.id)) return { kept, origin: FORGOTTEN, written: [] };
     const left = findRunsBetween(findTextChanges(submitted, after), submitted.text.length);
     return { kept, origin: { version, kept: left }, written: [] };
   }

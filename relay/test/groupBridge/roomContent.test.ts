@@ -42,6 +42,18 @@ test("what was begun in an empty live note is a pin beside another group's live 
   ]);
 });
 
+test.each([
+  // What the group and the room have made of "1", and which of the group's letters came from the room.
+  ["1xaybz", "1abc", ["a", "b"], "1xaybcz"],
+  ["1xab", "1xabc", ["b"], "1xabc"],
+  ["1tea", "1milk", ["tea"], "1teamilk"],
+])("a room that may have been heard has %j and %j of the group's once", (shared, written, words, joined) => {
+  const own = words.map((word) => ({ start: shared.indexOf(word), end: shared.indexOf(word) + word.length }));
+  const find = () => own;
+  const { document } = joinRoomContent(write("n", shared), write("n", written), write("n", "1"), 1, find)!;
+  expect(document.live.text).toBe(joined);
+});
+
 test("what was written in a note that the group has deleted meanwhile goes into the history", () => {
   const group = write("next", "", ["ours"]);
   const { document, history } = joinRoomContent(group, write("ours", "Milk, bread"), write("ours", "Milk"))!;

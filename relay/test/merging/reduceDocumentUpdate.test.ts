@@ -520,6 +520,22 @@ test("pins that nobody touched stay the room's own list, which says the same as 
   expect(submit(before, "Milk", { deletedPinIds: ["a"] }).document.pins).toEqual([b]);
 });
 
+/** The room after a power cut at version 5, with what its group still had; of that `words` were written here. */
+function recoverRoom(version: number, text: string, words: readonly string[]): MergingRoom {
+  const lost = { ...roomOf(documentOf(note("live"))), textHistory: { since: 6, steps: [] } };
+  const document = documentOf(note("live", text), [], { version });
+  return {
+    ...lost,
+    document,
+    textHistory: followTexts(lost.textHistory, lost.document, document),
+    documentHistory: new Map([...lost.documentHistory, [version, document]]),
+    meshBridge: {
+      findEarlierWords: ({ text }) =>
+        words.map((word) => ({ start: text.indexOf(word), end: text.indexOf(word) + word.length })),
+    },
+  };
+}
+
 test.each([
   // The version that the client began with, the room's own of now, and what that has.
   [6, 6, "ab", [], "abc", "abc"],
@@ -528,24 +544,21 @@ test.each([
   [7, 9, "1a2b", ["a", "b"], "axb", "1ax2b"],
   [6, 6, "milk", ["milk"], "kiwi", "milkkiwi"],
 ])(
-  "after a power cut at version 5, a client that goes on from %i finds version %i with %j; of that %j came from here",
+  "after a power cut, a client that goes on from %i finds version %i with %j; of that %j came from here",
   (baseVersion, version, text, words, written, joined) => {
-    const lost = roomOf(documentOf(note("live")), { textHistory: { since: 6, steps: [] } } as object);
-    const document = documentOf(note("live", text), [], { version });
-    const room: MergingRoom = {
-      ...lost,
-      document,
-      textHistory: followTexts(lost.textHistory, lost.document, document),
-      documentHistory: new Map([...lost.documentHistory, [version, document]]),
-      meshBridge: {
-        findForgottenWords: () =>
-          words.map((word) => ({ start: text.indexOf(word), end: text.indexOf(word) + word.length })),
-      },
-    };
-    const update = accept(room, {
+    const { document } = accept(recoverRoom(version, text, words), {
       document: documentOf(note("live", written), [], { version: baseVersion }),
       baseDocument: documentOf(note("live"), [], { version: baseVersion }),
     });
-    expect(update.document.live.text).toBe(joined);
+    expect(document.live.text).toBe(joined);
   },
 );
+
+test("what a client sends again step by step after a power cut is there once", () => {
+  const room = recoverRoom(6, "1abcd2", ["a", "b", "c", "d"]);
+  const [first, second] = ["acd", "abcxd"].map((text) => documentOf(note("live", text), [], { version: 6 }));
+  const baseDocument = documentOf(note("live"), [], { version: 6 });
+  const update = accept(room, { document: first!, baseDocument, transient: true });
+  const { document } = accept(commit(room, update), { document: second! }, update.submission);
+  expect(document.live.text).toBe("1abcxd2");
+});

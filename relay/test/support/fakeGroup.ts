@@ -128,7 +128,7 @@ export class FakeBridge implements GroupSyncBridge {
   async settleStandalone() {}
   async shareOwnContent() {}
   findNoteId = (id: string) => id;
-  findForgottenWords = () => [];
+  findEarlierWords = () => [];
   publishPresence(presence: unknown) {
     this.presence.push(presence);
   }

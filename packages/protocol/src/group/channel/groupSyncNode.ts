@@ -6,7 +6,7 @@ import { rememberEach } from "../../values/rememberEach.js";
 import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
 import { learnOwnRemoval } from "../control/ownRemoval.js";
 import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
-import { groupDocumentActor } from "../document/identities.js";
+import { firstNameOf, groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
 import { readView } from "../document/materialize.js";
 import { entryOf } from "../document/registers.js";
@@ -37,8 +37,14 @@ import { freezeDeep } from "./replica/freezeDeep.js";
 import { ClearedTexts } from "./texts/clearedTexts.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
 import { findWordsOf } from "./texts/findWordsOf.js";
-import { joinHiddenTexts, keepUnreadTexts, keepUnseenNotes, RecentTexts } from "./texts/keepTexts.js";
-import { actorOf } from "./texts/letters.js";
+import {
+  findShown,
+  joinHiddenTexts,
+  keepUnreadTexts,
+  keepUnseenNotes,
+  RecentTexts,
+} from "./texts/keepTexts.js";
+import { actorOf, readSeen } from "./texts/letters.js";
 
 type PersistState = (state: GroupSyncState) => void | Promise<void>;
 
@@ -156,18 +162,24 @@ export class GroupSyncNode {
   }
 
   /**
-   * The stretches of a note that this computer wrote; of those that it may have forgotten, all from before the power failed
-   * last. None where the note has another text in the group.
+   * The stretches of a note that this computer wrote; with `isEarlier` those that it had written before it was started. None
+   * where the note has another text in the group.
    */
-  findOwnWords({ id, text }: NuvrelNote, isForgotten = false): WrittenText {
-    const { localDeviceId, writer = 0 } = this.#options;
+  findOwnWords({ id, text }: NuvrelNote, isEarlier = false): WrittenText {
+    const { initialState, localDeviceId, writer = 0 } = this.#options;
     const { shared } = this.#channel;
     const note = entryOf(shared.document.notes, id);
     const member = findActiveMember(shared, ({ deviceId }) => deviceId === localDeviceId);
-    if (!note || !member || (isForgotten && writer === 0)) return [];
+    if (!note || !member) return [];
     const own = documentActorsOf(shared, member);
-    const isOwn = (actor: string) => own.has(actor) && !(isForgotten && actor.endsWith(`:${writer}`));
-    const { value, written } = findWordsOf(note, (name) => isOwn(actorOf(name)));
+    const before = entryOf(initialState.document.notes, id);
+    const known = before && readSeen(findShown(before.content));
+    const { value, written } = findWordsOf(note, (name) => {
+      const actor = actorOf(name);
+      if (!own.has(actor)) return -1;
+      const isPresent = writer === 0 ? firstNameOf(actor) === actor : actor.endsWith(`:${writer}`);
+      return isEarlier && isPresent ? (known?.get(name) ?? -1) : Number.POSITIVE_INFINITY;
+    });
     return value.text === text ? written : [];
   }
 

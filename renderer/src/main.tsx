@@ -3,7 +3,7 @@ import { createRoot } from "react-dom/client";
 import { standaloneRoom } from "./relocation/standaloneRoom.js";
 import { MainWindow } from "./screens/main/MainWindow.js";
 import { restoreSavedConnection } from "./screens/main/restoreSavedConnection.js";
-import { openWindowStorage } from "./storage/keptStorage.js";
+import { awaitWindowStorage, openWindowStorage } from "./storage/keptStorage.js";
 import "./styles/base.css";
 
 const isPinBoard = new URLSearchParams(location.search).get("view") === "pinboard";
@@ -15,6 +15,7 @@ if (isPinBoard) document.title = "Vantorel — Pin Board"; // the desktop lists 
  */
 async function rendererBootstrap(root: HTMLElement): Promise<void> {
   try {
+    await awaitWindowStorage();
     if (globalThis.nuvrelDesktopSession && !isPinBoard) {
       const saved = globalThis.nuvrelDesktopSession.read();
       if (!saved?.ok) throw new Error("The saved connection could not be read.");

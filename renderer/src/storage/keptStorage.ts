@@ -5,7 +5,7 @@ import {
   STORED_AT_KEY,
   STORED_KEYS_PREFIX,
 } from "./storageKeys.js";
-import { type OverflowChannel, withOverflow } from "./storageOverflow.js";
+import { awaitOverflow, type OverflowChannel, withOverflow } from "./storageOverflow.js";
 import {
   listStorageKeys,
   readStorageKey,
@@ -30,6 +30,9 @@ export function openWindowStorage(): WindowStorage {
   );
   return ofThisPage;
 }
+
+/** To be awaited before the page reads its storage. */
+export const awaitWindowStorage = (): Promise<void> => awaitOverflow(localStorage, openWindowStorage());
 
 /** Tells which key the other window has changed, or null for many; returns what ends it. */
 export function followWindowStorage(changed: (key: string | null) => void): () => void {

@@ -1,11 +1,15 @@
 import { isRecord } from "@vantorel/protocol";
-import { removeStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
+import { listStorageKeys, removeStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
 
 /** Between the pages of this desktop; each hears only what others post. */
 export type OverflowChannel = Pick<BroadcastChannel, "postMessage" | "onmessage">;
 
 /** Stands in the browser's storage for a record that lies elsewhere: what was removed has nothing there. */
 const LIES_ELSEWHERE = "\0";
+
+/** The other page answers within milliseconds, unless it draws a large board just then. */
+const ANSWER_MS = 1000;
+const LOOK_AGAIN_MS = 5;
 
 /**
  * A storage that always has room for what `isKept` names: a browser takes five million characters, which a few pins with
@@ -58,4 +62,16 @@ export function withOverflow(
       drop(key);
     },
   };
+}
+
+/** Resolves when a page that has just opened has the records that only others had, or nobody has them any more. */
+export async function awaitOverflow(ofBrowser: WindowStorage, ofPage: WindowStorage): Promise<void> {
+  const findMissing = () =>
+    listStorageKeys(ofBrowser, "").filter(
+      (key) => ofBrowser.getItem(key) === LIES_ELSEWHERE && ofPage.getItem(key) === null,
+    );
+  const until = performance.now() + ANSWER_MS;
+  while (findMissing().length > 0 && performance.now() < until)
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+  for (const key of findMissing()) removeStorageKey(ofBrowser, key);
 }

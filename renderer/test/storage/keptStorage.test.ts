@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import type { StoredRecords } from "../../src/bridge/desktopBridge.js";
 import { createKeptStorage } from "../../src/storage/keptStorage.js";
-import type { OverflowChannel } from "../../src/storage/storageOverflow.js";
+import { awaitOverflow, type OverflowChannel } from "../../src/storage/storageOverflow.js";
 import { listStorageKeys } from "../../src/storage/windowStorage.js";
 import { MemoryStorage } from "../support/memoryStorage.js";
 
@@ -98,6 +98,23 @@ test("what a full storage has no room for is there in all windows, also later on
   next.removeItem("nuvrel.pins");
   await delivered();
   expect([next, openPage(true)].map((page) => page.getItem("nuvrel.pins"))).toEqual([null, null]);
+});
+
+test("a page that is loaded anew has what only the other one knows before anybody reads it", async () => {
+  const browser = new MemoryStorage();
+  browser.capacity = 40;
+  const channels: BroadcastChannel[] = [];
+  const openPage = () => {
+    channels.push(new BroadcastChannel("pages"));
+    const later = { ...keeper, readStoredRecords: () => null };
+    return createKeptStorage(browser, later, Date.now, () => channels.at(-1)!);
+  };
+  const journal = "handwriting".repeat(10);
+  openPage().setItem("nuvrel.journal", journal);
+  const page = openPage();
+  await awaitOverflow(browser, page);
+  expect(page.getItem("nuvrel.journal")).toBe(journal);
+  for (const channel of channels) channel.close();
 });
 
 test("what lies with the main process alone is there again although that was killed before the last letter", async () => {

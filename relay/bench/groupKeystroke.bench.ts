@@ -80,7 +80,6 @@ test("a letter reaches another desktop without a wait that anybody notices", asy
     const { deviceCredential } = hello(name);
     return Number(await run(computer!, { folder: place, deviceCredential, cloudRelayUrl }));
   };
-  // Who comes first is told first.
   const port = await startRelay("alone");
   const inside = [await open(port, "reader"), await open(port, "writer")] as const;
 

@@ -6,8 +6,8 @@ import {
   newNoteIds,
 } from "@vantorel/protocol";
 import type { MergingRoom } from "../merging/findBase.js";
-import { composeRenames, type NoteRenames, renameNotes } from "../merging/noteRenames.js";
-import type { Submission } from "../merging/submissions.js";
+import { composeRenames, type NoteRenames, renameKeys, renameNotes } from "../merging/noteRenames.js";
+import { renameSubmission, type Submission } from "../merging/submissions.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridge } from "../services/group.js";
 
@@ -40,7 +40,7 @@ export function followNoteIds(
     room: {
       ...room,
       documentHistory: new Map(startedFrom && [[document.version, renameNotes(startedFrom, renames)]]),
-      protectedRestoredPins: renameKeys(room.protectedRestoredPins, present),
+      protectedRestoredPins: renameKeys(room.protectedRestoredPins, renames),
     },
     message: {
       ...message,
@@ -49,10 +49,7 @@ export function followNoteIds(
       ...(deletedPinIds && { deletedPinIds: deletedPinIds.map(present) }),
     },
     last: last && {
-      ...last,
-      document: renameNotes(last.document, renames),
-      origins: renameKeys(last.origins, present),
-      written: renameKeys(last.written, present),
+      ...renameSubmission(last, renames),
       renames: last.renames && new Map([...last.renames].map(([from, to]) => [present(from), present(to)])),
     },
   };
@@ -61,9 +58,6 @@ export function followNoteIds(
 /** The submission as its client will go on with it, also where the next message no longer tells what its ids follow from. */
 export const rememberOwnIds = (submission: Submission, ownIds: NoteRenames = new Map()): Submission =>
   ownIds.size === 0 ? submission : { ...submission, renames: composeRenames(ownIds, submission.renames) };
-
-const renameKeys = <Value>(map: ReadonlyMap<string, Value>, present: (id: string) => string) =>
-  new Map([...map].map(([id, value]) => [present(id), value]));
 
 function findRenames(
   { document: current, documentHistory, deletedPinIds, protectedRestoredPins, meshBridge }: RelayRoom,

@@ -12,8 +12,20 @@ import {
   type RoomDocumentState,
 } from "@vantorel/protocol";
 import type { GroupSyncBridge } from "../services/group.js";
-import { composeRenames, findNoteRenames, type NoteRenames, renameNotes } from "./noteRenames.js";
-import { type BaseTexts, followSubmission, followVersion, type Submission } from "./submissions.js";
+import {
+  composeRenames,
+  findNoteRenames,
+  findRenamed,
+  type NoteRenames,
+  renameNotes,
+} from "./noteRenames.js";
+import {
+  type BaseTexts,
+  followSubmission,
+  followVersion,
+  renameSubmission,
+  type Submission,
+} from "./submissions.js";
 import { hasSameText, type TextHistory, type TextOrigin } from "./textHistory.js";
 
 /** The part of a room that a submission is merged into. */
@@ -33,6 +45,8 @@ export interface StartedSubmission {
   /** What the client gave as its base; it may have submitted more since. */
   sentBase?: LiveDocument;
   renames: NoteRenames;
+  /** Of the room's notes that get another id with this submission, the one they had. */
+  formerIds: ReadonlyMap<string, string>;
   /** The deletions that the message decides. */
   decidedDeletions: ReadonlySet<string>;
   /** All deletions of the room, with those of this submission. */
@@ -72,9 +86,11 @@ export function findBase(
   const incoming = renameNotes(sent, renames);
   const submitted = applyPinTombstones(incoming, deletedPinIds);
   const dropped = base ? findDroppedPins(room, base, submitted, decidedDeletions) : [];
-  const texts = unanswered
-    ? followSubmission(unanswered)
-    : followVersion(room.textHistory, isOwnVersion(room, sentBase) ? base?.version : undefined, last);
+  const earlier = last && renameSubmission(last, renames);
+  const texts =
+    unanswered && earlier
+      ? followSubmission(earlier)
+      : followVersion(room.textHistory, isOwnVersion(room, sentBase) ? base?.version : undefined, earlier);
   return {
     current: renameNotes(room.document, renames),
     submitted,
@@ -83,6 +99,7 @@ export function findBase(
     baseTexts: addMissingTexts(texts, missing, renames),
     sentBase: sentBase && renameNotes(sentBase, renames),
     renames: composeRenames(unanswered?.renames, renames),
+    formerIds: findRenamed(room.document, renames),
     decidedDeletions,
     deletedPinIds: dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds,
     recovered,

@@ -15,12 +15,12 @@ import {
 import type { MergingRoom, StartedSubmission } from "./findBase.js";
 import { joinRepeatedTexts } from "./joinRepeatedTexts.js";
 import type { Submission } from "./submissions.js";
-import { findKeptNow, hasSameText, type TextOrigin } from "./textHistory.js";
+import { findKeptNow, hasSameText, type KnownTexts, type TextOrigin } from "./textHistory.js";
 
 /** What became of the texts of one submission. */
 export interface SettledTexts {
-  /** What is left of the room's texts, by note id. */
-  keptTexts: ReadonlyMap<string, readonly TextRun[]>;
+  /** Of the room's. */
+  texts: KnownTexts;
   submission: Submission;
 }
 
@@ -100,7 +100,8 @@ export class JoinedTexts implements NoteJoins {
       if (text.origin.version !== originVersion || text.origin.kept) origins.set(id, text.origin);
       if (text.written.length > 0) written.set(id, text.written);
     }
-    return { keptTexts, submission: { document: submitted, origins, originVersion, written, renames } };
+    const texts = { kept: keptTexts, formerIds: this.start.formerIds };
+    return { texts, submission: { document: submitted, origins, originVersion, written, renames } };
   }
 
   #followText({ submitted, base, before, after }: NoteVersions, version: number): FollowedText {

@@ -134,6 +134,12 @@ export const composeRenames = (
 ): NoteRenames =>
   new Map([...Array.from(first, ([from, to]) => [from, second.get(to) ?? to] as const), ...second]);
 
+/** What is kept by note id, under the new ones. */
+export const renameKeys = <Value>(
+  byId: ReadonlyMap<string, Value>,
+  renames: NoteRenames,
+): Map<string, Value> => new Map(Array.from(byId, ([id, value]) => [renames.get(id) ?? id, value]));
+
 /** The document with its notes under their new ids. */
 export function renameNotes(document: LiveDocument, renames: NoteRenames = new Map()): LiveDocument {
   if (renames.size === 0) return document;
@@ -148,3 +154,11 @@ export function renameNotes(document: LiveDocument, renames: NoteRenames = new M
     pins: document.pins.map(rename),
   };
 }
+
+/** Of the notes that `renameNotes` gives new ids, the former ones. */
+export const findRenamed = (document: LiveDocument, renames: NoteRenames): ReadonlyMap<string, string> =>
+  new Map(
+    [...renames].flatMap(([from, to]) =>
+      findNote(document, from) && !findNote(document, to) ? [[to, from] as const] : [],
+    ),
+  );

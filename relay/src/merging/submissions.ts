@@ -5,7 +5,7 @@ import {
   type NuvrelNote,
   type WrittenText,
 } from "@vantorel/protocol";
-import type { NoteRenames } from "./noteRenames.js";
+import { type NoteRenames, renameKeys, renameNotes } from "./noteRenames.js";
 import { findKept, type TextHistory, type TextOrigin } from "./textHistory.js";
 
 /** What a client submitted last: the base of its next document, as long as that has the same version. */
@@ -20,6 +20,17 @@ export interface Submission {
   /** Notes that the client knows by another id until it has the answer. */
   renames?: NoteRenames;
 }
+
+/** The submission with its notes under their new ids. What the client calls them is up to the caller. */
+export const renameSubmission = <Renamed extends Submission>(last: Renamed, renames: NoteRenames): Renamed =>
+  renames.size === 0
+    ? last
+    : {
+        ...last,
+        document: renameNotes(last.document, renames),
+        origins: renameKeys(last.origins, renames),
+        written: renameKeys(last.written, renames),
+      };
 
 /** What is known of the texts that a submission starts from. */
 export interface BaseTexts {

@@ -39,8 +39,7 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
     );
   rememberSubmission(room, sender, rememberOwnIds(update.submission, input.ownIds));
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
-  const texts = { kept: update.keptTexts };
-  changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, texts);
+  changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, update.texts);
 
   const messages: RelayMessage[] = [describeDocument(relay, room, clientId, message.transient)];
   if (update.isTextEdit) {

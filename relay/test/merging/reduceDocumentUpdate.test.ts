@@ -59,7 +59,7 @@ const accept = (...sent: Parameters<typeof reduce>): DocumentUpdate => {
 const commit = (room: MergingRoom, update: DocumentUpdate): MergingRoom => ({
   ...room,
   ...update,
-  textHistory: followTexts(room.textHistory, room.document, update.document, { kept: update.keptTexts }),
+  textHistory: followTexts(room.textHistory, room.document, update.document, update.texts),
   documentHistory: new Map([...room.documentHistory, [update.document.version, update.document]]),
 });
 const textsOf = ({ pins }: LiveDocument) => pins.map((pin) => pin.text);
@@ -262,6 +262,24 @@ test("a cleared live note that one has saved since takes in what another writes 
   const saved = documentOf(note("next"), [note(id, "2 Milk")], { version: 3 });
   const { document } = accept(commit(room, first), { document: saved }, first.submission);
   expect(textsOf(document)).toEqual(["2 Milk, tea"]);
+});
+
+test("who was writing in a live note that another one saves under a new id goes on there, letter by letter", () => {
+  const written = (text: string) => documentOf(note("old", text));
+  // The timer has cleared it before.
+  const before = roomOf(written("Milk"), { deletedPinIds: new Set(["old"]) });
+  const [mine, theirs] = ["Milk,", "2 Milk"].map((text) => ({
+    document: written(text),
+    baseDocument: before.document,
+  }));
+  const begun = commit(before, accept(before, theirs!));
+  const first = accept(begun, mine!);
+  const room = commit(begun, first);
+  const saved = documentOf(note("next"), [note("old", "2 Milk,!")], { version: 7 });
+  const renamed = commit(room, accept(room, { document: saved, baseDocument: room.document }));
+  const { document } = accept(renamed, { document: written("Milk,!") }, first.submission);
+  // By the texts alone, both might be the same letter.
+  expect(textsOf(document)).toEqual(["2 Milk,!!"]);
 });
 
 test("the room follows the letters of a note that gets another id", () => {

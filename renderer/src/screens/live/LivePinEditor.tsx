@@ -152,8 +152,8 @@ export function LivePinEditor(props: LivePinEditorProps) {
     if (isDrawing) editing.undoDrawingChange();
     else goOnAt(editing.undoLastChange());
   };
-  useUndoKeys(!settings.isOpen, undo, () => goOnAt(editing.redoLastChange()));
-  const isNoteInReach = !settings.isOpen && !isDrawing && error === null;
+  useUndoKeys(!settings.isVisible, undo, () => goOnAt(editing.redoLastChange()));
+  const isNoteInReach = !settings.isVisible && !isDrawing && error === null;
   useStrayLetters(isNoteInReach && (overlay === null || overlay === "palette"), () =>
     editor.current?.focus(),
   );

@@ -183,10 +183,11 @@ it("the settings take effect at once, last beyond a restart, and give the caret 
   await page.getByRole("switch", { name: "Spelling & autocorrect" }).click();
   await page.getByText("Auto-delete", { exact: true }).click();
   await button("Set auto-delete to 1 minute").click();
+  // Nobody waits until they have slid away.
   await page.keyboard.press("Escape");
-  await page.locator("[role=textbox]:focus").waitFor();
-  await page.keyboard.type("d");
-  expect((await paper()).text).toEqual(["noted"]);
+  await page.keyboard.type("dd");
+  await page.keyboard.press("Control+z");
+  await expect.poll(async () => (await paper()).text).toEqual(["noted"]);
   await page.reload();
   await button("Auto-delete 1min").waitFor();
   expect(await page.locator("[role=textbox]").getAttribute("spellcheck")).toBe("false");

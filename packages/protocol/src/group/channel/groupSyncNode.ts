@@ -40,6 +40,7 @@ import { findWordsOf } from "./texts/findWordsOf.js";
 import {
   findShown,
   joinHiddenTexts,
+  keepFormerLiveNote,
   keepUnreadTexts,
   keepUnseenNotes,
   RecentTexts,
@@ -354,7 +355,7 @@ export class GroupSyncNode {
         state.control.removals.some((removal) => sameRef(removal, remote))
       )
         throw new Error("This pending group enrollment was removed or changed. Scan a fresh pairing code.");
-      return this.#merge(state, proposal, local);
+      return this.#merge(state, proposal, local, true);
     });
   }
 
@@ -382,7 +383,12 @@ export class GroupSyncNode {
     await persist(state);
   }
 
-  #merge(current: GroupSyncState, offered: GroupSyncState, carrier: GroupSyncCarrier): GroupSyncState {
+  #merge(
+    current: GroupSyncState,
+    offered: GroupSyncState,
+    carrier: GroupSyncCarrier,
+    isPairing = false,
+  ): GroupSyncState {
     const merged = mergeGroupSyncStates(current, offered, carrier);
     const { groupId } = merged.document;
     // Who learns late that the group has joined another one may have deleted what others write in there.
@@ -392,6 +398,7 @@ export class GroupSyncNode {
       joinHiddenTexts(writer, () => documentActorsOf(merged, member));
       const sides = [inGroup(current), inGroup(offered)] as const;
       keepUnseenNotes(writer, sides);
+      if (isPairing) keepFormerLiveNote(writer, sides[0]);
       if (merged.document.history !== current.document.history) writer.dropRepeatedDeletions();
       startSharedTimer(writer, () => sides.map((side) => readView(side).document), this.#now());
     });

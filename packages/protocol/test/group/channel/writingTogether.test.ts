@@ -1,6 +1,12 @@
 import { expect, test } from "vitest";
 import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
-import { createDesktops, type Desktop } from "./support/desktop.js";
+import {
+  groupSyncMember,
+  prepareGroupSyncMerge,
+  removeGroupControlMember,
+} from "../../../src/group/index.js";
+import { Computer, emptyNote } from "../support/computers.js";
+import { createDesktops, Desktop } from "./support/desktop.js";
 import { settle } from "./support/links.js";
 
 test("two people who type at once in one note have every letter of both, in one text, once", async () => {
@@ -151,6 +157,32 @@ test("what others wrote in a note is in the history when somebody deletes it who
   await settle(10);
   for (const { history } of [one.node.view, two.node.view])
     expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
+});
+
+test("what somebody wrote in the live note before he was removed is in the history when he comes back", async () => {
+  const [one, two] = [new Computer(0), new Computer(1)];
+  one.pair(two, 1000);
+  const { live } = one.view.document;
+  const written = { ...live, text: "Milk" };
+  two.edit((document) => ({ ...document, live: written, active: written }));
+  for (const computer of [one, two]) {
+    const control = removeGroupControlMember(computer.state.control, computer.member, two.member, "removal");
+    computer.state = { ...computer.state, control };
+  }
+  two.startAlone(2000);
+  // The others go on with another live note.
+  const next = emptyNote("next");
+  one.edit((document) => ({ ...document, live: next, active: next }), [live.id]);
+
+  const pairing = { localMember: one.member, remoteMember: two.member };
+  const proposal = prepareGroupSyncMerge(one.state, two.state, pairing, 3000);
+  const [host, guest] = [one, two].map(({ index, state }) => new Desktop(index, state)) as [Desktop, Desktop];
+  await host.node.commitPairing(proposal, groupSyncMember(proposal, "pc1"));
+  await guest.node.commitPairing(proposal, groupSyncMember(proposal, "pc0"));
+  host.connect(guest);
+  await settle(10);
+  for (const { history } of [host.node.view, guest.node.view])
+    expect(history.map((entry) => entry.note.text)).toEqual(["Milk"]);
 });
 
 test("a pin that two delete at once is in the history once, with all that either had of it", async () => {

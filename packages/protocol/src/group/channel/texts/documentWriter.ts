@@ -83,13 +83,15 @@ export class DocumentWriter {
     return true;
   }
 
-  /** Keeps a note that was deleted by somebody who hadn't read all of it. */
-  addHistory(note: NuvrelNote): void {
+  /**
+   * Keeps a note that was deleted by somebody who hadn't read all of it. `isNewest`: people still had it before them, so
+   * no later deletion pushes it out.
+   */
+  addHistory(note: NuvrelNote, isNewest = false): void {
     if (!hasNuvrelNoteContent(note)) return;
     const history = this.#history ?? new Map(Object.entries(this.document.history));
-    const entries = [...history.values()]
-      .map((register) => winner(register))
-      .filter((entry) => entry.note.id === note.id);
+    const all = [...history.values()].map((register) => winner(register));
+    const entries = all.filter((entry) => entry.note.id === note.id);
     if (
       !addsContent(
         note,
@@ -103,7 +105,7 @@ export class DocumentWriter {
     const entry: AutoDeletedNote = {
       id,
       note: { ...note, color: note.color ?? winner(this.document.defaultColor) },
-      deletedAt: Math.max(note.updatedAt, ...entries.map(({ deletedAt }) => deletedAt)),
+      deletedAt: Math.max(note.updatedAt, ...(isNewest ? all : entries).map(({ deletedAt }) => deletedAt)),
       autoClearSeconds: 0,
       deletionReason: "manual",
     };

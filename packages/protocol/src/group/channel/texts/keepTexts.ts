@@ -4,7 +4,7 @@ import { findTextChanges } from "../../../editing/threeWayNote/findTextChanges.j
 import { addsContent } from "../../../merge/droppedContent.js";
 import type { NuvrelNote } from "../../../note/types.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
-import { noteVariants } from "../../document/materialize.js";
+import { noteVariants, readView } from "../../document/materialize.js";
 import { isPinned, noteContent } from "../../document/notes.js";
 import { type CausalClock, entryOf, hasSeen } from "../../document/registers.js";
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
@@ -261,6 +261,20 @@ export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, 
       writer.addHistory({ ...rest, text, attachments: [...attachments], ...(richText && { richText }) });
     }
   }
+}
+
+/**
+ * Keeps the live note that people here had before them until two groups became one, of which the other had deleted it
+ * long ago: somebody may have written in it since. What the groups agree on doesn't tell who had seen what.
+ */
+export function keepFormerLiveNote(writer: DocumentWriter, former: State): void {
+  const { live } = readView(former).document;
+  const { notes } = writer.document;
+  const shown = readView(writer.document).document;
+  const isShown = [shown.live, ...shown.pins].some(
+    ({ id }) => entryOf(notes, id)?.origin === entryOf(former.notes, live.id)?.origin,
+  );
+  if (!isShown) writer.addHistory(live, true);
 }
 
 /** The notes that the other side has differently, or not at all. What both have, both have seen. */

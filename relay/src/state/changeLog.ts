@@ -77,8 +77,11 @@ export class ChangeLog {
   async #settle(): Promise<void> {
     while (this.#hasNews) {
       this.#hasNews = false;
+      const files = this.#files;
       // On a disk that fails, the state file is tried again.
-      await Promise.all(this.#files.map((file) => syncLog(file, this.files).catch(() => {})));
+      await Promise.all(files.map((file) => syncLog(file, this.files).catch(() => {})));
+      // One that was removed just before it was opened is there again, and empty.
+      this.#remove(files.filter((file) => !this.#files.includes(file)));
     }
     this.#settling = undefined;
   }

@@ -37,14 +37,15 @@ export function openRuntime(
     };
   const onError = whileActive(callbacks.onError);
 
+  const { clearedTexts, ...opened } = checkpoint;
   const node = new GroupSyncNode({
     initialState: checkpoint.state,
     localDeviceId,
     createId: createFreshId,
     now: parts.now,
     writer: checkpoint.writer,
-    clearedTexts: checkpoint.clearedTexts,
-    persist: (state) => files.follow({ ...checkpoint, state, ...readClearedTexts(node) }),
+    clearedTexts,
+    persist: (state) => files.follow({ ...opened, state, ...readClearedTexts(node) }),
     whenDurable: () => files.settled(),
     onState() {
       if (isCurrent() && !bridge.isClosing) onState();

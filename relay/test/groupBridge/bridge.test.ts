@@ -236,6 +236,28 @@ test("what others heard just before a power cut comes back, beside what was writ
     await vi.waitFor(() => expect(words(desktop)).toEqual(["Milk", "bread", "eggs"]));
 });
 
+test("what was cleared before a restart and is deleted from the history after it is gone from the group's file", async () => {
+  const [desktop] = (await startDesktops(1)) as [Desktop];
+  await desktop.type("password");
+  const { live } = desktop.room.document;
+  const change = (edit: Parameters<typeof changeRoom>[2]) =>
+    runInMutationScope(desktop.relay, desktop.room, () => changeRoom(desktop.relay, desktop.room, edit));
+  const empty = { ...live, text: "" };
+  await change({
+    document: { ...desktop.room.document, live: empty, active: empty },
+    autoDeletedNotes: [{ id: "entry", note: live, deletedAt: Date.now(), autoClearSeconds: 15 }],
+    deletedPinIds: new Set([live.id]),
+  });
+  const readFile = () => readFileSync(desktop.stateFile, "utf8");
+  await desktop.bridge.close();
+  expect(JSON.parse(readFile()).clearedTexts).toHaveLength(1);
+  await persistNow(desktop.relay);
+  await desktop.start();
+  await change({ autoDeletedNotes: [] });
+  await desktop.bridge.close();
+  expect(readFile()).not.toContain("password");
+});
+
 test("a first start that is killed or fails at any write is made good by the next one", async () => {
   const network = new Network();
   const kills = await surviveEnds(

@@ -117,6 +117,18 @@ test("nor are they lost when the one who deletes doesn't know that the group has
   }
 });
 
+test("of a cleared note that is deleted from the history as well, nothing is left", async () => {
+  const [{ node }] = createDesktops(1, "password") as [Desktop];
+  const { document } = node.view;
+  const entry = { id: "entry", note: document.live, deletedAt: 5, autoClearSeconds: 15 } as const;
+  const live = emptyNote("live");
+  await node.updateDocument(document, { ...document, live, active: live }, [entry], ["live"]);
+  expect(JSON.stringify(node.clearedTexts)).toContain("password");
+  const cleared = node.view;
+  await node.updateDocument(cleared.document, cleared.document, [], cleared.deletedPinIds);
+  expect(JSON.stringify([node.state, node.clearedTexts])).not.toContain("password");
+});
+
 test("who was removed learns of it; a computer that never was a member learns nothing", async () => {
   const [one, two] = pair("secret");
   await one.node.remove("pc1");

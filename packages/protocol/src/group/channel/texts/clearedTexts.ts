@@ -33,6 +33,8 @@ export class ClearedTexts {
   /** Remembers the live note of a state where the next one lacks it. */
   follow(before: GroupDocumentReplicaState, after: GroupDocumentReplicaState): void {
     if (before.groupId !== after.groupId) return;
+    if (before.history !== after.history)
+      this.#forgetDeleted(listHistoryTexts(before), listHistoryTexts(after));
     const { id } = readView(before).document.live;
     const note = entryOf(before.notes, id);
     if (!note || Object.hasOwn(after.notes, id)) return;
@@ -43,6 +45,12 @@ export class ClearedTexts {
         return { actor: NO_AUTHOR, counter: 0, value, ...(letters && { letters }) };
       });
     if (texts.length > 0) this.stored = [...texts, ...this.stored].slice(0, MAX_CLEARED_TEXTS);
+  }
+
+  /** Who deletes a note from the history as well wants nothing of it left. It may go on in another entry, written on. */
+  #forgetDeleted(before: readonly string[], after: readonly string[]): void {
+    const deleted = before.filter((text) => !after.some((other) => other.includes(text)));
+    this.stored = this.stored.filter(({ value }) => !deleted.includes(value.text));
   }
 
   /** The text with a cleared one in it, if that has come back as a whole: from there the next one was written. */
@@ -66,6 +74,9 @@ export class ClearedTexts {
     return cleared && insertText(text, change, cleared.known);
   }
 }
+
+const listHistoryTexts = ({ history }: GroupDocumentReplicaState): string[] =>
+  Object.values(history).flatMap((entry) => entry.map(({ value }) => value.note.text));
 
 function readText(version: TextVersion): LetteredText {
   const letters = readLetters(version);

@@ -18,7 +18,7 @@ const LONGEST_NOTE = 200;
 /** Nobody types faster. Without a pause, a letter would wait for the disk that has the ones before it. */
 const PAUSE_MS = 10;
 /** Two relays merge each letter and note it, and between them it is sealed and goes through the cloud. */
-const MOST = 3.5;
+const MOST = 3;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 const processes: ChildProcess[] = [];

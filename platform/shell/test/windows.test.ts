@@ -234,7 +234,7 @@ test("the browser's own keys do nothing", async () => {
   expect(window.state.fullscreen).toBe(false);
   expect(await window.evaluate("[devicePixelRatio, getSelection().isCollapsed]")).toEqual([1, false]);
   await useDisplay("mousemove", x + 20, y + 45, "click", 1); // into the text
-  await useDisplay("key", "--delay", 40, "ctrl+u", "ctrl+shift+Delete");
+  await useDisplay("key", "--delay", 40, "ctrl+u", "ctrl+shift+Delete", "shift+Escape");
   expect(pages).toEqual([]);
   const { stdout } = await promisify(execFile)("wmctrl", ["-l"], {
     env: { ...process.env, DISPLAY: opened.display!.name },

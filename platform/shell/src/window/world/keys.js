@@ -85,9 +85,10 @@ addEventListener(
   true,
 );
 
-// An editor of the page's own may know these keys, so it comes first.
+// The page may know these keys, so it comes first. Shift and Escape open the browser's task manager.
 addEventListener("keydown", (event) => {
-  if (isFormatting(event) && !isRichText(event.composedPath()[0])) event.preventDefault();
+  const isTaskManager = event.key === "Escape" && event.shiftKey;
+  if (isTaskManager || (isFormatting(event) && !isRichText(event.composedPath()[0]))) event.preventDefault();
 });
 
 // Control and the wheel zoom the page, and no menu would ever undo it. A wheel listener that may prevent slows

@@ -7,6 +7,7 @@ import {
 } from "@vantorel/protocol";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useElementSize } from "../../controls/useElementSize.js";
+import { useEscape } from "../../controls/useEscape.js";
 import {
   DEFAULT_FORMATTING_STATE,
   type FormattingState,
@@ -35,7 +36,6 @@ import { LiveTray } from "./toolbar/LiveTray.js";
 import { useToolbarModes } from "./toolbar/useToolbarModes.js";
 import { useAutoDelete } from "./useAutoDelete.js";
 import { useEditingReports } from "./useEditingReports.js";
-import { useEscape } from "./useEscape.js";
 import { useNoteEditing } from "./useNoteEditing.js";
 import { endUploads, useNoteMedia } from "./useNoteMedia.js";
 import { useRemoteCaret } from "./useRemoteCaret.js";

@@ -2,6 +2,7 @@ import type { PendingManualPairing } from "@vantorel/protocol";
 import { Monitor, Smartphone } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../../controls/Button.js";
+import { useEscape } from "../../controls/useEscape.js";
 import { Invitation } from "./Invitation.js";
 import { JoinForm } from "./JoinForm.js";
 import { PairingFooter } from "./PairingFooter.js";
@@ -42,13 +43,21 @@ export function PairingScreen(props: PairingScreenProps) {
   const seconds = useCountdown(item?.attemptId, item?.expiresAt, manualPreparing);
   const [isEntering, setEntering] = useState(false);
   const [text, setText] = useState("");
+  const isInitial = variant === "initial";
+  const isAnswering = item !== null || manualPreparing;
+  // Escape goes back as the buttons do. It never decides for a new user, nor about a pairing that has begun.
+  const canGoBack = !isAnswering && !joining;
+  useEscape([
+    { isOpen: canGoBack && isEntering, close: () => setEntering(false) },
+    { isOpen: canGoBack && !isInitial, close: props.onUseWithoutConnecting },
+  ]);
 
   const alert = props.error && (
     <p role="alert" className={styles.error}>
       {props.error}
     </p>
   );
-  if (item || manualPreparing)
+  if (isAnswering)
     return (
       <main className={`${styles.screen} ${styles.approval}`}>
         <div className={styles.devices} aria-hidden>
@@ -88,7 +97,6 @@ export function PairingScreen(props: PairingScreenProps) {
       </main>
     );
 
-  const isInitial = variant === "initial";
   const exit = (
     <Button look="quiet" className={styles.exit} onClick={props.onUseWithoutConnecting}>
       {exitLabel}

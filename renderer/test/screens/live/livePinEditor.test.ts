@@ -193,6 +193,16 @@ it("the settings take effect at once, last beyond a restart, and give the caret 
   expect(await page.locator("[role=textbox]").getAttribute("spellcheck")).toBe("false");
 });
 
+it("Escape leads back from another device's code to one's own, and from there to the note", async () => {
+  await button("Open connected devices").click();
+  await button("Add device").click();
+  await button("Enter another device’s code").click();
+  await page.keyboard.press("Escape");
+  await button("Enter another device’s code").waitFor();
+  await page.keyboard.press("Escape");
+  await page.locator("[role=textbox]:focus").waitFor();
+});
+
 it("the time for clearing the note runs again after a window that was killed while somebody drew", async () => {
   const hasDeadline = () =>
     page.evaluate(() => Object.values(localStorage).some((text) => /"autoClearDeadline":\d/.test(text)));

@@ -105,8 +105,12 @@ function createBoardFollower(context: SessionContext, heir: BoardHeir): (text: s
       seenAt = now;
       followedImport = sandboxDocumentImport;
       journal = readImportedBoardJournal(storage, context.window.code, parseDocumentJournal(storage, text));
-      // What it names may come a moment later.
-      if (!journal) seen = null;
+    }
+    if (text !== null && !journal) {
+      // What it names may come a moment later. Until then it counts neither as new nor as gone.
+      seen = null;
+      heir.look(null);
+      return;
     }
     const hasRelay =
       context.documents.isReady ||

@@ -331,6 +331,35 @@ test("the pin board never goes back to what the main window had before, however 
   expect(texts(board.state.document)).toEqual(["one two"]);
 });
 
+test("what was deleted of the board's words stays so, also when those that follow arrive in parts", () => {
+  const { storage, clock } = window;
+  const { setItem, removeItem, key } = storage;
+  let isOnItsWay = false;
+  const getItem = (name: string) =>
+    isOnItsWay && name.startsWith("nuvrel.documentPins.") ? null : storage.getItem(name);
+  window.close();
+  const main = new TestWindow({}, storage, clock, {
+    storage: { getItem, setItem, removeItem, key, length: 0 },
+  });
+  clock.advance(100); // so that each looks after the other
+  const board = new TestWindow({ auxiliary: true }, storage, clock);
+  main.write("word");
+  clock.advance(250);
+  board.write("word one");
+  clock.advance(60);
+  expect(texts(main.state.document)).toEqual(["word one"]);
+  isOnItsWay = true;
+  const more = " more".repeat(2000);
+  board.write(`word one${more}`);
+  main.write("word");
+  clock.advance(400);
+  isOnItsWay = false;
+  clock.advance(400);
+  expect(texts(main.state.document)).toEqual([`word${more}`]);
+  board.close();
+  main.close();
+});
+
 test("a letter in a saved pin is stored without the other pins, by both windows, also without a relay", () => {
   const { storage, clock } = window;
   const { getItem, setItem, removeItem, key } = storage;

@@ -21,6 +21,7 @@ export function createStorageRequests(
       hasLostBrowser = false;
       return records.read();
     },
+    "nuvrel:read-all-records": async () => records.read(),
     "nuvrel:keep-stored-records": async (_sender, changes) => records.keep(changes),
   } satisfies Partial<ChannelHandlers>;
 }

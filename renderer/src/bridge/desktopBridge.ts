@@ -48,6 +48,8 @@ export interface DesktopSessionBridge {
    * the browser has died. Null while another window is open: then the browser has everything.
    */
   readStoredRecords(): StoredRecords | null;
+  /** Also while another window is open: for records that the browser had no room for. */
+  readAllRecords(): Promise<StoredRecords>;
   keepStoredRecords(changes: StoredRecords): Promise<void>;
   sandboxPairingRequired(): Promise<boolean>;
   prepareSandboxPairing(): Promise<void>;
@@ -153,6 +155,7 @@ export const CHANNELS = {
   "nuvrel:read-stored-records": channel<DesktopSessionBridge["readStoredRecords"]>({
     synchronous: { refusal: null },
   }),
+  "nuvrel:read-all-records": channel<DesktopSessionBridge["readAllRecords"]>(),
   "nuvrel:keep-stored-records": channel<DesktopSessionBridge["keepStoredRecords"]>(),
   "nuvrel:sandbox-pairing-status": channel<DesktopSessionBridge["sandboxPairingRequired"]>(),
   "nuvrel:sandbox-pairing-prepare": channel<DesktopSessionBridge["prepareSandboxPairing"]>(),
@@ -217,6 +220,7 @@ export function createWindowBridge(scope: WindowScope, platform: string): Deskto
     nuvrelDesktopSession: {
       read: () => requestSync("nuvrel:get-saved-session"),
       readStoredRecords: () => requestSync("nuvrel:read-stored-records"),
+      readAllRecords: () => request("nuvrel:read-all-records"),
       keepStoredRecords: (changes) => request("nuvrel:keep-stored-records", changes),
       sandboxPairingRequired: () => request("nuvrel:sandbox-pairing-status"),
       prepareSandboxPairing: () =>

@@ -5,7 +5,7 @@ import {
   STORED_AT_KEY,
   STORED_KEYS_PREFIX,
 } from "./storageKeys.js";
-import { awaitOverflow, type OverflowChannel, withOverflow } from "./storageOverflow.js";
+import { LIES_ELSEWHERE, type OverflowingStorage, withOverflow } from "./storageOverflow.js";
 import {
   listStorageKeys,
   readStorageKey,
@@ -18,21 +18,27 @@ export type StorageKeeper = Pick<DesktopSessionBridge, "readStoredRecords" | "ke
 
 const OVERFLOW_CHANNEL = "nuvrel.storageOverflow";
 
-let ofThisPage: WindowStorage | undefined;
+let ofThisPage: { storage: WindowStorage; overflow: OverflowingStorage } | undefined;
 
-/** The storage of this page: the one way to it, as what is written past it may be gone after a crash. */
-export function openWindowStorage(): WindowStorage {
-  ofThisPage ??= createKeptStorage(
-    localStorage,
-    globalThis.nuvrelDesktopSession,
-    Date.now,
-    () => new BroadcastChannel(OVERFLOW_CHANNEL),
-  );
+function openPage() {
+  if (ofThisPage) return ofThisPage;
+  const keeper = globalThis.nuvrelDesktopSession;
+  // Where nobody keeps the records, all have to be in the browser.
+  const overflow = keeper
+    ? withOverflow(localStorage, isKept, new BroadcastChannel(OVERFLOW_CHANNEL))
+    : withOverflow(localStorage, () => false, null);
+  ofThisPage = { storage: createKeptStorage(overflow, keeper), overflow };
   return ofThisPage;
 }
 
+/** The storage of this page: the one way to it, as what is written past it may be gone after a crash. */
+export const openWindowStorage = (): WindowStorage => openPage().storage;
+
 /** To be awaited before the page reads its storage. */
-export const awaitWindowStorage = (): Promise<void> => awaitOverflow(localStorage, openWindowStorage());
+export const awaitWindowStorage = (): Promise<void> =>
+  openPage().overflow.complete(
+    async () => (await globalThis.nuvrelDesktopSession?.readAllRecords())?.values ?? {},
+  );
 
 /** Tells which key the other window has changed, or null for many; returns what ends it. */
 export function followWindowStorage(changed: (key: string | null) => void): () => void {
@@ -40,7 +46,11 @@ export function followWindowStorage(changed: (key: string | null) => void): () =
     if (storageArea === localStorage) changed(key);
   };
   addEventListener("storage", listener);
-  return () => removeEventListener("storage", listener);
+  const stopFollowing = openPage().overflow.follow(changed);
+  return () => {
+    removeEventListener("storage", listener);
+    stopFollowing();
+  };
 }
 
 /**
@@ -48,22 +58,14 @@ export function followWindowStorage(changed: (key: string | null) => void): () =
  * gets each record as well, and gives back what the storage has lost or had no room for.
  */
 export function createKeptStorage(
-  ofBrowser: WindowStorage,
+  storage: WindowStorage,
   keeper: StorageKeeper | undefined,
   now: () => number = Date.now,
-  openChannel: () => OverflowChannel | null = () => null,
 ): WindowStorage {
-  if (!keeper) return ofBrowser;
-  const storage = withOverflow(ofBrowser, isKept, openChannel());
+  if (!keeper) return storage;
   const kept = keeper.readStoredRecords();
   if (kept && kept.storedAt > readStoredAt(storage)) restore(storage, kept);
-  else if (kept) {
-    // A main process that was killed may lack the last changes, but still has what lay with it alone.
-    const isLatest = kept.storedAt === readStoredAt(storage);
-    for (const [key, text] of Object.entries(kept.values))
-      if (text !== null && storage.getItem(key) === null && (isLatest || ofBrowser.getItem(key) !== null))
-        storage.setItem(key, text);
-  }
+  else if (kept) recoverMissing(storage, kept);
   const changes = new Map<string, string | null>();
   let isSending = false;
   // Unless the main process has it all, what follows would build on something that isn't there. At first it has nothing,
@@ -111,7 +113,7 @@ export function createKeptStorage(
 }
 
 /** Everything but the secrets that earlier versions left there. */
-const isKept = (key: string): boolean =>
+export const isKept = (key: string): boolean =>
   key.startsWith(STORED_KEYS_PREFIX) &&
   ![STORED_AT_KEY, LEGACY_DEVICE_CREDENTIAL_KEY, LEGACY_AUXILIARY_TOKEN_KEY].includes(key);
 
@@ -125,4 +127,16 @@ function restore(storage: WindowStorage, { storedAt, values }: StoredRecords): v
   for (const key of listKeptKeys(storage)) removeStorageKey(storage, key);
   const areStored = Object.entries(values).map(([key, text]) => writeStorageKey(storage, key, text ?? ""));
   if (areStored.every(Boolean)) writeStorageKey(storage, STORED_AT_KEY, String(storedAt));
+}
+
+/** A main process that was killed may lack the last changes, but still has what lay with it alone. */
+function recoverMissing(storage: WindowStorage, { storedAt, values }: StoredRecords): void {
+  const isLatest = storedAt === readStoredAt(storage);
+  for (const key of new Set([...listKeptKeys(storage), ...Object.keys(values)])) {
+    const known = storage.getItem(key);
+    const text = values[key] ?? null;
+    if (text !== null && (known === LIES_ELSEWHERE || (isLatest && known === null)))
+      storage.setItem(key, text);
+    else if (known === LIES_ELSEWHERE) storage.removeItem(key);
+  }
 }

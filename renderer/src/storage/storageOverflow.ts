@@ -4,12 +4,25 @@ import { listStorageKeys, removeStorageKey, type WindowStorage, writeStorageKey 
 /** Between the pages of this desktop; each hears only what others post. */
 export type OverflowChannel = Pick<BroadcastChannel, "postMessage" | "onmessage">;
 
-/** Stands in the browser's storage for a record that lies elsewhere: what was removed has nothing there. */
-const LIES_ELSEWHERE = "\0";
+/**
+ * Stands in the browser's storage for a record that lies elsewhere, and is read until that has come here: what was removed
+ * has nothing there.
+ */
+export const LIES_ELSEWHERE = "\0";
 
 /** The other page answers within milliseconds, unless it draws a large board just then. */
 const ANSWER_MS = 1000;
 const LOOK_AGAIN_MS = 5;
+
+export interface OverflowingStorage extends WindowStorage {
+  /**
+   * To be awaited by a page that has just opened, before it reads anything. `readKept` gives the records as the main process
+   * has them, for when no other page is left: both may be loaded anew at once.
+   */
+  complete(readKept: () => Promise<Readonly<Record<string, string | null>>>): Promise<void>;
+  /** Tells which key another page has changed that lay elsewhere: the browser tells nothing then. Returns what ends it. */
+  follow(changed: (key: string) => void): () => void;
+}
 
 /**
  * A storage that always has room for what `isKept` names: a browser takes five million characters, which a few pins with
@@ -20,8 +33,9 @@ export function withOverflow(
   storage: WindowStorage,
   isKept: (key: string) => boolean,
   channel: OverflowChannel | null,
-): WindowStorage {
+): OverflowingStorage {
   const overflow = new Map<string, string>();
+  const followers = new Set<(key: string) => void>();
   const drop = (key: string) => {
     if (overflow.delete(key)) channel?.postMessage({ key });
   };
@@ -29,22 +43,29 @@ export function withOverflow(
     channel.onmessage = ({ data }: MessageEvent<unknown>) => {
       if (!isRecord(data)) return;
       const { key, text } = data;
-      if (typeof key !== "string")
+      if (typeof key !== "string") {
         for (const [known, value] of overflow) channel.postMessage({ key: known, text: value });
-      else if (typeof text === "string") overflow.set(key, text);
+        return;
+      }
+      if (typeof text === "string") overflow.set(key, text);
       else overflow.delete(key);
+      for (const changed of [...followers]) changed(key);
     };
     channel.postMessage({});
   }
   const listOthers = () => [...overflow.keys()].filter((key) => storage.getItem(key) === null);
+  const findMissing = () =>
+    listStorageKeys(storage, "").filter(
+      (key) => storage.getItem(key) === LIES_ELSEWHERE && !overflow.has(key),
+    );
   return {
     get length() {
       return storage.length + listOthers().length;
     },
     key: (index) => storage.key(index) ?? listOthers()[index - storage.length] ?? null,
     getItem(key) {
-      const text = overflow.get(key) ?? storage.getItem(key);
-      return text === LIES_ELSEWHERE ? null : text;
+      const text = storage.getItem(key);
+      return text === null || text === LIES_ELSEWHERE ? (overflow.get(key) ?? text) : text;
     },
     setItem(key, text) {
       try {
@@ -61,17 +82,20 @@ export function withOverflow(
       storage.removeItem(key);
       drop(key);
     },
+    async complete(readKept) {
+      const until = performance.now() + ANSWER_MS;
+      while (findMissing().length > 0 && performance.now() < until)
+        await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+      if (findMissing().length === 0) return;
+      const kept = await readKept();
+      // The others aren't told: whoever writes a record may have a newer one by now.
+      for (const key of findMissing())
+        if (typeof kept[key] === "string") overflow.set(key, kept[key]);
+        else removeStorageKey(storage, key);
+    },
+    follow(changed) {
+      followers.add(changed);
+      return () => followers.delete(changed);
+    },
   };
-}
-
-/** Resolves when a page that has just opened has the records that only others had, or nobody has them any more. */
-export async function awaitOverflow(ofBrowser: WindowStorage, ofPage: WindowStorage): Promise<void> {
-  const findMissing = () =>
-    listStorageKeys(ofBrowser, "").filter(
-      (key) => ofBrowser.getItem(key) === LIES_ELSEWHERE && ofPage.getItem(key) === null,
-    );
-  const until = performance.now() + ANSWER_MS;
-  while (findMissing().length > 0 && performance.now() < until)
-    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
-  for (const key of findMissing()) removeStorageKey(ofBrowser, key);
 }

@@ -1,7 +1,7 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { StoredRecords } from "../../src/bridge/desktopBridge.js";
-import { createKeptStorage } from "../../src/storage/keptStorage.js";
-import { awaitOverflow, type OverflowChannel } from "../../src/storage/storageOverflow.js";
+import { createKeptStorage, isKept } from "../../src/storage/keptStorage.js";
+import { type OverflowChannel, withOverflow } from "../../src/storage/storageOverflow.js";
 import { listStorageKeys } from "../../src/storage/windowStorage.js";
 import { MemoryStorage } from "../support/memoryStorage.js";
 
@@ -17,7 +17,8 @@ const keeper = {
     kept = { storedAt: changes.storedAt, values };
   },
 };
-const open = (storage: MemoryStorage) => createKeptStorage(storage, keeper, () => time);
+const open = (browser: MemoryStorage, itsKeeper = keeper) =>
+  createKeptStorage(withOverflow(browser, isKept, null), itsKeeper, () => time);
 const delivered = () => new Promise((resolve) => setImmediate(resolve));
 beforeEach(() => {
   kept = { storedAt: 0, values: {} };
@@ -71,14 +72,9 @@ test("what a full storage has no room for is there in all windows, also later on
       },
     };
     channels.push(channel);
-    const { keepStoredRecords } = keeper;
     const readStoredRecords = () => (isFirst ? kept : null);
-    return createKeptStorage(
-      browser,
-      { keepStoredRecords, readStoredRecords },
-      () => time,
-      () => channel,
-    );
+    const storage = withOverflow(browser, isKept, channel);
+    return createKeptStorage(storage, { ...keeper, readStoredRecords } as typeof keeper, () => time);
   };
   const long = "handwriting".repeat(10);
   const [main, board] = [openPage(true), openPage()];
@@ -100,21 +96,36 @@ test("what a full storage has no room for is there in all windows, also later on
   expect([next, openPage(true)].map((page) => page.getItem("nuvrel.pins"))).toEqual([null, null]);
 });
 
-test("a page that is loaded anew has what only the other one knows before anybody reads it", async () => {
+test("a page that is loaded anew has what the browser lacks before anybody reads it, also when no other page is left", async () => {
   const browser = new MemoryStorage();
-  browser.capacity = 40;
+  browser.capacity = 60;
   const channels: BroadcastChannel[] = [];
   const openPage = () => {
     channels.push(new BroadcastChannel("pages"));
-    const later = { ...keeper, readStoredRecords: () => null };
-    return createKeptStorage(browser, later, Date.now, () => channels.at(-1)!);
+    return withOverflow(browser, isKept, channels.at(-1)!);
+  };
+  const closePages = () => {
+    for (const channel of channels.splice(0)) channel.close();
   };
   const journal = "handwriting".repeat(10);
-  openPage().setItem("nuvrel.journal", journal);
+  const other = openPage();
+  other.setItem("nuvrel.journal", journal);
   const page = openPage();
-  await awaitOverflow(browser, page);
+  await page.complete(() => Promise.reject(new Error("nobody has to ask")));
   expect(page.getItem("nuvrel.journal")).toBe(journal);
-  for (const channel of channels) channel.close();
+
+  const changed = vi.fn();
+  page.follow(changed);
+  other.setItem("nuvrel.journal", `${journal}!`);
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledWith("nuvrel.journal"));
+  expect(page.getItem("nuvrel.journal")).toBe(`${journal}!`);
+
+  other.setItem("nuvrel.lost", journal);
+  closePages();
+  const next = openPage();
+  await next.complete(async () => ({ "nuvrel.journal": journal }));
+  expect(["nuvrel.journal", "nuvrel.lost"].map(next.getItem)).toEqual([journal, null]);
+  closePages();
 });
 
 test("what lies with the main process alone is there again although that was killed before the last letter", async () => {
@@ -124,7 +135,7 @@ test("what lies with the main process alone is there again although that was kil
   open(browser).setItem("nuvrel.pins", pins);
   await delivered();
   const killed = { ...keeper, keepStoredRecords: () => new Promise<void>(() => {}) };
-  createKeptStorage(browser, killed, () => time).setItem("nuvrel.journal", "a letter");
+  open(browser, killed).setItem("nuvrel.journal", "a letter");
   expect(open(browser).getItem("nuvrel.pins")).toBe(pins);
   await delivered();
   expect(kept.values).toEqual({ "nuvrel.pins": pins, "nuvrel.journal": "a letter" });

@@ -18,13 +18,13 @@ export interface SnapshotPlan {
 }
 
 /**
- * What the first message on a connection makes of what the window knows. `isFirst`: the window begins with a live note
- * in the plain colour.
+ * What the first message on a connection makes of what the window knows. `beginsPlain`: the live note gets the plain
+ * colour back.
  */
 export function planSnapshot(
   before: { documents: DocumentState; history: HistoryState },
   snapshot: RoomSnapshot,
-  { isFirst, now }: { isFirst: boolean; now: number },
+  { beginsPlain, now }: { beginsPlain: boolean; now: number },
 ): SnapshotPlan {
   let documents = receiveSnapshot(before.documents, snapshot, now);
   let history = receiveHistory(before.history, snapshot);
@@ -36,7 +36,8 @@ export function planSnapshot(
     documents = cleared.state;
     if (cleared.entry) history = archiveEntries(history, [cleared.entry]);
   }
-  if (isFirst) documents = editDocument(documents, resetLiveNoteColor(documents.document), now) ?? documents;
+  if (beginsPlain)
+    documents = editDocument(documents, resetLiveNoteColor(documents.document), now) ?? documents;
 
   const messages: SnapshotPlan["messages"] = listHistoryMessages(history);
   // By the relay's clock, which alone counts for a note that it has.

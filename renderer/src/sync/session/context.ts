@@ -44,6 +44,8 @@ export interface SessionContext {
   isAnnouncing: boolean;
   /** Until the relay has sent its first snapshot. */
   isNew: boolean;
+  /** The user has given the live note another colour since the window opened: that one stays. */
+  hasChosenColor: boolean;
   /** The page is about to be loaded anew, in another room: what the relay says means nothing here any more. */
   isMoving: boolean;
   /** Begins with a new connection. */

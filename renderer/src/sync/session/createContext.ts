@@ -74,6 +74,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     channel: null,
     isAnnouncing: false,
     isNew: true,
+    hasChosenColor: false,
     isMoving: false,
     reconnect() {},
     view: {

@@ -2,6 +2,7 @@ import {
   type AutoDeletedNote,
   createManualDeleteHistoryEntry,
   type LiveDocument,
+  type NoteColor,
   type NuvrelNote,
   type TextSelection,
 } from "@vantorel/protocol";
@@ -29,10 +30,13 @@ export function setDocument(
   if (!state) context.show({ error: CHANGE_TOO_LARGE });
   else if (state !== documents) {
     if (homeless.length > 0) archive(context, archiveHomeless(context.history, homeless));
+    if (colorOf(state.document) !== colorOf(document)) context.hasChosenColor = true;
     changeDocuments(context, state);
   }
   return context.documents.document;
 }
+
+const colorOf = ({ live, defaultColor }: LiveDocument): NoteColor => live.color ?? defaultColor;
 
 /** While others' strokes are played back, the screens show less than there is. */
 function applyShownChange(

@@ -85,8 +85,8 @@ function receiveRoom(context: SessionContext, snapshot: RoomSnapshot): void {
   if (followRoom(context, snapshot)) return;
   followSandboxImport(context, snapshot);
   context.documents = enterGroup(context.documents, snapshot.group.groupId);
-  const isFirst = context.isNew && !context.window.isBoard;
-  const plan = planSnapshot(context, snapshot, { isFirst, now: context.environment.clock.now() });
+  const beginsPlain = context.isNew && !context.hasChosenColor && !context.window.isBoard;
+  const plan = planSnapshot(context, snapshot, { beginsPlain, now: context.environment.clock.now() });
   context.isNew = false;
   context.show({
     status: "connected",

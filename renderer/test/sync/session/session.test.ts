@@ -437,6 +437,15 @@ test("the live note begins in the plain colour, and a phone in the group means t
   expect(onPairingCommitted).toHaveBeenCalledOnce();
 });
 
+test("a colour that was chosen before the first connection stays", async () => {
+  window.session.operations.setDocument((document) => {
+    const live = { ...document.live, color: "green" as const };
+    return { ...document, live, active: live };
+  });
+  await window.connect({ document: room("") });
+  expect(window.state.document.live.color).toBe("green");
+});
+
 test.each([
   ["a desktop shows", undefined, "wss://relay.vantorel.example/sync"],
   [

@@ -1,9 +1,11 @@
 import { type NuvrelNote, type TextEditSpan, type TextSelection, textEditSpan } from "@vantorel/protocol";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
 
 /** Letters that a fast typist may be ahead of those that have arrived. */
 const MAX_LETTERS_ON_THEIR_WAY = 3;
+/** After that nothing was written: he only went there. */
+const LETTERS_ARRIVE_WITHIN_MS = 1000;
 
 /**
  * Where someone on another device writes in the note. The place goes along with what is written meanwhile, until the
@@ -29,7 +31,14 @@ export function useRemoteCaret(
     place = followEdit(place, span, isOwn);
     shown = isOwn ? followEdit(shown, span, isOwn) : place;
   }
-  if (known.told !== told || known.text !== text) setKnown({ told, text, place, shown });
+  if (known.told !== told || (told && known.text !== text)) setKnown({ told, text, place, shown });
+  const isWaiting = shown?.end !== place?.end;
+  useEffect(() => {
+    if (!isWaiting) return;
+    const goThere = () => setKnown((latest) => ({ ...latest, shown: place }));
+    const timer = setTimeout(goThere, LETTERS_ARRIVE_WITHIN_MS);
+    return () => clearTimeout(timer);
+  }, [isWaiting, place]);
   return {
     selection: shown,
     /** To be called before the note gets a text that was written here. */

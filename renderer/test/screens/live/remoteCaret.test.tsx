@@ -2,7 +2,7 @@
 import { caretAt } from "@vantorel/protocol";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { useRemoteCaret } from "../../../src/screens/live/useRemoteCaret.js";
 import type { ConnectedDevice } from "../../../src/sync/session/desktopSyncSession.js";
 
@@ -60,4 +60,10 @@ it("another writer's caret waits at the end of a line for the letters that it is
   expect(note.read()).toBe("Milk,|\nRye bread");
   note.tell(15);
   expect(note.read()).toBe("Milk,\nRye bread|");
+  vi.useFakeTimers();
+  note.tell(6);
+  note.tell(7);
+  act(() => vi.advanceTimersByTime(1000));
+  expect(note.read(), "he writes nothing").toBe("Milk,\nR|ye bread");
+  vi.useRealTimers();
 });

@@ -72,8 +72,10 @@ async function relocate(context: SessionContext): Promise<boolean> {
     const standaloneCode = createRoomCode();
     if (standaloneCode === code) continue;
     const { document, deletedPinIds } = context.documents;
-    const sinceWritten = clock.now() - document.active.updatedAt;
-    if (sinceWritten >= 0 && sinceWritten < WRITING_PAUSE_MS) {
+    // In either window: both are loaded anew.
+    const ages = [document.active, ...document.pins].map(({ updatedAt }) => clock.now() - updatedAt);
+    const sinceWritten = Math.min(...ages.filter((age) => age >= 0));
+    if (sinceWritten < WRITING_PAUSE_MS) {
       await wait(WRITING_PAUSE_MS - sinceWritten);
       continue;
     }

@@ -68,6 +68,12 @@ test("a desktop that was removed goes on in a room of its own with every pin, wh
   }
 });
 
+const writeInPin = ({ session, clock }: TestWindow) =>
+  session.operations.setDocument((document) => ({
+    ...document,
+    pins: document.pins.map((pin) => ({ ...pin, updatedAt: clock.now() })),
+  }));
+
 test("who writes without a stop while his desktop is removed keeps all of it, and the desktop moves in the next pause", async () => {
   const words = ["few", "words", "more", "than", "tries"];
   let text = "a";
@@ -85,19 +91,22 @@ test("who writes without a stop while his desktop is removed keeps all of it, an
   const storage = new MortalStorage();
   storage.setItem(PAIRING_CODE_KEY, GROUP_ROOM);
   const window = new TestWindow({ roomCode: GROUP_ROOM }, storage, undefined, { relocation: moving });
-  await window.connect({ document: documentOf(note("live"), [], { version: 5 }) });
+  await window.connect({ document: documentOf(note("live"), [note("pin", "pinned")], { version: 5 }) });
   window.write(text);
   const { deviceId } = window.state;
   const removal = { targetDeviceId: deviceId, targetClientId: deviceId, removedBy: "phone" };
   window.receive({ type: "device:removed", disposition: "revoked", ...removal });
-  window.clock.advance(900);
-  await new Promise(setImmediate);
-  expect(words, "tries while he writes").toHaveLength(5);
+  for (const writeNext of [() => window.write(text), () => writeInPin(window), () => {}]) {
+    window.clock.advance(900);
+    await new Promise(setImmediate);
+    expect(words, "tries while he writes").toHaveLength(5);
+    writeNext();
+  }
   await vi.waitFor(() => {
     window.clock.advance(1000);
     expect(window.state.selfRemoved).toBe(true);
   });
-  expect(textsOf(start(storage))).toEqual(["afewwordsmorethantries"]);
+  expect(textsOf(start(storage))).toEqual(["afewwordsmorethantries", "pinned"]);
   window.close();
 });
 

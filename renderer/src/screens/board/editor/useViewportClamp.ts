@@ -7,8 +7,8 @@ import { BARS_BOTTOM, FLOATING_EDGE, ZOOM_CORNER } from "../viewport/bars.js";
 const MIN_SIZE = 40;
 
 /**
- * Keeps an element inside the window, below the board's bars and beside its zoom controls, whatever moves it. `unit` is what one pixel on the screen
- * is where the element lies.
+ * Keeps an element inside the window, below the board's bars and beside its zoom controls, whatever moves it. `unit` is
+ * what one pixel on the screen is where the element lies.
  */
 export function useViewportClamp(element: RefObject<HTMLElement | null>, isActive: boolean, unit = 1): void {
   const { viewport } = useBoardScreen().board;

@@ -289,6 +289,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
           }}
           drawing={{
             isDrawing,
+            isLeaving: modes.state.isLeavingDrawing,
             hasSelection: isDrawingSelected,
             tool: modes.state.tool,
             settings: drawing,

@@ -18,6 +18,8 @@ import { ScrollBar } from "./ScrollBar.js";
 export interface PaperDrawing {
   /** The tools of drawing mode are out. */
   isDrawing: boolean;
+  /** They are about to go. */
+  isLeaving: boolean;
   hasSelection: boolean;
   tool: DrawingTool;
   settings: DrawingSettings;
@@ -84,7 +86,7 @@ export function NotePaper({ paper, editor, note, layout, size, text, drawing, ..
         text={note.text}
         richText={note.richText}
         attachments={note.attachments}
-        editable={!isDrawing}
+        editable={!isDrawing || drawing.isLeaving}
         contentMinHeight={drawingHeight}
         className={styles.text}
         style={noteTypography(size.width, NOTE_TEXT_METRICS.protectedBottom)}

@@ -118,7 +118,10 @@ it("who uses the pointer writes on after each tool", async () => {
   await button("Open connected devices").click();
   await page.keyboard.press("Escape");
   await page.keyboard.type(" c");
-  expect((await paper()).text).toEqual(["ab c"]);
+  await button("Draw on pin").click();
+  await button("Back to pin actions").click();
+  await page.keyboard.type("de"); // while the tools fade out
+  expect((await paper()).text).toEqual(["ab cde"]);
 });
 
 it("letters that are typed while a button has the focus, or after moving the window, are in the note", async () => {

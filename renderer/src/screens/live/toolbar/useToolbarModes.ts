@@ -17,6 +17,8 @@ export interface ToolbarState {
   areToolsShown: boolean;
   tool: DrawingTool;
   areOptionsShown: boolean;
+  /** The tools for drawing still fade out, but the note takes letters again. */
+  isLeavingDrawing: boolean;
 }
 
 export interface ToolbarModesHost {
@@ -29,7 +31,13 @@ export interface ToolbarModesHost {
 
 export type ToolbarModes = ReturnType<typeof useToolbarModes>;
 
-const ACTIONS = { mode: "actions", areToolsShown: false, tool: "select", areOptionsShown: false } as const;
+const ACTIONS: ToolbarState = {
+  mode: "actions",
+  areToolsShown: false,
+  tool: "select",
+  areOptionsShown: false,
+  isLeavingDrawing: false,
+};
 
 const optionsHeight = (tool: DrawingTool): number => (tool === "select" ? 0 : OPTIONS_HEIGHT);
 const formattingExtension = (height: number): number =>
@@ -98,11 +106,14 @@ export function useToolbarModes(host: ToolbarModesHost) {
         done: () => change({ areToolsShown: true, areOptionsShown: true }),
       });
     },
-    exitDrawingMode: () =>
+    exitDrawingMode() {
       leave(() => {
         changeNow(ACTIONS);
         latest.current.onDrawingChange(false);
-      }),
+      });
+      changeNow({ isLeavingDrawing: true });
+      latest.current.focusEditor();
+    },
     changeDrawingTool(next: DrawingTool) {
       const height = optionsHeight(next);
       if (height === optionsHeight(tool)) {

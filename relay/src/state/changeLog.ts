@@ -66,11 +66,12 @@ export class ChangeLog {
   }
 
   #write(lines: readonly Buffer[]): void {
-    const isComplete = this.#known.size === 0;
+    // Only then: what is in the log may outlive a power cut already, and what takes its place doesn't yet.
+    const isFull = this.#appendedBytes > MAX_NOTED_BYTES;
     for (const file of this.#files)
-      if (isComplete) this.#replace(file, lines);
+      if (isFull) this.#replace(file, lines);
       else append(this.#openLog(file), lines);
-    this.#appendedBytes = isComplete ? 0 : this.#appendedBytes + lengthOf(lines);
+    this.#appendedBytes = isFull ? 0 : this.#appendedBytes + lengthOf(lines);
   }
 
   /** One sync after the other, each for all that was noted during the last one. */

@@ -15,6 +15,8 @@ import { normalizeAutoDeletedNotes } from "./normalize.js";
  * this is written at every keystroke: with names it takes twice the time.
  */
 interface NotedTexts {
+  /** Whatever the log has told before means nothing any more. */
+  isWhole?: true;
   /** The client's id alone where the log has told its submission before. */
   submissions: (string | NotedSubmission)[];
   since: number;
@@ -88,6 +90,7 @@ export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
   const { since, steps } = room.textHistory;
   const last = told?.history.steps.at(-1);
   const noted: NotedTexts = {
+    ...(!told && { isWhole: true }),
     submissions: Array.from(room.submissions, ([clientId, submission]) =>
       told?.submissions.has(submission) ? clientId : describe(clientId, submission, room.document),
     ),
@@ -176,13 +179,14 @@ interface NotedRoom {
  * was known.
  */
 export function followNotedTexts(
-  earlier: ReadTexts | undefined,
+  told: ReadTexts | undefined,
   noted: unknown,
   { document, autoDeletedNotes }: NotedRoom,
 ): ReadTexts | undefined {
-  if (noted === undefined) return earlier;
+  if (noted === undefined) return told;
   try {
-    const { submissions, since, steps, base, changes = [] } = noted as NotedTexts;
+    const { isWhole, submissions, since, steps, base, changes = [] } = noted as NotedTexts;
+    const earlier = isWhole ? undefined : told;
     const known = earlier?.textHistory.steps ?? [];
     const added = steps.map(
       ([version, noteId, kept, formerId]): TextStep => ({
@@ -196,8 +200,8 @@ export function followNotedTexts(
       submissions: new Map(
         submissions.flatMap((submission): [string, ClientSubmission][] => {
           if (typeof submission !== "string") return [readSubmission(submission, document)];
-          const told = earlier?.submissions.get(submission);
-          return told ? [[submission, told]] : [];
+          const submitted = earlier?.submissions.get(submission);
+          return submitted ? [[submission, submitted]] : [];
         }),
       ),
       textHistory: { since, steps: [...known, ...added].filter(({ version }) => version > since) },

@@ -85,6 +85,19 @@ test("what is written without a pause outlives a power cut as well, one sync aft
   await relay.persistence!.changes.close();
 });
 
+test("what is in a log, and may outlive a power cut already, stays there when the next process goes on with it", async () => {
+  const readLog = async () => {
+    const name = (await readdir(folder.path)).find(isChangeLog)!;
+    return readFile(join(folder.path, name), "utf8");
+  };
+  change();
+  const before = await readLog();
+  relay = { rooms, closing: false, persistence: await openPersistence(stateFile, watched.files) };
+  change();
+  expect((await readLog()).startsWith(before)).toBe(true);
+  expect((await loadRooms(stateFile)).get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
+});
+
 test("a change during a write is written after it", async () => {
   let release = () => {};
   watched.hold = new Promise((resolve) => {

@@ -34,9 +34,15 @@ export interface SettingsDisclosureProps extends RowProps {
   children: ReactNode;
 }
 
-/** A row that opens in place. */
+/** A row that opens in place, and scrolls so far that one sees what it holds. */
 export const SettingsDisclosure = ({ onToggle, children, ...row }: SettingsDisclosureProps) => (
-  <details className={styles.disclosure} onToggle={(event) => onToggle?.(event.currentTarget.open)}>
+  <details
+    className={styles.disclosure}
+    onToggle={({ currentTarget }) => {
+      if (currentTarget.open) currentTarget.scrollIntoView({ block: "nearest" });
+      onToggle?.(currentTarget.open);
+    }}
+  >
     <summary className={styles.row}>
       <RowContent {...row} />
       <ChevronDown size={18} className={styles.arrow} />

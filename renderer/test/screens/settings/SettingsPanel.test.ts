@@ -42,6 +42,16 @@ it("switches and choices show what they were set to", async () => {
   expect(await page.locator("summary", { hasText: "Auto-delete" }).innerText()).toContain("1min");
 });
 
+it("shows what a row holds that opens at the lower edge of the window", async () => {
+  await page.setViewportSize({ width: 484, height: 638 });
+  await page.getByText("Local data & reset").click();
+  const findLowerEdge = async () => {
+    const { y, height } = (await page.getByText("Reset app").boundingBox())!;
+    return y + height;
+  };
+  await expect.poll(findLowerEdge).toBeLessThan(638);
+});
+
 it("erases only after a second yes, and says why it couldn't", async () => {
   await page.evaluate(() => {
     const resetApp = () => Promise.reject(new Error("Wait for Vantorel to finish opening, then try again."));

@@ -130,13 +130,10 @@ function restore(storage: WindowStorage, { storedAt, values }: StoredRecords): v
 }
 
 /** A main process that was killed may lack the last changes, but still has what lay with it alone. */
-function recoverMissing(storage: WindowStorage, { storedAt, values }: StoredRecords): void {
-  const isLatest = storedAt === readStoredAt(storage);
-  for (const key of new Set([...listKeptKeys(storage), ...Object.keys(values)])) {
-    const known = storage.getItem(key);
-    const text = values[key] ?? null;
-    if (text !== null && (known === LIES_ELSEWHERE || (isLatest && known === null)))
-      storage.setItem(key, text);
-    else if (known === LIES_ELSEWHERE) storage.removeItem(key);
+function recoverMissing(storage: WindowStorage, { values }: StoredRecords): void {
+  for (const key of listKeptKeys(storage).filter((key) => storage.getItem(key) === LIES_ELSEWHERE)) {
+    const text = values[key];
+    if (typeof text === "string") storage.setItem(key, text);
+    else storage.removeItem(key);
   }
 }

@@ -39,6 +39,20 @@ export function withOverflow(
   const drop = (key: string) => {
     if (overflow.delete(key)) channel?.postMessage({ key });
   };
+  const putElsewhere = (key: string, text: string): boolean => {
+    if (!writeStorageKey(storage, key, LIES_ELSEWHERE)) return false;
+    overflow.set(key, text);
+    channel?.postMessage({ key, text });
+    return true;
+  };
+  /** Then there is room at least for the sign of another record. */
+  const moveLongest = (): boolean => {
+    const [longest] = listStorageKeys(storage, "")
+      .filter(isKept)
+      .map((key) => [key, storage.getItem(key) ?? ""] as const)
+      .toSorted(([, left], [, right]) => right.length - left.length);
+    return longest !== undefined && longest[1].length > LIES_ELSEWHERE.length && putElsewhere(...longest);
+  };
   if (channel) {
     channel.onmessage = ({ data }: MessageEvent<unknown>) => {
       if (!isRecord(data)) return;
@@ -53,29 +67,27 @@ export function withOverflow(
     };
     channel.postMessage({});
   }
-  const listOthers = () => [...overflow.keys()].filter((key) => storage.getItem(key) === null);
   const findMissing = () =>
     listStorageKeys(storage, "").filter(
       (key) => storage.getItem(key) === LIES_ELSEWHERE && !overflow.has(key),
     );
   return {
     get length() {
-      return storage.length + listOthers().length;
+      return storage.length;
     },
-    key: (index) => storage.key(index) ?? listOthers()[index - storage.length] ?? null,
+    key: (index) => storage.key(index),
     getItem(key) {
       const text = storage.getItem(key);
-      return text === null || text === LIES_ELSEWHERE ? (overflow.get(key) ?? text) : text;
+      return text === LIES_ELSEWHERE ? (overflow.get(key) ?? text) : text;
     },
     setItem(key, text) {
       try {
         storage.setItem(key, text);
         drop(key);
       } catch (error) {
-        if (!isKept(key)) throw error;
-        overflow.set(key, text);
-        channel?.postMessage({ key, text });
-        if (!writeStorageKey(storage, key, LIES_ELSEWHERE)) removeStorageKey(storage, key);
+        const isStored =
+          isKept(key) && (putElsewhere(key, text) || (moveLongest() && putElsewhere(key, text)));
+        if (!isStored) throw error;
       }
     },
     removeItem(key) {

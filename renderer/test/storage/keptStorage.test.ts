@@ -128,6 +128,20 @@ test("a page that is loaded anew has what the browser lacks before anybody reads
   closePages();
 });
 
+test("where a full storage has no room even for a sign, it gets some", () => {
+  const browser = new MemoryStorage([["other", "1"]]);
+  browser.capacity = 11;
+  const page = withOverflow(browser, isKept, null);
+  page.setItem("nuvrel.pins", "0123456789");
+  page.setItem("nuvrel.journal", "handwriting");
+  const readAll = () => ["nuvrel.pins", "nuvrel.journal"].map(page.getItem);
+  expect(readAll()).toEqual(["0123456789", "handwriting"]);
+  expect(listStorageKeys(page, "nuvrel.")).toHaveLength(2);
+  browser.capacity = 3;
+  expect(() => page.setItem("nuvrel.queue", "words")).toThrow();
+  expect(readAll()).toEqual(["0123456789", "handwriting"]);
+});
+
 test("what lies with the main process alone is there again although that was killed before the last letter", async () => {
   const browser = new MemoryStorage();
   browser.capacity = 40;

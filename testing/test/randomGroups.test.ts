@@ -7,9 +7,17 @@ vi.spyOn(console, "debug").mockImplementation(() => {});
 vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
 
 // Ids decide the order of some notes and which group goes on, so the seed has to decide the ids.
+const { randomBytes } = vi.hoisted(() => ({
+  randomBytes: (size: number) => Buffer.from(Array.from({ length: size }, () => Math.random() * 256)),
+}));
 vi.mock("node:crypto", async (importOriginal) => ({
   ...(await importOriginal<typeof import("node:crypto")>()),
-  randomBytes: (size: number) => Buffer.from(Array.from({ length: size }, () => Math.random() * 256)),
+  randomBytes,
+}));
+// The real one draws ahead: a run would get ids of the one before it.
+vi.mock("@vantorel/relay/groupBridge/identifiers", async (importOriginal) => ({
+  ...(await importOriginal<typeof import("@vantorel/relay/groupBridge/identifiers")>()),
+  createFreshId: () => randomBytes(24).toString("base64url"),
 }));
 
 test(

@@ -12,6 +12,7 @@ import {
 } from "@vantorel/protocol";
 import { describeFailure } from "../group/describeFailure.js";
 import { dropOutgrownClears, withOwnEntryId } from "../merging/deletedPins.js";
+import { forgetDeletedNotes } from "../merging/forgetDeletedNotes.js";
 import { followTexts, type KnownTexts } from "../merging/textHistory.js";
 import type { RelayState } from "../relayState.js";
 import { PERSISTENCE_RETRY_MS, schedulePersistence } from "../state/persistence.js";
@@ -39,6 +40,7 @@ export function changeRoom(
 ): void {
   const document = change.document && dropIdleDeadline(withOwnVersion(change.document, room));
   const groupBase = findGroupBase(relay, room);
+  const { autoDeletedNotes: historyBefore } = room;
   if (!document) Object.assign(room, change);
   else {
     encodeDocument(room, document);
@@ -48,6 +50,7 @@ export function changeRoom(
     scheduleAutoDelete(relay, room);
   }
   room.groupBase = groupBase;
+  forgetDeletedNotes(room, historyBefore);
   schedulePersistence(relay);
 }
 

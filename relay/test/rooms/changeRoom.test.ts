@@ -16,7 +16,7 @@ import {
   restoreAutoDeletedNote,
 } from "../../src/rooms/history.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
-import { cancelScheduledPersistence } from "../../src/state/persistence.js";
+import { cancelScheduledPersistence, persistNow } from "../../src/state/persistence.js";
 import { addClient, addRoom, createTestState } from "../support/context.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -81,4 +81,22 @@ test.each(CHANGES)("%s is on the disk when clients hear of it", (_, change) => {
   };
   change(room);
   expect(heard).toBeGreaterThan(0);
+});
+
+test("of a note that is deleted from the history as well, nothing is left on the disk", async () => {
+  const room = addRoom(relay, { document: liveDocument({ version: 7000 }) });
+  addClient(room, "one", "device");
+  const live = note({ id: "live", text: "password" });
+  const document = liveDocument({ live, autoClearSeconds: 15, autoClearDeadline: 1, version: 7000 });
+  const request = { relay, room, clientId: "one" } as ClientRequest;
+  updateDocument(request, { type: "document:update", document } as MessageOf<"document:update">);
+  autoDeleteNote(relay, room, room.document.autoClearDeadline!);
+  const readDisk = async () => {
+    await persistNow(relay);
+    const stateFolder = join(folder.path, "state");
+    return readdirSync(stateFolder).map((name) => readFileSync(join(stateFolder, name), "utf8"));
+  };
+  expect((await readDisk()).join()).toContain("password");
+  deleteAutoDeletedNote(relay, room, room.autoDeletedNotes[0]!.id, "one");
+  expect((await readDisk()).join()).not.toContain("password");
 });

@@ -1,0 +1,21 @@
+import { type AutoDeletedNote, findNote } from "@vantorel/protocol";
+import type { RelayRoom } from "../rooms/room.js";
+
+/**
+ * Forgets what clients submitted last where it has a note that has left the history since: somebody wants nothing left of
+ * it, and it would lie on the disk until they write again. Who is away may send it once more, and would double it.
+ */
+export function forgetDeletedNotes(
+  { autoDeletedNotes, clients, document: present, submissions }: RelayRoom,
+  historyBefore: readonly AutoDeletedNote[],
+): void {
+  if (autoDeletedNotes === historyBefore) return;
+  const keptIds = new Set(autoDeletedNotes.map(({ note }) => note.id));
+  // The live note keeps its id when it is cleared, and people may have gone on in it.
+  const deletedIds = historyBefore.flatMap(({ note: { id } }) =>
+    keptIds.has(id) || findNote(present, id)?.text ? [] : [id],
+  );
+  for (const [clientId, { document }] of submissions)
+    if (clients.has(clientId) && deletedIds.some((id) => findNote(document, id)))
+      submissions.delete(clientId);
+}

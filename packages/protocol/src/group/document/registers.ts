@@ -1,5 +1,5 @@
 import { deepCopy } from "../../values/deepCopy.js";
-import { deepEqualSameKeys } from "../../values/equality.js";
+import { deepEqualSameKeys, hasSameItems } from "../../values/equality.js";
 import { compareStableIdentifiers } from "../../values/identifiers.js";
 import type { CausalRegister, CausalVersion } from "../records.js";
 import { GroupDocumentReplicaError } from "./errors.js";
@@ -34,17 +34,15 @@ export function replaceEntries<Value>(
 ): Readonly<Record<string, Value>> {
   if (entries.size === 0) return map;
   const replaced = { ...map, ...Object.fromEntries(entries) } as Record<string, Value>;
-  const hasSameKeys = [...entries].every(([key, value]) => value !== undefined && Object.hasOwn(map, key));
-  return hasSameKeys
+  const isInPlace = [...entries].every(([key, value]) => value !== undefined && Object.hasOwn(map, key));
+  return isInPlace
     ? replaced
     : sortedMap(Object.entries(replaced).filter(([, value]) => value !== undefined));
 }
 
 /** In the same order as well. */
-export function hasSameKeys(left: object, right: object): boolean {
-  const [keys, others] = [Object.keys(left), Object.keys(right)];
-  return keys.length === others.length && keys.every((key, index) => key === others[index]);
-}
+export const hasSameKeys = (left: object, right: object): boolean =>
+  hasSameItems(Object.keys(left), Object.keys(right));
 
 export const compareVersion = (left: Dot, right: Dot): number =>
   left.counter - right.counter || compareStableIdentifiers(left.actor, right.actor);

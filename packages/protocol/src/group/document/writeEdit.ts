@@ -1,7 +1,7 @@
 import type { AutoDeletedNote, LiveDocument } from "../../document/types.js";
 import { hasNuvrelNoteContent } from "../../note/note.js";
 import type { NuvrelNote } from "../../note/types.js";
-import { deepEqualSameKeys } from "../../values/equality.js";
+import { deepEqualSameKeys, hasSameItems } from "../../values/equality.js";
 import { isWholeNumber } from "../../values/primitives.js";
 import type { CausalRegister, GroupDocumentReplicaState, ReplicatedNote } from "../records.js";
 import { alignReplicaAliases, hasSameIds, repairLegacyOrigins } from "./aliases.js";
@@ -182,7 +182,7 @@ function bury(
   if (added.length === 0) return { buried: knownIds, added, kept: known };
   const buried = new Set([...known, ...added]);
   const kept = keep(buried);
-  if (kept.length !== known.length || kept.some((id, index) => id !== known[index])) pen.hasWritten = true;
+  if (!hasSameItems(kept, known)) pen.hasWritten = true;
   return { buried, added, kept };
 }
 
@@ -300,9 +300,6 @@ const timerOf = ({ autoClearSeconds, autoClearDeadline }: LiveDocument) => ({
   autoClearSeconds,
   autoClearDeadline,
 });
-
-const hasSameItems = <Item>(left: readonly Item[], right: readonly Item[]): boolean =>
-  left.length === right.length && left.every((item, index) => item === right[index]);
 
 function writeHistory(
   { current, pen }: Edit,

@@ -17,7 +17,7 @@ import {
   type NewGroupControlMember,
   sameRef,
 } from "./control/replica.js";
-import { jsonBytes, sameJson } from "./delta/json.js";
+import { jsonBytes, partBytes, sameJson } from "./delta/json.js";
 import { repairGroupDocumentReplicaOrigins, repairLegacyOrigins } from "./document/aliases.js";
 import { forkGroupDocumentReplica, importValidStates } from "./document/import.js";
 import { isWrittenOn } from "./document/isWrittenOn.js";
@@ -27,7 +27,7 @@ import {
   isGroupDocumentImportMapping,
   mergeGroupDocumentImportMappings,
 } from "./document/mappings.js";
-import { entryOf, keepKnown } from "./document/registers.js";
+import { entryOf, hasSameKeys, keepKnown } from "./document/registers.js";
 import { isGroupDocumentReplicaState, MAX_GROUP_DOCUMENT_REPLICA_BYTES } from "./document/validate.js";
 import type {
   GroupControlMember,
@@ -63,12 +63,10 @@ function requireState(state: GroupSyncState): void {
   if (!isGroupSyncState(state)) throw new Error("Unsupported group version.");
 }
 
-/** The bytes of a part's JSON text. */
-const measure = rememberEach<object, number>(jsonBytes);
-
 /** Whether a state made of valid parts can be stored and sent as a whole. */
 function isWithinLimits({ control, document, merges, documentMappings }: GroupSyncState): boolean {
-  const room = MAX_GROUP_SYNC_STATE_BYTES - measure(control) - measure(merges) - measure(documentMappings);
+  const room =
+    MAX_GROUP_SYNC_STATE_BYTES - partBytes(control) - partBytes(merges) - partBytes(documentMappings);
   return (
     merges.length <= MAX_MERGES &&
     documentMappings.length <= MAX_MAPPINGS &&
@@ -317,7 +315,10 @@ export function isGroupSyncStateWrittenOn(
 ): boolean {
   acceptOffer(local, remote, carrier);
   return (
-    MEMBERSHIP.every((name) => local[name] === remote[name]) && isWrittenOn(remote.document, local.document)
+    // Whatever else a state may have would stay in there for good.
+    hasSameKeys(local, remote) &&
+    MEMBERSHIP.every((name) => local[name] === remote[name]) &&
+    isWrittenOn(remote.document, local.document)
   );
 }
 

@@ -6,6 +6,7 @@ import {
   groupSyncMember,
   isGroupSyncState,
   isGroupSyncStateStandalone,
+  isGroupSyncStateWrittenOn,
   mergeGroupSyncStates,
   normalizeGroupSyncStateMappings,
   prepareGroupSyncMerge,
@@ -68,6 +69,18 @@ test("only members are heard, by their key", () => {
   expect(groupSyncMember(a.state, "pc1", "").deviceId).toBe("pc1");
   a.state = { ...a.state, control: removeGroupControlMember(a.state.control, a.member, b.member, "op") };
   expect(() => a.receive(b)).toThrow(refused);
+});
+
+test("a state in which a member has written on is taken as it is, unless there is more in it than a group shares", () => {
+  const [a, b] = [withPins(0, 0), withPins(1, 0)];
+  a.pair(b, NOW);
+  const write = (text: string) =>
+    b.edit((document) => ({ ...document, live: { ...document.live, text, updatedAt: NOW } }));
+  write("Milk");
+  a.state = b.state;
+  write("Milk!");
+  expect(isGroupSyncStateWrittenOn(a.state, b.state, b)).toBe(true);
+  expect(isGroupSyncStateWrittenOn(a.state, { ...b.state, more: "text" } as GroupSyncState, b)).toBe(false);
 });
 
 test("a member whose clocks claim the impossible is refused", () => {

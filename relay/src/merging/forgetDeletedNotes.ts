@@ -1,4 +1,4 @@
-import { type AutoDeletedNote, findNote } from "@vantorel/protocol";
+import { type AutoDeletedNote, findNote, hasNuvrelNoteContent, type LiveDocument } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
 
 /**
@@ -13,9 +13,15 @@ export function forgetDeletedNotes(
   const keptIds = new Set(autoDeletedNotes.map(({ note }) => note.id));
   // The live note keeps its id when it is cleared, and people may have gone on in it.
   const deletedIds = historyBefore.flatMap(({ note: { id } }) =>
-    keptIds.has(id) || findNote(present, id)?.text ? [] : [id],
+    keptIds.has(id) || hasContentOf(present, id) ? [] : [id],
   );
+  // Who has it empty may be writing elsewhere, and needs what was submitted for the next letter.
   for (const [clientId, { document }] of submissions)
-    if (clients.has(clientId) && deletedIds.some((id) => findNote(document, id)))
+    if (clients.has(clientId) && deletedIds.some((id) => hasContentOf(document, id)))
       submissions.delete(clientId);
+}
+
+function hasContentOf(document: LiveDocument, noteId: string): boolean {
+  const note = findNote(document, noteId);
+  return note !== undefined && hasNuvrelNoteContent(note);
 }

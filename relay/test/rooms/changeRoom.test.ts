@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { RelayMessage } from "@vantorel/protocol";
+import type { LiveDocument, RelayMessage } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { historyEntry, liveDocument } from "../../../packages/protocol/test/document/samples.js";
@@ -99,4 +99,20 @@ test("of a note that is deleted from the history as well, nothing is left on the
   expect((await readDisk()).join()).toContain("password");
   deleteAutoDeletedNote(relay, room, room.autoDeletedNotes[0]!.id, "one");
   expect((await readDisk()).join()).not.toContain("password");
+});
+
+test("who writes in a pin while the cleared live note is deleted from the history has each letter once", () => {
+  const write = (text: string) =>
+    liveDocument({ live: note({ id: "live" }), pins: [note({ id: "pin", text })], version: 7000 });
+  const autoDeletedNotes = [historyEntry("old", 5, note({ id: "live" }))];
+  const room = addRoom(relay, { document: write("M"), autoDeletedNotes });
+  addClient(room, "one", "device");
+  const submit = (document: LiveDocument) => {
+    const request = { relay, room, clientId: "one" } as ClientRequest;
+    updateDocument(request, { type: "document:update", document } as MessageOf<"document:update">);
+  };
+  submit(write("Mi"));
+  deleteAutoDeletedNote(relay, room, "old", "one");
+  submit(write("Mil"));
+  expect(room.document.pins[0]!.text).toBe("Mil");
 });

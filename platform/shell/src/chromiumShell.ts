@@ -13,13 +13,15 @@ import { PageAnswers, type ServePage } from "./pageAnswers.js";
 import type { RequestServer } from "./requests.js";
 import { loadAccountKey } from "./system/accountKey.js";
 import { createClipboard } from "./system/clipboard.js";
-import { createDialogs } from "./system/dialogs.js";
+import { createDialogs, type ShellDialogs } from "./system/dialogs.js";
 import { requireDiskSpace } from "./system/diskSpace.js";
+import { findProgram } from "./system/findProgram.js";
 import { claimInstance, type InstanceLock } from "./system/instanceLock.js";
 import { createKeyRing, type KeyRing } from "./system/keyRing.js";
 import { runProgram } from "./system/runProgram.js";
 import { createSecretStore } from "./system/secretStore.js";
 import type { DesktopShell, Sender, WindowOptions } from "./types.js";
+import { answerFileChooser } from "./windows/answerFileChooser.js";
 import type { ChromiumWindow, Page } from "./windows/chromiumWindow.js";
 import { addPageWorld } from "./windows/pageWorld.js";
 import { WindowRegistry, type WorkArea } from "./windows/windowRegistry.js";
@@ -69,7 +71,7 @@ class ChromiumShell implements DesktopShell {
   readonly resources: string;
   readonly updates = null;
   readonly clipboard: DesktopShell["clipboard"];
-  readonly dialogs: DesktopShell["dialogs"];
+  readonly dialogs: ShellDialogs;
   readonly secrets = createSecretStore(() => this.#key);
   readonly fileResponse = fileResponse;
   userData: string;
@@ -340,6 +342,9 @@ class ChromiumShell implements DesktopShell {
       send("Page.setLifecycleEventsEnabled", { enabled: true }),
       send("Page.setDownloadBehavior", { behavior: "deny" }),
       send("Emulation.setDefaultBackgroundColorOverride", { color: colorOf(background) }),
+      ...(this.#display && findProgram(["zenity"], this.#environment)
+        ? [answerFileChooser(window, page, this.dialogs)]
+        : []),
       ...(bridge ? [send("Page.addScriptToEvaluateOnNewDocument", { source: bridge })] : []),
     ]);
   }

@@ -10,7 +10,7 @@ import { createKeyRing, type KeyRing } from "../src/system/keyRing.js";
 import { isPngPicture } from "../src/system/pngPicture.js";
 import { createSecretStore } from "../src/system/secretStore.js";
 import { openShell, type TestShell } from "./openShell.js";
-import { windowOptions } from "./pages.js";
+import { htmlPage, PAGE, windowOptions } from "./pages.js";
 import { pngPicture } from "./pngPicture.js";
 
 let opened: TestShell;
@@ -79,6 +79,26 @@ describe("dialogs", () => {
     expect(await save("Save here", "Return")).toMatch(/a b\.png$/);
     expect(await save("Save nowhere", "Escape")).toBeNull();
     window.close();
+  });
+
+  test("a file that is chosen with Enter reaches the page", async () => {
+    const folder = await temporaryFolder();
+    const file = `${folder.path}/chosen.txt`;
+    await writeFile(file, "text");
+    opened.shell.servePages(async () => htmlPage(`<input type="file" style="position: fixed; inset: 0">`));
+    const window = opened.shell.openWindow(windowOptions());
+    await window.load(PAGE);
+    await window.reveal();
+    const { x, y } = window.bounds;
+    await run("mousemove", String(x + 40), String(y + 300), "click", "--repeat", "2", "1"); // asks once
+    await comesToFront("Open File");
+    await run("type", file);
+    await run("key", "Return");
+    const chosen = `document.querySelector("input").files[0]?.text()`;
+    await expect.poll(() => window.evaluate(chosen)).toBe("text");
+    expect(await run("search", "--name", "Open File").catch(() => "")).toBe("");
+    window.close();
+    await folder.remove();
   });
 
   test("a dialog that still asks where to save ends with the application", async () => {

@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Dialogs, Question, ShellWindow } from "../types.js";
 import { runProgram } from "./runProgram.js";
 
@@ -14,6 +14,11 @@ export interface DialogOptions {
   ending: AbortSignal;
 }
 
+export interface ShellDialogs extends Dialogs {
+  /** Path of the file that the user chooses, or null. Only on Linux. */
+  open(parent: ShellWindow, title: string): Promise<string | null>;
+}
+
 /**
  * Dialogs of the desktop, through its own programs. Without such a program an error still reaches the log, and
  * a question is answered with its cancel button.
@@ -24,7 +29,9 @@ export function createDialogs({
   applicationName,
   bringToFront,
   ending,
-}: DialogOptions): Dialogs {
+}: DialogOptions): ShellDialogs {
+  /** Where the next file to open is looked for. */
+  let lastFolder = homedir();
   async function run(
     program: string,
     args: string[],
@@ -92,6 +99,15 @@ export function createDialogs({
       if (code === 0) return chosen(output);
       if (code === CANCELLED || ending.aborted) return null;
       throw new Error("Please install zenity: it shows the dialog that asks where to save.");
+    },
+
+    async open(parent, title) {
+      const args = ["--file-selection", `--title=${title}`, `--filename=${lastFolder}/`];
+      const { code, output } = await run("zenity", args, { parent, signal: ending });
+      if (code !== 0) return null;
+      const path = chosen(output);
+      lastFolder = dirname(path);
+      return path;
     },
   };
 }

@@ -1,4 +1,10 @@
-import { type AutoDeletedNote, findNote, hasNuvrelNoteContent, type LiveDocument } from "@vantorel/protocol";
+import {
+  type AutoDeletedNote,
+  findNote,
+  hasNuvrelNoteContent,
+  type LiveDocument,
+  type NuvrelNote,
+} from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
 
 /**
@@ -10,10 +16,12 @@ export function forgetDeletedNotes(
   historyBefore: readonly AutoDeletedNote[],
 ): void {
   if (autoDeletedNotes === historyBefore) return;
-  const keptIds = new Set(autoDeletedNotes.map(({ note }) => note.id));
+  const kept = autoDeletedNotes.map(({ note }) => note);
+  // When groups join or part, notes get other ids, in the history as well.
+  const isKept = ({ id, text }: NuvrelNote) => kept.some((other) => other.id === id || other.text === text);
   // The live note keeps its id when it is cleared, and people may have gone on in it.
-  const deletedIds = historyBefore.flatMap(({ note: { id } }) =>
-    keptIds.has(id) || hasContentOf(present, id) ? [] : [id],
+  const deletedIds = historyBefore.flatMap(({ note }) =>
+    isKept(note) || hasContentOf(present, note.id) ? [] : [note.id],
   );
   // Who has it empty may be writing elsewhere, and needs what was submitted for the next letter.
   for (const [clientId, { document }] of submissions)

@@ -9,7 +9,7 @@ import { mirrorGroupView } from "../../src/group/mirrorGroupView.js";
 import type { ClientRequest, MessageOf } from "../../src/messages/clientRequest.js";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
 import type { RelayState } from "../../src/relayState.js";
-import { autoDeleteNote } from "../../src/rooms/changeRoom.js";
+import { autoDeleteNote, changeRoom } from "../../src/rooms/changeRoom.js";
 import {
   archiveAutoDeletedNote,
   deleteAutoDeletedNote,
@@ -99,6 +99,21 @@ test("of a note that is deleted from the history as well, nothing is left on the
   expect((await readDisk()).join()).toContain("password");
   deleteAutoDeletedNote(relay, room, room.autoDeletedNotes[0]!.id, "one");
   expect((await readDisk()).join()).not.toContain("password");
+});
+
+test("a history whose notes get other ids, as when groups join, makes the room forget no submission", () => {
+  const deleted = note({ id: "old", text: "Milk" });
+  const entry = { id: "entry", note: deleted, deletedAt: 5, autoClearSeconds: 15 } as const;
+  const room = addRoom(relay, { document: liveDocument({ version: 8000 }), autoDeletedNotes: [entry] });
+  addClient(room, "one", "device");
+  const request = { relay, room, clientId: "one" } as ClientRequest;
+  const document = liveDocument({ live: deleted, version: 8000 });
+  updateDocument(request, { type: "document:update", document } as MessageOf<"document:update">);
+  changeRoom(relay, room, {
+    document: liveDocument({ version: 8002 }),
+    autoDeletedNotes: [{ ...entry, note: { ...deleted, id: "new" } }],
+  });
+  expect([...room.submissions.keys()]).toEqual(["one"]);
 });
 
 test("who writes in a pin while the cleared live note is deleted from the history has each letter once", () => {

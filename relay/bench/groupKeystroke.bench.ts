@@ -6,7 +6,7 @@ import { setTimeout } from "node:timers/promises";
 import { parseSecurePairingInvitationUrl } from "@vantorel/protocol/v2";
 import { median, ratio, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { hello, TestClient } from "../test/support/relay.js";
 import type { Computer } from "./support/computer.js";
 
@@ -22,21 +22,22 @@ const MOST = 3;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 const processes: ChildProcess[] = [];
-beforeAll(async () => {
+beforeEach(async () => {
   folder = await temporaryFolder();
 });
-afterAll(async () => {
-  await Promise.all(processes.map((child) => child.kill() && once(child, "exit")));
+afterEach(async () => {
+  await Promise.all(processes.splice(0).map((child) => child.kill() && once(child, "exit")));
   await folder.remove();
 });
 
-/** Starts a program in a process of its own and returns what it prints first. */
+/** Starts a program in a process of its own and returns what it prints first. Fails when it ends without a word. */
 async function run(program: string, input?: Computer): Promise<string> {
   const child = spawn(process.execPath, [program, JSON.stringify(input ?? null)], {
     stdio: ["ignore", "pipe", "inherit"],
   });
   processes.push(child);
-  const [printed] = await once(child.stdout, "data");
+  const ended = once(child, "exit").then(() => Promise.reject(new Error(`${program} has ended.`)));
+  const [printed] = await Promise.race([once(child.stdout, "data"), ended]);
   return String(printed).trim();
 }
 
@@ -107,7 +108,7 @@ test("a letter reaches another desktop without a wait that anybody notices", asy
       await setTimeout(PAUSE_MS);
       times[index]!.push(await typeLetter(windows));
     }
-  const [reference, measured] = times.map((list) => median(list.sort((a, b) => a - b))) as [number, number];
+  const [reference, measured] = times.map(median) as [number, number];
   expect(
     ratio("A letter between desktops against inside one relay, ms", measured, reference, MOST),
   ).toBeLessThanOrEqual(MOST);

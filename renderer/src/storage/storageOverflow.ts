@@ -45,7 +45,7 @@ export function withOverflow(
     channel?.postMessage({ key, text });
     return true;
   };
-  /** Then there is room at least for the sign of another record. */
+  /** Then there is room at least for the sign of another record, or for what can't lie elsewhere. */
   const moveLongest = (): boolean => {
     const [longest] = listStorageKeys(storage, "")
       .filter(isKept)
@@ -85,9 +85,8 @@ export function withOverflow(
         storage.setItem(key, text);
         drop(key);
       } catch (error) {
-        const isStored =
-          isKept(key) && (putElsewhere(key, text) || (moveLongest() && putElsewhere(key, text)));
-        if (!isStored) throw error;
+        const store = () => (isKept(key) ? putElsewhere(key, text) : writeStorageKey(storage, key, text));
+        if (!store() && !(moveLongest() && store())) throw error;
       }
     },
     removeItem(key) {

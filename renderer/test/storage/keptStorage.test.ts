@@ -128,7 +128,7 @@ test("a page that is loaded anew has what the browser lacks before anybody reads
   closePages();
 });
 
-test("where a full storage has no room even for a sign, it gets some", () => {
+test("where a full storage has no room for a sign, or for what can't lie elsewhere, it gets some", () => {
   const browser = new MemoryStorage([["other", "1"]]);
   browser.capacity = 11;
   const page = withOverflow(browser, isKept, null);
@@ -137,8 +137,11 @@ test("where a full storage has no room even for a sign, it gets some", () => {
   const readAll = () => ["nuvrel.pins", "nuvrel.journal"].map(page.getItem);
   expect(readAll()).toEqual(["0123456789", "handwriting"]);
   expect(listStorageKeys(page, "nuvrel.")).toHaveLength(2);
+  page.setItem("nuvrel.queue", "12345678");
+  page.setItem("nuvrel.storedAt", "100");
+  expect(browser.getItem("nuvrel.storedAt")).toBe("100");
   browser.capacity = 3;
-  expect(() => page.setItem("nuvrel.queue", "words")).toThrow();
+  expect(() => page.setItem("nuvrel.last", "words")).toThrow();
   expect(readAll()).toEqual(["0123456789", "handwriting"]);
 });
 

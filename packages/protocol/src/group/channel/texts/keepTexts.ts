@@ -67,16 +67,30 @@ export interface LocalEdit {
 /** More than there ever are edits that wait to be stored. */
 const MAX_RECENT_TEXTS = 64;
 
+type Seen = Letters["seen"];
+
 /** The texts that this computer wrote last, the newest first: the next edit begins with one of them. */
 export class RecentTexts {
   #texts: { id: string; version: TextVersion }[] = [];
+  /** What has been in those of a note. Each key asks that, and to read all of them takes long. */
+  readonly #seen = new Map<string, Map<string, number>>();
 
-  add(id: string, version: TextVersion): void {
-    this.#texts = [{ id, version }, ...this.#texts].slice(0, MAX_RECENT_TEXTS);
+  add(id: string, version: TextVersion, added: Seen): void {
+    const texts = [{ id, version }, ...this.#texts];
+    const dropped = texts[MAX_RECENT_TEXTS];
+    this.#texts = texts.slice(0, MAX_RECENT_TEXTS);
+    if (dropped && !this.#texts.some((text) => text.id === dropped.id)) this.#seen.delete(dropped.id);
+    const seen = this.#seen.get(id) ?? new Map<string, number>();
+    for (const [name, last] of added) seen.set(name, Math.max(seen.get(name) ?? -1, last));
+    this.#seen.set(id, seen);
   }
 
   find(id: string): TextVersion[] {
     return this.#texts.filter((text) => text.id === id).map(({ version }) => version);
+  }
+
+  findSeen(id: string): Seen {
+    return this.#seen.get(id) ?? new Map();
   }
 }
 
@@ -95,19 +109,18 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     if (!own || own.letters) continue;
     const observed = findObserved(edit.observed, id, note);
     const recent = edit.recent?.find(id) ?? [];
-    // He may have had the same text before, of letters that are gone by now.
-    const isFormer = (version: TextVersion) => hasSeen(edit.observed.clock, version);
-    const versions = [
-      ...recent.filter((version) => !isFormer(version)),
-      ...(observed ?? []),
-      ...earlier,
-      ...recent.filter(isFormer),
-    ];
+    // He may have had the same text before, of letters that are gone by now. Who has seen one has seen those before it.
+    const former = recent.findIndex((version) => hasSeen(edit.observed.clock, version));
+    const unseen = former === -1 ? recent : recent.slice(0, former);
+    const shared = [...(observed ?? []), ...earlier];
+    const versions = [...unseen, ...shared, ...recent.slice(unseen.length)];
     const parent =
       findText(versions, edit.before && findNote(edit.before, id)) ?? (observed && findShown(observed));
-    const letters = writeOwnLetters(parent, own, versions, edit.cleared);
+    const seen = shared.map(readSeen);
+    if (edit.recent) seen.push(edit.recent.findSeen(id));
+    const letters = writeOwnLetters(parent, own, seen, edit.cleared);
     const stored = storeLetters(actor, letters);
-    if (stored) edit.recent?.add(id, { ...own, letters: stored });
+    if (stored) edit.recent?.add(id, { ...own, letters: stored }, letters.seen);
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
       (version) => version !== own && !deepEqualSameKeys(version, parent),
     );
@@ -157,16 +170,16 @@ const EMPTY_TEXT: LetteredText = {
 function writeOwnLetters(
   parent: TextVersion | undefined,
   own: TextVersion,
-  all: readonly TextVersion[],
+  known: readonly Seen[],
   cleared: ClearedTexts | undefined,
 ): Letters {
-  const known = parent ? readVersion(parent) : EMPTY_TEXT;
-  const edited = findTextChanges(known.value, own.value);
-  const withCleared = cleared?.putBack(known, own.value, edited);
-  const { letters } = withCleared ?? known;
+  const text = parent ? readVersion(parent) : EMPTY_TEXT;
+  const edited = findTextChanges(text.value, own.value);
+  const withCleared = cleared?.putBack(text, own.value, edited);
+  const { letters } = withCleared ?? text;
   const changes = withCleared ? findTextChanges(withCleared.value, own.value) : edited;
   const isTyped = changes.some(({ nextStart, nextEnd }) => nextStart < nextEnd);
-  return writeLetters(letters, changes, isTyped ? chooseName(letters, own, all) : undefined);
+  return writeLetters(letters, changes, isTyped ? chooseName(letters, own, known) : undefined);
 }
 
 /** Nobody types so many under one name. A number beyond was forged, and could be counted on no further. */
@@ -179,9 +192,8 @@ const MAX_LETTERS = 2 ** 52;
 function chooseName(
   { seen, ground }: Letters,
   { actor, counter }: TextVersion,
-  all: readonly TextVersion[],
+  known: readonly Seen[],
 ): string {
-  const known = all.map(readSeen);
   const names = [actor, ...[...seen.keys()].filter((name) => name !== ground && actorOf(name) === actor)];
   const canGoOn = (name: string) => {
     const last = seen.get(name) ?? -1;

@@ -39,7 +39,7 @@ export function readLetters(version: TextVersion): Letters {
   };
 }
 
-/** What has been in a text. Each key asks it of all texts written last, and to read their runs takes long. */
+/** What has been in a text. Each key asks it several times, and to read the runs takes long. */
 export const readSeen = rememberEach((version: TextVersion) => readLetters(version).seen);
 
 /** Null when a peer's record makes no sense. */

@@ -92,7 +92,7 @@ export class CheckpointLog {
     if (this.#hasNews)
       this.#nextSync ??= this.#lastSync
         .catch(() => {})
-        // What the change has set going leaves first: only to ask the disk takes longer than to write a letter there.
+        // Others get the change first: to begin a sync keeps this thread busy for longer than to note a letter.
         .then(() => setImmediate())
         .then(() => {
           this.#nextSync = undefined;

@@ -22,7 +22,7 @@ import {
   type GroupDocumentView,
   mapGroupDocumentImportedId,
 } from "@vantorel/protocol/group";
-import { takeContinuedNotes } from "../merging/continuedNotes.js";
+import { joinContinuedNotes } from "../merging/continuedNotes.js";
 import { joinRepeatedTexts } from "../merging/joinRepeatedTexts.js";
 
 /** What a room and its group have in common, as either has it. */
@@ -76,8 +76,7 @@ export function joinRoomContent(
   const joined = base
     ? reconcileStaleDocument(current, room.document, base.document, joins)
     : reconcileUnknownStaleDocument(
-        takeContinuedNotes(current, room.document),
-        room.document,
+        ...joinContinuedNotes(current, room.document, findOwnWords),
         deletedPinIds,
         group.history,
       );

@@ -1,18 +1,52 @@
-import { addsContent, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
+import {
+  addsContent,
+  joinDrawings,
+  type LiveDocument,
+  type NuvrelNote,
+  type WrittenText,
+} from "@vantorel/protocol";
+import { joinSameTexts } from "./joinRepeatedTexts.js";
 
 /**
- * The room's document with those notes as they came that hold all that the room has of them, and more. Where nobody
- * knows what a client began with, they would count as second versions: who is removed from a group in the middle of a
- * sentence, and goes on writing it, would find the rest of it in a pin of its own.
+ * Both documents, with one version of each note in which the client has gone on. Where nobody knows what it began with,
+ * its own would count as a second one: who is removed from a group in the middle of a sentence, and goes on writing it,
+ * would find it whole in a pin besides. So would who writes on when a power cut has taken the last words from the room.
+ * `findKnownWords` tells what of a note the client must have known.
  */
-export function takeContinuedNotes(current: LiveDocument, incoming: LiveDocument): LiveDocument {
-  const follow = (note: NuvrelNote, written: NuvrelNote | undefined): NuvrelNote => {
-    // A window that has just started shows its live note in another colour, and no later.
-    const goesOn = written && written.updatedAt >= note.updatedAt && !addsContent(note, [written]);
-    return goesOn ? written : note;
-  };
-  const written = new Map(incoming.pins.map((pin) => [pin.id, pin]));
-  const live = follow(current.live, current.live.id === incoming.live.id ? incoming.live : undefined);
-  const pins = current.pins.map((pin) => follow(pin, written.get(pin.id)));
-  return { ...current, active: pins.find(({ id }) => id === current.active.id) ?? live, live, pins };
+export function joinContinuedNotes(
+  current: LiveDocument,
+  incoming: LiveDocument,
+  findKnownWords: (note: NuvrelNote) => WrittenText,
+): [current: LiveDocument, incoming: LiveDocument] {
+  const written = new Map([incoming.live, ...incoming.pins].map((note) => [note.id, note]));
+  const joined = new Map<string, NuvrelNote>();
+  for (const note of [current.live, ...current.pins]) {
+    const theirs = written.get(note.id);
+    const goesOn = theirs && joinContinued(note, theirs, findKnownWords);
+    if (goesOn) joined.set(note.id, goesOn);
+  }
+  const follow = (note: NuvrelNote) => joined.get(note.id) ?? note;
+  const take = ({ active, live, pins, ...rest }: LiveDocument): LiveDocument => ({
+    ...rest,
+    active: follow(active),
+    live: follow(live),
+    pins: pins.map(follow),
+  });
+  return joined.size === 0 ? [current, incoming] : [take(current), take(incoming)];
+}
+
+function joinContinued(
+  current: NuvrelNote,
+  incoming: NuvrelNote,
+  findKnownWords: (note: NuvrelNote) => WrittenText,
+): NuvrelNote | undefined {
+  // A window that has just started shows its live note in another colour, and no later.
+  if (incoming.updatedAt >= current.updatedAt && !addsContent(current, [incoming])) return incoming;
+  if (incoming.text === current.text) return undefined;
+  const { richText: _, ...rest } = incoming.updatedAt < current.updatedAt ? current : incoming;
+  const base = { ...rest, text: "", attachments: [], drawings: [] };
+  const notes = { base, current, incoming };
+  const texts = joinSameTexts(notes, findKnownWords(current), true)?.bundle;
+  const drawings = texts && joinDrawings(notes);
+  return drawings ? { ...rest, ...texts, drawings } : undefined;
 }

@@ -25,8 +25,18 @@ export function joinRepeatedTexts(
   own: WrittenText,
   hasOthers = false,
 ): JoinedNoteText | null {
+  const joined = joinSameTexts(notes, own, hasOthers);
+  return joined === undefined ? joinNoteTexts(notes, { mayRepeat: true }) : joined;
+}
+
+/** The same, but undefined where the incoming version has none of those words. */
+export function joinSameTexts(
+  notes: NoteVersions,
+  own: WrittenText,
+  hasOthers: boolean,
+): JoinedNoteText | null | undefined {
   const repeated = findRepeated(notes, own, MIN_REPEATED_PART);
-  if (repeated.length === 0) return joinNoteTexts(notes, { mayRepeat: true });
+  if (repeated.length === 0) return undefined;
   const all = hasOthers ? findRepeated(notes, [{ start: 0, end: notes.current.text.length }], 0) : [];
   const { base, kept, words } = recallBase(notes, measure(all) > measure(repeated) ? all : repeated);
   return joinNoteTexts({ ...notes, base }, { kept, written: words });

@@ -21,7 +21,7 @@ import {
   startJoinedTimer,
   trustPins,
 } from "@vantorel/protocol";
-import { takeContinuedNotes } from "./continuedNotes.js";
+import { joinContinuedNotes } from "./continuedNotes.js";
 import { archiveUnseenContent } from "./deletedPins.js";
 import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.js";
 import { JoinedTexts, type SettledTexts } from "./joinedTexts.js";
@@ -77,8 +77,11 @@ function mergeSubmission(
     if (!deepEqualSameKeys(base, remaining))
       merged = reconcileStaleDocument(remaining, submitted, base, joins);
   } else if (unknownBase || submitted.version !== room.document.version) {
-    const known = unknownBase ? takeContinuedNotes(remaining, submitted) : remaining;
-    merged = reconcileUnknownStaleDocument(known, submitted, deletedPinIds, room.autoDeletedNotes);
+    const findKnownWords = (note: NuvrelNote) => room.meshBridge?.findEarlierWords(note) ?? [];
+    const [known, written] = unknownBase
+      ? joinContinuedNotes(remaining, submitted, findKnownWords)
+      : [remaining, submitted];
+    merged = reconcileUnknownStaleDocument(known, written, deletedPinIds, room.autoDeletedNotes);
   }
   return recovered && sentBase
     ? applyOfflineTimerOffRecovery(current, merged, submitted, sentBase, recovered, now)

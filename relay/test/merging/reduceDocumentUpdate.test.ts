@@ -580,3 +580,20 @@ test("what a client sends again step by step after a power cut is there once", (
   const { document } = accept(commit(room, update), { document: second! }, update.submission);
   expect(document.live.text).toBe("1abcxd2");
 });
+
+test.each([
+  ["xayb", "1xay2b"],
+  // Who wrote something else has a pin of his own.
+  ["milk", "1a2b"],
+])(
+  "who has lost his base in a power cut and goes on with %j has that once, also when he saves it",
+  (text, joined) => {
+    const room = recoverRoom(6, "1a2b", ["a", "b"]);
+    const written = note("live", text);
+    const others = text === "milk" ? [text] : [];
+    const open = accept(room, { document: documentOf(written), unknownBase: true }).document;
+    expect([open.live.text, ...textsOf(open)]).toEqual([joined, ...others]);
+    const saved = accept(room, { document: documentOf(note("next"), [written]), unknownBase: true }).document;
+    expect([saved.live.text, ...textsOf(saved)]).toEqual(["", joined, ...others]);
+  },
+);

@@ -92,7 +92,10 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
     shareOwnContent: () => shareOwnContent(bridge),
     mirror: () => mirrorGroup(bridge),
     findNoteId: (id) => bridge.shown.ids.noteId(id),
-    findEarlierWords: (note) => bridge.runtime.node.findOwnWords(note, true),
+    findEarlierWords(note) {
+      const { beginning, node } = bridge.runtime;
+      return node.findOwnWords(note, beginning);
+    },
     publishPresence: (presence) => bridge.runtime.presence.publish(presence),
     bootstrapFor(deviceId) {
       const { mesh, node, read } = bridge.runtime;
@@ -157,6 +160,7 @@ async function start(bridge: BridgeState): Promise<void> {
   await settleStandalone(bridge);
   mirrorGroup(bridge);
   await shareOwnContent(bridge);
+  bridge.runtime.beginning = bridge.runtime.node.shared.document;
 }
 
 async function close(bridge: BridgeState): Promise<void> {

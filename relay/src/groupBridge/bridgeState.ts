@@ -1,4 +1,5 @@
 import type {
+  GroupDocumentReplicaState,
   GroupPresence,
   GroupSyncNode,
   GroupSyncView,
@@ -26,6 +27,8 @@ export interface GroupRuntime {
   readonly node: GroupSyncNode;
   readonly mesh: GroupMesh;
   readonly presence: GroupPresence;
+  /** The document as it was when people could begin to write, with what the room had of its own. */
+  beginning: GroupDocumentReplicaState;
   isMeshStarted: boolean;
   /** For reading only: whoever asks for the same state gets the same object. */
   read(): SharedContent;

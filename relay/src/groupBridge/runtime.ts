@@ -108,6 +108,7 @@ export function openRuntime(
     node,
     mesh,
     presence,
+    beginning: checkpoint.state.document,
     isMeshStarted: false,
     read() {
       const state = node.shared;

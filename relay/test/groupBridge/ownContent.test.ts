@@ -60,6 +60,8 @@ test.each(failures)("what the disk kept out of the group (%s) is there after a k
   await one.start();
   await vi.waitFor(() => expect(two.room.document.live.text).toBe("Eggs"));
   expect([one.room.document.live.text, one.pins, two.pins]).toEqual(["Eggs", ["Milk"], ["Milk"]]);
+  // Should its client send that again, it is no second text.
+  expect(one.bridge.findEarlierWords(one.room.document.live)).toEqual([{ start: 0, end: 4 }]);
 });
 
 /** With fake timers: lets the next attempts come until the desktop's live note says that. */

@@ -1,4 +1,5 @@
 import { EMPTY_NOTE, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
+import type { GroupDocumentView } from "@vantorel/protocol/group";
 import { createGroupService } from "@vantorel/relay/groupBridge/groupService";
 import type { GroupSyncBridge } from "@vantorel/relay/services/group";
 import type { ManualClock, Random } from "@vantorel/testing";
@@ -68,7 +69,7 @@ export class Computer {
     return this.window.getState().document;
   }
   /** What it holds of the group's document. */
-  get replica(): unknown {
+  get replica(): GroupDocumentView {
     return this.bridge.node.view;
   }
   /** The texts of all notes. */

@@ -171,13 +171,13 @@ class GroupLife {
       const isShown = [live, ...pins].some(({ text }) => [...note.text].some((mark) => text.includes(mark)));
       if (isShown || (this.#restorers.get(note.text) ?? person) !== person) return;
       this.#restorers.set(note.text, person);
-      const others = [...this.computers, ...this.phones].flatMap(({ document }) => [
-        document.live,
-        ...document.pins,
-      ]);
-      this.#restoredTwice += [...note.text]
-        .filter((mark) => others.some(({ text }) => text.includes(mark)))
-        .join("");
+      const others = [...this.computers, ...this.phones]
+        .filter((other) => other !== person)
+        .flatMap((other) => [other.document, other.replica.document])
+        .flatMap(({ live, pins }) => [live, ...pins]);
+      // Who has a part of it may go on in it.
+      if (others.some(({ text }) => [...note.text].some((mark) => text.includes(mark))))
+        this.#restoredTwice += note.text;
       this.tell?.(`${this.nameOf(person)} restores ${note.text}`);
       author.restorePin(id, "", now);
     }

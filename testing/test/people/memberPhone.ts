@@ -72,7 +72,7 @@ export class MemberPhone implements Author {
   get history(): readonly AutoDeletedNote[] {
     return this.node.view.history;
   }
-  get replica(): unknown {
+  get replica(): GroupDocumentView {
     return this.node.view;
   }
 

@@ -163,23 +163,23 @@ export class GroupSyncNode {
   }
 
   /**
-   * The stretches of a note that this computer wrote; with `isEarlier` those that it had written before it was started. None
-   * where the note has another text in the group.
+   * The stretches of a note that this computer wrote; with `earlier` those that it had written when the document was that.
+   * None where the note has another text in the group.
    */
-  findOwnWords({ id, text }: NuvrelNote, isEarlier = false): WrittenText {
-    const { initialState, localDeviceId, writer = 0 } = this.#options;
+  findOwnWords({ id, text }: NuvrelNote, earlier?: GroupDocumentReplicaState): WrittenText {
+    const { localDeviceId, writer = 0 } = this.#options;
     const { shared } = this.#channel;
     const note = entryOf(shared.document.notes, id);
     const member = findActiveMember(shared, ({ deviceId }) => deviceId === localDeviceId);
     if (!note || !member) return [];
     const own = documentActorsOf(shared, member);
-    const before = entryOf(initialState.document.notes, id);
+    const before = earlier && entryOf(earlier.notes, id);
     const known = before && readSeen(findShown(before.content));
     const { value, written } = findWordsOf(note, (name) => {
       const actor = actorOf(name);
       if (!own.has(actor)) return -1;
       const isPresent = writer === 0 ? firstNameOf(actor) === actor : actor.endsWith(`:${writer}`);
-      return isEarlier && isPresent ? (known?.get(name) ?? -1) : Number.POSITIVE_INFINITY;
+      return earlier && isPresent ? (known?.get(name) ?? -1) : Number.POSITIVE_INFINITY;
     });
     return value.text === text ? written : [];
   }

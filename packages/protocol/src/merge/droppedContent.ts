@@ -2,6 +2,7 @@ import { createNoteFinder } from "../document/createNoteFinder.js";
 import { MAX_SYNC_PINS } from "../document/liveDocument.js";
 import type { LiveDocument } from "../document/types.js";
 import type { NuvrelNote } from "../note/types.js";
+import { rememberEach } from "../values/rememberEach.js";
 import { allocateConflictPin, conflictPinSource, conflictSourceKey } from "./conflictPins.js";
 
 /** What the caller knows and does about words that lost. */
@@ -110,8 +111,8 @@ function addsText(note: NuvrelNote, known: readonly NuvrelNote[]): boolean {
   return written !== "" && !known.some((other) => holdsText(readWrittenText(other), written));
 }
 
-/** Blanks and the places of attachments are nothing to keep a copy for. */
-const readWrittenText = (note: NuvrelNote): string => note.text.replace(/[\s\uFFFC]+/g, "");
+/** Blanks and the places of attachments are nothing to keep a copy for. In a history, each note is compared with others. */
+const readWrittenText = rememberEach((note: NuvrelNote) => note.text.replace(/[\s\uFFFC]+/g, ""));
 
 /** Whether a text is the other one as it stands, or with one insertion. */
 export function holdsText(text: string, part: string): boolean {

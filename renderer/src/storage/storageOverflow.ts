@@ -1,4 +1,5 @@
 import { isRecord } from "@vantorel/protocol";
+import { DOCUMENT_PINS_PREFIX } from "./storageKeys.js";
 import { listStorageKeys, removeStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
 
 /** Between the pages of this desktop; each hears only what others post. */
@@ -45,10 +46,12 @@ export function withOverflow(
     channel?.postMessage({ key, text });
     return true;
   };
-  /** Then there is room at least for the sign of another record, or for what can't lie elsewhere. */
+  /**
+   * Then there is room at least for the sign of another record, or for what can't lie elsewhere. It is one that never
+   * changes: any other, the other window may just be writing.
+   */
   const moveLongest = (): boolean => {
-    const [longest] = listStorageKeys(storage, "")
-      .filter(isKept)
+    const [longest] = listStorageKeys(storage, DOCUMENT_PINS_PREFIX)
       .map((key) => [key, storage.getItem(key) ?? ""] as const)
       .toSorted(([, left], [, right]) => right.length - left.length);
     return longest !== undefined && longest[1].length > LIES_ELSEWHERE.length && putElsewhere(...longest);

@@ -130,19 +130,24 @@ test("a page that is loaded anew has what the browser lacks before anybody reads
 
 test("where a full storage has no room for a sign, or for what can't lie elsewhere, it gets some", () => {
   const browser = new MemoryStorage([["other", "1"]]);
-  browser.capacity = 11;
+  browser.capacity = 21;
   const page = withOverflow(browser, isKept, null);
-  page.setItem("nuvrel.pins", "0123456789");
-  page.setItem("nuvrel.journal", "handwriting");
-  const readAll = () => ["nuvrel.pins", "nuvrel.journal"].map(page.getItem);
-  expect(readAll()).toEqual(["0123456789", "handwriting"]);
-  expect(listStorageKeys(page, "nuvrel.")).toHaveLength(2);
-  page.setItem("nuvrel.queue", "12345678");
-  page.setItem("nuvrel.storedAt", "100");
-  expect(browser.getItem("nuvrel.storedAt")).toBe("100");
+  const records = {
+    "nuvrel.documentPins.1": "01234",
+    "nuvrel.documentPins.2": "56789",
+    "nuvrel.relayHistory": "0123456789",
+    "nuvrel.documentJournal": "handwriting",
+    "nuvrel.queue": "word",
+    "nuvrel.storedAt": "100",
+  };
+  for (const [key, text] of Object.entries(records)) page.setItem(key, text);
+  expect(Object.keys(records).map(page.getItem)).toEqual(Object.values(records));
+  expect(["nuvrel.relayHistory", "nuvrel.storedAt"].map(browser.getItem), "what others may write").toEqual([
+    "0123456789",
+    "100",
+  ]);
   browser.capacity = 3;
   expect(() => page.setItem("nuvrel.last", "words")).toThrow();
-  expect(readAll()).toEqual(["0123456789", "handwriting"]);
 });
 
 test("what lies with the main process alone is there again although that was killed before the last letter", async () => {

@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
 import {
+  type GroupSyncState,
   groupSyncMember,
+  mergeGroupSyncStates,
   prepareGroupSyncMerge,
   removeGroupControlMember,
 } from "../../../src/group/index.js";
@@ -157,6 +159,24 @@ test("what others wrote in a note is in the history when somebody deletes it who
   await settle(10);
   for (const { history } of [one.node.view, two.node.view])
     expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
+});
+
+test("nor is it lost while it still waits behind the text that is shown until its author joins it in", async () => {
+  const desktops = createDesktops(2, "Milk") as [Desktop, Desktop];
+  await Promise.all(desktops.map((desktop, index) => desktop.typeLive((text) => text + "ab"[index])));
+  const [one, two] = desktops.map(({ stored }) => stored) as [GroupSyncState, GroupSyncState];
+  // Either text may be the one that is shown.
+  for (const deleter of desktops) {
+    const [author] = desktops.filter((desktop) => desktop !== deleter) as [Desktop];
+    deleter.stored = mergeGroupSyncStates(one, two, author);
+    author.stored = author === desktops[0] ? one : two;
+    for (const desktop of desktops) desktop.start();
+    await deleter.delete("live");
+    deleter.connect(author);
+    await settle(10);
+    for (const { history } of [deleter.node.view, author.node.view])
+      expect(history.map((entry) => [...entry.note.text].sort().join(""))).toEqual(["Mabikl"]);
+  }
 });
 
 test("what somebody wrote in the live note before he was removed is in the history when he comes back", async () => {

@@ -13,6 +13,7 @@ import { DocumentWriter } from "./documentWriter.js";
 import { isEmptyText, joinVersions, type LetteredText } from "./joinVersions.js";
 import {
   actorOf,
+  hasSeenLetters,
   type Letters,
   readLetters,
   readSeen,
@@ -138,8 +139,8 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     if (before && addsContent(note, [before])) writer.addHistory(note);
   }
   // And the other way round: what others wrote in a note that he deletes without having seen it. This computer may have
-  // joined that with his words itself.
-  keepUnseenNotes(writer, [known, edit.observed]);
+  // joined that with his words itself, or have left that to them.
+  keepUnseenNotes(writer, [known, edit.observed], findHiddenTexts(known, written));
   return writer.finish();
 }
 
@@ -242,21 +243,42 @@ function hasOwnWords(version: TextVersion, shown: TextVersion, authors: Authors)
 }
 
 /**
- * Keeps what was written in notes that one side has deleted without having seen it, or has replaced by another live note:
- * then they are still there, but nobody sees them.
+ * The notes with words that wait behind the text that is shown until their author joins them in: nobody has read those.
+ * None where the edit can't have put a note out of sight.
  */
-export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, State]): void {
+function findHiddenTexts(known: State, written: State): IdentifiedNote[] {
+  // Most edits are letters, and there may be thousands of notes.
+  if (written.liveId === known.liveId && written.deletedPinIds === known.deletedPinIds) return [];
+  return Object.entries(known.notes).flatMap(([id, note]) => {
+    if (note.content.length === 1) return [];
+    const shown = readLetters(findShown(note.content));
+    const isHidden = (version: TextVersion) =>
+      !isEmptyText(version.value) && !hasSeenLetters(shown, readLetters(version));
+    return note.content.some(isHidden) ? [{ id, note }] : [];
+  });
+}
+
+/**
+ * Keeps what was written in notes that one side has deleted without having seen it, or has replaced by another live note:
+ * then they are still there, but nobody sees them. The same for `unread` notes, whoever has them.
+ */
+export function keepUnseenNotes(
+  writer: DocumentWriter,
+  sides: readonly [State, State],
+  unread: readonly IdentifiedNote[] = [],
+): void {
   const { notes, liveId, importedPinIds = [] } = writer.document;
   const formerLive = new Set([...importedPinIds, ...liveId.map(({ value }) => value)]);
   const isShown = (id: string) => {
     const note = entryOf(notes, id);
     return note !== undefined && (isPinned(note) || formerLive.has(id));
   };
-  const lost = sides.flatMap((side, index) =>
+  const unseen = sides.flatMap((side, index) =>
     findOthers(side.notes, sides[1 - index]!.notes).filter(
       ({ id, note }) => !isShown(id) && hasUnseen(note, sides[1 - index]!.clock),
     ),
   );
+  const lost = [...unseen, ...unread.filter(({ id }) => !isShown(id))];
   if (lost.length === 0) return;
   const origins = new Set(Object.entries(notes).flatMap(([id, { origin }]) => (isShown(id) ? [origin] : [])));
   for (const { id, note } of lost) {
@@ -289,8 +311,13 @@ export function keepFormerLiveNote(writer: DocumentWriter, former: State): void 
   if (!isShown) writer.addHistory(live, true);
 }
 
+interface IdentifiedNote {
+  readonly id: string;
+  readonly note: ReplicatedNote;
+}
+
 /** The notes that the other side has differently, or not at all. What both have, both have seen. */
-const findOthers = (notes: State["notes"], known: State["notes"]): { id: string; note: ReplicatedNote }[] =>
+const findOthers = (notes: State["notes"], known: State["notes"]): IdentifiedNote[] =>
   notes === known
     ? []
     : Object.keys(notes).flatMap((id) => {

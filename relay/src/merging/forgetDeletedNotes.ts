@@ -1,5 +1,6 @@
 import {
   type AutoDeletedNote,
+  addsContent,
   findNote,
   hasNuvrelNoteContent,
   type LiveDocument,
@@ -18,7 +19,8 @@ export function forgetDeletedNotes(
   if (autoDeletedNotes === historyBefore) return;
   const kept = autoDeletedNotes.map(({ note }) => note);
   // When groups join or part, notes get other ids, in the history as well.
-  const isKept = ({ id, text }: NuvrelNote) => kept.some((other) => other.id === id || other.text === text);
+  const isKept = (note: NuvrelNote) =>
+    kept.some(({ id }) => id === note.id) || kept.some((other) => !addsContent(note, [other]));
   // The live note keeps its id when it is cleared, and people may have gone on in it.
   const deletedIds = historyBefore.flatMap(({ note }) =>
     isKept(note) || hasContentOf(present, note.id) ? [] : [note.id],

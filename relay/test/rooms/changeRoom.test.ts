@@ -4,7 +4,7 @@ import type { LiveDocument, RelayMessage } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { historyEntry, liveDocument } from "../../../packages/protocol/test/document/samples.js";
-import { note } from "../../../packages/protocol/test/note/samples.js";
+import { note, path } from "../../../packages/protocol/test/note/samples.js";
 import { mirrorGroupView } from "../../src/group/mirrorGroupView.js";
 import type { ClientRequest, MessageOf } from "../../src/messages/clientRequest.js";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
@@ -83,10 +83,14 @@ test.each(CHANGES)("%s is on the disk when clients hear of it", (_, change) => {
   expect(heard).toBeGreaterThan(0);
 });
 
-test("of a note that is deleted from the history as well, nothing is left on the disk", async () => {
-  const room = addRoom(relay, { document: liveDocument({ version: 7000 }) });
+test.each([
+  ["text", { text: "password" }],
+  ["drawing", { drawings: [path({ id: "password" })] }],
+])("of a %s that is deleted from the history as well, nothing is left on the disk", async (_, content) => {
+  const other = historyEntry("other", 5, note({ id: "other", drawings: [path({ id: "other" })] }));
+  const room = addRoom(relay, { document: liveDocument({ version: 7000 }), autoDeletedNotes: [other] });
   addClient(room, "one", "device");
-  const live = note({ id: "live", text: "password" });
+  const live = note({ id: "live", ...content });
   const document = liveDocument({ live, autoClearSeconds: 15, autoClearDeadline: 1, version: 7000 });
   const request = { relay, room, clientId: "one" } as ClientRequest;
   updateDocument(request, { type: "document:update", document } as MessageOf<"document:update">);

@@ -140,6 +140,8 @@ function isAhead({ role, document }: DocumentState, server: LiveDocument): boole
  * under way, the window keeps what it shows, and the answer to that will hold both.
  */
 export function receiveDocument(state: DocumentState, message: RoomDocument, isOwn: boolean): DocumentState {
+  // The snapshot is to come. Only by that does a window see whether the relay has lost something.
+  if (!state.isReady) return state;
   const update = keepKnownDeletions(state, message);
   const heard = hearOf(state, update);
   const server = heard.server!;

@@ -148,3 +148,10 @@ test("a long text that was pasted and deleted without a connection makes no mess
     expect(fitsInMessage(document, ...(baseDocument ? [baseDocument] : []))).toBe(true);
   expect(submissions.at(-1)!.document.live.text).toBe("Milk");
 });
+
+test("a relay that has lost what it once confirmed gets that again, though it tells what it has before the snapshot", () => {
+  const journal = { schemaVersion: 1, state: "acknowledged", document: room, deletedPinIds: [] } as const;
+  const lost = { document: documentOf(note("live", "Mil"), [], { version: 4 }), deletedPinIds: [] };
+  const told = receiveDocument(openDocument({ role: "primary", journal }), lost, false);
+  expect(submitDocument(receiveSnapshot(told, lost))?.submissions[0]?.document.live.text).toBe("Milk");
+});

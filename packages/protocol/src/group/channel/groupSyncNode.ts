@@ -399,7 +399,10 @@ export class GroupSyncNode {
       const sides = [inGroup(current), inGroup(offered)] as const;
       keepUnseenNotes(writer, sides);
       if (isPairing) keepFormerLiveNote(writer, sides[0]);
-      if (merged.document.history !== current.document.history) writer.dropRepeatedDeletions();
+      if (merged.document.history !== current.document.history) {
+        writer.keepHiddenDeletions();
+        writer.dropRepeatedDeletions();
+      }
       startSharedTimer(writer, () => sides.map((side) => readView(side).document), this.#now());
     });
   }

@@ -140,7 +140,8 @@ export const selectedGroupDocumentTimer = (state: GroupDocumentReplicaState): Ti
   return { actor, counter, value: { ...value } };
 };
 
-function latestEntry(register: CausalRegister<AutoDeletedNote>): AutoDeletedNote {
+/** The version that is shown, of those that several computers have written at once. */
+export function latestEntry(register: CausalRegister<AutoDeletedNote>): AutoDeletedNote {
   const [first, ...others] = register.map(({ value }) => value) as [AutoDeletedNote, ...AutoDeletedNote[]];
   const isLater = (entry: AutoDeletedNote, than: AutoDeletedNote) =>
     entry.deletedAt === than.deletedAt

@@ -117,6 +117,24 @@ test("nor are they lost when the one who deletes doesn't know that the group has
   }
 });
 
+test.each([0, 1])(
+  "words that one of two has alone when the timer clears both notes are in the history (%i)",
+  async (writer) => {
+    const desktops = createDesktops(2, "Milk") as [Desktop, Desktop];
+    await desktops[writer]!.typeLive((text) => `Apples, ${text}`);
+    for (const { room, node } of desktops) {
+      const { live } = room.document;
+      const entry = { id: "entry", note: live, deletedAt: 5, autoClearSeconds: 15 } as const;
+      const after = { ...room.document, live: emptyNote("next"), active: emptyNote("next") };
+      await node.updateDocument(room.document, after, [entry], [live.id]);
+    }
+    desktops[0].connect(desktops[1]);
+    await settle(10);
+    for (const { node } of desktops)
+      expect(node.view.history.map((entry) => entry.note.text)).toEqual(["Apples, Milk"]);
+  },
+);
+
 test("of a cleared note that is deleted from the history as well, nothing is left", async () => {
   const [{ node }] = createDesktops(1, "password") as [Desktop];
   const { document } = node.view;

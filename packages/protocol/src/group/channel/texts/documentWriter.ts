@@ -5,7 +5,7 @@ import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
 import { digest } from "../../../values/canonicalJson.js";
 import { createDerivedId } from "../../../values/identifiers.js";
-import { readView } from "../../document/materialize.js";
+import { latestEntry, readView } from "../../document/materialize.js";
 import { newNote } from "../../document/notes.js";
 import { type Dot, entryOf, replaceEntries, sortedMap, winner, write } from "../../document/registers.js";
 import { keepHistoryTombstones } from "../../document/tombstones.js";
@@ -89,8 +89,8 @@ export class DocumentWriter {
    */
   addHistory(note: NuvrelNote, isNewest = false): void {
     if (!hasNuvrelNoteContent(note)) return;
-    const history = this.#history ?? new Map(Object.entries(this.document.history));
-    const all = [...history.values()].map((register) => winner(register));
+    const history = this.#readHistory();
+    const all = [...history.values()].map(latestEntry);
     const entries = all.filter((entry) => entry.note.id === note.id);
     if (
       !addsContent(
@@ -115,15 +115,27 @@ export class DocumentWriter {
       history.delete(other.id);
       this.#buried.add(other.id);
     }
-    this.#history = history.set(id, write(this.#dot, entry));
-    this.#isChanged = true;
+    this.#writeHistory(history.set(id, write(this.#dot, entry)));
+  }
+
+  /** Two computers that clear a note at the same moment write the same entry, and one of them may have words of its own. */
+  keepHiddenDeletions(): void {
+    for (const [id, register] of Object.entries(this.document.history)) {
+      if (register.length === 1) continue;
+      const { note } = latestEntry(register);
+      const fuller = register.find(
+        ({ value }) => addsContent(value.note, [note]) && !addsContent(note, [value.note]),
+      );
+      if (fuller) this.#writeHistory(this.#readHistory().set(id, write(this.#dot, fuller.value)));
+      for (const { value } of register) this.addHistory(value.note);
+    }
   }
 
   /** Of a pin that several people have deleted at once, one entry stays: the fullest, else the newest. */
   dropRepeatedDeletions(): void {
-    const history = this.#history ?? new Map(Object.entries(this.document.history));
+    const history = this.#readHistory();
     const entries = [...history.values()]
-      .map((register) => winner(register))
+      .map(latestEntry)
       .filter(({ deletionReason }) => deletionReason === "manual")
       .sort((left, right) => left.deletedAt - right.deletedAt || (left.id < right.id ? -1 : 1));
     const holds = (entry: AutoDeletedNote, { note }: AutoDeletedNote) =>
@@ -136,8 +148,7 @@ export class DocumentWriter {
       history.delete(id);
       this.#buried.add(id);
     }
-    this.#history = history;
-    this.#isChanged = true;
+    this.#writeHistory(history);
   }
 
   writeTimer(timer: State["timer"][number]["value"]): void {
@@ -161,6 +172,15 @@ export class DocumentWriter {
           ? keepHistoryTombstones([...deletedHistoryIds, ...this.#buried])
           : deletedHistoryIds,
     };
+  }
+
+  #readHistory(): Map<string, State["history"][string]> {
+    return this.#history ?? new Map(Object.entries(this.document.history));
+  }
+
+  #writeHistory(history: Map<string, State["history"][string]>): void {
+    this.#history = history;
+    this.#isChanged = true;
   }
 
   #change(id: string, note: ReplicatedNote): void {

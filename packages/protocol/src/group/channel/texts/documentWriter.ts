@@ -131,17 +131,19 @@ export class DocumentWriter {
     }
   }
 
-  /** Of a pin that several people have deleted at once, one entry stays: the fullest, else the newest. */
+  /**
+   * Of a pin that several people have deleted at once, one entry stays: the fullest, else the one with the last id. Its time
+   * isn't the same on all computers: they would drop each other's.
+   */
   dropRepeatedDeletions(): void {
     const history = this.#readHistory();
     const entries = [...history.values()]
       .map(latestEntry)
-      .filter(({ deletionReason }) => deletionReason === "manual")
-      .sort((left, right) => left.deletedAt - right.deletedAt || (left.id < right.id ? -1 : 1));
+      .filter(({ deletionReason }) => deletionReason === "manual");
     const holds = (entry: AutoDeletedNote, { note }: AutoDeletedNote) =>
       entry.note.id === note.id && !addsContent(note, [entry.note]);
-    const isRepeated = (entry: AutoDeletedNote, index: number) =>
-      entries.some((other, place) => holds(other, entry) && (place > index || !holds(entry, other)));
+    const isRepeated = (entry: AutoDeletedNote) =>
+      entries.some((other) => holds(other, entry) && (other.id > entry.id || !holds(entry, other)));
     const repeated = entries.filter(isRepeated);
     if (repeated.length === 0) return;
     for (const { id } of repeated) {

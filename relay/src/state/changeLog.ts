@@ -1,6 +1,7 @@
 import { closeSync, existsSync, openSync, renameSync, rmSync, writeFileSync, writevSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import {
   changeLogPath,
   type FileSystem,
@@ -77,6 +78,8 @@ export class ChangeLog {
   /** One sync after the other, each for all that was noted during the last one. */
   async #settle(): Promise<void> {
     while (this.#hasNews) {
+      // Others get the change first: to begin a sync keeps this thread busy.
+      await setImmediate();
       this.#hasNews = false;
       const files = this.#files;
       // On a disk that fails, the state file is tried again.

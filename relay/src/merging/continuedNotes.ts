@@ -1,5 +1,6 @@
 import {
   addsContent,
+  createNoteFinder,
   joinDrawings,
   type LiveDocument,
   type NuvrelNote,
@@ -11,18 +12,24 @@ import { joinSameTexts } from "./joinRepeatedTexts.js";
  * Both documents, with one version of each note in which the client has gone on. Where nobody knows what it began with,
  * its own would count as a second one: who is removed from a group in the middle of a sentence, and goes on writing it,
  * would find it whole in a pin besides. So would who writes on when a power cut has taken the last words from the room.
- * `findKnownWords` tells what of a note the client must have known.
+ * `findKnownWords` tells what of a note the client must have known. With `base` that is about the notes which it lacks.
  */
 export function joinContinuedNotes(
   current: LiveDocument,
   incoming: LiveDocument,
   findKnownWords: (note: NuvrelNote) => WrittenText,
+  base?: LiveDocument,
 ): [current: LiveDocument, incoming: LiveDocument] {
-  const written = new Map([incoming.live, ...incoming.pins].map((note) => [note.id, note]));
+  const findInBase = createNoteFinder(base);
+  const begun = [incoming.live, ...incoming.pins].filter((note, place) => !findInBase(note.id, place));
+  if (begun.length === 0) return [current, incoming];
+  const written = new Map(begun.map((note) => [note.id, note]));
   const joined = new Map<string, NuvrelNote>();
   for (const note of [current.live, ...current.pins]) {
     const theirs = written.get(note.id);
-    const goesOn = theirs && joinContinued(note, theirs, findKnownWords);
+    // With a base, the letters are followed: only what the relay has lost may come again.
+    const goesOn =
+      theirs && ((!base && takeContinued(note, theirs)) || joinContinued(note, theirs, findKnownWords));
     if (goesOn) joined.set(note.id, goesOn);
   }
   const follow = (note: NuvrelNote) => joined.get(note.id) ?? note;
@@ -35,13 +42,15 @@ export function joinContinuedNotes(
   return joined.size === 0 ? [current, incoming] : [take(current), take(incoming)];
 }
 
+/** A window that has just started shows its live note in another colour, and no later. */
+const takeContinued = (current: NuvrelNote, incoming: NuvrelNote): NuvrelNote | undefined =>
+  incoming.updatedAt >= current.updatedAt && !addsContent(current, [incoming]) ? incoming : undefined;
+
 function joinContinued(
   current: NuvrelNote,
   incoming: NuvrelNote,
   findKnownWords: (note: NuvrelNote) => WrittenText,
 ): NuvrelNote | undefined {
-  // A window that has just started shows its live note in another colour, and no later.
-  if (incoming.updatedAt >= current.updatedAt && !addsContent(current, [incoming])) return incoming;
   if (incoming.text === current.text) return undefined;
   const { richText: _, ...rest } = incoming.updatedAt < current.updatedAt ? current : incoming;
   const base = { ...rest, text: "", attachments: [], drawings: [] };

@@ -18,35 +18,51 @@ interface NoteVersions {
 /**
  * Joins two versions of a text of which the incoming one may have words that the current one got from the same place
  * already: nobody remembers that. `own` are the current one's words from there. With `hasOthers` the incoming one may have
- * got all others from the current one, too.
+ * got all others from the current one, too, and be from before most of them were written.
  */
 export function joinRepeatedTexts(
   notes: NoteVersions,
   own: WrittenText,
   hasOthers = false,
 ): JoinedNoteText | null {
-  const joined = joinSameTexts(notes, own, hasOthers);
+  const joined = joinSameTexts(notes, own, hasOthers, hasOthers);
   return joined === undefined ? joinNoteTexts(notes, { mayRepeat: true }) : joined;
 }
 
-/** The same, but undefined where the incoming version has none of those words. */
+/** The same, but undefined where the incoming version has none of those words. Only with `mayBeOlder` it may be so old. */
 export function joinSameTexts(
   notes: NoteVersions,
   own: WrittenText,
   hasOthers: boolean,
+  mayBeOlder = false,
 ): JoinedNoteText | null | undefined {
-  const repeated = findRepeated(notes, own, MIN_REPEATED_PART);
+  const all = mayBeOlder ? countWritten(notes) : Number.POSITIVE_INFINITY;
+  const repeated = findRepeated(notes, own, MIN_REPEATED_PART, all);
   if (repeated.length === 0) return undefined;
-  const all = hasOthers ? findRepeated(notes, [{ start: 0, end: notes.current.text.length }], 0) : [];
-  const { base, kept, words } = recallBase(notes, measure(all) > measure(repeated) ? all : repeated);
+  const whole = hasOthers ? findRepeated(notes, [{ start: 0, end: notes.current.text.length }], 0) : [];
+  const { base, kept, words } = recallBase(notes, measure(whole) > measure(repeated) ? whole : repeated);
   return joinNoteTexts({ ...notes, base }, { kept, written: words });
 }
 
 /** Whoever writes on may have deleted some, but who wrote something else has many letters in common by chance. */
 const MIN_REPEATED_PART = 0.75;
 
-/** Those of the words that the incoming version has as well; none where that is less than a part of them. */
-function findRepeated(notes: NoteVersions, wanted: WrittenText, minPart: number): Stretch[] {
+/** How many letters the incoming version has beyond the base. */
+const countWritten = ({ base, incoming }: NoteVersions): number =>
+  measure(
+    findTextChanges(base, incoming).map(({ nextStart, nextEnd }) => ({ start: nextStart, end: nextEnd })),
+  );
+
+/**
+ * Those of the words that the incoming version has as well. None where that is less than a part of them, unless it is `all`
+ * that the incoming version could have.
+ */
+function findRepeated(
+  notes: NoteVersions,
+  wanted: WrittenText,
+  minPart: number,
+  all = Number.POSITIVE_INFINITY,
+): Stretch[] {
   if (wanted.length === 0) return [];
   const { base, words } = recallBase(notes, wanted);
   const runs = findRunsBetween(findTextChanges(base, notes.incoming), base.text.length);
@@ -56,7 +72,7 @@ function findRepeated(notes: NoteVersions, wanted: WrittenText, minPart: number)
       return first < last ? { start: at + first - start, end: at + last - start } : [];
     }),
   );
-  return measure(repeated) >= measure(words) * minPart ? repeated : [];
+  return measure(repeated) >= Math.min(measure(words) * minPart, all) ? repeated : [];
 }
 
 interface Stretch {

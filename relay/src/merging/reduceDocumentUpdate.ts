@@ -72,16 +72,18 @@ function mergeSubmission(
 ): LiveDocument {
   // Deleted pins may still be there: text that the merge put into one of them would go with it.
   const remaining = applyPinTombstones(current, deletedPinIds);
+  const findKnownWords = (note: NuvrelNote) => room.meshBridge?.findEarlierWords(note) ?? [];
   let merged = submitted;
   if (base) {
-    if (!deepEqualSameKeys(base, remaining))
-      merged = reconcileStaleDocument(remaining, submitted, base, joins);
+    if (!deepEqualSameKeys(base, remaining)) {
+      const sides = joinContinuedNotes(remaining, submitted, findKnownWords, base);
+      merged = reconcileStaleDocument(...sides, base, joins);
+    }
   } else if (unknownBase || submitted.version !== room.document.version) {
-    const findKnownWords = (note: NuvrelNote) => room.meshBridge?.findEarlierWords(note) ?? [];
-    const [known, written] = unknownBase
+    const sides: [LiveDocument, LiveDocument] = unknownBase
       ? joinContinuedNotes(remaining, submitted, findKnownWords)
       : [remaining, submitted];
-    merged = reconcileUnknownStaleDocument(known, written, deletedPinIds, room.autoDeletedNotes);
+    merged = reconcileUnknownStaleDocument(...sides, deletedPinIds, room.autoDeletedNotes);
   }
   return recovered && sentBase
     ? applyOfflineTimerOffRecovery(current, merged, submitted, sentBase, recovered, now)

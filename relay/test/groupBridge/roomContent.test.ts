@@ -47,6 +47,8 @@ test.each([
   ["1xaybz", "1abc", ["a", "b"], "1xaybcz"],
   ["1xab", "1xabc", ["b"], "1xabc"],
   ["1tea", "1milk", ["tea"], "1teamilk"],
+  // The room may have lost more of them.
+  ["1abcd", "1b", ["abcd"], "1abcd"],
 ])("a room that may have been heard has %j and %j of the group's once", (shared, written, words, joined) => {
   const own = words.map((word) => ({ start: shared.indexOf(word), end: shared.indexOf(word) + word.length }));
   const find = () => own;

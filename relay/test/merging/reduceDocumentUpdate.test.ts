@@ -593,7 +593,11 @@ test.each([
     const others = text === "milk" ? [text] : [];
     const open = accept(room, { document: documentOf(written), unknownBase: true }).document;
     expect([open.live.text, ...textsOf(open)]).toEqual([joined, ...others]);
-    const saved = accept(room, { document: documentOf(note("next"), [written]), unknownBase: true }).document;
-    expect([saved.live.text, ...textsOf(saved)]).toEqual(["", joined, ...others]);
+    const document = documentOf(note("next"), [written]);
+    // The relay may also remember an older one, from before he began this note.
+    for (const base of [{ unknownBase: true }, { baseDocument: documentOf(note("first")) }] as const) {
+      const pins = textsOf(accept(room, { document, ...base }).document);
+      expect(pins.sort()).toEqual([joined, ...others].sort());
+    }
   },
 );

@@ -92,9 +92,9 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
     shareOwnContent: () => shareOwnContent(bridge),
     mirror: () => mirrorGroup(bridge),
     findNoteId: (id) => bridge.shown.ids.noteId(id),
-    findEarlierWords(note) {
+    findEarlierWords(note, withOthers) {
       const { beginning, node } = bridge.runtime;
-      return node.findOwnWords(note, beginning);
+      return node.findOwnWords(note, beginning, withOthers);
     },
     publishPresence: (presence) => bridge.runtime.presence.publish(presence),
     bootstrapFor(deviceId) {

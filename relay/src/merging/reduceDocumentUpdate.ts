@@ -72,7 +72,7 @@ function mergeSubmission(
 ): LiveDocument {
   // Deleted pins may still be there: text that the merge put into one of them would go with it.
   const remaining = applyPinTombstones(current, deletedPinIds);
-  const findKnownWords = (note: NuvrelNote) => room.meshBridge?.findEarlierWords(note) ?? [];
+  const findKnownWords = (note: NuvrelNote) => room.meshBridge?.findEarlierWords(note, true) ?? [];
   let merged = submitted;
   if (base) {
     if (!deepEqualSameKeys(base, remaining)) {

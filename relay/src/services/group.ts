@@ -89,8 +89,11 @@ export interface GroupSyncBridge {
   mirror(): void;
   /** The id by which the room shows a note now: when groups join or part, notes get others. */
   findNoteId(id: string): string;
-  /** What was written of a note in this room before the group was opened. After a power cut its clients may send that again. */
-  findEarlierWords(note: NuvrelNote): WrittenText;
+  /**
+   * What was written of a note in this room before the group was opened; with `withOthers` what it had from others, too. After
+   * a power cut its clients may send that again.
+   */
+  findEarlierWords(note: NuvrelNote, withOthers?: boolean): WrittenText;
   publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;
   /** Null for a device that is no member. */
   bootstrapFor(deviceId: string): GroupBootstrap | null;

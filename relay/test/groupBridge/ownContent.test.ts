@@ -64,6 +64,15 @@ test.each(failures)("what the disk kept out of the group (%s) is there after a k
   expect(one.bridge.findEarlierWords(one.room.document.live)).toEqual([{ start: 0, end: 4 }]);
 });
 
+test("a restarted computer knows what its windows have seen, whoever wrote it", async () => {
+  const [one, two] = await startPair();
+  await one.type("Eggs");
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Eggs"));
+  await two.start();
+  const find = (withOthers: boolean) => two.bridge.findEarlierWords(two.room.document.live, withOthers);
+  expect([find(false), find(true)]).toEqual([[], [{ start: 0, end: 4 }]]);
+});
+
 /** With fake timers: lets the next attempts come until the desktop's live note says that. */
 async function retryUntilShown({ room }: Desktop, text: string): Promise<void> {
   while (room.document.live.text !== text) {

@@ -163,10 +163,14 @@ export class GroupSyncNode {
   }
 
   /**
-   * The stretches of a note that this computer wrote; with `earlier` those that it had written when the document was that.
-   * None where the note has another text in the group.
+   * The stretches of a note that this computer wrote; with `earlier` those that it had written when the document was that,
+   * and `withOthers` what that had from others, too. None where the note has another text in the group.
    */
-  findOwnWords({ id, text }: NuvrelNote, earlier?: GroupDocumentReplicaState): WrittenText {
+  findOwnWords(
+    { id, text }: NuvrelNote,
+    earlier?: GroupDocumentReplicaState,
+    withOthers = false,
+  ): WrittenText {
     const { localDeviceId, writer = 0 } = this.#options;
     const { shared } = this.#channel;
     const note = entryOf(shared.document.notes, id);
@@ -177,7 +181,7 @@ export class GroupSyncNode {
     const known = before && readSeen(findShown(before.content));
     const { value, written } = findWordsOf(note, (name) => {
       const actor = actorOf(name);
-      if (!own.has(actor)) return -1;
+      if (!own.has(actor)) return withOthers ? (known?.get(name) ?? -1) : -1;
       const isPresent = writer === 0 ? firstNameOf(actor) === actor : actor.endsWith(`:${writer}`);
       return earlier && isPresent ? (known?.get(name) ?? -1) : Number.POSITIVE_INFINITY;
     });

@@ -40,7 +40,8 @@ export function joinSameTexts(
   const repeated = findRepeated(notes, own, MIN_REPEATED_PART, all);
   if (repeated.length === 0) return undefined;
   const whole = hasOthers ? findRepeated(notes, [{ start: 0, end: notes.current.text.length }], 0) : [];
-  const { base, kept, words } = recallBase(notes, measure(whole) > measure(repeated) ? whole : repeated);
+  // Either comparison may miss some that the other one finds.
+  const { base, kept, words } = recallBase(notes, unite([...repeated, ...whole]));
   return joinNoteTexts({ ...notes, base }, { kept, written: words });
 }
 
@@ -78,6 +79,18 @@ function findRepeated(
 interface Stretch {
   start: number;
   end: number;
+}
+
+/** The same letters, each once and in their order. */
+function unite(stretches: readonly Stretch[]): Stretch[] {
+  let reached = 0;
+  return stretches
+    .toSorted((left, right) => left.start - right.start)
+    .flatMap(({ start, end }) => {
+      const from = Math.max(start, reached);
+      reached = Math.max(reached, end);
+      return from < end ? { start: from, end } : [];
+    });
 }
 
 const measure = (stretches: readonly Stretch[]): number =>

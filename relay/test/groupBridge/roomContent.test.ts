@@ -47,6 +47,7 @@ test.each([
   ["1xaybz", "1abc", ["a", "b"], "1xaybcz"],
   ["1xab", "1xabc", ["b"], "1xabc"],
   ["1tea", "1milk", ["tea"], "1teamilk"],
+  ["1xyazbcd", "1awbcd", ["a", "bc"], "1xyawzbcd"],
   // The room may have lost more of them.
   ["1abcd", "1b", ["abcd"], "1abcd"],
 ])("a room that may have been heard has %j and %j of the group's once", (shared, written, words, joined) => {

@@ -67,3 +67,7 @@ export function stableImportedOrigin(id: string): string | undefined {
 
 export const noteOrigin = (groupId: string, id: string): string =>
   stableImportedOrigin(id) ?? scopedHash(groupId, id);
+
+/** What a history entry is in every group. Its id changes when groups join, on some computers earlier than on others. */
+export const historyOrigin = (groupId: string, id: string): string =>
+  isImportedHistoryId(id) ? id.slice(IMPORTED_HISTORY_PREFIX.length) : scopedHash(groupId, id);

@@ -7,7 +7,7 @@ import {
   prepareGroupSyncMerge,
   removeGroupControlMember,
 } from "../../../src/group/index.js";
-import { Computer, emptyNote } from "../support/computers.js";
+import { Computer, emptyNote, standaloneState } from "../support/computers.js";
 import { createDesktops, Desktop } from "./support/desktop.js";
 import { settle } from "./support/links.js";
 
@@ -223,28 +223,40 @@ test("a pin that two delete at once is in the history once, with all that either
     expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
 });
 
-test("nor is it gone when computers that choose between its entries know other times of them", async () => {
-  const desktops = createDesktops(4, "Milk") as [Desktop, Desktop, Desktop, Desktop];
-  const deletions = [
-    { id: "a", deletedAt: 1 },
-    { id: "b", deletedAt: 2 },
-    { id: "a", deletedAt: 3 },
-    { id: "b", deletedAt: 2 },
-  ];
-  for (const [index, { room, node }] of desktops.entries()) {
-    const { live } = room.document;
-    const after = { ...room.document, live: { ...live, text: "" }, active: { ...live, text: "" } };
-    const entry = { ...createManualDeleteHistoryEntry(live, "default"), ...deletions[index] };
-    await node.updateDocument(room.document, after, [entry], [live.id]);
-  }
-  const [one, two, three, four] = desktops;
-  one.connect(two);
-  three.connect(four);
-  await settle(10);
-  two.connect(three);
-  await settle(10);
-  for (const { node } of desktops) expect(node.view.history.map(({ note }) => note.text)).toEqual(["Milk"]);
-});
+test.each(["times", "ids"])(
+  "nor is it gone when computers that choose between its entries know other %s of them",
+  async (difference) => {
+    const desktops = createDesktops(4, "Milk") as [Desktop, Desktop, Desktop, Desktop];
+    // The ids that these get in another group have the opposite order.
+    const deletions = [
+      { id: "e", deletedAt: 1 },
+      { id: "f", deletedAt: 2 },
+      { id: "e", deletedAt: 3 },
+      { id: "f", deletedAt: 2 },
+    ];
+    for (const [index, { room, node }] of desktops.entries()) {
+      const { live } = room.document;
+      const after = { ...room.document, live: { ...live, text: "" }, active: { ...live, text: "" } };
+      const entry = { ...createManualDeleteHistoryEntry(live, "default"), ...deletions[index] };
+      await node.updateDocument(room.document, after, [entry], [live.id]);
+    }
+    const [one, two, three, four] = desktops;
+    if (difference === "ids") {
+      // Of two groups, the one with the first id goes on.
+      const first = JSON.stringify(standaloneState(4)).replaceAll("local:pc4", "first");
+      const newcomer = new Computer(4, JSON.parse(first));
+      const pairing = { localMember: groupSyncMember(three.stored, "pc2"), remoteMember: newcomer.member };
+      const proposal = prepareGroupSyncMerge(three.stored, newcomer.state, pairing, 20_000);
+      await three.node.commitPairing(proposal, groupSyncMember(proposal, "pc4"));
+    }
+    one.connect(two);
+    three.connect(four);
+    await settle(10);
+    two.connect(three);
+    await settle(10);
+    for (const { node } of desktops) expect(node.view.history.map(({ note }) => note.text)).toEqual(["Milk"]);
+  },
+);
 
 test("what is written in a live note while another computer puts a new one in its place is in the history", async () => {
   const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];

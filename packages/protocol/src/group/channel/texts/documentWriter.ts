@@ -5,6 +5,7 @@ import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
 import { digest } from "../../../values/canonicalJson.js";
 import { createDerivedId } from "../../../values/identifiers.js";
+import { historyOrigin } from "../../document/identities.js";
 import { latestEntry, readView } from "../../document/materialize.js";
 import { newNote } from "../../document/notes.js";
 import { type Dot, entryOf, replaceEntries, sortedMap, winner, write } from "../../document/registers.js";
@@ -132,8 +133,8 @@ export class DocumentWriter {
   }
 
   /**
-   * Of a pin that several people have deleted at once, one entry stays: the fullest, else the one with the last id. Its time
-   * isn't the same on all computers: they would drop each other's.
+   * Of a pin that several people have deleted at once, one entry stays: the fullest, else the one with the last origin. Its
+   * time isn't the same on all computers, nor its id while groups join: they would drop each other's.
    */
   dropRepeatedDeletions(): void {
     const history = this.#readHistory();
@@ -142,8 +143,11 @@ export class DocumentWriter {
       .filter(({ deletionReason }) => deletionReason === "manual");
     const holds = (entry: AutoDeletedNote, { note }: AutoDeletedNote) =>
       entry.note.id === note.id && !addsContent(note, [entry.note]);
+    const originOf = ({ id }: AutoDeletedNote) => historyOrigin(this.document.groupId, id);
     const isRepeated = (entry: AutoDeletedNote) =>
-      entries.some((other) => holds(other, entry) && (other.id > entry.id || !holds(entry, other)));
+      entries.some(
+        (other) => holds(other, entry) && (originOf(other) > originOf(entry) || !holds(entry, other)),
+      );
     const repeated = entries.filter(isRepeated);
     if (repeated.length === 0) return;
     for (const { id } of repeated) {

@@ -1,5 +1,6 @@
 import type { DesktopSessionBridge, StoredRecords } from "../bridge/desktopBridge.js";
 import {
+  DOCUMENT_PINS_PREFIX,
   LEGACY_AUXILIARY_TOKEN_KEY,
   LEGACY_DEVICE_CREDENTIAL_KEY,
   STORED_AT_KEY,
@@ -131,9 +132,15 @@ function restore(storage: WindowStorage, { storedAt, values }: StoredRecords): v
 
 /** A main process that was killed may lack the last changes, but still has what lay with it alone. */
 function recoverMissing(storage: WindowStorage, { values }: StoredRecords): void {
-  for (const key of listKeptKeys(storage).filter((key) => storage.getItem(key) === LIES_ELSEWHERE)) {
+  const missing = listKeptKeys(storage).filter((key) => storage.getItem(key) === LIES_ELSEWHERE);
+  if (missing.length === 0) return;
+  for (const key of missing) {
     const text = values[key];
     if (typeof text === "string") storage.setItem(key, text);
     else storage.removeItem(key);
   }
+  // An earlier journal may name pins that the last one no longer did. What no journal names goes with the next change.
+  for (const [key, text] of Object.entries(values))
+    if (key.startsWith(DOCUMENT_PINS_PREFIX) && text !== null && storage.getItem(key) === null)
+      writeStorageKey(storage, key, text);
 }

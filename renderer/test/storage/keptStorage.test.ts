@@ -163,6 +163,21 @@ test("what lies with the main process alone is there again although that was kil
   expect(kept.values).toEqual({ "nuvrel.pins": pins, "nuvrel.journal": "a letter" });
 });
 
+test("a journal that lay with a killed main process alone comes back with the pins that it names", async () => {
+  const browser = new MemoryStorage();
+  browser.capacity = 40;
+  const earlier = { "nuvrel.documentPins.1": "pins", "nuvrel.documentJournal": "names 1, ".repeat(10) };
+  const storage = open(browser);
+  for (const [key, text] of Object.entries(earlier)) storage.setItem(key, text);
+  await delivered();
+  const killed = open(browser, { ...keeper, keepStoredRecords: () => new Promise<void>(() => {}) });
+  killed.setItem("nuvrel.documentPins.2", "pins");
+  killed.setItem("nuvrel.documentJournal", "names 2, ".repeat(10));
+  killed.removeItem("nuvrel.documentPins.1");
+  const restored = open(browser);
+  expect(Object.keys(earlier).map(restored.getItem)).toEqual(Object.values(earlier));
+});
+
 test("a storage that is newer than what the main process has stays, and is handed over whole", async () => {
   const storage = open(new MemoryStorage());
   storage.setItem("nuvrel.journal", "old");

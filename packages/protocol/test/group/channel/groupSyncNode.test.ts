@@ -117,21 +117,42 @@ test("nor are they lost when the one who deletes doesn't know that the group has
   }
 });
 
+/** What the timer does: on each computer, the entry has the same id. */
+async function clearLive({ room: { document }, node }: Desktop): Promise<void> {
+  const entry = { id: "entry", note: document.live, deletedAt: 5, autoClearSeconds: 15 } as const;
+  const after = { ...document, live: emptyNote("next"), active: emptyNote("next") };
+  await node.updateDocument(document, after, [entry], [document.live.id]);
+}
+
 test.each([0, 1])(
   "words that one of two has alone when the timer clears both notes are in the history (%i)",
   async (writer) => {
     const desktops = createDesktops(2, "Milk") as [Desktop, Desktop];
     await desktops[writer]!.typeLive((text) => `Apples, ${text}`);
-    for (const { room, node } of desktops) {
-      const { live } = room.document;
-      const entry = { id: "entry", note: live, deletedAt: 5, autoClearSeconds: 15 } as const;
-      const after = { ...room.document, live: emptyNote("next"), active: emptyNote("next") };
-      await node.updateDocument(room.document, after, [entry], [live.id]);
-    }
+    for (const desktop of desktops) await clearLive(desktop);
     desktops[0].connect(desktops[1]);
     await settle(10);
     for (const { node } of desktops)
       expect(node.view.history.map((entry) => entry.note.text)).toEqual(["Apples, Milk"]);
+  },
+);
+
+test.each(["Apples", "bread"])(
+  "what each has alone then is an entry of its own, and once deleted it is left nowhere (%s)",
+  async (word) => {
+    const [one, two] = pair("Milk");
+    await one.typeLive((text) => `Apples, ${text}`);
+    await two.typeLive((text) => `${text}, bread`);
+    for (const desktop of [one, two]) await clearLive(desktop);
+    one.connect(two);
+    await settle(10);
+    const { document, history, deletedPinIds } = one.node.view;
+    expect(history.map(({ note }) => note.text).sort()).toEqual(["Apples, Milk", "Milk, bread"]);
+    const others = history.filter(({ note }) => !note.text.includes(word));
+    await one.node.updateDocument(document, document, others, deletedPinIds);
+    await settle(10);
+    for (const { node } of [one, two])
+      expect(JSON.stringify([node.state, node.clearedTexts])).not.toContain(word);
   },
 );
 

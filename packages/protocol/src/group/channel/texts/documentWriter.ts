@@ -119,16 +119,19 @@ export class DocumentWriter {
     this.#writeHistory(history.set(id, write(this.#dot, entry)));
   }
 
-  /** Two computers that clear a note at the same moment write the same entry, and one of them may have words of its own. */
+  /**
+   * Two computers that clear a note at the same moment write the same entry. Words that the shown version lacks get an entry
+   * of their own, and don't stay behind it: who deletes them wants nothing of them left.
+   */
   keepHiddenDeletions(): void {
     for (const [id, register] of Object.entries(this.document.history)) {
       if (register.length === 1) continue;
-      const { note } = latestEntry(register);
-      const fuller = register.find(
-        ({ value }) => addsContent(value.note, [note]) && !addsContent(note, [value.note]),
-      );
-      if (fuller) this.#writeHistory(this.#readHistory().set(id, write(this.#dot, fuller.value)));
-      for (const { value } of register) this.addHistory(value.note);
+      const shown = latestEntry(register);
+      const hidden = register.map(({ value }) => value).filter(({ note }) => addsContent(note, [shown.note]));
+      if (hidden.length === 0) continue;
+      const fuller = hidden.find(({ note }) => !addsContent(shown.note, [note]));
+      this.#writeHistory(this.#readHistory().set(id, write(this.#dot, fuller ?? shown)));
+      for (const { note } of hidden) this.addHistory(note);
     }
   }
 

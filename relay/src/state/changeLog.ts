@@ -210,8 +210,10 @@ function replaceLog(file: string, lines: readonly Buffer[]): void {
 export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
   const file = changeLogPath(stateFile, stateText);
   const hasTexts = (room: RelayRoom) => {
-    const { base, changes } = findToldTexts(room);
-    return room.submissions.size > 0 || base !== undefined || changes.length > 0;
+    const { submissions, history, base, changes } = findToldTexts(room);
+    // Without a line, the history begins with the document.
+    const isNewHistory = history.since === room.document.version;
+    return !isNewHistory || submissions.size + changes.length > 0 || base !== undefined;
   };
   const lines = [...rooms.values()].flatMap((room) => (hasTexts(room) ? writeLine(room, []) : []));
   try {

@@ -99,9 +99,6 @@ test("a group that could not be opened, or not be started, is there with the nex
 
 test("a room that is killed while its group comes back from a power cut still knows of that", async () => {
   await desktop.openGroup();
-  const { document, submissions } = desktop.room;
-  const [origins, written] = [new Map(), new Map()];
-  submissions.set("window", { document, deviceId: "pc0", originVersion: 0, origins, written });
   await desktop.type("Milk");
   await desktop.startRelay();
   expect(desktop.room.textHistory.steps).toHaveLength(1);

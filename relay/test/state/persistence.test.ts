@@ -4,6 +4,7 @@ import { isChangeLog } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createTextHistory } from "../../src/merging/textHistory.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import {
   beginDesktopShadowPersistence,
@@ -32,6 +33,8 @@ beforeEach(async () => {
   relay = { rooms, closing: false, persistence: await openPersistence(stateFile, watched.files) };
 });
 afterEach(async () => {
+  room.submissions.clear();
+  room.textHistory = createTextHistory(room.document);
   vi.useRealTimers();
   await folder.remove();
 });
@@ -133,6 +136,13 @@ const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] 
   ["before the first write", () => undefined],
   ["after a write", () => persistNow(relay)],
   [
+    "after a write when only others had written",
+    () => {
+      room.submissions.clear();
+      return persistNow(relay);
+    },
+  ],
+  [
     "after a write that failed when its file was in place",
     async () => {
       const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -174,8 +184,10 @@ const submit = (clientId: string, text: string) => {
     renames: new Map([["a", "b"]]),
   });
   const { since, steps } = room.textHistory;
-  const step = { version: 2, noteId: id, kept: steps.length % 2 ? null : kept };
-  Object.assign(room, { textHistory: { since, steps: [...steps, step] } });
+  const version = room.document.version + 1;
+  const step = { version, noteId: id, kept: steps.length % 2 ? null : kept };
+  const textHistory = { since, steps: [...steps, step] };
+  Object.assign(room, { document: { ...room.document, version }, textHistory });
 };
 test.each(SITUATIONS)("a change %s survives a kill, and what clients submitted last", async (_, arrange) => {
   submit("one", "Milk");
@@ -192,7 +204,6 @@ test.each(SITUATIONS)("a change %s survives a kill, and what clients submitted l
   // Without a change in between, the next start finds it too.
   expect((await loadRooms(stateFile)).get(room.code)!.submissions).toEqual(room.submissions);
   expect(await readFile(stateFile, "utf8")).not.toContain("Milk");
-  room.submissions.clear();
 });
 
 test("a full disk neither keeps the relay from starting again nor costs a change", async () => {
@@ -212,12 +223,11 @@ test("a full disk neither keeps the relay from starting again nor costs a change
 test("a damaged document takes no other change with it", async () => {
   await persistNow(relay);
   const { document } = room;
-  Object.assign(room, { document: { ...document, version: -1 } });
   submit("one", "Milk");
+  Object.assign(room, { document: { ...document, version: -1 } });
   room.revokedDeviceIds.add("stolen");
   change();
-  Object.assign(room, { document: document });
-  room.submissions.clear();
+  Object.assign(room, { document });
   const loaded = (await loadRooms(stateFile)).get(room.code)!;
   // The earlier document doesn't hold what was submitted since.
   expect(loaded.submissions.size).toBe(0);
@@ -238,7 +248,6 @@ test("a change that waits for the group counts as the room's own after a kill", 
   change();
   expect((await load()).groupBase).toBeUndefined();
   Object.assign(room, { document });
-  room.submissions.clear();
 });
 
 test("a log with submissions that make no sense doesn't keep the relay from starting", async () => {

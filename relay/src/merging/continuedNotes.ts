@@ -21,7 +21,9 @@ export function joinContinuedNotes(
   base?: LiveDocument,
 ): [current: LiveDocument, incoming: LiveDocument] {
   const findInBase = createNoteFinder(base);
-  const begun = [incoming.live, ...incoming.pins].filter((note, place) => !findInBase(note.id, place));
+  // While somebody types, the base has the same list of pins.
+  const pins = incoming.pins === base?.pins ? [] : incoming.pins;
+  const begun = [incoming.live, ...pins].filter((note, place) => !findInBase(note.id, place));
   if (begun.length === 0) return [current, incoming];
   const written = new Map(begun.map((note) => [note.id, note]));
   const joined = new Map<string, NuvrelNote>();

@@ -114,12 +114,21 @@ describe("dialogs", () => {
     await expect.poll(() => run("search", "--name", "Save too late").catch(() => "")).toBe("");
   });
 
-  test("texts beyond ASCII are shown where the user's language isn't installed", async () => {
+  test("texts beyond ASCII are shown and read where the user's language isn't installed", async () => {
     const environment = { ...process.env, DISPLAY: opened.display!.name, LC_ALL: "C" };
     const { shell, close } = await openShell({ environment });
     const title = "Grüße";
     const question = { title, message: "日本", detail: "", buttons: ["Später", "Jetzt"], cancel: 0 };
     expect((await Promise.all([shell.dialogs.ask(question), press(title, "Return")]))[0]).toBe(1);
+
+    const window = shell.openWindow(windowOptions());
+    await window.reveal();
+    const saved = shell.dialogs.save(window, "Save", "a.png");
+    await comesToFront("Save");
+    await run("key", "ctrl+a");
+    await run("type", "Grüße.png");
+    await run("key", "Return");
+    expect(await saved).toMatch(/\/Grüße\.png$/);
     await close();
   });
 });

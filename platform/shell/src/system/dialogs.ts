@@ -92,6 +92,8 @@ export function createDialogs({
         "--file-selection",
         "--save",
         "--confirm-overwrite",
+        // Not needed for one file, but refused where the name that the user types would come back with question marks.
+        "--separator=…",
         `--title=${title}`,
         `--filename=${join(chosen(folder) || homedir(), name)}`,
       ];

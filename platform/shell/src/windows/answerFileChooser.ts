@@ -14,8 +14,9 @@ export async function answerFileChooser(
   const choose = async (backendNodeId: number) => {
     if (isOpen) return; // asked twice, by a double click on the button
     isOpen = true;
-    const path = await dialogs.open(window, "Open File");
-    isOpen = false;
+    const path = await dialogs.open(window, "Open File").finally(() => {
+      isOpen = false;
+    });
     if (path !== null)
       await devTools.send("DOM.setFileInputFiles", { files: [path], backendNodeId }, sessionId);
   };

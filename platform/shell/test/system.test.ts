@@ -125,10 +125,11 @@ describe("dialogs", () => {
     await window.reveal();
     const saved = shell.dialogs.save(window, "Save", "a.png");
     await comesToFront("Save");
-    await run("key", "ctrl+a");
-    await run("type", "Grüße.png");
+    // By its number: the keyboard has no such letter, and for a key that is lent to it the dialog may be too late.
+    await run("key", "ctrl+a", "ctrl+shift+u", "f", "c", "space");
+    await run("type", ".png");
     await run("key", "Return");
-    expect(await saved).toMatch(/\/Grüße\.png$/);
+    expect(await saved).toMatch(/\/ü\.png$/);
     await close();
   });
 });

@@ -1,7 +1,8 @@
 import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
+import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { WebSocket } from "ws";
+import { WebSocket, WebSocketServer } from "ws";
 import type { ShellWindow } from "../src/index.js";
 import { openRequestServer } from "../src/requests.js";
 import { killBrowser, openShell, type TestShell } from "./openShell.js";
@@ -93,6 +94,16 @@ test("a page that is back before its last connection breaks off gets in", async 
   const next = connect();
   setTimeout(() => last.resetAndDestroy(), 100); // by then the next one waits for it
   await once(next, "open");
+  server.close();
+});
+
+test("a request arrives though its first attempt to connect fails, as while a broken browser part starts anew", async () => {
+  let attempts = 0;
+  const server = new WebSocketServer({ host: "127.0.0.1", port: 0, verifyClient: () => ++attempts > 1 });
+  server.on("connection", (socket) => socket.on("message", (data) => socket.send(data)));
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  expect(await window.evaluate(`bridge.requestAt(${port}, "echo", "word")`)).toEqual(["word"]);
   server.close();
 });
 

@@ -45,8 +45,14 @@ export function openScope({ port, token }: ShellAccess) {
   let waiting = noCalls();
   let last = 0;
 
-  /** Never settles with the socket itself: a page that adds a `then` to all objects would be handed it. */
-  function connect(): Promise<void> {
+  /** Tries again, since nothing has been sent yet: the part of the browser that connects may be starting anew. */
+  async function connect(): Promise<void> {
+    for (let triesLeft = CONNECTION_TRIES; !socket && triesLeft > 0; triesLeft--) await openSocket();
+    connecting = null;
+  }
+
+  /** Settles when the socket has opened or failed, and never with it: a `then` that a page adds to all objects would get it. */
+  function openSocket(): Promise<void> {
     const next = new Socket(address, protocol);
     setBinaryType(next, "arraybuffer");
     listen(next, "message", (event) => {
@@ -56,22 +62,21 @@ export function openScope({ port, token }: ShellAccess) {
       if (ok) call?.done(value);
       else call?.fail(new Error(String(value)));
     });
-    return new Promise((done, fail) => {
+    return new Promise((done) => {
       listen(next, "open", () => {
         socket = next;
         done();
       });
       listen(next, "close", () => {
         const lost = waiting;
-        socket = connecting = null;
+        socket = null;
         waiting = noCalls();
         for (const id in lost) lost[id]!.fail(new Error(DISCONNECTED));
-        fail(new Error(DISCONNECTED));
+        done();
       });
     });
   }
   connecting = connect();
-  connecting.catch(() => {}); // heard by the first request, if there is one
 
   return {
     /** Puts a frozen object on the page's global scope under this name. */
@@ -107,6 +112,7 @@ export function openScope({ port, token }: ShellAccess) {
   };
 }
 
+const CONNECTION_TRIES = 3;
 const DISCONNECTED = "The connection to the application has broken.";
 
 type Listen = (this: WebSocket, type: string, listener: (event: MessageEvent) => void) => void;

@@ -38,6 +38,7 @@ export function LiveHeader(props: LiveHeaderProps) {
         label="Open pin board"
         className={styles.tool}
         onClick={props.onOpenPinBoard}
+        {...KEEPS_FOCUS}
       >
         <PinBoardIcon />
       </IconButton>

@@ -31,6 +31,7 @@ beforeAll(async () => {
           );
         },
       },
+      nuvrelPinBoard: { open: async () => {} },
     });
   });
   await button("Use without pairing").click(); // asked once in a window, however often its page loads
@@ -121,7 +122,9 @@ it("who uses the pointer writes on after each tool", async () => {
   await button("Draw on pin").click();
   await button("Back to pin actions").click();
   await page.keyboard.type("de"); // while the tools fade out
-  expect((await paper()).text).toEqual(["ab cde"]);
+  await button("Open pin board").click();
+  await page.keyboard.type(" f");
+  expect((await paper()).text).toEqual(["ab cde f"]);
 });
 
 it("letters that are typed while a button has the focus, or after moving the window, are in the note", async () => {

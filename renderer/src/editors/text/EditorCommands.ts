@@ -23,7 +23,7 @@ import { isCaret } from "./model/editDiff.js";
 import { createEditorModel, type EditorModel } from "./model/editorModel.js";
 import { lineSettingsAt } from "./model/formattingState.js";
 import { lineStartAt } from "./model/lines.js";
-import { placeSelection, stretchOverMarkers } from "./model/listItems.js";
+import { placeSelection, stretchOverMarkers, stretchToMark } from "./model/listItems.js";
 import { replaceLineStarts } from "./model/replaceLineStarts.js";
 import { replaceText } from "./model/replaceText.js";
 import { findMediaAtom, RESIZE_PREVIEW_ATTRIBUTE } from "./view/mediaAtom.js";
@@ -43,7 +43,7 @@ export class EditorCommands {
     const value = !core.marksAtSelection()[mark];
     if (isCaret(core.selection)) this.#chooseMarks({ [mark]: value });
     else
-      this.#format((text, richText) => setRichTextMarks(text, richText, core.selection, { [mark]: value }));
+      this.#mark((text, richText, stretch) => setRichTextMarks(text, richText, stretch, { [mark]: value }));
     this.#focus();
   }
 
@@ -51,7 +51,7 @@ export class EditorCommands {
     const { core } = this;
     core.settleSelection();
     if (isCaret(core.selection)) this.#chooseMarks({ scale });
-    else this.#format((text, richText) => setRichTextScale(text, richText, core.selection, scale));
+    else this.#mark((text, richText, stretch) => setRichTextScale(text, richText, stretch, scale));
     if (focuses) this.#focus();
   }
 
@@ -61,7 +61,7 @@ export class EditorCommands {
     // A colour that no device accepts would make the whole note unacceptable.
     const color = isValidStyleColor(wanted) ? wanted : null;
     if (isCaret(core.selection)) this.#chooseMarks({ color });
-    else this.#format((text, richText) => setRichTextColor(text, richText, core.selection, color));
+    else this.#mark((text, richText, stretch) => setRichTextColor(text, richText, stretch, color));
     this.#focus();
   }
 
@@ -173,6 +173,11 @@ export class EditorCommands {
   #chooseMarks(marks: Parameters<EditorCore["typing"]["carry"]>[2]): void {
     this.core.typing.carry(this.core.model, this.core.selection, marks);
     this.core.emitFormattingState();
+  }
+
+  #mark(change: (text: string, richText: RichText, stretch: TextSelection) => RichText): void {
+    const stretch = stretchToMark(this.core.model, this.core.selection);
+    this.#format((text, richText) => change(text, richText, stretch));
   }
 
   #format(change: (text: string, richText: RichText) => RichText): void {

@@ -54,6 +54,18 @@ describe("a list marker is the beginning of its line", () => {
     expect(await read()).toBe(after);
   });
 
+  it.each([
+    ["1. [milk\n2. ]bread", [3, 8]],
+    ["1. [milk\n2. bread\n3. ]ham", [0, 17]],
+    ["1. [milk]\n2. bread", [3, 7]],
+  ])("marks of selected lines leave the next one's marker alone: %j", async (before, [start, end]) => {
+    await write(before);
+    await press("Control+b");
+    expect((await note()).richText?.ranges).toMatchObject([{ start, end }]);
+    await press("Control+b");
+    expect((await note()).richText?.ranges).toEqual([]);
+  });
+
   it("a triple click selects what stands behind it, and the line break stays", async () => {
     await write("• milk\n• bread\n• ham|");
     const item = editor.page.locator("[role=textbox] > div").nth(1);

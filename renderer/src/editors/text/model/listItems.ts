@@ -41,6 +41,21 @@ export function placeSelection(model: EditorModel, selection: TextSelection): Te
 }
 
 /**
+ * The text that selected marks concern. Of several lines the first one's marker takes part; the last one's doesn't when
+ * the selection ends right behind it, as it does when whole lines are selected.
+ */
+export function stretchToMark(model: EditorModel, selection: TextSelection): TextSelection {
+  const { text } = model;
+  const lastLine = lineStartAt(text, selection.end);
+  if (selection.start >= lastLine) return selection;
+  const end = selection.end <= contentStartAt(model, selection.end) ? lastLine : selection.end;
+  const firstLine = lineStartAt(text, selection.start);
+  const takesMarker =
+    selection.start <= contentStartAt(model, selection.start) && end > lineEndAt(text, firstLine) + 1;
+  return { start: takesMarker ? firstLine : selection.start, end };
+}
+
+/**
  * What goes where a stretch is replaced. Lines that become one keep one marker, the first; but where whole lines are
  * deleted, the next one stays the item or the ordinary line that it is.
  */

@@ -2,16 +2,19 @@ import { type FullRichTextMarks, richTextMarksAtSelection, type TextSelection } 
 import { isCaret } from "./editDiff.js";
 import type { EditorModel } from "./editorModel.js";
 import { DEFAULT_RICH_TEXT_MARKS } from "./formattingState.js";
+import { stretchToMark } from "./listItems.js";
 import { spansWithin } from "./sortedSpans.js";
 
 /**
  * The marks of the character before a caret, or those that all selected characters share. Every key press asks
  * several times, so only the formatting around the selection is looked at.
  */
-export function marksAt({ text, richText }: EditorModel, selection: TextSelection): FullRichTextMarks {
-  const start = isCaret(selection) ? selection.start - 1 : selection.start;
-  const ranges = spansWithin(richText.ranges, { start, end: selection.end });
-  return richTextMarksAtSelection(text, { ...richText, ranges }, selection);
+export function marksAt(model: EditorModel, selection: TextSelection): FullRichTextMarks {
+  const { text, richText } = model;
+  const stretch = stretchToMark(model, selection);
+  const start = isCaret(stretch) ? stretch.start - 1 : stretch.start;
+  const ranges = spansWithin(richText.ranges, { start, end: stretch.end });
+  return richTextMarksAtSelection(text, { ...richText, ranges }, stretch);
 }
 
 /**

@@ -128,8 +128,9 @@ export class EditorController {
     core.emitFormattingState(notify);
   }
 
-  goOnAt(selection: TextSelection): void {
+  goOnAt(selection: TextSelection, scrollTop: number): void {
     this.setSelection(selection, true);
+    this.region.scrollTo(scrollTop);
     this.core.revealSelection();
   }
 

@@ -21,8 +21,8 @@ export interface RichTextEditorHandle {
   getText(): string;
   getSelection(): TextSelection;
   setSelection(selection: TextSelection, focus?: boolean, notify?: boolean): void;
-  /** The user goes on there: the place gets the focus and comes into view. */
-  goOnAt(selection: TextSelection): void;
+  /** The user goes on there: the place gets the focus and comes into view, if it isn't at `scrollTop` already. */
+  goOnAt(selection: TextSelection, scrollTop: number): void;
   /** What is typed next has no formatting; the text stays as it is. */
   resetFormatting(): void;
   focusAtEnd(): void;
@@ -137,7 +137,7 @@ function createHandle(
     getText: () => editor().core.model.text,
     getSelection: () => editor().getSelection(),
     setSelection: (selection, focus, notify) => editor().setSelection(selection, focus, notify),
-    goOnAt: (selection) => editor().goOnAt(selection),
+    goOnAt: (selection, scrollTop) => editor().goOnAt(selection, scrollTop),
     resetFormatting: () => editor().commands.resetFormatting(),
     focusAtEnd: () => editor().focusAtEnd(),
     insertText: (text) => editor().input.insertTextAtSelection(text),

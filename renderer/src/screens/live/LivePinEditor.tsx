@@ -146,7 +146,9 @@ export function LivePinEditor(props: LivePinEditorProps) {
   };
 
   const goOnAt = (selection: TextSelection | null) => {
-    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.goOnAt(selection));
+    // The note hasn't changed on the screen yet.
+    const scrollTop = editor.current?.getScrollTop() ?? 0;
+    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.goOnAt(selection, scrollTop));
   };
   const undo = () => {
     if (isDrawing) editing.undoDrawingChange();

@@ -108,7 +108,7 @@ describe("what a host does with the editor", () => {
       const { editor } = window.editors;
       editor.insertText("line\n".repeat(30));
       const before = editor.getScrollTop();
-      editor.goOnAt({ start: 7, end: 7 });
+      editor.goOnAt({ start: 7, end: 7 }, before);
       return [before, editor.getScrollTop()];
     });
     expect(scrollTops[0]).toBeGreaterThan(300);

@@ -97,6 +97,18 @@ it("undo leads back through text, marks, a picture, a colour and a drawing to th
   await expect.poll(paper).toEqual(written);
 });
 
+it("what undo brings back stands where it stood", async () => {
+  const view = () =>
+    page.evaluate(() => [document.getSelection()!.toString(), Math.round(document.activeElement!.scrollTop)]);
+  await page.keyboard.insertText("line\n".repeat(30));
+  await page.keyboard.press("Control+Home");
+  for (let count = 0; count < 3; count++) await page.keyboard.press("Shift+ArrowDown");
+  const before = await view();
+  await page.keyboard.type("x");
+  await page.keyboard.press("Control+z");
+  await expect.poll(view).toEqual(before);
+});
+
 it("Tab from the text never leads to a control that deletes, and the palette keeps the focus", async () => {
   await page.keyboard.type("note");
   await page.keyboard.press("Tab");

@@ -135,7 +135,9 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
 
   const focusSoon = () => requestAnimationFrame(() => editor.current?.focus());
   const goOnAt = (selection: TextSelection | null) => {
-    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.goOnAt(selection));
+    // The note hasn't changed on the screen yet.
+    const scrollTop = editor.current?.getScrollTop() ?? 0;
+    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.goOnAt(selection, scrollTop));
   };
   const undo = () => goOnAt(editing.undoPinNoteChange());
   const clearPinNote = () => {

@@ -1,16 +1,16 @@
-import { execFile } from "node:child_process";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { promisify } from "node:util";
 import { GroupPhone } from "@vantorel/phone/groupPhone";
 import type { ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { bundleForPage } from "@vantorel/testing/bundle";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
+import { type Hand, handAt } from "./support/hand.js";
 import { trustCloudRelay } from "./support/trustCloudRelay.js";
 
 let display: Display;
+let hand: Hand;
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let application: RunningApplication;
 let window: ShellWindow;
@@ -18,17 +18,6 @@ let phone: GroupPhone;
 
 const SOON = { timeout: 8000, interval: 20 };
 const until = (condition: () => unknown) => expect.poll(condition, SOON);
-const run = promisify(execFile);
-/** What a hand does: keys and pointer of the display, for whichever window has them. */
-const hand = (...actions: string[]) =>
-  run("xdotool", actions, { env: { ...process.env, DISPLAY: display.name } });
-const press = async (label: string) => {
-  const middle = `(({ x, y, width, height }) => [x + width / 2, y + height / 2])(
-    document.querySelector('[aria-label="${label}"]').getBoundingClientRect())`;
-  const [left, top] = (await window.evaluate(middle)) as [number, number];
-  const { x, y } = window.contentBounds;
-  await hand("mousemove", String(Math.round(x + left)), String(Math.round(y + top)), "click", "1");
-};
 const text = () => window.evaluate("document.querySelector('[role=textbox]')?.innerText.trimEnd()");
 const hasCaret = () => window.evaluate("document.activeElement?.role === 'textbox'").catch(() => false);
 const isPairingShown = () =>
@@ -38,6 +27,7 @@ const PHONE_CARET = "document.querySelector('body > [aria-hidden=true]')?.style.
 
 beforeAll(async () => {
   [display, folder] = await Promise.all([openDisplay(), temporaryFolder()]);
+  hand = handAt(display.name);
   const page = join(import.meta.dirname, "support/page");
   const [user, windowClient] = await Promise.all([
     bundleForPage(join(page, "user.ts"), "user"),
@@ -63,10 +53,10 @@ afterAll(async () => {
 });
 
 test("a hand, a second client and a phone write at once: the caret stays, and every word arrives whole", async () => {
-  await hand("type", "--delay", "10", "first line");
-  await hand("key", "Return", "Up", "End");
+  await hand.do("type", "--delay", "10", "first line");
+  await hand.do("key", "Return", "Up", "End");
   await until(() => phone.document.live.text).toBe("first line\n");
-  const typed = hand("type", "--delay", "30", " one two three four five six");
+  const typed = hand.do("type", "--delay", "30", " one two three four five six");
   for (let word = 0; word < 12; word++) {
     void phone.write(`p${word} `);
     await window.evaluate(`windowClient.write('w${word} ')`);
@@ -84,25 +74,25 @@ test("a hand, a second client and a phone write at once: the caret stays, and ev
 });
 
 test("drawn on, undone, repeated and saved: the pin arrives whole, and the next note begins empty", async () => {
-  await press("Draw on pin");
+  await hand.press(window, '[aria-label="Draw on pin"]');
   await until(() =>
     window.evaluate("document.querySelector('[aria-label=\"Size settings\"]') !== null"),
   ).toBe(true);
   await until(() => window.bounds.height).toBe(688);
   const { x, y } = window.contentBounds;
   const place = (left: number, top: number) => ["mousemove", String(x + left), String(y + top)];
-  await hand(...place(100, 300), "mousedown", "1", ...place(160, 340), ...place(220, 320), "mouseup", "1");
+  await hand.do(...place(100, 300), "mousedown", "1", ...place(160, 340), ...place(220, 320), "mouseup", "1");
   await until(() => phone.document.live.drawings.length).toBe(1);
-  await hand("key", "ctrl+z");
+  await hand.do("key", "ctrl+z");
   await until(() => phone.document.live.drawings.length).toBe(0);
-  await hand("key", "ctrl+y");
+  await hand.do("key", "ctrl+y");
   await until(() => phone.document.live.drawings.length).toBe(1);
-  await hand("key", "Escape");
+  await hand.do("key", "Escape");
   await until(() => window.bounds.height).toBe(638);
 
   const written = phone.document.live.text;
-  await press("Save pin");
-  await hand("type", "--delay", "5", "next");
+  await hand.press(window, '[aria-label="Save pin"]');
+  await hand.do("type", "--delay", "5", "next");
   await until(() => phone.document.pins.map((pin) => [pin.text, pin.drawings.length])).toEqual([
     [written, 1],
   ]);

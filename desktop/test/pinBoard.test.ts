@@ -1,29 +1,16 @@
-import { execFile } from "node:child_process";
 import { rm } from "node:fs/promises";
-import { promisify } from "node:util";
 import type { ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
+import { type Hand, handAt } from "./support/hand.js";
 
 let display: Display;
+let hand: Hand;
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let application: RunningApplication;
 
 const SOON = { timeout: 15_000, interval: 20 };
-const run = promisify(execFile);
-/** What a hand does: keys and pointer of the display, for whichever window has them. */
-const hand = (...actions: string[]) =>
-  run("xdotool", actions, { env: { ...process.env, DISPLAY: display.name } });
-async function press(window: ShellWindow, selector: string, ...click: string[]) {
-  const middle = `(({ x, y, width, height }) => [x + width / 2, y + height / 2])(
-    document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect())`;
-  const find = () => window.evaluate(middle).catch(() => null) as Promise<[x: number, y: number] | null>;
-  const [left, top] = (await vi.waitUntil(find, SOON))!;
-  const { x, y } = window.contentBounds;
-  const place = [String(Math.round(x + left)), String(Math.round(y + top))];
-  await hand("mousemove", ...place, ...(click.length > 0 ? click : ["click", "1"]));
-}
 const hasCaret = (window: ShellWindow) =>
   window.evaluate("document.activeElement?.role === 'textbox'").catch(() => false);
 /** Each card's text and its place on the board. */
@@ -47,7 +34,7 @@ async function start(): Promise<ShellWindow> {
   return window;
 }
 async function openBoard(live: ShellWindow): Promise<ShellWindow> {
-  await press(live, '[aria-label="Open pin board"]');
+  await hand.press(live, '[aria-label="Open pin board"]');
   const board = await vi.waitUntil(() => application.shell.windows().find((window) => window !== live), SOON);
   await vi.waitUntil(async () => ((await cards(board)) ?? []).length > 0, SOON);
   return board;
@@ -55,6 +42,7 @@ async function openBoard(live: ShellWindow): Promise<ShellWindow> {
 
 beforeAll(async () => {
   [display, folder] = await Promise.all([openDisplay(), temporaryFolder()]);
+  hand = handAt(display.name);
   await buildApplication(folder.path);
 });
 afterAll(async () => {
@@ -65,20 +53,25 @@ afterAll(async () => {
 
 test("a saved note lies on the board, is written in there, and lies at the same place after a restart", async () => {
   const live = await start();
-  await hand("type", "--delay", "10", "soup");
-  await press(live, '[aria-label="Save pin"]');
+  await hand.do("type", "--delay", "10", "soup");
+  await hand.press(live, '[aria-label="Save pin"]');
   const board = await openBoard(live);
   await expect.poll(async () => (await cards(board))?.map(([text]) => text), SOON).toEqual(["soup"]);
-  await press(board, "[data-pin-id]", "click", "--repeat", "2", "--delay", "60", "1");
+  await hand.press(board, "[data-pin-id]", "click", "--repeat", "2", "--delay", "60", "1");
   await vi.waitUntil(() => hasCaret(board), SOON);
-  await hand("type", "--delay", "10", " and bread");
-  await hand("key", "Escape");
+  await hand.do("type", "--delay", "10", " and bread");
+  await hand.do("key", "Escape");
   await expect.poll(async () => (await cards(board))?.[0]?.[0], SOON).toBe("soup and bread");
-  await press(board, "[data-pin-id]", "mousedown", "1");
-  await hand("mousemove_relative", "--sync", "90", "60", "mouseup", "1");
-  const before = (await cards(board))!;
-  const stored = () => board.evaluate("JSON.stringify(localStorage)");
-  await expect.poll(stored, SOON).toContain(String(Number.parseFloat(before[0]![1])));
+  const [, lastLeft] = (await cards(board))![0]!;
+  await hand.press(board, "[data-pin-id]", "mousedown", "1");
+  await hand.do("mousemove_relative", "--sync", "90", "60", "mouseup", "1");
+  let moved = await cards(board);
+  await vi.waitUntil(async () => {
+    moved = await cards(board);
+    const left = moved![0]![1];
+    const stored = await board.evaluate("JSON.stringify(localStorage)");
+    return left !== lastLeft && String(stored).includes(String(Number.parseFloat(left)));
+  }, SOON);
   await application.quit();
-  expect(await cards(await openBoard(await start()))).toEqual(before);
+  expect(await cards(await openBoard(await start()))).toEqual(moved);
 });

@@ -15,6 +15,7 @@ import { loadAccountKey } from "./system/accountKey.js";
 import { createClipboard } from "./system/clipboard.js";
 import { createDialogs, type ShellDialogs } from "./system/dialogs.js";
 import { requireDiskSpace } from "./system/diskSpace.js";
+import { ensureUtf8 } from "./system/ensureUtf8.js";
 import { findProgram } from "./system/findProgram.js";
 import { claimInstance, type InstanceLock } from "./system/instanceLock.js";
 import { createKeyRing, type KeyRing } from "./system/keyRing.js";
@@ -77,6 +78,8 @@ class ChromiumShell implements DesktopShell {
   userData: string;
   readonly #options: ChromiumShellOptions;
   readonly #environment: NodeJS.ProcessEnv;
+  /** For the programs that open files: the browser and the dialogs. */
+  #utf8Environment: NodeJS.ProcessEnv;
   readonly #events = new EventEmitter();
   readonly #handlers = new Map<string, Parameters<DesktopShell["handle"]>[1]>();
   readonly #syncHandlers = new Map<string, Parameters<DesktopShell["handleSync"]>[1]>();
@@ -109,14 +112,14 @@ class ChromiumShell implements DesktopShell {
 
   constructor(options: ChromiumShellOptions) {
     this.#options = options;
-    this.#environment = options.environment ?? process.env;
+    this.#environment = this.#utf8Environment = options.environment ?? process.env;
     this.packaged = options.packaged ?? false;
     this.version = options.version;
     this.resources = options.resources ?? "";
     this.userData = options.userData ?? this.#defaultUserData();
     this.clipboard = createClipboard(this.#environment);
     this.dialogs = createDialogs({
-      environment: this.#environment,
+      environment: () => this.#utf8Environment,
       log: this.#log,
       applicationName: () => this.#name,
       bringToFront: (processId, parent) => this.#registry?.bringToFront(processId, parent),
@@ -136,8 +139,14 @@ class ChromiumShell implements DesktopShell {
 
   /** Everything that must be there before the application opens windows or reads its sealed files. */
   async #start(): Promise<void> {
-    // Side by side: each takes 10 ms, and the browser waits for both.
-    const [claim, space] = await Promise.allSettled([this.#claim, requireDiskSpace(this.userData)]);
+    // Side by side: each takes 10 ms, and the browser waits for all.
+    const [claim, space] = await Promise.allSettled([
+      this.#claim,
+      requireDiskSpace(this.userData),
+      ensureUtf8(this.#environment).then((environment) => {
+        this.#utf8Environment = environment;
+      }),
+    ]);
     if (claim.status === "rejected") throw claim.reason;
     if (this.#claim && !claim.value) return this.#becomeReady(); // only to end: another instance runs
     const usesX11 = process.platform === "linux" && !this.#options.headless;
@@ -316,7 +325,7 @@ class ChromiumShell implements DesktopShell {
       profile: this.#profile,
       headless,
       websiteHosts,
-      environment: this.#environment,
+      environment: this.#utf8Environment,
       started: () => this.#browserStarted.resolve(),
       ending: this.#exiting.signal,
     });

@@ -6,6 +6,7 @@ import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { loadAccountKey } from "../src/system/accountKey.js";
+import { ensureUtf8 } from "../src/system/ensureUtf8.js";
 import { createKeyRing, type KeyRing } from "../src/system/keyRing.js";
 import { isPngPicture } from "../src/system/pngPicture.js";
 import { createSecretStore } from "../src/system/secretStore.js";
@@ -81,25 +82,26 @@ describe("dialogs", () => {
     window.close();
   });
 
-  test("a file that is chosen with Enter reaches the page", async () => {
+  async function chooseFile(shell: TestShell["shell"], name: string): Promise<void> {
     const folder = await temporaryFolder();
-    const file = `${folder.path}/chosen.txt`;
-    await writeFile(file, "text");
-    opened.shell.servePages(async () => htmlPage(`<input type="file" style="position: fixed; inset: 0">`));
-    const window = opened.shell.openWindow(windowOptions());
+    await writeFile(`${folder.path}/${name}`, "text");
+    shell.servePages(async () => htmlPage(`<input type="file" style="position: fixed; inset: 0">`));
+    const window = shell.openWindow(windowOptions());
     await window.load(PAGE);
     await window.reveal();
     const { x, y } = window.bounds;
     await run("mousemove", String(x + 40), String(y + 300), "click", "--repeat", "2", "1"); // asks once
     await comesToFront("Open File");
-    await run("type", file);
-    await run("key", "Return");
-    const chosen = `document.querySelector("input").files[0]?.text()`;
-    await expect.poll(() => window.evaluate(chosen)).toBe("text");
+    await run("type", `${folder.path}/`);
+    await run("key", "Tab", "Return"); // adds the name of the only file: the keyboard lacks some letters
+    const chosen = `(([file]) => file?.text().then((text) => [file.name, text]))(document.querySelector("input").files)`;
+    await expect.poll(() => window.evaluate(chosen)).toEqual([name, "text"]);
     expect(await run("search", "--name", "Open File").catch(() => "")).toBe("");
     window.close();
     await folder.remove();
-  });
+  }
+
+  test("a file that is chosen with Enter reaches the page", () => chooseFile(opened.shell, "a|b\nc.txt"));
 
   test("a dialog that still asks where to save ends with the application", async () => {
     const { shell, close } = await openShell({
@@ -130,7 +132,15 @@ describe("dialogs", () => {
     await run("type", ".png");
     await run("key", "Return");
     expect(await saved).toMatch(/\/ü\.png$/);
+    await chooseFile(shell, "Grüße 日本.txt");
     await close();
+  });
+
+  test("the user's own language stays, also where it isn't installed", async () => {
+    const { PATH } = process.env;
+    const installed = { PATH, LC_ALL: "C.UTF-8" };
+    expect(await ensureUtf8(installed)).toBe(installed);
+    expect(await ensureUtf8({ PATH, LANG: "xx_XX.UTF-8" })).toMatchObject({ LANGUAGE: "xx_XX.UTF-8" });
   });
 });
 

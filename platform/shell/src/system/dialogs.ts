@@ -4,7 +4,8 @@ import type { Dialogs, Question, ShellWindow } from "../types.js";
 import { runProgram } from "./runProgram.js";
 
 export interface DialogOptions {
-  environment: NodeJS.ProcessEnv;
+  /** With a language in which names of files can be read and told. */
+  environment(): NodeJS.ProcessEnv;
   log(text: string): void;
   /** The title where the caller gives none. */
   applicationName(): string;
@@ -32,18 +33,16 @@ export function createDialogs({
 }: DialogOptions): ShellDialogs {
   /** Where the next file to open is looked for. */
   let lastFolder = homedir();
-  async function run(
+  const run = (
     program: string,
     args: string[],
     { parent = null, signal }: { parent?: ShellWindow | null; signal?: AbortSignal } = {},
-  ) {
-    const options = { environment, signal, started: (id: number) => bringToFront(id, parent) };
-    const result = await runProgram(program, args, options);
-    // Under a language that isn't installed it can read no text beyond ASCII.
-    return result.code === REFUSED_ARGUMENTS
-      ? runProgram(program, args, { ...options, environment: { ...environment, LC_ALL: "C.UTF-8" } })
-      : result;
-  }
+  ) =>
+    runProgram(program, args, {
+      environment: environment(),
+      signal,
+      started: (id) => bringToFront(id, parent),
+    });
   const chosen = (output: Buffer) => output.toString().replace(/\r?\n$/, "");
 
   return {
@@ -87,13 +86,11 @@ export function createDialogs({
         const { code, output } = await run("osascript", ["-e", script], { signal: ending });
         return code === 0 ? chosen(output) : null;
       }
-      const folder = (await runProgram("xdg-user-dir", ["DOWNLOAD"], { environment })).output;
+      const folder = (await runProgram("xdg-user-dir", ["DOWNLOAD"], { environment: environment() })).output;
       const args = [
         "--file-selection",
         "--save",
         "--confirm-overwrite",
-        // Not needed for one file, but refused where the name that the user types would come back with question marks.
-        "--separator=…",
         `--title=${title}`,
         `--filename=${join(chosen(folder) || homedir(), name)}`,
       ];
@@ -114,9 +111,8 @@ export function createDialogs({
   };
 }
 
-/** Exit codes of zenity. With the second one it has shown nothing. */
+/** Exit code of zenity. */
 const CANCELLED = 1;
-const REFUSED_ARGUMENTS = 255;
 
 /** A text of the macOS script language. */
 const quote = (text: string) => `"${text.replace(/["\\]/g, "\\$&")}"`;

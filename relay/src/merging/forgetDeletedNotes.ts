@@ -1,9 +1,8 @@
 import {
   type AutoDeletedNote,
   addsContent,
-  findNote,
+  findNewNoteId,
   hasNuvrelNoteContent,
-  type LiveDocument,
   type NuvrelNote,
 } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
@@ -13,25 +12,28 @@ import type { RelayRoom } from "../rooms/room.js";
  * it, and it would lie on the disk until they write again. Who is away may send it once more, and would double it.
  */
 export function forgetDeletedNotes(
-  { autoDeletedNotes, clients, document: present, submissions }: RelayRoom,
+  { autoDeletedNotes, clients, deletedPinIds, document: { live, pins }, submissions }: RelayRoom,
   historyBefore: readonly AutoDeletedNote[],
 ): void {
   if (autoDeletedNotes === historyBefore) return;
-  const kept = autoDeletedNotes.map(({ note }) => note);
-  // When groups join or part, notes get other ids, in the history as well.
-  const isKept = (note: NuvrelNote) =>
-    kept.some(({ id }) => id === note.id) || kept.some((other) => !addsContent(note, [other]));
-  // The live note keeps its id when it is cleared, and people may have gone on in it.
-  const deletedIds = historyBefore.flatMap(({ note }) =>
-    isKept(note) || hasContentOf(present, note.id) ? [] : [note.id],
-  );
+  const archived = autoDeletedNotes.map(({ note }) => note);
+  const gone = historyBefore.map(({ note }) => note).filter((note) => !archived.includes(note));
+  if (gone.length === 0) return;
+  const shown = [live, ...pins].filter(hasNuvrelNoteContent);
+  const hasId = (notes: readonly NuvrelNote[], noteId: string) => notes.some(({ id }) => id === noteId);
+  // A restored note may have another id. So have all, also in the history, when groups join or part.
+  const holds = (notes: readonly NuvrelNote[], note: NuvrelNote) =>
+    notes.some((other) => !addsContent(note, [other]));
+  // People may have gone on in a cleared note. Once it is saved, it has another id.
+  const findNextId = (noteId: string) => findNewNoteId(noteId, (next) => !deletedPinIds.has(next));
+  const isContinued = ({ id }: NuvrelNote) => hasId(shown, id) || hasId(shown, findNextId(id));
   // Who has it empty may be writing elsewhere, and needs what was submitted for the next letter.
+  const isDeleted = (note: NuvrelNote) =>
+    hasNuvrelNoteContent(note) &&
+    (holds(gone, note) || (hasId(gone, note.id) && !isContinued(note))) &&
+    !hasId(archived, note.id) &&
+    !holds([...archived, ...shown], note);
   for (const [clientId, { document }] of submissions)
-    if (clients.has(clientId) && deletedIds.some((id) => hasContentOf(document, id)))
+    if (clients.has(clientId) && [document.live, ...document.pins].some(isDeleted))
       submissions.delete(clientId);
-}
-
-function hasContentOf(document: LiveDocument, noteId: string): boolean {
-  const note = findNote(document, noteId);
-  return note !== undefined && hasNuvrelNoteContent(note);
 }

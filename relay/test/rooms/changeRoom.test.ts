@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { LiveDocument, RelayMessage } from "@vantorel/protocol";
+import { findNewNoteId, type LiveDocument, type NuvrelNote, type RelayMessage } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { historyEntry, liveDocument } from "../../../packages/protocol/test/document/samples.js";
@@ -84,9 +84,10 @@ test.each(CHANGES)("%s is on the disk when clients hear of it", (_, change) => {
 });
 
 test.each([
-  ["text", { text: "password" }],
-  ["drawing", { drawings: [path({ id: "password" })] }],
-])("of a %s that is deleted from the history as well, nothing is left on the disk", async (_, content) => {
+  ["text", { text: "password" }, "live"],
+  ["drawing", { drawings: [path({ id: "password" })] }, "live"],
+  ["text that was restored under another id and deleted again", { text: "password" }, "restored"],
+])("of a %s, once that leaves the history as well, nothing is left on the disk", async (_, content, id) => {
   const other = historyEntry("other", 5, note({ id: "other", drawings: [path({ id: "other" })] }));
   const room = addRoom(relay, { document: liveDocument({ version: 7000 }), autoDeletedNotes: [other] });
   addClient(room, "one", "device");
@@ -101,24 +102,38 @@ test.each([
     return readdirSync(stateFolder).map((name) => readFileSync(join(stateFolder, name), "utf8"));
   };
   expect((await readDisk()).join()).toContain("password");
-  deleteAutoDeletedNote(relay, room, room.autoDeletedNotes[0]!.id, "one");
+  const [entry, ...others] = room.autoDeletedNotes;
+  changeRoom(relay, room, { autoDeletedNotes: [{ ...entry!, note: { ...entry!.note, id } }, ...others] });
+  deleteAutoDeletedNote(relay, room, entry!.id, "one");
   expect((await readDisk()).join()).not.toContain("password");
 });
 
-test("a history whose notes get other ids, as when groups join, makes the room forget no submission", () => {
-  const deleted = note({ id: "old", text: "Milk" });
-  const entry = { id: "entry", note: deleted, deletedAt: 5, autoClearSeconds: 15 } as const;
-  const room = addRoom(relay, { document: liveDocument({ version: 8000 }), autoDeletedNotes: [entry] });
-  addClient(room, "one", "device");
-  const request = { relay, room, clientId: "one" } as ClientRequest;
-  const document = liveDocument({ live: deleted, version: 8000 });
-  updateDocument(request, { type: "document:update", document } as MessageOf<"document:update">);
-  changeRoom(relay, room, {
-    document: liveDocument({ version: 8002 }),
-    autoDeletedNotes: [{ ...entry, note: { ...deleted, id: "new" } }],
-  });
-  expect([...room.submissions.keys()]).toEqual(["one"]);
-});
+test.each([
+  ["it is there under another id, as when groups join", "Milk", [note({ id: "new", text: "Milk" })], []],
+  ["it was restored under another id", "Milk", [], [note({ id: "new", text: "Milk and bread" })]],
+  [
+    "others have saved what they went on with",
+    "Tea",
+    [],
+    [note({ id: findNewNoteId("old", () => true), text: "Eggs, Tea, Bread" })],
+  ],
+])(
+  "a note that leaves the history makes the room forget no submission where %s",
+  (_, text, archived, pins) => {
+    const toEntry = (deleted: NuvrelNote) => historyEntry("entry", 5, deleted);
+    const autoDeletedNotes = [toEntry(note({ id: "old", text: "Milk" }))];
+    const room = addRoom(relay, { document: liveDocument({ version: 8000 }), autoDeletedNotes });
+    addClient(room, "one", "device");
+    const request = { relay, room, clientId: "one" } as ClientRequest;
+    const document = liveDocument({ live: note({ id: "old", text }), version: 8000 });
+    updateDocument(request, { type: "document:update", document } as MessageOf<"document:update">);
+    changeRoom(relay, room, {
+      document: liveDocument({ pins, version: 8002 }),
+      autoDeletedNotes: archived.map(toEntry),
+    });
+    expect([...room.submissions.keys()]).toEqual(["one"]);
+  },
+);
 
 test("who writes in a pin while the cleared live note is deleted from the history has each letter once", () => {
   const write = (text: string) =>

@@ -93,11 +93,18 @@ const findCopies = ({ id }: NuvrelNote, documents: readonly LiveDocument[]): Nuv
 /**
  * Two devices may clear the same note at the same time, one of them with words that nobody else has. Their entries have
  * the same id: what the history lacks gets one of its own. The note's id doesn't count for that: windows may send the
- * same entry again with another.
+ * same entry again with another. A deadline may come again as well, with a client that was away, when its entry has been
+ * restored, deleted or outgrown: nobody knows any more which words that one held.
  */
-export function withOwnEntryId(history: readonly AutoDeletedNote[], entry: AutoDeletedNote): AutoDeletedNote {
-  const known = history.find(({ id }) => id === entry.id);
-  return known && addsContent(entry.note, [known.note])
+export function withOwnEntryId(
+  {
+    autoDeletedNotes,
+    consumedHistoryIds,
+  }: Pick<RoomDocumentState, "autoDeletedNotes" | "consumedHistoryIds">,
+  entry: AutoDeletedNote,
+): AutoDeletedNote {
+  const known = autoDeletedNotes.find(({ id }) => id === entry.id);
+  return (known ? addsContent(entry.note, [known.note]) : consumedHistoryIds.has(entry.id))
     ? { ...entry, id: createContentEntryId({ ...entry.note, id: entry.id }) }
     : entry;
 }

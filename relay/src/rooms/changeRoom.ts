@@ -115,7 +115,7 @@ async function expireNote(relay: RelayState, room: RelayRoom, expectedDeadline: 
   const expiry = expireAutoClear(document, expectedDeadline, Math.max(now, expectedDeadline));
   if (!expiry) return;
 
-  const entry = expiry.historyEntry && withOwnEntryId(room.autoDeletedNotes, expiry.historyEntry);
+  const entry = expiry.historyEntry && withOwnEntryId(room, expiry.historyEntry);
   // The open note may be a saved pin. That is gone for everybody, not only empty.
   const cleared = applyPinTombstones(expiry.document, new Set(entry && [entry.note.id]));
   const known = entry

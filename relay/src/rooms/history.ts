@@ -75,7 +75,7 @@ export function archiveAutoDeletedNote(
 ): void {
   if (!room.consumedHistoryIds.has(entry.id) && !isFiledAlready(room, entry)) {
     const owned = applyArchivedNoteCreatorOwnership(room, entry, requester);
-    const { deletedPinIds, ...history } = archiveEntry(room, withOwnEntryId(room.autoDeletedNotes, owned));
+    const { deletedPinIds, ...history } = archiveEntry(room, withOwnEntryId(room, owned));
     const { id } = entry.note;
     const isKept = findNote(room.document, id) !== undefined && !room.protectedRestoredPins.has(id);
     changeRoom(relay, room, isKept ? history : { ...history, deletedPinIds });

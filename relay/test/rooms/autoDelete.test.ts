@@ -84,6 +84,16 @@ test("letters that arrive after their deadline leave one entry, not one each; wo
   expect(room.autoDeletedNotes.slice(0, 2).map(({ note }) => note.text)).toEqual(["Milk and eggs", "Milk"]);
 });
 
+test("words that meet a deadline again whose entry was restored are in the history as well", () => {
+  open(running(START + 100));
+  vi.advanceTimersByTime(100);
+  restoreAutoDeletedNote(relay, room, room.autoDeletedNotes[0]!.id, "one");
+  const bread = running(START + 100, note({ id: "live", text: "Bread" }));
+  changeRoom(relay, room, { document: { ...room.document, ...bread } });
+  vi.runOnlyPendingTimers();
+  expect(room.autoDeletedNotes.map((entry) => entry.note.text)).toEqual(["Bread"]);
+});
+
 test("a pin without content only loses its deadline", () => {
   open(running(START, note({ id: "live", text: " \n" })));
   vi.advanceTimersByTime(0);

@@ -47,9 +47,10 @@ function findSameLiveNote(
   const isGone = base.live.id === theirs && (!hasNuvrelNoteContent(base.live) || isCleared());
   if (!isNew && !isGone) return new Map();
   // A client that hears that the note was cleared, and saves what it has written since, does so under the next id. Unless
-  // somebody else has saved it so already.
+  // there is a note of that id already.
   const next = newNoteIds(theirs).next().value;
-  return new Map([[theirs, ours], ...(findNote(current, next) ? [] : [[next, ours] as const])]);
+  const isTaken = [current, incoming].some((document) => findNote(document, next));
+  return new Map([[theirs, ours], ...(isTaken ? [] : [[next, ours] as const])]);
 }
 
 /**

@@ -193,6 +193,19 @@ test("two who save the same live note and write on share the pin and the next li
   expect([document.live.id, document.live.text, textsOf(document)]).toEqual(["a", "xy", ["2 Milk, eggs"]]);
 });
 
+test("who goes on in the next live note doesn't take the pin with him that has the first one's next id", () => {
+  const nextId = findNewNoteId("gone", () => true);
+  const baseDocument = documentOf(note("gone"), [note(nextId, "Milk")]);
+  const { document } = accept(roomOf(documentOf(note("live"))), {
+    document: documentOf(note("gone", "Bread"), [note(nextId, "Milk and eggs")]),
+    baseDocument,
+  });
+  expect([document.live, ...document.pins].map(({ id, text }) => [id, text])).toEqual([
+    ["live", "Bread"],
+    [nextId, "Milk and eggs"],
+  ]);
+});
+
 test("what others write in a pin while somebody deletes it is in the history", () => {
   const before = documentOf(note("live"), [note("a", "Milk")]);
   const written = (text: string) => ({

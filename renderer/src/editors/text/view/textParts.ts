@@ -10,8 +10,6 @@ const PART_LENGTH = 2048;
 /** What is typed makes a part longer, up to this length. Shorter texts have no parts. */
 const LONGEST_PART = 4 * PART_LENGTH;
 
-const words = new Intl.Segmenter(undefined, { granularity: "word" });
-
 /** Puts a text into an empty element. It is cut between words: the letters of one may have to be drawn together. */
 export function writeText(element: HTMLElement, text: string): void {
   if (text.length <= LONGEST_PART) {
@@ -20,6 +18,7 @@ export function writeText(element: HTMLElement, text: string): void {
   }
   // A box around thousands of rows costs a third of the rest. Only a line through the text needs it.
   if (element.style.textDecoration === "") element.style.display = "contents";
+  const words = new Intl.Segmenter(undefined, { granularity: "word" }); // here: the first one takes 10 ms
   for (let start = 0; start < text.length; ) {
     const part = text.slice(start, start + PART_LENGTH);
     const isLast = start + part.length === text.length;

@@ -124,6 +124,7 @@ class ChromiumShell implements DesktopShell {
       applicationName: () => this.#name,
       bringToFront: (processId, parent) => this.#registry?.bringToFront(processId, parent),
       ending: this.#exiting.signal,
+      pageGone: (window) => (window as ChromiumWindow).pageGone,
     });
     for (const signal of SIGNALS) process.on(signal, this.#endOnSignal);
     setImmediate(() => this.#start().catch((error) => this.giveUp(error.message)));

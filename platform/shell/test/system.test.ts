@@ -103,6 +103,26 @@ describe("dialogs", () => {
 
   test("a file that is chosen with Enter reaches the page", () => chooseFile(opened.shell, "a|b\nc.txt"));
 
+  test("a dialog about a file goes with the page that asks for it", async () => {
+    const { shell } = opened;
+    shell.servePages(async () => htmlPage(""));
+    const window = shell.openWindow(windowOptions({ mayNavigate: () => true }));
+    await window.load(PAGE);
+    await window.reveal();
+    const ends: [string, () => unknown][] = [
+      ["Loaded anew", () => window.evaluate("location.reload()")],
+      ["Closed", () => window.close()],
+    ];
+    for (const [title, end] of ends) {
+      const saved = shell.dialogs.save(window, title, "a.png");
+      await comesToFront(title);
+      await end();
+      expect(await saved).toBeNull();
+      await expect.poll(() => run("search", "--name", title).catch(() => "")).toBe("");
+    }
+    expect(await shell.dialogs.save(window, "Too late", "a.png")).toBeNull();
+  });
+
   test("a dialog that still asks where to save ends with the application", async () => {
     const { shell, close } = await openShell({
       environment: { ...process.env, DISPLAY: opened.display!.name },

@@ -13,6 +13,8 @@ export interface DialogOptions {
   bringToFront(processId: number, parent: ShellWindow | null): void;
   /** Aborted when the application ends: a question that nobody waits for goes with it, an error stays. */
   ending: AbortSignal;
+  /** Aborted when the page that this window shows now has gone: nobody waits for its files any more. */
+  pageGone(window: ShellWindow): AbortSignal;
 }
 
 export interface ShellDialogs extends Dialogs {
@@ -30,6 +32,7 @@ export function createDialogs({
   applicationName,
   bringToFront,
   ending,
+  pageGone,
 }: DialogOptions): ShellDialogs {
   /** Where the next file to open is looked for. */
   let lastFolder = homedir();
@@ -81,9 +84,10 @@ export function createDialogs({
     },
 
     async save(parent, title, name) {
+      const signal = AbortSignal.any([ending, pageGone(parent)]);
       if (process.platform === "darwin") {
         const script = `POSIX path of (choose file name with prompt ${quote(title)} default name ${quote(name)})`;
-        const { code, output } = await run("osascript", ["-e", script], { signal: ending });
+        const { code, output } = await run("osascript", ["-e", script], { signal });
         return code === 0 ? chosen(output) : null;
       }
       const folder = (await runProgram("xdg-user-dir", ["DOWNLOAD"], { environment: environment() })).output;
@@ -94,15 +98,16 @@ export function createDialogs({
         `--title=${title}`,
         `--filename=${join(chosen(folder) || homedir(), name)}`,
       ];
-      const { code, output } = await run("zenity", args, { parent, signal: ending });
+      const { code, output } = await run("zenity", args, { parent, signal });
       if (code === 0) return chosen(output);
-      if (code === CANCELLED || ending.aborted) return null;
+      if (code === CANCELLED || signal.aborted) return null;
       throw new Error("Please install zenity: it shows the dialog that asks where to save.");
     },
 
     async open(parent, title) {
+      const signal = AbortSignal.any([ending, pageGone(parent)]);
       const args = ["--file-selection", `--title=${title}`, `--filename=${lastFolder}/`];
-      const { code, output } = await run("zenity", args, { parent, signal: ending });
+      const { code, output } = await run("zenity", args, { parent, signal });
       if (code !== 0) return null;
       const path = chosen(output);
       lastFolder = dirname(path);

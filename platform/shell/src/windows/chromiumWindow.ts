@@ -61,6 +61,7 @@ export class ChromiumWindow implements ShellWindow {
   /** Whether the reason of the error page that is about to be shown is known already. */
   #failureTold = false;
   #closeWanted = false;
+  #shown = new AbortController();
   #lastCrash = Number.NEGATIVE_INFINITY;
 
   constructor(
@@ -97,6 +98,11 @@ export class ChromiumWindow implements ShellWindow {
   }
   get frame(): Frame | null {
     return this.#frame;
+  }
+
+  /** Aborted when the page that is shown now has gone: it was left or loaded anew, or its window or browser has ended. */
+  get pageGone(): AbortSignal {
+    return this.#shown.signal;
   }
 
   on(event: string, run: (failure: LoadFailure) => void): void {
@@ -201,6 +207,7 @@ export class ChromiumWindow implements ShellWindow {
     const on: DevTools["on"] = (name, run) => page.devTools.on(name, run, page.sessionId);
     on("Page.frameNavigated", ({ frame: { parentId, url, urlFragment = "", unreachableUrl } }) => {
       if (parentId) return;
+      this.#leavePage();
       this.#showsError = unreachableUrl !== undefined;
       if (unreachableUrl !== undefined && !this.#failureTold)
         this.loadFailed({
@@ -241,6 +248,11 @@ export class ChromiumWindow implements ShellWindow {
     }
   }
 
+  #leavePage(): void {
+    this.#shown.abort();
+    this.#shown = new AbortController();
+  }
+
   /** The page's process has ended: loads the page again, unless that has just been tried. */
   #recover(): void {
     const now = performance.now();
@@ -254,6 +266,7 @@ export class ChromiumWindow implements ShellWindow {
 
   /** The browser has died. Who commands the window from now on waits until the next browser has opened it again. */
   lost(): void {
+    this.#leavePage();
     if (this.#frame) {
       this.#frame.release();
       this.stoodAs = { ...this.#state, hidden: !this.revealed };
@@ -303,6 +316,7 @@ export class ChromiumWindow implements ShellWindow {
     if (this.destroyed) return;
     this.#events.emit("closing");
     this.destroyed = true;
+    this.#shown.abort();
     this.#frame?.release();
     this.#opened.reject(new Error("The window has closed."));
     this.#events.emit("load-ended", { text: "The window has closed." });

@@ -1,7 +1,6 @@
 import {
   type Attachment,
   caretAt,
-  imageDisplayWidthToPixels,
   insertInlineAttachment,
   isValidStyleColor,
   type RichText,
@@ -26,6 +25,7 @@ import { lineStartAt } from "./model/lines.js";
 import { placeSelection, stretchOverMarkers, stretchToMark } from "./model/listItems.js";
 import { replaceLineStarts } from "./model/replaceLineStarts.js";
 import { replaceText } from "./model/replaceText.js";
+import { setImageWidth } from "./view/imageWidth.js";
 import { findMediaAtom, RESIZE_PREVIEW_ATTRIBUTE } from "./view/mediaAtom.js";
 
 export type ToggledMark = "bold" | "italic" | "underline" | "strike";
@@ -119,6 +119,10 @@ export class EditorCommands {
     const placeholder = text.slice(range.start, caret.start);
     const model = replaceText(core.model, range, placeholder, core.marksAtSelection());
     this.#commitAttachments({ ...model, attachments }, caret);
+    // Text flows around a picture, so the caret stands at its top.
+    const region = core.region();
+    const atom = findMediaAtom(region.element, attachment.id);
+    if (atom) region.reveal(atom.getBoundingClientRect());
   }
 
   removeAttachment(id: string): void {
@@ -157,7 +161,7 @@ export class EditorCommands {
     const attachment = core.model.attachments.find((entry) => entry.id === id);
     const atom = findMediaAtom(region.element, id);
     if (!attachment || !atom || !isImageAttachment(attachment)) return null;
-    atom.style.width = `${imageDisplayWidthToPixels(clampDisplayWidth(width), region.surfaceWidth)}px`;
+    setImageWidth(atom, clampDisplayWidth(width), region.surfaceWidth);
     return atom;
   }
 

@@ -17,7 +17,7 @@ import {
 import { placeSelection } from "./model/listItems.js";
 import { findExceededLimit } from "./model/textLimit.js";
 import { TypingMarks } from "./model/typingMarks.js";
-import { scrollToReveal } from "./view/caretRect.js";
+import { caretRectAt } from "./view/caretRect.js";
 import type { EditorRegion } from "./view/EditorRegion.js";
 
 /** What the editor tells its host. */
@@ -155,8 +155,7 @@ export class EditorCore {
   /** Scrolls to the caret, as the browser does after what it inserts itself. */
   revealSelection(): void {
     const region = this.region();
-    const distance = scrollToReveal(region.element, this.selection.end);
-    if (distance !== 0) region.scrollTo(region.element.scrollTop + distance);
+    region.reveal(caretRectAt(region.element, this.selection.end));
   }
 
   get heldSelection(): TextSelection | null {

@@ -17,6 +17,7 @@ import {
 import styles from "./RichTextPreview.module.css";
 import { ZERO_WIDTH_SPACE } from "./view/caretAnchor.js";
 import { describeNote } from "./view/describeNote.js";
+import { IMAGE_WIDTH } from "./view/imageWidth.js";
 import { MARKER_ATTRIBUTE, markerStyle } from "./view/listMarker.js";
 import { marksToStyle } from "./view/marksToStyle.js";
 import { ATOM_ID_ATTRIBUTE, FILE_CHIP_ICON } from "./view/mediaAtom.js";
@@ -120,7 +121,7 @@ function PreviewMedia({ attachment, media }: PreviewMediaProps) {
     const width =
       surfaceWidth === undefined
         ? `${imageDisplayFraction(displayWidth) * 100}%`
-        : imageDisplayWidthToPixels(displayWidth, surfaceWidth, contentWidth ?? surfaceWidth);
+        : `${imageDisplayWidthToPixels(displayWidth, surfaceWidth, contentWidth ?? surfaceWidth)}px`;
     const aspectRatio = pixelWidth && pixelHeight ? `${pixelWidth} / ${pixelHeight}` : "4 / 3";
     return (
       <PreviewPicture
@@ -128,7 +129,7 @@ function PreviewMedia({ attachment, media }: PreviewMediaProps) {
         attachment={attachment}
         url={state?.url}
         status={status}
-        style={{ width, aspectRatio }}
+        style={{ [IMAGE_WIDTH]: width, aspectRatio } as CSSProperties}
       />
     );
   }

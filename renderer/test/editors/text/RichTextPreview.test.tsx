@@ -23,7 +23,7 @@ it("shows pictures in the text at their size, and those without a place after it
       <RichTextPreview text={"a\uFFFCb\n"} attachments={[beside, placed]} surfaceWidth={surfaceWidth} />,
     );
     return Array.from(preview.querySelectorAll<HTMLElement>("[data-status]"), ({ style }) => [
-      style.width,
+      style.getPropertyValue("--image-width"),
       style.aspectRatio,
     ]);
   };

@@ -1,8 +1,9 @@
-import { imageDisplayWidthToPixels, MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
+import { MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
 import { dispatchMediaLayout, isImageAttachment, MEDIA_LAYOUT_EVENT, type MediaStates } from "../media.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { contentStartAt } from "../model/listItems.js";
-import { caretTopWithin } from "./caretRect.js";
+import { caretTopWithin, scrollToReveal } from "./caretRect.js";
+import { setImageWidth } from "./imageWidth.js";
 import { measureContentHeight, scrollMaximumFor } from "./measureView.js";
 import { atomId, findMediaAtoms, RESIZE_PREVIEW_ATTRIBUTE, syncInlineMediaAtom } from "./mediaAtom.js";
 import { renderRichTextView } from "./renderRichTextView.js";
@@ -27,7 +28,6 @@ const NOWHERE: TextSelection = { start: -1, end: -1 };
 
 /** Measurements closer than this are the same, or measuring and layout would feed each other. */
 const SCROLL_TOLERANCE = 0.5;
-const WIDTH_TOLERANCE = 0.25;
 
 /** The editable element: shows a model, keeps its scroll position and the widths of its images in order. */
 export class EditorRegion {
@@ -166,9 +166,7 @@ export class EditorRegion {
       const attachment = attachments.get(atomId(atom));
       if (!attachment || !isImageAttachment(attachment) || atom.hasAttribute(RESIZE_PREVIEW_ATTRIBUTE))
         continue;
-      const width = imageDisplayWidthToPixels(attachment.displayWidth, this.surfaceWidth);
-      const current = Number.parseFloat(atom.style.width);
-      if (!(Math.abs(current - width) <= WIDTH_TOLERANCE)) atom.style.width = `${width}px`;
+      setImageWidth(atom, attachment.displayWidth, this.surfaceWidth);
     }
   }
 
@@ -177,6 +175,12 @@ export class EditorRegion {
     const lowest = Math.max(0, element.scrollHeight - element.clientHeight);
     element.scrollTop = Math.min(Math.max(0, pixels), lowest);
     this.#reportScroll(element.scrollTop);
+  }
+
+  /** Scrolls as far as it takes to see what stands there in the window. */
+  reveal(place: Pick<DOMRect, "top" | "height">): void {
+    const distance = scrollToReveal(this.element, place);
+    if (distance !== 0) this.scrollTo(this.element.scrollTop + distance);
   }
 
   updateScrollMetrics(): void {

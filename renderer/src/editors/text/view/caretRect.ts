@@ -24,13 +24,19 @@ export function caretTopWithin(region: HTMLElement, offset: number): number {
   return (caretRectAt(region, offset).top - box.top) / scaleOf(region, box);
 }
 
-/** How far the region has to scroll, in pixels of its layout, for the caret to stand clear of its edges. */
-export function scrollToReveal(region: HTMLElement, offset: number): number {
-  const caret = caretRectAt(region, offset);
+/**
+ * How far the region has to scroll, in pixels of its layout, for a stretch of the window to stand clear of its edges. Of
+ * one that is too high, the upper part shows.
+ */
+export function scrollToReveal(
+  region: HTMLElement,
+  { top, height }: Pick<DOMRect, "top" | "height">,
+): number {
   const box = region.getBoundingClientRect();
   const scale = scaleOf(region, box);
   const style = getComputedStyle(region);
-  const bottom = box.bottom - (Number.parseFloat(style.paddingBottom) || 0) * scale;
-  if (caret.top + caret.height > bottom) return (caret.top + caret.height - bottom) / scale;
-  return caret.top < box.top ? (caret.top - box.top) / scale : 0;
+  const above = top - box.top;
+  const below = top + height - box.bottom + (Number.parseFloat(style.paddingBottom) || 0) * scale;
+  if (below > 0 && above > 0) return Math.min(below, above) / scale;
+  return above < 0 ? above / scale : 0;
 }

@@ -1,5 +1,6 @@
-import { type Attachment, imageDisplayWidthToPixels } from "@vantorel/protocol";
+import type { Attachment } from "@vantorel/protocol";
 import { dispatchMediaLayout, dispatchMediaRenderError } from "../media.js";
+import { setImageWidth } from "./imageWidth.js";
 
 interface Reveal {
   /** The newest attachment and width that the picture is shown for. */
@@ -55,7 +56,7 @@ function revealPicture(atom: HTMLElement, picture: HTMLImageElement): void {
   const { attachment, containerWidth } = reveals.get(picture)!;
   if (!attachment.pixelWidth || !attachment.pixelHeight) {
     atom.style.aspectRatio = `${naturalWidth} / ${naturalHeight}`;
-    atom.style.width = `${imageDisplayWidthToPixels(attachment.displayWidth, containerWidth)}px`;
+    setImageWidth(atom, attachment.displayWidth, containerWidth);
   }
   delete atom.dataset.failed;
   if (atom.dataset.loaded !== undefined) return;

@@ -1,6 +1,7 @@
-import { type Attachment, imageDisplayWidthToPixels } from "@vantorel/protocol";
+import type { Attachment } from "@vantorel/protocol";
 import { type AttachmentMediaState, isImageAttachment } from "../media.js";
 import { armInlineImageReveal } from "./imageReveal.js";
+import { setImageWidth } from "./imageWidth.js";
 import styles from "./RichTextView.module.css";
 import { UNSHARED_TEXT, updateUnsharedMark } from "./unsharedMark.js";
 
@@ -115,7 +116,7 @@ function describeAtom(
 
 function sizeImageAtom(atom: HTMLElement, attachment: Attachment, containerWidth: number): void {
   if (!atom.hasAttribute(RESIZE_PREVIEW_ATTRIBUTE))
-    atom.style.width = `${imageDisplayWidthToPixels(attachment.displayWidth, containerWidth)}px`;
+    setImageWidth(atom, attachment.displayWidth, containerWidth);
   const { pixelWidth, pixelHeight } = attachment;
   if (pixelWidth && pixelHeight) atom.style.aspectRatio = `${pixelWidth} / ${Math.max(1, pixelHeight)}`;
   else if (atom.dataset.loaded === undefined) atom.style.aspectRatio = "4 / 3";

@@ -3,6 +3,7 @@ import { Monitor, Smartphone } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../../controls/Button.js";
 import { useEscape } from "../../controls/useEscape.js";
+import { AnswerHint } from "./AnswerHint.js";
 import { Invitation } from "./Invitation.js";
 import { JoinForm } from "./JoinForm.js";
 import { PairingFooter } from "./PairingFooter.js";
@@ -91,6 +92,7 @@ export function PairingScreen(props: PairingScreenProps) {
             <div className={styles.answers}>
               <Button onClick={props.onManualCancel}>Cancel</Button>
             </div>
+            {manualPreparing && <AnswerHint hasAnswer={manualWaiting !== null} />}
           </>
         )}
         {alert}

@@ -96,6 +96,9 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
       const { beginning, node } = bridge.runtime;
       return node.findOwnWords(note, beginning, withOthers);
     },
+    recall(document) {
+      bridge.recalled = document;
+    },
     publishPresence: (presence) => bridge.runtime.presence.publish(presence),
     bootstrapFor(deviceId) {
       const { mesh, node, read } = bridge.runtime;

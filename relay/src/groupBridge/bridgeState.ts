@@ -1,3 +1,4 @@
+import type { LiveDocument } from "@vantorel/protocol";
 import type {
   GroupDocumentReplicaState,
   GroupPresence,
@@ -55,6 +56,8 @@ export interface BridgeState {
   shown: SharedContent;
   /** The people of the room know that the group is full. */
   isRefusalTold: boolean;
+  /** What clients had before the change that is being made. */
+  recalled?: LiveDocument;
   /** Changes on their way from the room into the group. Meanwhile the room stays as it is. */
   busy: number;
   needsMirror: boolean;

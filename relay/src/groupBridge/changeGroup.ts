@@ -3,7 +3,7 @@ import type { GroupRoom } from "../services/group.js";
 import type { BridgeState } from "./bridgeState.js";
 import { settleStandalone } from "./goAlone.js";
 import { joinToGroup, mirrorGroup } from "./mirrorGroup.js";
-import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
+import { hasSameContent, type RoomContent, readRoomContent, renameDocument } from "./roomContent.js";
 import { toError } from "./toError.js";
 
 const STORAGE_FULL = "Sync storage is full. Your data was kept.";
@@ -21,9 +21,11 @@ export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Pro
   const { observed } = bridge.shown;
   return whileBusy(bridge, async () => {
     const after = readRoomContent(room);
+    const { recalled } = bridge;
+    bridge.recalled = undefined;
     if (hasSameContent(before, after)) return;
     try {
-      await writeChange(bridge, before, after, observed);
+      await writeChange(bridge, before, after, { ...observed, recalled });
       bridge.isRefusalTold = false;
     } catch (error) {
       if (!isWithoutPlace(error)) throw error;
@@ -47,7 +49,8 @@ export async function shareOwnContent(bridge: BridgeState): Promise<void> {
   if (room.groupBase === undefined || !isMember || bridge.isRetiring || bridge.isClosing) return;
   const content = readRoomContent(room);
   try {
-    await whileBusy(bridge, () => writeChange(bridge, content, content, shown.observed))();
+    const observed = { ...shown.observed, recalled: content.document };
+    await whileBusy(bridge, () => writeChange(bridge, content, content, observed))();
   } catch (error) {
     if (isWithoutPlace(error)) tellRefusal(bridge, error);
     else callbacks.onError(toError(error));
@@ -88,7 +91,7 @@ async function writeChange(
   const { groupId } = node.shared.document;
   // After a pairing the notes have other ids, and what the room kept for itself belongs to this change too.
   const isDirect = room.groupBase === undefined && observed.document.groupId === groupId;
-  const change = isDirect ? { before, after, observed } : rebase(bridge, before, after);
+  const change = isDirect ? { before, after, observed } : rebase(bridge, before, after, observed);
   try {
     await node.updateDocument(
       change.before.document,
@@ -105,12 +108,18 @@ async function writeChange(
 }
 
 /** The same change, made in what the group has now. */
-function rebase(bridge: BridgeState, before: RoomContent, after: RoomContent) {
-  const { view, observed } = bridge.runtime.read();
+function rebase(
+  bridge: BridgeState,
+  before: RoomContent,
+  after: RoomContent,
+  { recalled }: ObservedGroupState,
+) {
+  const { view, observed, ids } = bridge.runtime.read();
   const { groupBase = before } = bridge.room;
   const joined = joinToGroup(bridge, after, groupBase);
   if (!joined) throw new Error(STORAGE_FULL);
-  return { before: view, after: joined, observed };
+  const known = recalled && renameDocument(recalled, ids);
+  return { before: view, after: joined, observed: { ...observed, recalled: known } };
 }
 
 const isOutOfSpace = (error: unknown): boolean =>

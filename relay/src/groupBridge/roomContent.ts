@@ -2,7 +2,9 @@ import {
   addsContent,
   applyPinTombstones,
   archiveHomelessNotes,
+  createNoteFinder,
   deepEqualSameKeys,
+  findTextChanges,
   hasNuvrelNoteContent,
   isValidLiveDocument,
   joinDrawings,
@@ -74,7 +76,12 @@ export function joinRoomContent(
     keepElsewhere: (note) => void homeless.push(note),
   };
   const joined = base
-    ? reconcileStaleDocument(current, room.document, base.document, joins)
+    ? reconcileStaleDocument(
+        current,
+        followWrittenNotes(room.document, current, base.document),
+        base.document,
+        joins,
+      )
     : reconcileUnknownStaleDocument(
         ...joinContinuedNotes(current, room.document, findOwnWords),
         deletedPinIds,
@@ -102,6 +109,27 @@ export function joinRoomContent(
     deletedPinIds: [...deletedPinIds],
   };
 }
+
+/**
+ * The room's document with the group's version of each note that came from there, after the base, and was written on since. A
+ * power cut may leave such an earlier text in the room, and nobody wrote that a second time.
+ */
+function followWrittenNotes(room: LiveDocument, group: LiveDocument, base: LiveDocument): LiveDocument {
+  const [findInGroup, findInBase] = [group, base].map(createNoteFinder) as [NoteFinder, NoteFinder];
+  const follow = (note: NuvrelNote, place: number): NuvrelNote => {
+    const shared = findInGroup(note.id, place);
+    return shared && !findInBase(note.id, place) && isEarlierNote(note, shared) ? shared : note;
+  };
+  const [live, ...pins] = [room.live, ...room.pins].map(follow) as [NuvrelNote, ...NuvrelNote[]];
+  return { ...room, live, pins };
+}
+
+type NoteFinder = ReturnType<typeof createNoteFinder>;
+
+/** Whether the later note has all of it. */
+const isEarlierNote = (note: NuvrelNote, later: NuvrelNote): boolean =>
+  !addsContent({ ...note, text: "" }, [later]) &&
+  findTextChanges(note, later).every(({ start, end }) => start === end);
 
 /** What people wrote in notes that were deleted meanwhile by somebody who hadn't seen it. */
 function findUnseenByDeletion(
@@ -183,18 +211,27 @@ export function findPresentIds(
 
 export function renameContent(
   { document, history, deletedPinIds }: RoomContent,
-  { hiddenNoteId: noteId, entryId }: PresentIds,
+  ids: PresentIds,
 ): RoomContent {
+  const rename = createRename(document, ids);
+  return {
+    document: renameDocument(document, ids),
+    history: history.map((entry) => ({ ...entry, id: ids.entryId(entry.id), note: rename(entry.note) })),
+    deletedPinIds: deletedPinIds.map(ids.hiddenNoteId),
+  };
+}
+
+export function renameDocument(document: LiveDocument, ids: PresentIds): LiveDocument {
+  const rename = createRename(document, ids);
   const { active, live, pins } = document;
+  return { ...document, active: rename(active), live: rename(live), pins: pins.map(rename) };
+}
+
+function createRename({ live, pins }: LiveDocument, { hiddenNoteId }: PresentIds) {
   const ids = new Set([live, ...pins].map(({ id }) => id));
-  const rename = (note: NuvrelNote): NuvrelNote => {
-    const id = noteId(note.id);
+  return (note: NuvrelNote): NuvrelNote => {
+    const id = hiddenNoteId(note.id);
     // Somebody may have begun a note that was there already, under another id: then these are two.
     return id === note.id || ids.has(id) ? note : { ...note, id };
-  };
-  return {
-    document: { ...document, active: rename(active), live: rename(live), pins: pins.map(rename) },
-    history: history.map((entry) => ({ ...entry, id: entryId(entry.id), note: rename(entry.note) })),
-    deletedPinIds: deletedPinIds.map(noteId),
   };
 }

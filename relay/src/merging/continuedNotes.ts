@@ -6,18 +6,21 @@ import {
   type NuvrelNote,
   type WrittenText,
 } from "@vantorel/protocol";
-import { joinSameTexts } from "./joinRepeatedTexts.js";
+import { joinEarlierText, joinSameTexts } from "./joinRepeatedTexts.js";
+
+/** What of a note the client must have known; "all" where its document is one that this room once had. */
+type FindKnownWords = "all" | ((note: NuvrelNote) => WrittenText);
 
 /**
  * Both documents, with one version of each note in which the client has gone on. Where nobody knows what it began with,
  * its own would count as a second one: who is removed from a group in the middle of a sentence, and goes on writing it,
  * would find it whole in a pin besides. So would who writes on when a power cut has taken the last words from the room.
- * `findKnownWords` tells what of a note the client must have known. With `base` that is about the notes which it lacks.
+ * With `base` that is about the notes which it lacks.
  */
 export function joinContinuedNotes(
   current: LiveDocument,
   incoming: LiveDocument,
-  findKnownWords: (note: NuvrelNote) => WrittenText,
+  findKnownWords: FindKnownWords,
   base?: LiveDocument,
 ): [current: LiveDocument, incoming: LiveDocument] {
   const findInBase = createNoteFinder(base);
@@ -51,13 +54,15 @@ const takeContinued = (current: NuvrelNote, incoming: NuvrelNote): NuvrelNote | 
 function joinContinued(
   current: NuvrelNote,
   incoming: NuvrelNote,
-  findKnownWords: (note: NuvrelNote) => WrittenText,
+  findKnownWords: FindKnownWords,
 ): NuvrelNote | undefined {
   if (incoming.text === current.text) return undefined;
   const { richText: _, ...rest } = incoming.updatedAt < current.updatedAt ? current : incoming;
   const base = { ...rest, text: "", attachments: [], drawings: [] };
   const notes = { base, current, incoming };
-  const texts = joinSameTexts(notes, findKnownWords(current), true)?.bundle;
+  const joined =
+    findKnownWords === "all" ? joinEarlierText(notes) : joinSameTexts(notes, findKnownWords(current), true);
+  const texts = joined?.bundle;
   const drawings = texts && joinDrawings(notes);
   return drawings ? { ...rest, ...texts, drawings } : undefined;
 }

@@ -41,7 +41,15 @@ export function joinSameTexts(
   if (repeated.length === 0) return undefined;
   const whole = hasOthers ? findRepeated(notes, [{ start: 0, end: notes.current.text.length }], 0) : [];
   // Either comparison may miss some that the other one finds.
-  const { base, kept, words } = recallBase(notes, unite([...repeated, ...whole]));
+  return joinRecalled(notes, unite([...repeated, ...whole]));
+}
+
+/** Joins a text with an incoming one that it has grown from, though it may have lost some of that since. */
+export const joinEarlierText = (notes: NoteVersions): JoinedNoteText | null =>
+  joinRecalled(notes, findRepeated(notes, [{ start: 0, end: notes.current.text.length }], 0));
+
+function joinRecalled(notes: NoteVersions, repeated: WrittenText): JoinedNoteText | null {
+  const { base, kept, words } = recallBase(notes, repeated);
   return joinNoteTexts({ ...notes, base }, { kept, written: words });
 }
 

@@ -65,7 +65,7 @@ export function reduceDocumentUpdate(
 /** What both the room and the client have written. */
 function mergeSubmission(
   room: MergingRoom,
-  { unknownBase }: DocumentUpdateMessage,
+  { unknownBase, transient }: DocumentUpdateMessage,
   { current, submitted, base, sentBase, deletedPinIds, recovered }: StartedSubmission,
   joins: NoteJoins,
   now: number,
@@ -80,8 +80,9 @@ function mergeSubmission(
       merged = reconcileStaleDocument(...sides, base, joins);
     }
   } else if (unknownBase || submitted.version !== room.document.version) {
+    // One that isn't the client's last is what it had from here, before a power cut took that from the room.
     const sides: [LiveDocument, LiveDocument] = unknownBase
-      ? joinContinuedNotes(remaining, submitted, findKnownWords)
+      ? joinContinuedNotes(remaining, submitted, transient ? "all" : findKnownWords)
       : [remaining, submitted];
     merged = reconcileUnknownStaleDocument(...sides, deletedPinIds, room.autoDeletedNotes);
   }

@@ -30,6 +30,8 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
   const update = reduceDocumentUpdate(input.room, input.message, input.last, relay.options.now());
   if ("refusal" in update) return answerError(request, update.refusal);
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
+  const known = input.message.baseDocument ?? (message.unknownBase && input.message.document);
+  if (known) room.meshBridge?.recall(known);
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
 
   if (isTooLarge(room, document))
@@ -66,10 +68,11 @@ function recallLastAnswer(room: RelayRoom, { socket }: RoomConnection): RelayRoo
 function findLastSubmission(
   { submissions }: RelayRoom,
   connection: RoomConnection,
-  { unknownBase }: MessageOf<"document:update">,
+  { transient, unknownBase }: MessageOf<"document:update">,
 ): Submission | undefined {
   const last = submissions.get(connection.peer.clientId);
-  return last?.connection === connection || !unknownBase ? last : undefined;
+  const isFromHere = !unknownBase || transient;
+  return last?.connection === connection || isFromHere ? last : undefined;
 }
 
 function rememberSubmission(

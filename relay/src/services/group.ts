@@ -94,6 +94,11 @@ export interface GroupSyncBridge {
    * a power cut its clients may send that again.
    */
   findEarlierWords(note: NuvrelNote, withOthers?: boolean): WrittenText;
+  /**
+   * A client had this document before the change that is being made. What the room lacks of it went in a power cut, and others
+   * may still have it.
+   */
+  recall(document: LiveDocument): void;
   publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;
   /** Null for a device that is no member. */
   bootstrapFor(deviceId: string): GroupBootstrap | null;

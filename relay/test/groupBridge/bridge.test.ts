@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import type { DocumentUpdateMessage } from "@vantorel/protocol";
 import { afterEach, expect, test, vi } from "vitest";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
@@ -186,29 +187,43 @@ async function surviveEnds(
   return writes - 1;
 }
 
+const submit = ({ relay, room }: Desktop, sent: Omit<DocumentUpdateMessage, "type" | "code" | "clientId">) =>
+  runInMutationScope(relay, room, () =>
+    updateDocument(
+      { relay, room, clientId: "window", connection: undefined as never },
+      { type: "document:update", code: room.code, clientId: "window", ...sent },
+    ),
+  );
+
 test("what a window sends again after a kill is there once", async () => {
   const [one] = (await startDesktops(1)) as [Desktop];
   await one.type("Milk ");
   const baseDocument = one.room.document;
   const live = { ...baseDocument.live, text: "Milk eggs ", updatedAt: Date.now() };
   const document = { ...baseDocument, live, active: live, version: baseDocument.version + 1 };
-  const send = () => {
-    const { relay, room } = one;
-    const message = {
-      type: "document:update",
-      code: room.code,
-      clientId: "window",
-      document,
-      baseDocument,
-    } as const;
-    return runInMutationScope(relay, room, () =>
-      updateDocument({ relay, room, clientId: "window", connection: undefined as never }, message),
-    );
-  };
+  const send = () => submit(one, { document, baseDocument });
   await send();
   await one.start();
   await send();
   expect(one.room.document.live.text).toBe("Milk eggs ");
+});
+
+test("nor is it there twice where it was made from what a power cut has taken from the room", async () => {
+  const [one] = (await startDesktops(1)) as [Desktop];
+  await one.type("Milk ");
+  const write = (text: string, updatedAt: number) => {
+    const live = { ...one.room.document.live, text, updatedAt };
+    return { ...one.room.document, live, active: live, version: 9 };
+  };
+  const [lost, document] = [write("Milk eggs ", 1), write("Milk eggs tea ", 2)];
+  const send = async () => {
+    await submit(one, { document: lost, unknownBase: true, transient: true });
+    await submit(one, { document });
+  };
+  await send();
+  await one.start();
+  await send();
+  expect([one.room.document.live.text, one.pins]).toEqual(["Milk eggs tea ", []]);
 });
 
 test("what others heard just before a power cut comes back, beside what was written since", async () => {

@@ -73,6 +73,24 @@ test("a restarted computer knows what its windows have seen, whoever wrote it", 
   expect([find(false), find(true)]).toEqual([[], [{ start: 0, end: 4 }]]);
 });
 
+test("and still knows it when it has joined another group, where its notes have other ids", async () => {
+  const network = new Network();
+  const [one, two] = [new Desktop(0, network), new Desktop(1, network)];
+  desktops.push(one, two);
+  for (const desktop of [one, two]) {
+    await desktop.start();
+    await desktop.type("Eggs");
+    await desktop.start();
+  }
+  const { pairingCode } = await one.bridge.mesh.host("654321");
+  await two.bridge.mesh.join(pairingCode);
+  await vi.waitFor(() => expect([...one.pins, ...two.pins]).toEqual(["Eggs", "Eggs"]));
+  const known = [one, two].map(({ bridge, room }) =>
+    [room.document.live, ...room.document.pins].flatMap((note) => bridge.findEarlierWords(note)),
+  );
+  expect(known).toEqual([[{ start: 0, end: 4 }], [{ start: 0, end: 4 }]]);
+});
+
 /** With fake timers: lets the next attempts come until the desktop's live note says that. */
 async function retryUntilShown({ room }: Desktop, text: string): Promise<void> {
   while (room.document.live.text !== text) {

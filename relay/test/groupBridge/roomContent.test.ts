@@ -57,6 +57,19 @@ test.each([
   expect(document.live.text).toBe(joined);
 });
 
+test.each([
+  ["milk", ["Oat milk, bread"]],
+  ["Tea", ["Oat milk, bread", "Tea"]],
+])("a pin that came after the base, of which the room has %j, is there as %j", (text, joined) => {
+  const base = write("live", "");
+  const withPin = (text: string): RoomContent => {
+    const pins = [{ ...base.document.live, id: "pin", text }];
+    return { ...base, document: { ...base.document, pins } };
+  };
+  const { pins } = joinRoomContent(withPin("Oat milk, bread"), withPin(text), base)!.document;
+  expect(pins.map((pin) => pin.text).sort()).toEqual(joined);
+});
+
 test("what was written in a note that the group has deleted meanwhile goes into the history", () => {
   const group = write("next", "", ["ours"]);
   const { document, history } = joinRoomContent(group, write("ours", "Milk, bread"), write("ours", "Milk"))!;

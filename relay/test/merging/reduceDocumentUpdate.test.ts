@@ -585,6 +585,19 @@ test.each([
   },
 );
 
+test.each([
+  // What others gave back, what the client had, what it has made of that, and what that makes.
+  ["1 milk tea 2", "milk tea", "milk, tea", "1 milk, tea 2"],
+  ["1 milk", "milk tea", "tea", "1 tea"],
+  ["1 ", "milk", "milk, tea", "1 milk, tea"],
+])("a power cut left %j; who had %j and goes on with %j has that once", (left, lost, written, joined) => {
+  const room = recoverRoom(6, left, []);
+  const [first, second] = [lost, written].map((text) => documentOf(note("live", text), [], { version: 6 }));
+  const update = accept(room, { document: first!, unknownBase: true, transient: true });
+  const { document } = accept(commit(room, update), { document: second! }, update.submission);
+  expect([document.live.text, document.pins]).toEqual([joined, []]);
+});
+
 test("what a client sends again step by step after a power cut is there once", () => {
   const room = recoverRoom(6, "1abcd2", ["a", "b", "c", "d"]);
   const [first, second] = ["acd", "abcxd"].map((text) => documentOf(note("live", text), [], { version: 6 }));

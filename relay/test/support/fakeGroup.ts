@@ -129,6 +129,7 @@ export class FakeBridge implements GroupSyncBridge {
   async shareOwnContent() {}
   findNoteId = (id: string) => id;
   findEarlierWords = () => [];
+  recall = () => {};
   publishPresence(presence: unknown) {
     this.presence.push(presence);
   }

@@ -1,4 +1,5 @@
 import {
+  applyPinTombstones,
   type DocumentUpdateMessage,
   fitsInMessage,
   getAutoClearSeconds,
@@ -6,6 +7,7 @@ import {
   listWay,
   type NuvrelNote,
 } from "@vantorel/protocol";
+import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { findDeletedPinIds } from "./deletedPins.js";
 import type { DocumentState } from "./documentState.js";
 import { listNotes } from "./listNotes.js";
@@ -47,7 +49,11 @@ export function submitDocument(state: DocumentState): Submitted | null {
   const reference = previous?.document ?? baseDocument;
   if (document.autoClearDeadline !== null && reference?.autoClearDeadline !== document.autoClearDeadline)
     submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
-  const way = previous || !baseDocument ? [] : chooseWay(state, baseDocument);
+  const way = previous
+    ? []
+    : baseDocument
+      ? chooseWay(state, baseDocument)
+      : recallLostBase(submission, outbox);
   // The relay goes on from what it was sent before.
   const { baseDocument: _, ...next } = submission;
   const submissions = [...way, document].map((step, index) => ({
@@ -96,6 +102,17 @@ const hasSameWords = (left: NuvrelNote, right: NuvrelNote): boolean =>
   left.text === right.text &&
   left.richText === right.richText &&
   left.attachments === right.attachments;
+
+/**
+ * The relay has lost what this window began with, and gets it first: so it can tell that from what was written here since, and
+ * others may still have it.
+ */
+function recallLostBase(
+  { document: { version }, deletedPinIds }: DocumentSubmission,
+  { baseDocument }: PendingOutbox,
+): LiveDocument[] {
+  return baseDocument ? [{ ...applyPinTombstones(baseDocument, new Set(deletedPinIds)), version }] : [];
+}
 
 /** What the waiting document was made from; null where the relay has lost that, as after a power failure. */
 function chooseUploadBaseDocument({ outbox, server }: DocumentState): LiveDocument | null {

@@ -38,6 +38,7 @@ import { ClearedTexts } from "./texts/clearedTexts.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
 import { findWordsOf } from "./texts/findWordsOf.js";
 import {
+  findSameNote,
   findShown,
   joinHiddenTexts,
   keepFormerLiveNote,
@@ -80,6 +81,8 @@ export interface GroupSyncView extends GroupDocumentView {
 export interface ObservedGroupState {
   readonly document: GroupDocumentReplicaState;
   readonly history: readonly AutoDeletedNote[];
+  /** What somebody still had. Where the edit brings some of it back, a power cut took that, and others may have it. */
+  readonly recalled?: LiveDocument;
 }
 
 const readGroup = rememberEach(materializeGroupControlReplica);
@@ -177,7 +180,7 @@ export class GroupSyncNode {
     const member = findActiveMember(shared, ({ deviceId }) => deviceId === localDeviceId);
     if (!note || !member) return [];
     const own = documentActorsOf(shared, member);
-    const before = earlier && entryOf(earlier.notes, id);
+    const before = earlier && findSameNote(earlier, id, note);
     const known = before && readSeen(findShown(before.content));
     const { value, written } = findWordsOf(note, (name) => {
       const actor = actorOf(name);
@@ -266,6 +269,7 @@ export class GroupSyncNode {
         observed: observed.document,
         recent: this.#recent,
         cleared: this.#cleared,
+        recalled: this.#options.writer ? observed.recalled : undefined,
       };
       const written = keepUnreadTexts(state.document, document, edit);
       const writer = new DocumentWriter(written, edit.actor, state.document);

@@ -125,6 +125,27 @@ test("what a phone still has of a computer's lost words is there once, though ot
   expect([one.text, two.text]).toEqual(["2 Milk abbc bc", "2 Milk abbc bc"]);
 });
 
+test("others' words that a power cut took from a computer are there once when one of its windows brings them back", async () => {
+  const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
+  const [link] = one.connect(two);
+  await settle();
+  const { stored } = one;
+  await two.typeLive((text) => `${text} bread`);
+  await settle();
+  const recalled = one.room.document;
+  link.close();
+  one.stored = stored;
+  one.start();
+  const { node, room } = one;
+  const live = { ...recalled.live, text: "Milk bread eggs" };
+  const after = { ...recalled, live, active: live };
+  await node.updateDocument(room.document, after, room.history, [], { ...node.observe(), recalled });
+  await two.typeLive((text) => `2 ${text}`);
+  one.connect(two);
+  await settle(10);
+  expect([one.text, two.text]).toEqual(["2 Milk bread eggs", "2 Milk bread eggs"]);
+});
+
 test("a member that claims to have read letters without end stops nobody from writing with others", async () => {
   const [one, forger] = createDesktops(2, "Milk") as [Desktop, Desktop];
   let [link] = one.connect(forger);

@@ -21,6 +21,7 @@ import {
   type TextVersion,
   writeLetters,
 } from "./letters.js";
+import { isRecalled, markRecalled } from "./rewrittenLetters.js";
 
 type State = GroupDocumentReplicaState;
 
@@ -63,6 +64,8 @@ export interface LocalEdit {
   readonly recent?: RecentTexts;
   /** Live notes that people may still be writing in. */
   readonly cleared?: ClearedTexts;
+  /** What somebody still had of that which this computer has lost in a power cut. */
+  readonly recalled?: LiveDocument;
 }
 
 /** More than there ever are edits that wait to be stored. */
@@ -119,7 +122,8 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
       findText(versions, edit.before && findNote(edit.before, id)) ?? (observed && findShown(observed));
     const seen = shared.map(readSeen);
     if (edit.recent) seen.push(edit.recent.findSeen(id));
-    const letters = writeOwnLetters(parent, own, seen, edit.cleared);
+    const recalled = edit.recalled && findNote(edit.recalled, id);
+    const letters = writeOwnLetters(parent, own, seen, edit.cleared, recalled);
     const stored = storeLetters(actor, letters);
     if (stored) edit.recent?.add(id, { ...own, letters: stored }, letters.seen);
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
@@ -145,9 +149,16 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
 }
 
 /** What the author saw of a note. Nothing of one that others began meanwhile, though he has begun it too. */
-const findObserved = ({ notes }: State, id: string, { origin }: ReplicatedNote) =>
-  // The group may have been merged since, and its notes have other ids.
-  (entryOf(notes, id) ?? Object.values(notes).find((note) => note.origin === origin))?.content;
+const findObserved = (observed: State, id: string, note: ReplicatedNote) =>
+  findSameNote(observed, id, note)?.content;
+
+/** The note in an earlier state. The group may have been merged since, and its notes have other ids. */
+export const findSameNote = (
+  { notes }: State,
+  id: string,
+  { origin }: ReplicatedNote,
+): ReplicatedNote | undefined =>
+  entryOf(notes, id) ?? Object.values(notes).find((note) => note.origin === origin);
 
 /** The version that an edit began with. */
 function findText(versions: readonly TextVersion[], before: NuvrelNote | undefined): TextVersion | undefined {
@@ -173,6 +184,7 @@ function writeOwnLetters(
   own: TextVersion,
   known: readonly Seen[],
   cleared: ClearedTexts | undefined,
+  recalled: NuvrelNote | undefined,
 ): Letters {
   const text = parent ? readVersion(parent) : EMPTY_TEXT;
   const edited = findTextChanges(text.value, own.value);
@@ -180,7 +192,8 @@ function writeOwnLetters(
   const { letters } = withCleared ?? text;
   const changes = withCleared ? findTextChanges(withCleared.value, own.value) : edited;
   const isTyped = changes.some(({ nextStart, nextEnd }) => nextStart < nextEnd);
-  return writeLetters(letters, changes, isTyped ? chooseName(letters, own, known) : undefined);
+  const written = writeLetters(letters, changes, isTyped ? chooseName(letters, own, known) : undefined);
+  return recalled && isTyped ? markRecalled(written, changes, own, recalled) : written;
 }
 
 /** Nobody types so many under one name. A number beyond was forged, and could be counted on no further. */
@@ -195,7 +208,8 @@ function chooseName(
   { actor, counter }: TextVersion,
   known: readonly Seen[],
 ): string {
-  const names = [actor, ...[...seen.keys()].filter((name) => name !== ground && actorOf(name) === actor)];
+  const isOwn = (name: string) => name !== ground && actorOf(name) === actor && !isRecalled(name);
+  const names = [actor, ...[...seen.keys()].filter(isOwn)];
   const canGoOn = (name: string) => {
     const last = seen.get(name) ?? -1;
     return last < MAX_LETTERS && known.every((other) => (other.get(name) ?? -1) <= last);

@@ -1,5 +1,8 @@
+import { findTextChanges } from "../../../editing/threeWayNote/findTextChanges.js";
+import { findRunsBetween, type TextChange } from "../../../editing/threeWayNote/textRuns.js";
+import type { NuvrelNote } from "../../../note/types.js";
 import { firstNameOf } from "../../document/identities.js";
-import { actorOf, addRuns, type LetterRun, type Letters } from "./letters.js";
+import { actorOf, addRuns, cutRuns, type LetterRun, type Letters, type TextVersion } from "./letters.js";
 
 interface Text {
   readonly text: string;
@@ -13,17 +16,56 @@ interface Letter {
   readonly at: number;
 }
 
+type Names = (author: string) => boolean;
+
+const RECALLED = "recalled:";
+
+/** Whether letters of that name were there before a power cut, whoever typed them. */
+export const isRecalled: Names = (name) => name.startsWith(RECALLED);
+
+/** The letters of an edit; those that it only brings back get a name that tells it. */
+export function markRecalled(
+  letters: Letters,
+  changes: readonly TextChange[],
+  { actor, counter, value }: TextVersion,
+  recalled: NuvrelNote,
+): Letters {
+  const author = `${RECALLED}${counter} ${actor}`;
+  const runs: LetterRun[] = [];
+  let [reached, next] = [0, 0];
+  const known = findRunsBetween(findTextChanges(recalled, value), recalled.text.length);
+  for (const { nextStart, nextEnd } of changes)
+    for (const { to, length } of known) {
+      const [start, end] = [Math.max(nextStart, to), Math.min(nextEnd, to + length)];
+      if (start >= end) continue;
+      addRuns(runs, cutRuns(letters.runs, reached, start));
+      addRuns(runs, [{ author, first: next, length: end - start }]);
+      next += end - start;
+      reached = end;
+    }
+  if (next === 0) return letters;
+  addRuns(runs, cutRuns(letters.runs, reached, Number.POSITIVE_INFINITY));
+  return { ...letters, runs, seen: new Map(letters.seen).set(author, next - 1) };
+}
+
 /**
- * A power cut may take from a computer what others have heard of it. Where a phone still has those letters, the computer
- * writes them once more, under its next name. Here they get their first names back, so that both texts have them in common:
- * letters of one computer under two names, equal and in the same place, that the other text hasn't seen.
+ * A power cut may take from a computer what others have heard of it, or it of them. Where a phone or a window still has those
+ * letters, the computer writes them once more. Here they get their first names back, so that both texts have them in common:
+ * letters that are equal and in the same place, that the other text hasn't seen, and that one computer has under two names or
+ * that were brought back.
  */
 export function nameRewrittenLetters(current: Text, incoming: Text): [current: Letters, incoming: Letters] {
   const computers = findRestarted(current.letters, incoming.letters);
-  if (computers.size === 0) return [current.letters, incoming.letters];
-  const theirs = findUnseen(incoming, current, computers);
+  const [ours, theirs] =
+    computers.size > 0 ? nameRestarted(current, incoming, computers) : [current, incoming];
+  return [nameRecalled(ours, theirs), nameRecalled(theirs, ours)];
+}
+
+function nameRestarted(current: Text, incoming: Text, computers: ReadonlySet<string>): [Text, Text] {
+  const isOfThem: Names = (author) => computers.has(firstNameOf(actorOf(author)));
+  const theirs = findUnseen(incoming, current, isOfThem);
   const [ourNames, theirNames] = [new Map<number, Letter>(), new Map<number, Letter>()];
-  for (const [place, letters] of findUnseen(current, incoming, computers))
+  for (const [place, letters] of findUnseen(current, incoming, isOfThem))
     for (const [our, their] of pairEqual(current, letters, incoming, theirs.get(place) ?? [])) {
       const [ourActor, theirActor] = [actorOf(our.author), actorOf(their.author)];
       // Everybody has to choose the same name, and the first one is the shortest.
@@ -34,7 +76,31 @@ export function nameRewrittenLetters(current: Text, incoming: Text): [current: L
         theirNames.set(their.at, our);
       else if (ourActor !== theirActor) ourNames.set(our.at, their);
     }
-  return [rename(current.letters, ourNames), rename(incoming.letters, theirNames)];
+  return [rename(current, ourNames), rename(incoming, theirNames)];
+}
+
+/** The text's letters; those that were brought back have the names by which the other one knows them. */
+function nameRecalled(text: Text, other: Text): Letters {
+  const { letters } = text;
+  const isUnseen = ([name, last]: [string, number]) =>
+    isRecalled(name) && last > (other.letters.seen.get(name) ?? -1);
+  if (![...letters.seen].some(isUnseen)) return letters;
+  const names = new Map<number, Letter>();
+  const typed = findUnseen(other, text, (author) => !isRecalled(author));
+  for (const [place, recalled] of findUnseen(text, other, isRecalled)) {
+    const known = typed.get(place) ?? [];
+    const pairs = recalled.length <= known.length ? pairEqual(text, recalled, other, known) : [];
+    const seen = new Set(pairs.map(([, letter]) => letter));
+    if (isSeenInOrder(known, seen)) for (const [{ at }, letter] of pairs) names.set(at, letter);
+  }
+  return rename(text, names).letters;
+}
+
+/** Who has seen a letter has seen all that its author typed before. Else they are the same ones by chance. */
+function isSeenInOrder(letters: readonly Letter[], seen: ReadonlySet<Letter>): boolean {
+  const last = new Map<string, number>();
+  for (const { author, number } of seen) last.set(author, Math.max(last.get(author) ?? -1, number));
+  return letters.every((letter) => seen.has(letter) || letter.number > (last.get(letter.author) ?? -1));
 }
 
 /** The computers of which each text has letters that the other one hasn't seen, under different names. */
@@ -51,12 +117,8 @@ function findRestarted(ours: Letters, theirs: Letters): ReadonlySet<string> {
   );
 }
 
-/** The letters of these computers that the other text hasn't seen, by the letter before them that both texts have. */
-function findUnseen(
-  { letters }: Text,
-  { letters: other }: Text,
-  computers: ReadonlySet<string>,
-): Map<string, Letter[]> {
+/** The letters of these authors that the other text hasn't seen, by the letter before them that both texts have. */
+function findUnseen({ letters }: Text, { letters: other }: Text, isWanted: Names): Map<string, Letter[]> {
   const known = new Set(listLetters(other).map(nameOf));
   let here: Letter[] = [];
   const found = new Map([["", here]]);
@@ -65,8 +127,7 @@ function findUnseen(
     if (known.has(nameOf(letter))) {
       here = [];
       found.set(nameOf(letter), here);
-    } else if ((other.seen.get(author) ?? -1) < number && computers.has(firstNameOf(actorOf(author))))
-      here.push(letter);
+    } else if ((other.seen.get(author) ?? -1) < number && isWanted(author)) here.push(letter);
   }
   return found;
 }
@@ -97,12 +158,12 @@ function pairEqual(
   return pairs.length === ours.length ? pairs : [];
 }
 
-function rename(letters: Letters, names: ReadonlyMap<number, Letter>): Letters {
-  if (names.size === 0) return letters;
+function rename(text: Text, names: ReadonlyMap<number, Letter>): Text {
+  if (names.size === 0) return text;
   const runs: LetterRun[] = [];
-  for (const letter of listLetters(letters)) {
+  for (const letter of listLetters(text.letters)) {
     const { author, number } = names.get(letter.at) ?? letter;
     addRuns(runs, [{ author, first: number, length: 1 }]);
   }
-  return { ...letters, runs };
+  return { ...text, letters: { ...text.letters, runs } };
 }

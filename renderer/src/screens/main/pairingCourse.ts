@@ -264,7 +264,7 @@ function takeFacts(course: PairingCourse, facts: SessionFacts): PairingCourse {
 
 function takeManualPairing(course: PairingCourse, { request, waiting }: SessionFacts): PairingCourse {
   const isOther = request !== null && request.attemptId !== course.approved;
-  const next = isOther ? { ...settle(course), pairingBaseline: null } : course;
+  const next = isOther ? { ...settle(course), pairingBaseline: null, screenError: null } : course;
   if (request || waiting) return { ...next, isManual: true };
   if (!next.isCommitted) return next;
   return withFeedback({ ...settle(next), isManual: false, pairingBaseline: null }, { type: "committed" });

@@ -62,7 +62,11 @@ const HANDLERS: {
   "device:removed": receiveRemoval,
   "pairing:invite:ready": receiveInvitation,
   "group:manual:code": (context, { pairingCode }) => receiveCode(context, pairingCode),
-  "group:manual:request": (context, { pending }) => context.show({ manualPairingRequest: pending }),
+  "group:manual:request"(context, { pending }) {
+    // The outcome of an earlier attempt would seem to be this one's.
+    if (pending) context.show({ pairingError: null });
+    context.show({ manualPairingRequest: pending });
+  },
   "group:manual:waiting": receiveManualWaiting,
   "group:join:started": ({ options }, { attemptId }) => options.onPairingStarted?.(attemptId),
   "group:join:ended": ({ options }, { attemptId }) => options.onPairingEnded?.(attemptId),

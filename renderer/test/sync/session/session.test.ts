@@ -218,6 +218,15 @@ test("a device that can't be removed yet is told with the relay's sentence", asy
   expect(window.state.deviceRemovalError).toBeNull();
 });
 
+test("a device that asks to be let in isn't shown with the error of an earlier attempt", async () => {
+  await window.connect({ document: room("") });
+  window.session.operations.joinGroup("12");
+  expect(window.state.pairingError).toMatch("six-digit code");
+  const pending = { attemptId: "attempt", deviceName: "Phone", expiresAt: window.clock.now() + 60_000 };
+  window.receive({ type: "group:manual:request", pending });
+  expect(window.state).toMatchObject({ manualPairingRequest: pending, pairingError: null });
+});
+
 test("without a relay the window clears its due note, and what is written and saved next stays", async () => {
   await window.connect({ document: room("", { autoClearSeconds: 15 }) });
   window.lose();

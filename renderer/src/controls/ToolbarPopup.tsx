@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useEffect, useEffectEvent, useState } from "react";
+import { type MouseEvent, type ReactNode, type RefObject, useEffect, useEffectEvent, useState } from "react";
 import styles from "./ToolbarPopup.module.css";
 
 /** Where a popup stands within its toolbar, in pixels. */
@@ -15,9 +15,14 @@ export interface ToolbarPopupProps {
   children: ReactNode;
 }
 
+/** Who just misses a slider still sees which text it is about. */
+function keepSelection(event: MouseEvent): void {
+  if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
+}
+
 /** A panel over a toolbar, which must be positioned. */
 export const ToolbarPopup = ({ title, value, place, children }: ToolbarPopupProps) => (
-  <div role="dialog" aria-label={title} className={styles.popup} style={place}>
+  <div role="dialog" aria-label={title} className={styles.popup} style={place} onMouseDown={keepSelection}>
     <div className={styles.heading}>
       {title}
       {value && <span>{value}</span>}

@@ -286,6 +286,8 @@ describe("the formatting toolbar", () => {
     // The browser tells a frame later that the text it had selected was replaced.
     await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done))));
     await page.mouse.up();
+    await page.getByRole("dialog").click({ position: { x: 10, y: 10 } });
+    expect(await page.evaluate(() => document.getSelection()!.toString())).toBe("big");
     await page.keyboard.type("x");
     expect((await note()).text).toBe("x");
   });

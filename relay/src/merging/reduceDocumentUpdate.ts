@@ -8,6 +8,7 @@ import {
   deepEqualSameKeys,
   findNote,
   getAutoClearSeconds,
+  hasNuvrelNoteContent,
   healGeneratedEmptyConflictPins,
   healScopeConflictPins,
   isValidChangedDocument,
@@ -80,15 +81,23 @@ function mergeSubmission(
       merged = reconcileStaleDocument(...sides, base, joins);
     }
   } else if (unknownBase || submitted.version !== room.document.version) {
+    let sides: [LiveDocument, LiveDocument] = [remaining, submitted];
     // One that isn't the client's last is what it had from here, before a power cut took that from the room.
-    const sides: [LiveDocument, LiveDocument] = unknownBase
-      ? joinContinuedNotes(remaining, submitted, transient ? "all" : findKnownWords)
-      : [remaining, submitted];
+    if (unknownBase && transient)
+      sides = joinContinuedNotes(remaining, saveFormerLiveNote(submitted, remaining), "all");
+    else if (unknownBase) sides = joinContinuedNotes(remaining, submitted, findKnownWords);
     merged = reconcileUnknownStaleDocument(...sides, deletedPinIds, room.autoDeletedNotes);
   }
   return recovered && sentBase
     ? applyOfflineTimerOffRecovery(current, merged, submitted, sentBase, recovered, now)
     : merged;
+}
+
+/** Who began with a live note that the room has lost, and has another one now, goes on in it as in a saved pin. */
+function saveFormerLiveNote(lost: LiveDocument, { live, pins }: LiveDocument): LiveDocument {
+  const isKnown = findNote(lost, live.id) || pins.some(({ id }) => id === lost.live.id);
+  if (isKnown || ![live, lost.live].every(hasNuvrelNoteContent)) return lost;
+  return { ...lost, active: live, live, pins: [...lost.pins, lost.live] };
 }
 
 /** The merged document with what the room knows better than any client: creators, deletions, the clock. */

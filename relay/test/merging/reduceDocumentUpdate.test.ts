@@ -598,6 +598,14 @@ test.each([
   expect([document.live.text, document.pins]).toEqual([joined, []]);
 });
 
+test("who goes on in a live note that a power cut took from the room has it once, beside the present one", () => {
+  const room = roomOf(documentOf(note("live", "Tea")));
+  const [lost, written] = ["Milk", "Milk and"].map((text) => documentOf(note("former", text)));
+  const update = accept(room, { document: lost!, unknownBase: true, transient: true });
+  const { document } = accept(commit(room, update), { document: written! }, update.submission);
+  expect([document.live.text, ...textsOf(document)]).toEqual(["Tea", "Milk and"]);
+});
+
 test("what a client sends again step by step after a power cut is there once", () => {
   const room = recoverRoom(6, "1abcd2", ["a", "b", "c", "d"]);
   const [first, second] = ["acd", "abcxd"].map((text) => documentOf(note("live", text), [], { version: 6 }));

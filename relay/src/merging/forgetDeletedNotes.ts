@@ -17,22 +17,22 @@ export function forgetDeletedNotes(
 ): void {
   if (autoDeletedNotes === historyBefore) return;
   const archived = autoDeletedNotes.map(({ note }) => note);
-  const gone = historyBefore.map(({ note }) => note).filter((note) => !archived.includes(note));
-  if (gone.length === 0) return;
   const shown = [live, ...pins].filter(hasNuvrelNoteContent);
   const hasId = (notes: readonly NuvrelNote[], noteId: string) => notes.some(({ id }) => id === noteId);
-  // A restored note may have another id. So have all, also in the history, when groups join or part.
   const holds = (notes: readonly NuvrelNote[], note: NuvrelNote) =>
     notes.some((other) => !addsContent(note, [other]));
-  // People may have gone on in a cleared note. Once it is saved, it has another id.
+  // A restored note may have another id. So have all, also in the history, when groups join or part.
+  const gone = historyBefore
+    .map(({ note }) => note)
+    .filter((note) => !hasId(archived, note.id) && !holds([...archived, ...shown], note));
+  if (gone.length === 0) return;
+  // People may go on in a cleared note. Once it is saved, it has another id.
   const findNextId = (noteId: string) => findNewNoteId(noteId, (next) => !deletedPinIds.has(next));
-  const isContinued = ({ id }: NuvrelNote) => hasId(shown, id) || hasId(shown, findNextId(id));
   // Who has it empty may be writing elsewhere, and needs what was submitted for the next letter.
   const isDeleted = (note: NuvrelNote) =>
     hasNuvrelNoteContent(note) &&
-    (holds(gone, note) || (hasId(gone, note.id) && !isContinued(note))) &&
-    !hasId(archived, note.id) &&
-    !holds([...archived, ...shown], note);
+    !hasId(shown, note.id) &&
+    (holds(gone, note) || (hasId(gone, note.id) && !hasId(shown, findNextId(note.id))));
   for (const [clientId, { document }] of submissions)
     if (clients.has(clientId) && [document.live, ...document.pins].some(isDeleted))
       submissions.delete(clientId);

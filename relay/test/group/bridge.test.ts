@@ -167,6 +167,14 @@ test("presence reaches the group, and its online members are among the peers", a
   expect(peers.map((peer) => peer.clientId)).toEqual(["two", "one", "device-far"]);
 });
 
+test("the group doesn't see a window writing that has gone", async () => {
+  desktop.send(request("one", "presence:update", { isEditing: true }));
+  await other.next("presence:updated");
+  desktop.socket.terminate();
+  await other.next("peers:updated");
+  expect(group.bridge.presence).toEqual([{ isEditing: true }, { isEditing: false }]);
+});
+
 async function peerOf(clientId: string) {
   other.send(request("two", "device:name", { deviceName: "Other" }));
   return (await other.next("peers:updated")).peers.find((peer) => peer.clientId === clientId)!;

@@ -95,6 +95,13 @@ test("a page has its key's service, identity and clipboard through the bridge", 
   expect(await liveNote.evaluate(pasted)).toEqual(["image/png", true]);
 });
 
+test("a click on the pairing code copies it", async () => {
+  const find = `document.querySelector('[aria-label^="Copy pairing code"]')`;
+  await until(() => liveNote.evaluate(`${find} !== null`)).toBe(true);
+  await liveNote.evaluate(`${find}.click()`);
+  await until(application.shell.clipboard.readText).toMatch(/^\d{6}$/);
+});
+
 test("the frame's buttons and a double click on its title bar work; the note grows downwards only", async () => {
   const { bounds } = liveNote;
   await liveNote.evaluate(

@@ -2,6 +2,7 @@ import { LoaderCircle } from "lucide-react";
 import { QRCodeSVG } from "qrcode.react";
 import { Button } from "../../controls/Button.js";
 import { useBriefly } from "../../controls/useBriefly.js";
+import { copyText } from "../content/copyNote.js";
 import styles from "./PairingScreen.module.css";
 
 /** Milliseconds. */
@@ -55,11 +56,8 @@ export function Invitation({ code, pairingUrl, size, onPrepare, isPreparing }: I
         aria-label={`Copy pairing code ${code}`}
         title="Copy pairing code"
         className={styles.code}
-        onClick={() => {
-          navigator.clipboard.writeText(code).then(
-            () => setCopied(true),
-            () => {}, // the code can be read
-          );
+        onClick={async () => {
+          if (await copyText(code).catch(() => false)) setCopied(true); // otherwise it can be read
         }}
       >
         {code.slice(0, 3)} {code.slice(3)}

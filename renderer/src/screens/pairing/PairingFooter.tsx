@@ -2,6 +2,7 @@ import type { MouseEvent, ReactNode } from "react";
 import { LEGAL_ADDRESSES, WEBSITE_ADDRESS } from "../../buildSettings.js";
 import { Button } from "../../controls/Button.js";
 import { useBriefly } from "../../controls/useBriefly.js";
+import { copyText } from "../content/copyNote.js";
 import { openLegalLink } from "../settings/openLegalLink.js";
 import { COPIED_SHOWN_FOR } from "./Invitation.js";
 import styles from "./PairingScreen.module.css";
@@ -39,8 +40,9 @@ export function PairingFooter({
         </button>
         <Button
           className={styles.copy}
-          onClick={() => {
-            navigator.clipboard.writeText(WEBSITE_ADDRESS).then(() => setCopied(true), openWebsite);
+          onClick={async () => {
+            if (await copyText(WEBSITE_ADDRESS).catch(() => false)) setCopied(true);
+            else openWebsite();
           }}
         >
           {isCopied ? "Copied" : "Copy"}

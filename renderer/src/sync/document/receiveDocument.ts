@@ -74,7 +74,7 @@ export function receiveSnapshot(
   };
   const heard = hearOf(connected, snapshot);
   const server = heard.server!;
-  const next = { ...heard, followedTexts: followRoom(connected, server, false) };
+  const next = { ...heard, followedTexts: followRoom(state, server, false) };
   const { document, outbox } = state;
   if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
   if (state.awaitsPrimary) return next;
@@ -171,7 +171,7 @@ function adoptFollowed(state: DocumentState, server: LiveDocument): DocumentStat
 
 /** What is known of the texts in the room's next document. */
 function followRoom(
-  { outbox, inFlight, server: room, followedTexts, followsPrimary }: DocumentState,
+  { outbox, inFlight, server: room, followedTexts, followsPrimary, isReady }: DocumentState,
   server: LiveDocument,
   isOwn: boolean,
 ): FollowedTexts | null {
@@ -182,7 +182,8 @@ function followRoom(
   // What is sent once more after a lost connection: the relay passes over what it has answered before.
   const isPassedOver = own !== outbox?.baseDocument && isOlder(answered, own);
   const after = isPassedOver ? own : answered;
-  return { own: after, texts: followTexts(texts, { before: own, after }, { before: room, after: server }) };
+  const step = { before: room, after: server, isMissed: !isReady };
+  return { own: after, texts: followTexts(texts, { before: own, after }, step) };
 }
 
 /** Whether this window has written in a note since. */

@@ -143,6 +143,16 @@ test("a letter is taken back where others have deleted the equal one behind it",
   expect(window.undo()).toBe("Y");
 });
 
+test("a letter is taken back where others have deleted one that is equal to the letter before it", () => {
+  const window = new HeardWindow("b3b aa");
+  window.write("b3Zaab|b aa");
+  window.hear("b3Zaabb aa", true);
+  window.write("b3Zaab |b aa");
+  window.hear("Zaab aa");
+  window.hear("Zaab  aa", true);
+  expect(window.undo()).toBe("Zaab aa");
+});
+
 test.each([
   { name: "before", heard: "mil aa X" },
   { name: "meanwhile", heard: "mil aa" },

@@ -36,12 +36,17 @@ export interface DocumentStep {
   after: LiveDocument;
 }
 
+export interface RoomStep extends DocumentStep {
+  /** The client had no connection: letters of its own may be among what came. */
+  isMissed?: boolean;
+}
+
 /**
  * What is known one step later. `own` leads to what the room answers; it stands still while others write. So a client that
  * has something under way recognises each letter that comes back to it, and needn't compare its text with all that the
  * others have written until then.
  */
-export function followTexts(known: KeptTexts, own: DocumentStep, room: DocumentStep): KeptTexts {
+export function followTexts(known: KeptTexts, own: DocumentStep, room: RoomStep): KeptTexts {
   const isSameBoard = own.before.pins === own.after.pins && room.before.pins === room.after.pins;
   const [findBefore, findAfter, findCurrent] = [own.before, own.after, room.before].map((document) =>
     createNoteFinder(isSameBoard ? { ...document, pins: [] } : document),
@@ -50,7 +55,8 @@ export function followTexts(known: KeptTexts, own: DocumentStep, room: DocumentS
   for (const [place, next] of [room.after.live, ...(isSameBoard ? [] : room.after.pins)].entries()) {
     const { id } = next;
     const [before, after, current] = [findBefore, findAfter, findCurrent].map((find) => find!(id, place));
-    const text = before && after && current && followText(known.get(id), { before, after, current, next });
+    const texts = before && after && current && { before, after, current, next };
+    const text = texts && followText(known.get(id), texts, room.isMissed);
     if (text) followed.set(id, text);
     else followed.delete(id);
   }
@@ -71,10 +77,11 @@ type TextSteps = Record<"before" | "after" | "current" | "next", NuvrelNote>;
 function followText(
   known: KeptText | undefined,
   { before, after, current, next }: TextSteps,
+  isMissed: boolean | undefined,
 ): KeptText | undefined {
   const stands = before.text === after.text;
   if (stands && current.text === next.text) return known;
-  if (stands) return followOthers(known, { before, current, next });
+  if (stands) return followOthers(known, { before, current, next }, isMissed);
   const changes = findTextChanges(before, after, known?.own);
   const own = addWritten(known?.own ?? [], changes, before.text.length);
   // Nobody else writes here: nearly always.
@@ -92,11 +99,11 @@ function followText(
 function followOthers(
   known: KeptText | undefined,
   { before, current, next }: Omit<TextSteps, "after">,
+  isMissed: boolean | undefined,
 ): KeptText {
   const kept = known?.runs ?? findKeptRuns(before, current);
   const written = findWritten(known, current);
-  // After a lost connection, it may be the client's own letters that come.
-  const places = [...written, ...followWritten(kept, known?.own ?? [])];
+  const places = isMissed ? [...written, ...followWritten(kept, known?.own ?? [])] : written;
   // Where somebody has deleted a word, another seldom writes: who is in a sentence goes on there.
   const isEmpty = ({ start, end }: { start: number; end: number }) => start === end;
   const likely = places.toSorted((left, right) => Number(isEmpty(left)) - Number(isEmpty(right)));

@@ -111,6 +111,7 @@ test.each([
 test.each([
   ["it is there under another id, as when groups join", "Milk", [note({ id: "new", text: "Milk" })], []],
   ["it was restored under another id", "Milk", [], [note({ id: "new", text: "Milk and bread" })]],
+  ["people have gone on in it", "Milk", [], [note({ id: "old", text: "Eggs, Milk, Bread" })]],
   [
     "others have saved what they went on with",
     "Tea",

@@ -42,7 +42,7 @@ export async function createAttachment(
     id: createId(kind),
     assetId: createId("asset"),
     kind,
-    name: file.name,
+    name: file.name.replace(/\p{Cc}/gu, " "), // a name on the disk may have several lines, an attachment's not
     mimeType,
     size: file.size,
     ...(kind === "image" && { displayWidth: defaultImageDisplayWidth(size?.width, size?.height, paper) }),

@@ -46,6 +46,7 @@ describe("pasting", () => {
       "\uFFFC\uFFFC",
       ["a.png", "b.pdf"],
     ],
+    ["a file whose name has two lines", { media: [{ name: "a\nb.pdf" }] }, "\uFFFC", ["a b.pdf"]],
     ["cells as text, not as the picture beside it", { text: "1\t2", media: [picture] }, "1\t2", []],
     [
       "a picture, not the address it came from",

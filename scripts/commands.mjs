@@ -2,6 +2,7 @@
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { giveUp, installPackages, installPrograms } from "./setup.mjs";
 
 const root = join(import.meta.dirname, "..");
@@ -18,15 +19,19 @@ function run(file, args, options = {}) {
   return new Promise((done) => {
     const child = spawn(process.execPath, [file, ...args], { cwd: root, stdio: "inherit", ...options });
     for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => child.kill(signal));
-    // When npm itself is told to end, it tells only the shell between us, which ends and leaves us behind.
-    const { ppid } = process;
-    const isLeftBehind = () => process.env.npm_lifecycle_event !== undefined && process.ppid !== ppid;
-    const watch = setInterval(() => isLeftBehind() && child.kill("SIGTERM"), 500);
+    const watch = endWithNpm(() => child.kill("SIGTERM"));
     child.on("exit", (code) => {
       clearInterval(watch);
       done(code ?? 1);
     });
   });
+}
+
+/** When npm itself is told to end, it tells only the shell between us, which ends and leaves us behind. */
+function endWithNpm(end) {
+  const { ppid } = process;
+  const isLeftBehind = () => process.env.npm_lifecycle_event !== undefined && process.ppid !== ppid;
+  return setInterval(() => isLeftBehind() && end(), 500);
 }
 
 async function must(file, args, options) {
@@ -75,7 +80,13 @@ async function startDesktop(mode, args) {
   installPrograms("start");
   await build("desktop", mode);
   configureCloudRelay();
-  return run(join(root, "dist/desktop/main.js"), args);
+  // In this process: another one would open the window 50 ms later. The arguments are those of a start by itself, which
+  // the application repeats when it starts anew.
+  const main = join(root, "dist/desktop/main.js");
+  process.argv.splice(1, process.argv.length, main, ...args);
+  process.chdir(root);
+  endWithNpm(() => process.kill(process.pid, "SIGTERM")).unref();
+  await import(pathToFileURL(main).href);
 }
 
 const commands = {

@@ -226,7 +226,10 @@ test("what somebody wrote in the live note before he was removed is in the histo
     expect(history.map((entry) => entry.note.text)).toEqual(["Milk"]);
 });
 
-test("a pin that two delete at once is in the history once, with all that either had of it", async () => {
+test.each([
+  ["delete", {}],
+  ["clear by their timers", { autoClearSeconds: 15, deletionReason: "timer" }],
+] as const)("a pin that two %s at once is in the history once, with all that either had of it", async (_, way) => {
   const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
   const [link] = one.connect(two);
   await settle();
@@ -235,7 +238,7 @@ test("a pin that two delete at once is in the history once, with all that either
   for (const [index, { room, node }] of [one, two].entries()) {
     const { live } = room.document;
     const after = { ...room.document, live: { ...live, text: "" }, active: { ...live, text: "" } };
-    const entry = createManualDeleteHistoryEntry(live, "default", 1000 - index);
+    const entry = { ...createManualDeleteHistoryEntry(live, "default", 1000 - index), ...way };
     await node.updateDocument(room.document, after, [entry], [live.id]);
   }
   one.connect(two);

@@ -136,14 +136,12 @@ export class DocumentWriter {
   }
 
   /**
-   * Of a pin that several people have deleted at once, one entry stays: the fullest, else the one with the last origin. Its
-   * time isn't the same on all computers, nor its id while groups join: they would drop each other's.
+   * Of a note that several computers have deleted or cleared at once, one entry stays: the fullest, else the one with the
+   * last origin. Its time isn't the same on all computers, nor its id while groups join: they would drop each other's.
    */
   dropRepeatedDeletions(): void {
     const history = this.#readHistory();
-    const entries = [...history.values()]
-      .map(latestEntry)
-      .filter(({ deletionReason }) => deletionReason === "manual");
+    const entries = [...history.values()].map(latestEntry);
     const holds = (entry: AutoDeletedNote, { note }: AutoDeletedNote) =>
       entry.note.id === note.id && !addsContent(note, [entry.note]);
     const originOf = ({ id }: AutoDeletedNote) => historyOrigin(this.document.groupId, id);

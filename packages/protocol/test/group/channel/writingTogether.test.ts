@@ -229,7 +229,7 @@ test("what somebody wrote in the live note before he was removed is in the histo
 test.each([
   ["delete", {}],
   ["clear by their timers", { autoClearSeconds: 15, deletionReason: "timer" }],
-] as const)("a pin that two %s at once is in the history once, with all that either had of it", async (_, way) => {
+] as const)("a note that two %s at once is in the history once, with all that either had", async (_, way) => {
   const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
   const [link] = one.connect(two);
   await settle();

@@ -41,6 +41,9 @@ const isPeer = (value: unknown): boolean =>
   isBoolean(value.appActive) &&
   isPresence(value);
 
+const isRestart = (value: unknown): boolean =>
+  isRecord(value) && isFiniteNonNegative(value.at) && isFiniteNonNegative(value.version);
+
 const isPendingPairing = (value: unknown): boolean =>
   value === null ||
   (isRecord(value) &&
@@ -75,7 +78,8 @@ const RULES: { readonly [Type in Exclude<RelayMessage, AssetRelayMessage>["type"
     isListOf(message.consumedHistoryIds, isText) &&
     isListOf(message.deletedPinIds, isText) &&
     isListOf(message.peers, isPeer) &&
-    isValidPairingGroupState(message.group),
+    isValidPairingGroupState(message.group) &&
+    isAbsentOr(message.restarts, (restarts) => isListOf(restarts, isRestart)),
   error: ({ code, message }) => RELAY_ERROR_CODES.includes(code as RelayErrorCode) && isText(message),
   pong: () => true,
   "document:updated": (message, validPins) =>

@@ -17,6 +17,13 @@ export interface RoomPeer {
   activeNoteId?: string;
 }
 
+/** The relay was started again, and the room came back with that version. */
+export interface RoomRestart {
+  /** Milliseconds since the epoch. No two are the same. */
+  at: number;
+  version: number;
+}
+
 /** What an admitted client receives first. */
 export interface RoomSnapshot {
   type: "snapshot";
@@ -34,6 +41,11 @@ export interface RoomSnapshot {
   deletedPinIds: string[];
   peers: RoomPeer[];
   group: PairingGroupState;
+  /**
+   * The last ones, oldest first. A power cut may take versions of which clients were told, and the room uses their numbers
+   * again. By this, a client that was away finds out that its own version may be another one.
+   */
+  restarts?: readonly RoomRestart[];
 }
 
 export const RELAY_ERROR_CODES = [

@@ -77,19 +77,21 @@ export class RelayHost {
 
   /** The disk, on which to sync a log takes as long as the test wants. */
   #openDisk(): FileSystem {
-    const synced = new Map<string, number>();
-    this.#synced = synced;
+    const synced = this.#synced;
     const sync = async (path: string) => {
       const { size } = statSync(path);
       if (this.delays && !this.isDown) await new Promise<void>((end) => this.delays!.add(this, end));
       synced.set(basename(path), size);
     };
+    const close = async () => {};
     return {
       ...realFileSystem,
-      open: async (path, flags, mode) =>
-        isChangeLog(basename(path))
-          ? ({ sync: () => sync(path), close: async () => {} } as FileHandle)
-          : realFileSystem.open(path, flags, mode),
+      async open(path, flags, mode) {
+        if (isChangeLog(basename(path))) return { sync: () => sync(path), close } as FileHandle;
+        // The names of files are never lost here. The real folder would take its own time, and no run could be repeated.
+        if (flags === "r") return { sync: async () => {}, close } as FileHandle;
+        return realFileSystem.open(path, flags, mode);
+      },
     };
   }
 
@@ -99,7 +101,9 @@ export class RelayHost {
     for (const name of readdirSync(path).filter(isChangeLog)) {
       const { size } = statSync(join(path, name));
       const synced = Math.min(size, this.#synced.get(name) ?? 0);
-      truncateSync(join(path, name), synced + Math.floor(random() * (size - synced + 1)));
+      const left = synced + Math.floor(random() * (size - synced + 1));
+      truncateSync(join(path, name), left);
+      this.#synced.set(name, left);
     }
   }
 
@@ -115,6 +119,8 @@ export class RelayHost {
     ended();
     for (const link of this.links.splice(0)) link.cut();
     cpSync(abandoned.path, this.#folder.path, { recursive: true });
+    // What the abandoned relay still syncs isn't on this disk.
+    this.#synced = new Map(this.#synced);
     if (power) this.#cutLogs(power);
     this.delays?.endAll(this);
     await this.#relay.close();

@@ -8,6 +8,7 @@ import {
   isChangeLog,
   PRIVATE_FILE_MODE,
   realFileSystem,
+  syncFolderOf,
 } from "@vantorel/files";
 import { isRecord } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
@@ -32,6 +33,8 @@ export class ChangeLog {
   /** Kept open: opening and closing a file takes longer than a note. */
   readonly #open = new Map<string, number>();
   #hasNews = false;
+  /** A log came into the folder: a power cut may still take its name, and all of it with that. */
+  #hasNewName = false;
   #settling: Promise<void> | undefined;
 
   /** `stateText` is what the state file holds now. */
@@ -82,8 +85,11 @@ export class ChangeLog {
       await setImmediate();
       this.#hasNews = false;
       const files = this.#files;
+      const syncs: Promise<unknown>[] = files.map((file) => syncLog(file, this.files));
+      if (this.#hasNewName) syncs.push(syncFolderOf(this.stateFile, this.files));
+      this.#hasNewName = false;
       // On a disk that fails, the state file is tried again.
-      await Promise.all(files.map((file) => syncLog(file, this.files).catch(() => {})));
+      await Promise.allSettled(syncs);
       // One that was removed just before it was opened is there again, and empty.
       this.#remove(files.filter((file) => !this.#files.includes(file)));
     }
@@ -91,13 +97,17 @@ export class ChangeLog {
   }
 
   #openLog(file: string): number {
-    const open = this.#open.get(file) ?? openSync(file, "a", PRIVATE_FILE_MODE);
+    const known = this.#open.get(file);
+    if (known !== undefined) return known;
+    this.#hasNewName ||= !existsSync(file);
+    const open = openSync(file, "a", PRIVATE_FILE_MODE);
     this.#open.set(file, open);
     return open;
   }
 
   #replace(file: string, lines: readonly Buffer[]): void {
     this.#close(file);
+    this.#hasNewName = true;
     replaceLog(file, lines);
   }
 

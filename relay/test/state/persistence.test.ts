@@ -88,6 +88,21 @@ test("what is written without a pause outlives a power cut as well, one sync aft
   await relay.persistence!.changes.close();
 });
 
+test("a power cut doesn't take a new log by its name", async () => {
+  const { open } = watched.files;
+  let synced: string[] = [];
+  watched.files.open = async (path, flags, mode) => {
+    const sync = async () => void synced.push(path === folder.path ? "folder" : "log");
+    return Object.assign(await open(path, flags, mode), { sync });
+  };
+  for (const expected of [["folder", "log"], ["log"]]) {
+    change();
+    await relay.persistence!.changes.close();
+    expect(synced.sort()).toEqual(expected);
+    synced = [];
+  }
+});
+
 test("what is in a log, and may outlive a power cut already, stays there when the next process goes on with it", async () => {
   const readLog = async () => {
     const name = (await readdir(folder.path)).find(isChangeLog)!;

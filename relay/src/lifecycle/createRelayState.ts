@@ -9,6 +9,7 @@ import { consolidatePersistedDesktopShadowRooms } from "../consolidation/consoli
 import { announceManualPairing } from "../group/ownWindows.js";
 import type { RelayOptions } from "../options.js";
 import type { RelayState } from "../relayState.js";
+import { noteRestart } from "../rooms/noteRestart.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { RelayServices } from "../services/relayServices.js";
 import { openPersistence } from "../state/persistence.js";
@@ -58,6 +59,7 @@ async function openStoredState(
 ): Promise<{ rooms: Map<string, RelayRoom>; assetStore: AssetStore }> {
   const { stateFile, recoverInvalidStateFile } = options;
   const rooms = await loadRooms(stateFile, recoverInvalidStateFile === true, options.now(), fileSystem);
+  noteRestart(rooms, options.now());
   const directory =
     options.assetDirectory ?? (stateFile ? join(dirname(stateFile), "assets") : ".nuvrel-assets");
   await mkdir(directory, { recursive: true });

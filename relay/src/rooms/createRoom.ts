@@ -21,5 +21,6 @@ export function createRoom(code: string, revokedDeviceIds: readonly string[], no
     textHistory: createTextHistory(document),
     revokedDeviceIds: new Set(revokedDeviceIds),
     lastActiveAt: now,
+    restarts: [],
   };
 }

@@ -32,4 +32,5 @@ export const describeRoom = ({ options }: RelayState, room: RelayRoom, assetToke
   deletedPinIds: [...room.deletedPinIds],
   peers: getPeers(room),
   group: room.group,
+  restarts: room.restarts,
 });

@@ -4,6 +4,7 @@ import type {
   RelayMessage,
   RoomDocumentState,
   RoomPeer,
+  RoomRestart,
 } from "@vantorel/protocol";
 import type { GroupDocumentView } from "@vantorel/protocol/group";
 import type { Submission } from "../merging/submissions.js";
@@ -13,7 +14,7 @@ import type { GroupSyncBridge } from "../services/group.js";
 import type { ApplicationRequest } from "../services/secureGateway.js";
 
 /**
- * Everything the relay knows of one room. The fields from `clients` on are never stored, but for the two marked. Its
+ * Everything the relay knows of one room. The fields from `clients` on are never stored, but for the three marked. Its
  * document and what belongs to it change through `changeRoom` alone.
  */
 export interface RelayRoom extends Readonly<RoomDocumentState> {
@@ -42,6 +43,8 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
   revokedDeviceIds: Set<string>;
   /** Milliseconds since the epoch. Stored. */
   lastActiveAt: number;
+  /** The last ones, oldest first. Stored. */
+  restarts: readonly RoomRestart[];
   autoClearTimer?: NodeJS.Timeout;
   meshBridge?: GroupSyncBridge;
   /** Present while a change waits to be written into the group: what to send afterwards. */

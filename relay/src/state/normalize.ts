@@ -5,10 +5,12 @@ import {
   isAutoDeletedNote,
   isRecord,
   isValidPairingGroupState,
+  isWholeNumber,
   type LiveDocument,
   MAX_SYNC_IDENTIFIER_LENGTH,
   mergeAutoDeletedNotes,
   type PairingGroupState,
+  type RoomRestart,
 } from "@vantorel/protocol";
 import {
   createRelayGroupId,
@@ -43,6 +45,12 @@ export function readProtectedPins(value: unknown, { pins }: LiveDocument): Map<s
     .filter(([pinId, version]) => saved.has(pinId) && Number.isFinite(version));
   return new Map(entries);
 }
+
+export const readRestarts = (value: unknown): RoomRestart[] =>
+  readList(value).filter(
+    (restart): restart is RoomRestart =>
+      isRecord(restart) && isWholeNumber(restart.at) && isWholeNumber(restart.version),
+  );
 
 /**
  * Device id to credential hash. Credentials that an older version stored in the clear come out hashed;

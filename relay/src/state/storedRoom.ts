@@ -17,6 +17,7 @@ import {
   normalizePersistedPairingGroup,
   readIdentifiers,
   readProtectedPins,
+  readRestarts,
   readTexts,
 } from "./normalize.js";
 import { readNotedTexts } from "./notedSubmissions.js";
@@ -54,6 +55,7 @@ export function readStoredRoom(
     ...readNotedTexts(stored.notedTexts, document),
     revokedDeviceIds: readTexts(stored.revokedDeviceIds),
     lastActiveAt: Number.isFinite(lastActiveAt) ? (lastActiveAt as number) : now,
+    restarts: readRestarts(stored.restarts),
   };
   return { room, requiresRewrite: credentials.requiresRewrite || removedPinIds.length > 0 };
 }
@@ -107,6 +109,7 @@ export const encodeRoom = (room: RelayRoom, document: LiveDocument = room.docume
   protectedRestoredPins: writeTable(room, "protectedRestoredPins", "pinId", "restoredAtVersion"),
   revokedDeviceIds: writeList(room, "revokedDeviceIds"),
   lastActiveAt: JSON.stringify(room.lastActiveAt),
+  ...(room.restarts.length > 0 && { restarts: writeOnce(room.restarts) }),
 });
 
 /** A JSON object of members that are JSON already, in UTF-8 and in pieces: long texts are not copied. */

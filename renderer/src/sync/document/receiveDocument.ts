@@ -25,6 +25,7 @@ import {
   type FollowedTexts,
   type InFlightUpdate,
 } from "./documentState.js";
+import { hasLostWords, type RestoredRoom } from "./hasLostWords.js";
 import { isKnownInRoom, keepApart } from "./keepApart.js";
 import { listNotes } from "./listNotes.js";
 
@@ -61,11 +62,13 @@ function hearOf(state: DocumentState, { document, deletedPinIds }: RoomDocument)
  */
 export function receiveSnapshot(
   state: DocumentState,
-  snapshot: RoomDocument,
+  snapshot: RestoredRoom,
   now: number = Date.now(),
 ): DocumentState {
+  const hasLost = (known: LiveDocument) => hasLostWords(snapshot, known, state.restartedAt);
   const connected = {
     ...state,
+    restartedAt: snapshot.restarts?.at(-1)?.at ?? state.restartedAt,
     isReady: true,
     followsPrimary: state.awaitsPrimary,
     inFlight: [],
@@ -74,8 +77,11 @@ export function receiveSnapshot(
   };
   const heard = hearOf(connected, snapshot);
   const server = heard.server!;
-  const next = { ...heard, followedTexts: followRoom(state, server, false) };
-  const { document, outbox } = state;
+  const { document } = state;
+  let { outbox } = state;
+  // Against such a base, what the relay has lost would look deleted.
+  if (outbox?.baseDocument && hasLost(outbox.baseDocument)) outbox = { ...outbox, unknownBase: true };
+  const next = { ...heard, outbox, followedTexts: followRoom(state, server, false) };
   if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
   if (state.awaitsPrimary) return next;
   if (outbox && !state.isSent) {
@@ -84,7 +90,8 @@ export function receiveSnapshot(
     return beginSubmission(apart, apart.outbox ?? outbox, server.version);
   }
   if (outbox) return next;
-  if (!isAhead(state, server)) return adoptFollowed(next, server);
+  const knowsMore = isAhead(state, server) || (state.role === "primary" && hasLost(document));
+  if (!knowsMore) return adoptFollowed(next, server);
   return {
     ...next,
     outbox: { baseDocument: null, document, unknownBase: true },

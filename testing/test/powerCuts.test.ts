@@ -1,0 +1,127 @@
+import { ManualClock } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Network } from "../../relay/test/groupBridge/support/network.js";
+import { Computer } from "./people/computer.js";
+import { Delays } from "./people/delays.js";
+import { Desktop, type DesktopWindow } from "./people/desktop.js";
+import { Phone } from "./people/phone.js";
+import { RelayHost } from "./people/relayHost.js";
+import { type Author, createWindowAuthor } from "./people/writing.js";
+
+vi.spyOn(console, "debug").mockImplementation(() => {});
+
+const clock = new ManualClock();
+let delays: Delays;
+let host: Host;
+beforeEach(() => {
+  delays = new Delays();
+});
+afterEach(() => host.close());
+
+/** Lets all messages arrive; of what is written, the disk has nothing before `storeAll`. */
+async function deliverAll(): Promise<void> {
+  for (let idle = 0; idle < 20; idle++) {
+    for (const link of host.relay.links.filter(({ hasMessages }) => hasMessages)) {
+      link.deliver(false);
+      idle = 0;
+    }
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+}
+
+async function storeAll(): Promise<void> {
+  do {
+    while (!delays.isEmpty) delays.endOne(() => 0);
+    await deliverAll();
+  } while (!delays.isEmpty);
+}
+
+const write = (author: Author, more: string) =>
+  author.edit((document) => {
+    const live = { ...document.live, text: document.live.text + more, updatedAt: clock.now() };
+    return { ...document, live, active: live };
+  });
+
+const readAll = ({ document: { live, pins } }: Author) => [live, ...pins].map(({ text }) => text).join(" ");
+
+interface Host {
+  relay: RelayHost;
+  desktop: Desktop;
+  restart(power: () => number): Promise<void>;
+  close(): Promise<void>;
+}
+
+async function startAlone(): Promise<Host> {
+  const relay = await RelayHost.open(clock.now, {}, {}, delays);
+  const desktop = new Desktop(relay, clock);
+  desktop.board.close();
+  return {
+    relay,
+    desktop,
+    async restart(power) {
+      await relay.stop(true, () => {}, power);
+      await relay.start();
+    },
+    async close() {
+      desktop.main.close();
+      await relay.close();
+    },
+  };
+}
+
+const HOSTS: [name: string, start: () => Promise<Host>][] = [
+  ["a relay", startAlone],
+  ["a relay with a group", () => Computer.start(0, new Network(delays.add), clock, delays)],
+];
+
+/** What the window goes through between its last letter that the relay confirms and its return. */
+const ABSENCES: [name: string, leave: (window: DesktopWindow) => void, more?: string][] = [
+  ["waits for", () => {}],
+  ["is opened after", (window) => window.close()],
+  [
+    "writes on without",
+    (window) => {
+      window.cut();
+      write(createWindowAuthor(window.session), "+");
+    },
+    "+",
+  ],
+];
+
+const CASES = HOSTS.flatMap(([host, start]) =>
+  ABSENCES.flatMap(([absence, leave, more]) =>
+    [1, 2].map((cuts) => [absence, host, cuts, { start, leave, more }] as const),
+  ),
+);
+
+test.each(CASES)(
+  "a window that %s %s brings back what the first of %i power cuts took, whoever has written since",
+  async (_absence, _host, cuts, { start, leave, more = "!" }) => {
+    host = await start();
+    const { main } = host.desktop;
+    const phone = new Phone(host.relay, "phone");
+    await deliverAll();
+    write(createWindowAuthor(main.session), "Milk");
+    await storeAll();
+
+    write(createWindowAuthor(main.session), "!");
+    await deliverAll();
+    const { version } = main.session.getState().document;
+    leave(main);
+    for (let cut = 0; cut < cuts; cut++) {
+      clock.advance(1);
+      await host.restart(() => 0);
+      phone.connect();
+      await deliverAll();
+      write(phone.client!, "?");
+      await storeAll();
+    }
+    expect(phone.client!.document.version).toBeGreaterThanOrEqual(version);
+
+    if (!main.isOpen) main.open();
+    clock.advance(2000);
+    await storeAll();
+    const all = readAll(createWindowAuthor(main.session));
+    for (const word of ["!", "?".repeat(cuts), more]) expect(all.split(word), all).toHaveLength(2);
+  },
+);

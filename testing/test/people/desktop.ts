@@ -50,6 +50,7 @@ export class DesktopWindow {
       speakAsBoard: this.desktop.boardLock.request,
       animation: { now: clock.now, request: (draw) => clock.after(16, () => draw(clock.now())) },
       loadRelayInfo: async () => null,
+      isComposing: () => false,
       reopen() {},
     };
     this.session = createSyncSession({ roomCode: "123456", auxiliary: this.isBoard }, environment);

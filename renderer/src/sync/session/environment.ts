@@ -57,8 +57,21 @@ export interface SessionEnvironment {
   readonly relocation?: RoomRelocation | undefined;
   /** Only where this is a sandbox. */
   readonly sandbox?: { isPairingRequired(): Promise<boolean>; preparePairing(): Promise<void> } | undefined;
+  /** Whether an input method holds letters that are in no note yet. */
+  isComposing(): boolean;
   /** Loads the window's page anew, for the room that is stored now. */
   reopen(): void;
+}
+
+function followCompositions(): () => boolean {
+  let place: Node | null = null;
+  document.addEventListener("compositionstart", ({ target }) => {
+    place = target as Node;
+  });
+  document.addEventListener("compositionend", () => {
+    place = null;
+  });
+  return () => place?.isConnected === true;
 }
 
 /** The page that this runs in. */
@@ -107,6 +120,7 @@ export const createWindowEnvironment = (
     move: (media) => windowMedia.moveMediaToCanonicalRoom(media),
   }),
   sandbox: createSandboxAccess(),
+  isComposing: followCompositions(),
   reopen() {
     const address = new URL(location.href);
     address.searchParams.delete("code");

@@ -75,8 +75,9 @@ async function relocate(context: SessionContext): Promise<boolean> {
     // In either window: both are loaded anew.
     const ages = [document.active, ...document.pins].map(({ updatedAt }) => clock.now() - updatedAt);
     const sinceWritten = Math.min(...ages.filter((age) => age >= 0));
-    if (sinceWritten < WRITING_PAUSE_MS) {
-      await wait(WRITING_PAUSE_MS - sinceWritten);
+    const pause = environment.isComposing() ? WRITING_PAUSE_MS : WRITING_PAUSE_MS - sinceWritten;
+    if (pause > 0) {
+      await wait(pause);
       continue;
     }
     const hasMoved = await relocation.relocateToStandaloneRoom(storage, {

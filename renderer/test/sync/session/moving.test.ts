@@ -90,18 +90,29 @@ test("who writes without a stop while his desktop is removed keeps all of it, an
   };
   const storage = new MortalStorage();
   storage.setItem(PAIRING_CODE_KEY, GROUP_ROOM);
-  const window = new TestWindow({ roomCode: GROUP_ROOM }, storage, undefined, { relocation: moving });
+  let isComposing = false;
+  const window = new TestWindow({ roomCode: GROUP_ROOM }, storage, undefined, {
+    relocation: moving,
+    isComposing: () => isComposing,
+  });
   await window.connect({ document: documentOf(note("live"), [note("pin", "pinned")], { version: 5 }) });
   window.write(text);
   const { deviceId } = window.state;
   const removal = { targetDeviceId: deviceId, targetClientId: deviceId, removedBy: "phone" };
   window.receive({ type: "device:removed", disposition: "revoked", ...removal });
-  for (const writeNext of [() => window.write(text), () => writeInPin(window), () => {}]) {
+  const compose = () => {
+    isComposing = true;
+  };
+  for (const writeNext of [() => window.write(text), () => writeInPin(window), compose, () => {}]) {
     window.clock.advance(900);
     await new Promise(setImmediate);
     expect(words, "tries while he writes").toHaveLength(5);
     writeNext();
   }
+  window.clock.advance(2000);
+  await new Promise(setImmediate);
+  expect(words, "tries while he composes a word").toHaveLength(5);
+  isComposing = false;
   await vi.waitFor(() => {
     window.clock.advance(1000);
     expect(window.state.selfRemoved).toBe(true);

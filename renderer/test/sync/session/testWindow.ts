@@ -65,6 +65,7 @@ export class TestWindow {
         },
       },
       loadRelayInfo: () => Promise.reject(new Error("426")),
+      isComposing: () => false,
       reopen() {},
       ...this.changes,
     };

@@ -214,6 +214,22 @@ describe("input methods", () => {
     expect(await text()).toBe("abにc");
   });
 
+  it("goes on when a key that the input method doesn't see deletes what is being composed", async () => {
+    await type("ab");
+    await compose("に");
+    await press("Backspace");
+    await type("c");
+    expect(await text()).toBe("abc");
+  });
+
+  it("leaves what others write in the selection that a composition replaces", async () => {
+    await editor.write("one [two] three");
+    await compose("に");
+    await receive("one t, not wo three");
+    await finish("二");
+    expect(await text()).toBe("one 二, not  three");
+  });
+
   it("keeps a change from elsewhere and what is being composed", async () => {
     await type("one two");
     await compose("さ");
@@ -348,6 +364,7 @@ describe("attachments", () => {
   it("stay selected after a finger has scrolled the text beside them", async () => {
     await addMedia();
     await type("beside it");
+    await editor.page.waitForSelector("[data-loaded]");
     await editor.page.evaluate(() => {
       const region = document.querySelector("[role=textbox]")!;
       const { right, top } = region.querySelector("[data-loaded]")!.getBoundingClientRect();

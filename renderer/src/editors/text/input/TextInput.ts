@@ -1,9 +1,15 @@
 import { caretAt, clampTextSelection, type FullRichTextMarks, type TextSelection } from "@vantorel/protocol";
 import type { EditorCore } from "../EditorCore.js";
-import { isCaret, remapSelectionAcrossEdit, type TextReplacement } from "../model/editDiff.js";
+import {
+  findOthersWordsWithin,
+  isCaret,
+  remapSelectionAcrossEdit,
+  type TextReplacement,
+} from "../model/editDiff.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { insertFragment } from "../model/fragments.js";
 import { stretchOverMarkers } from "../model/listItems.js";
+import { replaceText } from "../model/replaceText.js";
 import { isWithinTextLimit, TEXT_LIMIT_NOTICE } from "../model/textLimit.js";
 import { marksAt } from "../model/typingMarks.js";
 import { viewLinesOf } from "../view/ViewLines.js";
@@ -37,7 +43,9 @@ export class TextInput {
       event.preventDefault();
       return;
     }
-    if (this.core.isComposing) return;
+    if (event.isComposing) return;
+    // A key that the input method didn't see has deleted what was composed; the browser doesn't tell.
+    if (this.core.isComposing) this.compositionEnd();
     this.core.settleSelection();
     const snapshot = this.#captureInputSnapshot(event);
     this.#pending = snapshot;
@@ -78,7 +86,7 @@ export class TextInput {
     this.core.isComposing = true;
   }
 
-  compositionEnd(composed: string): void {
+  compositionEnd(composed?: string): void {
     const { core } = this;
     core.isComposing = false;
     const snapshot = this.#composition ?? this.#captureInputSnapshot();
@@ -89,7 +97,7 @@ export class TextInput {
     // The browser replaced a selection without asking; what it made of the text around isn't looked at.
     const isReplacement = !isCaret(selection);
     if (!waiting && !isReplacement && core.model === model) this.#applyViewInput(snapshot);
-    else if (!isReplacement)
+    else if (!isReplacement || composed === undefined)
       this.#applyOnto(waiting ?? core.model, snapshot, this.#read(snapshot)?.replacement);
     else {
       const replacement = composed === "" ? undefined : { range: selection, inserted: composed };
@@ -224,8 +232,15 @@ export class TextInput {
     this.core.selection = snapshot.selection;
     this.#replaceNote(model);
     if (!replacement) return;
-    const range = remapSelectionAcrossEdit(snapshot.model.text, model.text, replacement.range);
-    const edit = insertText(model, range, replacement.inserted, snapshot.marks, null);
+    const texts = [snapshot.model.text, model.text] as const;
+    const range = remapSelectionAcrossEdit(...texts, replacement.range);
+    // What others have written meanwhile in the stretch that goes was never seen here: it stays.
+    let rest = model;
+    for (const { start, end } of findOthersWordsWithin(...texts, replacement.range).toReversed()) {
+      rest = replaceText(rest, { start: end, end: range.end }, "", snapshot.marks);
+      range.end = start;
+    }
+    const edit = insertText(rest, range, replacement.inserted, snapshot.marks, null);
     if (this.core.commitEditorModel(edit.model, edit.selection)) this.core.holdSelection(edit.selection);
   }
 }

@@ -36,6 +36,16 @@ function findOthersChanges(previous: string, next: string): TextChange[] {
   return findTextChanges({ text: previous, attachments: [] }, { text: next, attachments: [] });
 }
 
+/** Where in the next text stands what someone else has written within a stretch of the previous one, in order. */
+export const findOthersWordsWithin = (
+  previous: string,
+  next: string,
+  { start, end }: TextSelection,
+): TextSelection[] =>
+  findOthersChanges(previous, next)
+    .filter((change) => start < change.start && change.end < end)
+    .map(({ nextStart, nextEnd }) => ({ start: nextStart, end: nextEnd }));
+
 /** The stretch of the previous text that an edit replaced, and what stands there now. */
 export interface TextReplacement {
   range: TextSelection;

@@ -108,7 +108,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
     },
   });
   const access = { clientId, assetToken: props.assetToken };
-  const mediaStates = useNoteMedia({ code, access, deviceId, document, editing });
+  const mediaStates = useNoteMedia({ code, access, deviceId, devices, document, editing });
   const content = usePinContent({
     kind: "livePin",
     code,

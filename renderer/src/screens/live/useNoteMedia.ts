@@ -7,6 +7,7 @@ import {
 import { useEffect, useMemo } from "react";
 import type { MediaStates } from "../../editors/index.js";
 import { type MediaAccess, useAttachmentMedia } from "../../media/index.js";
+import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
 import { placeAttachments } from "../content/placeAttachments.js";
 import type { NoteEditing } from "./note/NoteEditing.js";
 import { replaceNote } from "./note/updateActiveNote.js";
@@ -15,12 +16,14 @@ export interface NoteMedia {
   code: string;
   access: MediaAccess;
   deviceId: string;
+  /** The others of the group. */
+  devices: readonly ConnectedDevice[];
   document: LiveDocument;
   editing: NoteEditing;
 }
 
 /** What the attachments of the open note look like, and what is still to be told of those that this device uploads. */
-export function useNoteMedia({ code, access, deviceId, document, editing }: NoteMedia): MediaStates {
+export function useNoteMedia({ code, access, deviceId, devices, document, editing }: NoteMedia): MediaStates {
   const { active, live, pins } = document;
   const uploadingOnPins = useMemo(() => listUploads(pins, deviceId), [pins, deviceId]);
   const uploading = useMemo(
@@ -46,7 +49,22 @@ export function useNoteMedia({ code, access, deviceId, document, editing }: Note
       return placed === current.active ? current : replaceNote(current, { ...placed, updatedAt: Date.now() });
     });
   }, [active, editing]);
-  return states;
+  return useMemo(() => awaitUploads(states, active.attachments, devices), [states, active, devices]);
+}
+
+/** What can't be had yet because a device is still uploading it is on its way. */
+export function awaitUploads(
+  states: MediaStates,
+  attachments: readonly Attachment[],
+  devices: readonly Pick<ConnectedDevice, "deviceId" | "isLive">[],
+): MediaStates {
+  const isUploading = ({ uploadingDeviceId }: Attachment) =>
+    devices.some(({ deviceId, isLive }) => isLive && deviceId === uploadingDeviceId);
+  const awaited = attachments.filter(
+    (attachment) => states[attachment.id]?.status === "error" && isUploading(attachment),
+  );
+  if (awaited.length === 0) return states;
+  return { ...states, ...Object.fromEntries(awaited.map(({ id }) => [id, { status: "pending" }])) };
 }
 
 const listUploads = (notes: readonly NuvrelNote[], deviceId: string): Attachment[] =>

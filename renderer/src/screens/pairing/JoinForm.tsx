@@ -20,7 +20,8 @@ export function JoinForm({ text, joining, onTextChange, onJoin }: JoinFormProps)
       className={styles.join}
       onSubmit={(event) => {
         event.preventDefault();
-        if (!joining && text.trim()) onJoin(text);
+        // Input methods for Chinese and Japanese write digits as wide as their letters.
+        if (!joining && text.trim()) onJoin(text.normalize("NFKC"));
       }}
     >
       <label htmlFor={fieldId}>Pairing code or QR link</label>

@@ -1,4 +1,4 @@
-import { isValidLiveDocument } from "@vantorel/protocol";
+import { type AutoDeletedNote, isValidLiveDocument, MAX_AUTO_DELETED_NOTES } from "@vantorel/protocol";
 import { createRandom, temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { RelayState } from "../../src/relayState.js";
@@ -32,8 +32,10 @@ test("whatever meets whatever, all end with one document and nothing written is 
     changeRoom(relay, room, { document: { ...room.document, autoClearSeconds: seed % 2 ? 15 : 0 } });
     const lines = ["a", "b", "c"].map((clientId) => scriptedLine(relay, room, clientId));
     let clearings = 0;
+    const everDeleted = new Set<AutoDeletedNote>();
 
     for (let step = 0; step < STEPS; step++) {
+      for (const entry of room.autoDeletedNotes) everDeleted.add(entry);
       const line = scribbler.pick(lines);
       const chance = random();
       if (chance < 0.36) scribbler.use(line.window, now++);
@@ -55,7 +57,10 @@ test("whatever meets whatever, all end with one document and nothing written is 
     const { document, autoDeletedNotes } = room;
     expect(isValidLiveDocument(document), `seed ${seed}`).toBe(true);
     for (const { window } of lines) expect(window.document, `seed ${seed}`).toEqual(copy(document));
-    expect(scribbler.findLost(document, autoDeletedNotes), `seed ${seed}`).toEqual([]);
+    // A full history forgets its oldest entries on purpose.
+    const isFull = autoDeletedNotes.length === MAX_AUTO_DELETED_NOTES;
+    const history = isFull ? [...everDeleted, ...autoDeletedNotes] : autoDeletedNotes;
+    expect(scribbler.findLost(document, history), `seed ${seed}`).toEqual([]);
     expect(scribbler.findDoubled(document), `seed ${seed}`).toEqual([]);
   }
 });

@@ -52,8 +52,9 @@ describe("dialogs", () => {
     const options = { env: { ...process.env, DISPLAY: opened.display!.name } };
     return (await promisify(execFile)("xdotool", args, options)).stdout.trim();
   };
+  /** Resolves when it gets the keys: the window manager calls a dialog active a moment earlier. */
   const comesToFront = (title: string) =>
-    expect.poll(() => run("getactivewindow", "getwindowname").catch(() => "")).toBe(title);
+    expect.poll(() => run("getwindowfocus", "getwindowname").catch(() => "")).toBe(title);
 
   test("a question is answered with the index of its button", async () => {
     const question = { message: "Ready.", detail: "", buttons: ["Later", "Restart"], cancel: 0 };

@@ -20,9 +20,9 @@ afterAll(() => folder.remove());
 
 const RUNS = 7;
 /**
- * Just about held: a single run may be above it by chance. Until the browser can start, Node.js takes a tenth of the
- * browser's own time. The page takes most of the rest: its scripts are parsed, then two screens are drawn, as the
- * pairing screen is left on the way.
+ * Held where a bare browser takes ten times as long as Node.js to start. Where it shows a page after 150 ms, the ratio is
+ * 2.1: Node.js and the program's first files take 70 ms until the browser can start, which is as fast as the bare one
+ * then, and the page takes 100 ms to read its scripts and to draw.
  */
 const LIMIT = 1.5;
 

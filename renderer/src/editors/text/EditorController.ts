@@ -80,6 +80,8 @@ export class EditorController {
   }
 
   close(): void {
+    // Others may close the note in the middle of a word.
+    if (this.core.isComposing) this.input.compositionEnd();
     this.#end.abort();
     this.#drag.endAttachmentDrag(false);
     this.#remoteCaret?.remove();

@@ -123,6 +123,21 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(focused).toBe("Edit saved pin");
 });
 
+it("a word that is being composed in a pin when others delete it is in the history with the pin", async () => {
+  await card("Soup").getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Edit saved pin");
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send("Input.imeSetComposition", { text: "なべ", selectionStart: 2, selectionEnd: 2 });
+  const history = await page.evaluate(() => {
+    const { room, receive } = window.board;
+    room.host.archiveDeletedNote(room.document.pins.find(({ id }) => id === "Soup")!);
+    receive((document) => ({ ...document, pins: document.pins.filter(({ id }) => id !== "Soup") }));
+    return room.history.map(({ note }) => note.text);
+  });
+  expect(history).toEqual(["Soup first lineなべ"]);
+});
+
 it("a deleted pin that was only drawn can be told from others in the history", async () => {
   const stroke = { id: "line", kind: "pen" as const, color: "#000000", opacity: 1, width: 0.01 };
   const points = [0.2, 0.8].map((place) => ({ x: place, y: place, timestamp: 0 }));

@@ -268,7 +268,7 @@ function extendStep(board: Board, note: NuvrelNote): boolean {
   return true;
 }
 
-/** What was written in the open pin, as an action on the board. */
+/** What was written in the open pin, as an action on the board. The history gets it when others have deleted the pin. */
 export function writeInPin(
   board: Board,
   note: NuvrelNote,
@@ -280,6 +280,8 @@ export function writeInPin(
   if (id !== note.id) return writeInPin(board, { ...note, id }, { ...previous, id }, isContinued);
   const before = board.layout;
   const written = replaceEditedPin(board, note, previous);
+  if (!written && !board.findPin(id))
+    changeDeletedNote(board.host, id, (deleted) => mergeNoteThreeWay(note, previous, deleted));
   if (!written || written === previous) return written;
   if (!isContinued || !extendStep(board, written))
     pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [previous, written] }]]));

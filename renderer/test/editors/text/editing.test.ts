@@ -230,6 +230,20 @@ describe("input methods", () => {
     expect(await text()).toBe("one 二, not  three");
   });
 
+  it("keeps the end of a long composition in sight when others have written meanwhile", async () => {
+    const lines = "line\n".repeat(60);
+    await editor.write(`${lines}|`);
+    const composed = "ながい".repeat(100);
+    await compose(composed);
+    await receive(`first ${lines}`);
+    await finish(composed);
+    const [caret, end] = await editor.page.evaluate(() => [
+      window.editors.editor.getCaretRect().top,
+      document.querySelector("[role=textbox]")!.getBoundingClientRect().bottom,
+    ]);
+    expect(caret).toBeLessThan(end!);
+  });
+
   it("keeps a change from elsewhere and what is being composed", async () => {
     await type("one two");
     await compose("さ");

@@ -241,6 +241,6 @@ export class TextInput {
       range.end = start;
     }
     const edit = insertText(rest, range, replacement.inserted, snapshot.marks, null);
-    if (this.core.commitEditorModel(edit.model, edit.selection)) this.core.holdSelection(edit.selection);
+    this.#commit(edit.model, edit.selection, this.core.selection);
   }
 }

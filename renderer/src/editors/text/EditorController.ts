@@ -80,12 +80,16 @@ export class EditorController {
   }
 
   close(): void {
-    // Others may close the note in the middle of a word.
-    if (this.core.isComposing) this.input.compositionEnd();
+    this.#keepComposed();
     this.#end.abort();
     this.#drag.endAttachmentDrag(false);
     this.#remoteCaret?.remove();
     this.region.close();
+  }
+
+  /** The note, or its window, may close in the middle of a word. */
+  #keepComposed(): void {
+    if (this.core.isComposing) this.input.compositionEnd();
   }
 
   /** Takes over what the host shows now. Its echo of the editor's own change costs nothing. */
@@ -192,6 +196,7 @@ export class EditorController {
     document.addEventListener("selectionchange", () => this.#followSelection(), { signal });
     document.addEventListener("pointerup", (event) => this.#release(event), { signal });
     document.addEventListener("pointercancel", () => this.#release(null), { signal });
+    window.addEventListener("pagehide", () => this.#keepComposed(), { signal });
   }
 
   #followSelection(): void {

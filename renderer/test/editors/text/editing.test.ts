@@ -214,6 +214,13 @@ describe("input methods", () => {
     expect(await text()).toBe("abにc");
   });
 
+  it("leaves what it has so far when its window closes", async () => {
+    await type("ab");
+    await compose("に");
+    await editor.page.evaluate(() => window.dispatchEvent(new Event("pagehide")));
+    expect(await text()).toBe("abに");
+  });
+
   it("goes on when a key that the input method doesn't see deletes what is being composed", async () => {
     await type("ab");
     await compose("に");

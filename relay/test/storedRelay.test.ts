@@ -88,8 +88,9 @@ test("a deadline that passed while the relay was off clears the pin at the start
   await change(client, client.document, { ...write(client.document.live, "Milk"), ...clearIn(60_000) });
   await relay.close();
   await start(() => Date.now() + 60_000);
-  const back = await relay.join("one"); // perhaps a moment before the timer
-  await expect.poll(() => [back.document.live.text, back.document.autoClearDeadline]).toEqual(["", null]);
+  // The first client may come a moment before the timer.
+  const look = async () => (await relay.join("one")).document;
+  await expect.poll(look).toMatchObject({ live: { text: "" }, autoClearDeadline: null });
 });
 
 test("the rooms are stored even when something else fails to close", async () => {

@@ -6,10 +6,12 @@ import {
   type NuvrelNote,
 } from "@vantorel/protocol";
 import type { RelayRoom } from "../rooms/room.js";
+import type { Submission } from "./submissions.js";
 
 /**
- * Forgets what clients submitted last where it has a note that has left the history since: somebody wants nothing left of
- * it, and it would lie on the disk until they write again. Who is away may send it once more, and would double it.
+ * Forgets the notes in what clients submitted last that have left the history since: somebody wants nothing left of them,
+ * and they would lie on the disk until their authors write again. Who is away may send them once more, and would double
+ * them.
  */
 export function forgetDeletedNotes(
   { autoDeletedNotes, clients, deletedPinIds, document: { live, pins }, submissions }: RelayRoom,
@@ -28,12 +30,39 @@ export function forgetDeletedNotes(
   if (gone.length === 0) return;
   // People may go on in a cleared note. Once it is saved, it has another id.
   const findNextId = (noteId: string) => findNewNoteId(noteId, (next) => !deletedPinIds.has(next));
-  // Who has it empty may be writing elsewhere, and needs what was submitted for the next letter.
   const isDeleted = (note: NuvrelNote) =>
     hasNuvrelNoteContent(note) &&
     !hasId(shown, note.id) &&
     (holds(gone, note) || (hasId(gone, note.id) && !hasId(shown, findNextId(note.id))));
-  for (const [clientId, { document }] of submissions)
-    if (clients.has(clientId) && [document.live, ...document.pins].some(isDeleted))
-      submissions.delete(clientId);
+  for (const [clientId, submission] of submissions) {
+    const { live, pins } = submission.document;
+    const deleted = clients.has(clientId) ? [live, ...pins].filter(isDeleted) : [];
+    if (deleted.length > 0) submissions.set(clientId, dropNotes(submission, deleted));
+  }
+}
+
+/** What its client has written elsewhere stays known: the next letters go on from there. */
+function dropNotes<Kept extends Submission>(submission: Kept, dropped: readonly NuvrelNote[]): Kept {
+  const { document, origins, written } = submission;
+  const ids = new Set(dropped.map(({ id }) => id));
+  const empty = ({ richText: _, ...note }: NuvrelNote): NuvrelNote => ({
+    ...note,
+    text: "",
+    attachments: [],
+    drawings: [],
+  });
+  const clear = (note: NuvrelNote) => (ids.has(note.id) ? empty(note) : note);
+  const keepOthers = <Value>(byId: ReadonlyMap<string, Value>) =>
+    new Map([...byId].filter(([id]) => !ids.has(id)));
+  return {
+    ...submission,
+    document: {
+      ...document,
+      active: clear(document.active),
+      live: clear(document.live),
+      pins: document.pins.filter(({ id }) => !ids.has(id)),
+    },
+    origins: keepOthers(origins),
+    written: keepOthers(written),
+  };
 }

@@ -136,18 +136,24 @@ test.each([
   },
 );
 
-test("who writes in a pin while the cleared live note is deleted from the history has each letter once", () => {
-  const write = (text: string) =>
-    liveDocument({ live: note({ id: "live" }), pins: [note({ id: "pin", text })], version: 7000 });
-  const autoDeletedNotes = [historyEntry("old", 5, note({ id: "live" }))];
-  const room = addRoom(relay, { document: write("M"), autoDeletedNotes });
-  addClient(room, "one", "device");
-  const submit = (document: LiveDocument) => {
-    const request = { relay, room, clientId: "one" } as ClientRequest;
-    updateDocument(request, { type: "document:update", document } as MessageOf<"document:update">);
-  };
-  submit(write("Mi"));
-  deleteAutoDeletedNote(relay, room, "old", "one");
-  submit(write("Mil"));
-  expect(room.document.pins[0]!.text).toBe("Mil");
-});
+test.each(["", "Tea"])(
+  "who writes in a pin while the cleared live note is deleted from the history has each letter once (%j)",
+  (text) => {
+    const write = (words: string, cleared = "") => {
+      const live = note({ id: "live", text: cleared });
+      return liveDocument({ live, active: live, pins: [note({ id: "pin", text: words })], version: 7000 });
+    };
+    const autoDeletedNotes = [historyEntry("old", 5, note({ id: "live", text }))];
+    const room = addRoom(relay, { document: write("M"), autoDeletedNotes });
+    addClient(room, "one", "device");
+    const submit = (document: LiveDocument) => {
+      const request = { relay, room, clientId: "one" } as ClientRequest;
+      updateDocument(request, { type: "document:update", document } as MessageOf<"document:update">);
+    };
+    submit(write("Mi", text));
+    changeRoom(relay, room, { document: write("Mi") });
+    deleteAutoDeletedNote(relay, room, "old", "one");
+    submit(write("Mil"));
+    expect([room.document.live.text, room.document.pins[0]!.text]).toEqual(["", "Mil"]);
+  },
+);

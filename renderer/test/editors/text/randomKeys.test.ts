@@ -1,17 +1,19 @@
 import { MEDIA_PLACEHOLDER } from "@vantorel/protocol";
 import type { PageServer } from "@vantorel/testing";
 import fc from "fast-check";
-import type { Page } from "playwright-core";
+import type { CDPSession, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { openEditorsPage, serveRenderer } from "../../pages/browser.js";
 import { attachmentsIn } from "./attachmentsIn.js";
 
 let pages: PageServer;
 let page: Page;
+let devTools: CDPSession;
 
 beforeAll(async () => {
   pages = await serveRenderer("test/pages/editors.html");
   page = await openEditorsPage(pages);
+  devTools = await page.context().newCDPSession(page);
 });
 afterAll(() => pages.close());
 
@@ -53,7 +55,17 @@ const KEYS: Record<string, (written: Written) => Written> = {
   "Shift+ArrowRight": (written) => ({ ...written, focus: step(written, 1) }),
   "Control+b": (written) => written,
   "Control+Home": (written) => ({ ...written, anchor: 0, focus: 0 }),
+  日: (written) => replace(written, "日"),
+  "日 given up": (written) => written,
 };
+
+/** Presses a key; what no key has comes from an input method. */
+async function press(key: string): Promise<void> {
+  if (!key.startsWith("日")) return page.keyboard.press(key);
+  await devTools.send("Input.imeSetComposition", { text: "ひ", selectionStart: 1, selectionEnd: 1 });
+  if (key === "日") await devTools.send("Input.insertText", { text: key });
+  else await devTools.send("Input.imeSetComposition", { text: "", selectionStart: 0, selectionEnd: 0 });
+}
 
 const texts = fc
   .array(fc.constantFrom("a", "bc", " ", "\n", MEDIA_PLACEHOLDER), { maxLength: 12 })
@@ -76,7 +88,7 @@ it("any keys among text, lines, pictures and files do what they do to a plain st
         );
         let written: Written = { text, anchor: text.length, focus: text.length };
         for (const key of pressed) {
-          await page.keyboard.press(key);
+          await press(key);
           written = KEYS[key]!(written);
           const seen = await page.evaluate(() => {
             const { note, editor } = window.editors;

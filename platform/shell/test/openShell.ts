@@ -52,11 +52,13 @@ export async function openShell(options: Partial<ChromiumShellOptions> = {}): Pr
   };
 }
 
-/** Ends processes of the shell's browser as a crash would: those with this in their command line. */
+/** Ends processes of the shell's browser as a crash would: those with this in their command line, all at once. */
 export async function killBrowser({ folder }: TestShell, part: string): Promise<void> {
-  for (const id of await readdir("/proc")) {
-    const command = await readFile(`/proc/${id}/cmdline`, "utf8").catch(() => "");
+  const ids = await readdir("/proc");
+  const commands = await Promise.all(
+    ids.map((id) => readFile(`/proc/${id}/cmdline`, "utf8").catch(() => "")),
+  );
+  for (const [index, command] of commands.entries())
     if (command.includes(`${folder}/data/browser`) && command.includes(part))
-      process.kill(Number(id), "SIGKILL");
-  }
+      process.kill(Number(ids[index]), "SIGKILL");
 }

@@ -182,6 +182,12 @@ export interface PresentIds {
   entryId(id: string): string;
 }
 
+/** Who leaves a group takes its notes along under other ids, the same wherever he goes. Once he is back, all use those. */
+function leaveGroup(sourceGroupId: string): GroupDocumentImportMapping {
+  const targetGroupId = "elsewhere";
+  return { sourceGroupId, targetGroupId, steps: [{ sourceGroupId, targetGroupId, remap: true }] };
+}
+
 /** Whatever the group has under an id keeps it; else that id may be from before one of the imports. */
 export function findPresentIds(
   group: RoomContent,
@@ -192,9 +198,10 @@ export function findPresentIds(
   const notes = new Set([live.id, ...pins.map(({ id }) => id), ...group.deletedPinIds]);
   const all = new Set([...notes, ...Object.keys(replica.notes)]);
   const entries = new Set(group.history.map(({ id }) => id));
+  const moves = [leaveGroup(replica.groupId), ...imports];
   const follow = (known: ReadonlySet<string>, kind: "note" | "history") => (id: string) => {
     if (known.has(id)) return id;
-    const mapped = imports.map((mapping) => mapGroupDocumentImportedId(mapping, id, kind));
+    const mapped = moves.map((mapping) => mapGroupDocumentImportedId(mapping, id, kind));
     return mapped.findLast((present) => known.has(present)) ?? id;
   };
   const [noteId, findHidden] = [follow(notes, "note"), follow(all, "note")];

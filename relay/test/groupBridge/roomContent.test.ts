@@ -1,8 +1,11 @@
 import { EMPTY_DOCUMENT } from "@vantorel/protocol";
 import {
   createGroupDocumentReplica,
+  forkGroupDocumentReplica,
   type GroupDocumentImportMapping,
+  importGroupDocumentReplicas,
   mapGroupDocumentImportedId,
+  materializeGroupDocumentReplica,
 } from "@vantorel/protocol/group";
 import { expect, test } from "vitest";
 import {
@@ -118,6 +121,15 @@ test("a former id leads to the note that people see, not to the empty one that a
   const replica = createGroupDocumentReplica("now", write(hidden, "").document);
   expect(findPresentIds(group, replica, imports).hiddenNoteId("note")).toBe(shown);
   expect(findPresentIds(write("live", ""), replica, imports).hiddenNoteId("note")).toBe(hidden);
+});
+
+test("a note is found by its first id when somebody comes back who had taken it along under another one", () => {
+  const stayed = createGroupDocumentReplica("now", write("live", "Milk").document);
+  const { state: taken } = forkGroupDocumentReplica(stayed, "other");
+  const { state: replica } = importGroupDocumentReplicas("now", [stayed, taken]);
+  const group = materializeGroupDocumentReplica(replica);
+  expect(group.document.live).toMatchObject({ id: expect.not.stringMatching("live"), text: "Milk" });
+  expect(findPresentIds(group, replica, []).noteId("live")).toBe(group.document.live.id);
 });
 
 test("who wrote on in the middle of a note while a group removed this computer goes on in that note", () => {

@@ -24,7 +24,9 @@ interface Habits {
   clears: boolean;
   /** People restore notes that the timer has cleared. Whoever was writing on in one has its words twice then. */
   restores: boolean;
-  /** In the end one computer removes the others, and goes on alone. */
+  /** In the end one computer leaves the group, and comes back. */
+  returns: boolean;
+  /** At the very end one computer removes the others, and goes on alone. */
   parts: boolean;
 }
 
@@ -46,6 +48,7 @@ export async function runGroup(
     deletes: random() < 0.4,
     clears: random() < 0.3,
     restores: seed % 4 < 2,
+    returns: seed % 5 < 2,
     parts: random() < 0.4,
     ...only,
   };
@@ -104,6 +107,7 @@ class GroupLife {
       await this.step(step);
     }
     const faults = await this.judge();
+    if (faults.length === 0 && habits.returns) faults.push(...(await this.comeBack()));
     return faults.length === 0 && habits.parts ? this.goAlone() : faults;
   }
 
@@ -283,6 +287,37 @@ class GroupLife {
     }
     if (faults.length > 0) faults.push(this.describe());
     return faults;
+  }
+
+  /** Meanwhile all go on writing in the notes that they have in common. Every word is there at once, not after some time. */
+  async comeBack(): Promise<string[]> {
+    const { clock, computers, phones, random } = this;
+    const write = () =>
+      this.marks.writeInLiveNote(createWindowAuthor(pick(random, computers).window), clock.now());
+    const leaver = pick(random, computers);
+    const others = [...computers, ...phones].filter((person) => person !== leaver);
+    this.network.setOnline(leaver.deviceId, false);
+    for (let count = 0; count < 3; count++) write();
+    await this.comeToRest();
+    const remove = ({ bridge }: Computer, { deviceId }: Computer | MemberPhone) =>
+      Promise.all([bridge.node.remove(deviceId), this.comeToRest()]);
+    await remove(computers.find((computer) => computer !== leaver)!, leaver);
+    for (const other of others) await remove(leaver, other);
+    clock.advance(2000);
+    if (random() < 0.5) write();
+    await this.comeToRest();
+
+    this.tellChange(STEPS);
+    this.#newcomers = [leaver];
+    while (this.#newcomers.length > 0 || this.#isPairing) {
+      if (this.canPair) this.pair();
+      if (random() < 0.1) write();
+      await this.deliver();
+    }
+    clock.advance(2000);
+    await this.comeToRest();
+    const faults = [...this.#failures, ...computers.flatMap((computer) => this.findWordFaults(computer))];
+    return faults.length > 0 ? ["back:", ...faults, this.describe()] : [];
   }
 
   /** People go on writing while the notes get other ids. */

@@ -38,6 +38,7 @@ import { ClearedTexts } from "./texts/clearedTexts.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
 import { findWordsOf } from "./texts/findWordsOf.js";
 import {
+  BroughtTexts,
   findSameNote,
   findShown,
   joinHiddenTexts,
@@ -94,6 +95,7 @@ export class GroupSyncNode {
   readonly #clocks = new PeerClocks();
   readonly #recent = new RecentTexts();
   readonly #cleared: ClearedTexts;
+  readonly #brought = new BroughtTexts();
   #controlCommitHandler: PersistState | undefined;
   #isClosed = false;
 
@@ -403,8 +405,9 @@ export class GroupSyncNode {
     const inGroup = ({ document }: GroupSyncState) =>
       document.groupId === groupId ? document : forkGroupDocumentReplica(document, groupId).state;
     return this.#write(merged, (writer, member) => {
-      joinHiddenTexts(writer, () => documentActorsOf(merged, member));
       const sides = [inGroup(current), inGroup(offered)] as const;
+      if (isPairing) this.#brought.add(sides[0], merged.document);
+      joinHiddenTexts(writer, () => documentActorsOf(merged, member), this.#brought);
       keepUnseenNotes(writer, sides);
       if (isPairing) keepFormerLiveNote(writer, sides[0]);
       if (merged.document.history !== current.document.history) {

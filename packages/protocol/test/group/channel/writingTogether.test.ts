@@ -226,6 +226,36 @@ test("what somebody wrote in the live note before he was removed is in the histo
     expect(history.map((entry) => entry.note.text)).toEqual(["Milk"]);
 });
 
+test.each(["", "c"])(
+  "what two wrote in a note before they parted is in it as soon as they have paired again (typed meanwhile: %j)",
+  async (typed) => {
+    const former = createDesktops(2, "Milk") as [Desktop, Desktop];
+    await Promise.all(former.map((desktop, index) => desktop.typeLive((text) => text + "ab"[index])));
+    const [, removed] = former.map(({ stored, deviceId }) => groupSyncMember(stored, deviceId));
+    const computers = former.map(({ deviceId, index, stored }) => {
+      const author = groupSyncMember(stored, deviceId);
+      const control = removeGroupControlMember(stored.control, author, removed!, "removal");
+      const computer = new Computer(index, { ...stored, control });
+      computer.startAlone(20_000);
+      return computer;
+    }) as [Computer, Computer];
+
+    const pairing = { localMember: computers[0].member, remoteMember: computers[1].member };
+    const proposal = prepareGroupSyncMerge(computers[0].state, computers[1].state, pairing, 30_000);
+    const [host, guest] = computers.map(({ index, state }) => new Desktop(index, state)) as [
+      Desktop,
+      Desktop,
+    ];
+    await host.typeLive((text) => text + typed);
+    await host.node.commitPairing(proposal, groupSyncMember(proposal, "pc1"));
+    await guest.node.commitPairing(proposal, groupSyncMember(proposal, "pc0"));
+    host.connect(guest);
+    await settle(10);
+    expect([...host.text].sort()).toEqual([...`Milkab${typed}`].sort());
+    expect(guest.text).toBe(host.text);
+  },
+);
+
 test.each([
   ["delete", {}],
   ["clear by their timers", { autoClearSeconds: 15, deletionReason: "timer" }],

@@ -220,10 +220,35 @@ function chooseName(
 export type Authors = Pick<ReadonlySet<string>, "has">;
 
 /**
- * Joins texts that are hidden behind others into them: those with words of `authors`, or all. While an author is there,
- * his words are up to him, or all computers would write the same.
+ * What this computer brought into its group, of notes that others there had written in as well. Their authors may have
+ * other names by now, or be elsewhere: so nobody there takes these texts for his own.
  */
-export function joinHiddenTexts(writer: DocumentWriter, findAuthors?: () => Authors): void {
+export class BroughtTexts {
+  readonly #names = new Set<string>();
+
+  add(former: State, joined: State): void {
+    for (const [id, note] of Object.entries(joined.notes))
+      if (note.content.length > 1)
+        for (const version of findSameNote(former, id, note)?.content ?? [])
+          this.#names.add(nameVersion(version));
+  }
+
+  has(version: TextVersion): boolean {
+    return this.#names.has(nameVersion(version));
+  }
+}
+
+const nameVersion = ({ actor, counter }: TextVersion): string => `${counter} ${actor}`;
+
+/**
+ * Joins texts that are hidden behind others into them: those with words of `authors` and those that were `brought`, or
+ * all. While an author is there, his words are up to him, or all computers would write the same.
+ */
+export function joinHiddenTexts(
+  writer: DocumentWriter,
+  findAuthors?: () => Authors,
+  brought?: BroughtTexts,
+): void {
   let authors: Authors | undefined;
   const { notes } = writer.document;
   for (const id of Object.keys(notes)) {
@@ -233,7 +258,8 @@ export function joinHiddenTexts(writer: DocumentWriter, findAuthors?: () => Auth
     const shown = findShown(content);
     const hidden = content.filter((version) => version !== shown);
     const isMissing = (version: TextVersion) =>
-      !isEmptyText(version.value) && (!authors || hasOwnWords(version, shown, authors));
+      !isEmptyText(version.value) &&
+      (!authors || brought?.has(version) || hasOwnWords(version, shown, authors));
     if (!hidden.some(isMissing)) continue;
     const { joined, apart } = joinAll(readVersion(shown), hidden);
     const placed = apart.filter((version) => writer.addConflictPin(id, version));

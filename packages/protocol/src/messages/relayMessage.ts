@@ -19,7 +19,7 @@ export interface RoomPeer {
 
 /** The relay was started again, and the room came back with that version. */
 export interface RoomRestart {
-  /** Milliseconds since the epoch. No two are the same. */
+  /** Milliseconds since the epoch, more than that of any earlier one. */
   at: number;
   version: number;
 }

@@ -15,7 +15,8 @@ export function hasLostWords(
   known: LiveDocument,
   restartedAt: number | undefined,
 ): boolean {
-  const since = restarts.slice(restarts.findIndex(({ at }) => at === restartedAt) + 1);
+  // The relay may have forgotten that one: it stores a restart with the room's next change.
+  const since = restarts.filter(({ at }) => at > (restartedAt ?? 0));
   if (since.every(({ version }) => known.version <= version)) return false;
   const findNote = createNoteFinder(document);
   return listNotes(known).some((note, place) => {

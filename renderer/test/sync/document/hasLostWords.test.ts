@@ -26,6 +26,13 @@ test.each<[string, room: RestoredRoom, version: number, restartedAt: number | un
   ["has all of it, and more", roomOf("Milk! Eggs", [pin]), 5, undefined, false],
   ["lacks what others have deleted since", roomOf("", [pin]), 4, undefined, false],
   ["lacks what was deleted after the window heard of the restart", roomOf("", [pin]), 5, 1, false],
+  [
+    "lacks what was deleted after the window heard of a restart that the relay has forgotten",
+    roomOf("", [pin], { restarts: [1, 3].map((at) => ({ at, version: at + 3 })) }),
+    5,
+    2,
+    false,
+  ],
   ["lacks a letter since a later restart", roomOf("Milk", [pin]), 7, 1, true],
   ["has a pin deleted for good", roomOf("Milk!", [], { deletedPinIds: ["pin"] }), 5, undefined, false],
   [

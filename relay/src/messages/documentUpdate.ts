@@ -25,8 +25,11 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
   );
   // After a lost connection a client goes through its changes again. The room may have more of them by now.
   const goesOn = room.submissions.get(clientId)?.connection === sender;
-  if (message.transient && !goesOn && isOvertaken(input.message.document, input.last))
+  if (message.transient && !goesOn && isOvertaken(input.message.document, input.last)) {
+    // Its next one won't tell either what it was made from.
+    if (message.unknownBase) rememberSubmission(room, sender, room.submissions.get(clientId)!);
     return broadcast(room, describeDocument(relay, room, clientId, message.transient));
+  }
   const update = reduceDocumentUpdate(input.room, input.message, input.last, relay.options.now());
   if ("refusal" in update) return answerError(request, update.refusal);
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;

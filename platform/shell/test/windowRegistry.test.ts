@@ -5,6 +5,7 @@ import type { WindowOptions } from "../src/types.js";
 import { ChromiumWindow, type Page } from "../src/windows/chromiumWindow.js";
 import type { Frame } from "../src/windows/frame.js";
 import { WindowRegistry } from "../src/windows/windowRegistry.js";
+import type { X11Display } from "../src/windows/x11Display.js";
 
 const size = { width: 484, height: 638 };
 const options: WindowOptions = {
@@ -46,8 +47,8 @@ function createBrowser() {
   };
 }
 
-function createRegistry(prepare: () => Promise<void>): WindowRegistry {
-  return new WindowRegistry({ display: null, workAreas: [], prepare, closed() {}, screensChanged() {} });
+function createRegistry(prepare: () => Promise<void>, display: X11Display | null = null): WindowRegistry {
+  return new WindowRegistry({ display, workAreas: [], prepare, closed() {}, screensChanged() {} });
 }
 
 test("a window goes to its page only when the browser has noted the page's scripts", async () => {
@@ -65,6 +66,20 @@ test("a window goes to its page only when the browser has noted the page's scrip
   expect(hasTarget).not.toHaveBeenCalled();
   prepared.resolve();
   await target;
+});
+
+test("a new window gives the keyboard back without waiting for the browser, which may be busy", async () => {
+  const { browser, send, attach } = createBrowser();
+  send.mockReturnValue(new Promise(() => {}));
+  const unmap = vi.fn();
+  const className = () => window.entry.replace(/^http:..([^:]+):1.\.w./, "$1__.w_");
+  const bytes = async () => Buffer.from(`${className()}\0`);
+  const display = { watchScreens() {}, topWindows: async () => [7], bytes, values: async () => [], unmap };
+  const registry = createRegistry(async () => {}, display as unknown as X11Display);
+  registry.follow(browser);
+  const window = registry.open(options, Promise.resolve(browser));
+  attach(window.entry);
+  await vi.waitFor(() => expect(unmap).toHaveBeenCalledWith(7));
 });
 
 test("a window whose browser dies while it notes the scripts belongs to the next browser", async () => {

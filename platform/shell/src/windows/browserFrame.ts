@@ -19,7 +19,7 @@ export async function openBrowserFrame(
     bounds: options.bounds,
     normalBounds: options.bounds,
     contentBounds: options.bounds,
-    visible: options.visible,
+    visible: false,
     maximized: false,
     fullscreen: false,
     onTop: false,

@@ -33,10 +33,10 @@ export interface Frame {
   release(): void;
 }
 
+/** Of a window that is still hidden. */
 export interface FrameOptions {
   bounds: Rect;
   minimum: { width: number; height: number };
-  visible: boolean;
   /** Whether the desktop draws its title bar and borders. */
   decorated: boolean;
   title: string;

@@ -5,7 +5,7 @@ import { openBrowserFrame } from "./browserFrame.js";
 import { ChromiumWindow, type Page } from "./chromiumWindow.js";
 import type { Frame, FrameOptions, FrameState } from "./frame.js";
 import type { X11Display } from "./x11Display.js";
-import { findWindow, openX11Frame, X11Frame } from "./x11Frame.js";
+import { findWindow, openX11Frame, takeX11Window, X11Frame } from "./x11Frame.js";
 
 /** Pages arrive within 200 ms of their request. */
 const ARRIVAL_MS = 10_000;
@@ -153,42 +153,28 @@ export class WindowRegistry {
   async #openFrame(window: ChromiumWindow, page: Page, prepared: Promise<unknown>): Promise<Frame> {
     const { display } = this.#options;
     const { kind, minimum, title, background } = window.options;
-    const scale = await this.#readScreens(page);
+    // Side by side: until it is hidden, the new window has the keyboard of whatever program the user is writing in.
+    const [scale, taken] = await Promise.all([
+      this.#readScreens(page),
+      display && takeX11Window(display, classOf(window)),
+    ]);
     const { stoodAs } = window;
     const options: FrameOptions = {
       // Anew: only the browser knows how many pixels are one of ours.
       bounds: stoodAs?.normalBounds ?? this.#place(window.options),
       minimum,
-      visible: false,
       title,
       background,
       decorated: kind === "website",
       changed: (state) => window.follow(state),
     };
-    const frame = await (display
-      ? this.#takeFromX11(display, window, scale, options)
+    const frame = await (display && taken
+      ? openX11Frame(display, taken, scale, options)
       : openBrowserFrame(page.devTools, page.sessionId, options));
+    const parentId = idOnX11(window.options.parent);
+    if (display && taken && parentId) display.setParent(taken.id, parentId);
     if (stoodAs) await restore(frame, stoodAs, window.aspectRatio);
     await prepared;
-    return frame;
-  }
-
-  async #takeFromX11(
-    display: X11Display,
-    { entry, options: { parent } }: ChromiumWindow,
-    scale: number,
-    options: FrameOptions,
-  ): Promise<Frame> {
-    // The browser names the window's class after the address: host, two underscores, path with underscores.
-    const { hostname, pathname } = new URL(entry);
-    const frame = await openX11Frame(
-      display,
-      `${hostname}__${pathname.slice(1).replace("/", "_")}`,
-      scale,
-      options,
-    );
-    const parentId = idOnX11(parent);
-    if (parentId) display.setParent(frame.id, parentId);
     return frame;
   }
 
@@ -225,6 +211,12 @@ export class WindowRegistry {
       height,
     };
   }
+}
+
+/** The browser names the window's class after the address: host, two underscores, path with underscores. */
+function classOf({ entry }: ChromiumWindow): string {
+  const { hostname, pathname } = new URL(entry);
+  return `${hostname}__${pathname.slice(1).replace("/", "_")}`;
 }
 
 const idOnX11 = (window: ShellWindow | null | undefined): number | null =>

@@ -198,11 +198,16 @@ export class X11Display {
     return { x: x!, y: y!, width: width!, height, primary: true };
   }
 
-  /** The windows of the desktop; without a window manager the children of the root. */
+  /** The windows of the desktop; without a window manager the children of the root that are shown. */
   async topWindows(): Promise<number[]> {
     const managed = await this.values(this.root, "_NET_CLIENT_LIST");
     if (managed.length > 0) return managed;
-    return (await ask<{ children: number[] }>((reply) => this.#client.QueryTree(this.root, reply))).children;
+    const { children } = await ask<{ children: number[] }>((reply) =>
+      this.#client.QueryTree(this.root, reply),
+    );
+    // A manager without windows looks like none. One that its program is about to show is on its way there.
+    const shown = await Promise.all(children.map((id) => this.isMapped(id).catch(() => false)));
+    return children.filter((_id, at) => shown[at]);
   }
 }
 

@@ -27,23 +27,30 @@ const HALF_CHANGE_MS = 100;
 const FIND_MS = 5_000;
 const STEP_MS = 4;
 
-/**
- * Takes over the window whose class names this instance, as soon as the browser has made it, and brings it to
- * its bounds. `scale` is the number of the server's pixels in one of ours.
- */
-export async function openX11Frame(
-  display: X11Display,
-  instance: string,
-  scale: number,
-  options: FrameOptions,
-): Promise<X11Frame> {
+export interface TakenWindow {
+  readonly id: number;
+  /** Widths of what the desktop has drawn around it: left, right, top, bottom. */
+  readonly borders: readonly number[];
+}
+
+/** Hides the window whose class names this instance, as soon as the browser has made it. */
+export async function takeX11Window(display: X11Display, instance: string): Promise<TakenWindow> {
   const id = await findWindow(display, async (window) => {
     const names = (await display.bytes(window, "WM_CLASS")).toString("latin1");
     return names.split("\0").includes(instance);
   });
-  if (!options.visible) display.unmap(id);
-  const borders = options.decorated ? await display.values(id, "_NET_FRAME_EXTENTS") : [];
-  const frame = new X11Frame(display, id, scale, borders, options);
+  display.unmap(id);
+  return { id, borders: await display.values(id, "_NET_FRAME_EXTENTS") };
+}
+
+/** Brings a window that was taken to its bounds. `scale` is the number of the server's pixels in one of ours. */
+export async function openX11Frame(
+  display: X11Display,
+  { id, borders }: TakenWindow,
+  scale: number,
+  options: FrameOptions,
+): Promise<X11Frame> {
+  const frame = new X11Frame(display, id, scale, options.decorated ? borders : [], options);
   await frame.setBounds(options.bounds);
   return frame;
 }
@@ -79,8 +86,8 @@ export class X11Frame implements Frame {
   #stale = false;
   #released = false;
   #state: FrameState;
-  /** False from a hidden start to the first reveal: until then changes are only noted. */
-  #mapped: boolean;
+  /** False until the first reveal: until then changes are only noted. */
+  #mapped = false;
   #appearing: Promise<void> | null = null;
 
   constructor(
@@ -94,13 +101,12 @@ export class X11Frame implements Frame {
     this.#scale = scale;
     this.#borders = borders;
     this.#options = options;
-    this.#mapped = options.visible;
     const { bounds } = options;
     this.#state = {
       bounds,
       normalBounds: bounds,
       contentBounds: bounds,
-      visible: options.visible,
+      visible: false,
       maximized: false,
       fullscreen: false,
       onTop: false,

@@ -1,3 +1,4 @@
+import { EMPTY_NOTE, type NuvrelNote } from "@vantorel/protocol";
 import { ManualClock } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Network } from "../../relay/test/groupBridge/support/network.js";
@@ -36,10 +37,10 @@ async function storeAll(): Promise<void> {
   } while (!delays.isEmpty);
 }
 
-const write = (author: Author, more: string) =>
+const write = (author: Author, more: string, pins?: NuvrelNote[]) =>
   author.edit((document) => {
     const live = { ...document.live, text: document.live.text + more, updatedAt: clock.now() };
-    return { ...document, live, active: live };
+    return { ...document, live, active: live, pins: pins ?? document.pins };
   });
 
 const readAll = ({ document: { live, pins } }: Author) => [live, ...pins].map(({ text }) => text).join(" ");
@@ -101,10 +102,10 @@ test.each(CASES)(
     const { main } = host.desktop;
     const phone = new Phone(host.relay, "phone");
     await deliverAll();
-    write(createWindowAuthor(main.session), "Milk");
+    write(createWindowAuthor(main.session), "Milk", [EMPTY_NOTE(clock.now())]);
     await storeAll();
 
-    write(createWindowAuthor(main.session), "!");
+    write(createWindowAuthor(main.session), "!", []);
     await deliverAll();
     const { version } = main.session.getState().document;
     leave(main);
@@ -121,7 +122,9 @@ test.each(CASES)(
     if (!main.isOpen) main.open();
     clock.advance(2000);
     await storeAll();
-    const all = readAll(createWindowAuthor(main.session));
+    const author = createWindowAuthor(main.session);
+    expect(author.document.pins, "Neither a deleted pin nor a second version").toEqual([]);
+    const all = readAll(author);
     for (const word of ["!", "?".repeat(cuts), more]) expect(all.split(word), all).toHaveLength(2);
   },
 );

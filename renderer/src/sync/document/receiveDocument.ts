@@ -90,11 +90,12 @@ export function receiveSnapshot(
     return beginSubmission(apart, apart.outbox ?? outbox, server.version);
   }
   if (outbox) return next;
-  const knowsMore = isAhead(state, server) || (state.role === "primary" && hasLost(document));
-  if (!knowsMore) return adoptFollowed(next, server);
+  const isLost = state.role === "primary" && hasLost(document);
+  if (!isLost && !isAhead(state, server)) return adoptFollowed(next, server);
   return {
     ...next,
-    outbox: { baseDocument: null, document, unknownBase: true },
+    // Only what the room once had can be joined with its texts.
+    outbox: { baseDocument: isLost ? document : null, document, unknownBase: true },
     deletedPinIds: unionTombstones(state.deletedPinIds, next.deletedPinIds),
   };
 }

@@ -36,9 +36,7 @@ export function submitDocument(state: DocumentState): Submitted | null {
   const baseDocument = chooseUploadBaseDocument(state);
   const submission: DocumentSubmission = {
     document,
-    deletedPinIds: outbox.baseDocument
-      ? findDeletedPinIds(outbox, outbox.baseDocument)
-      : [...state.deletedPinIds],
+    deletedPinIds: baseDocument ? findDeletedPinIds(outbox, baseDocument) : [...state.deletedPinIds],
   };
   // The relay goes by what this connection has sent last, so a burst of letters needs no base of its own.
   if (!previous && !baseDocument) submission.unknownBase = true;

@@ -203,6 +203,15 @@ describe("input methods", () => {
     expect(after.attachments.map(({ textOffset }) => after.text[textOffset!])).toEqual(["\uFFFC", "\uFFFC"]);
   });
 
+  it("gives a selection back as it was made when it is given up", async () => {
+    await type("abc");
+    await press("Shift+ArrowLeft");
+    await compose("´");
+    await compose("");
+    await press("Shift+ArrowLeft");
+    expect(await editor.read()).toBe("a[bc]");
+  });
+
   it("stands behind what was composed when the text loses its focus", async () => {
     await type("ab");
     await compose("に");
@@ -214,11 +223,14 @@ describe("input methods", () => {
     expect(await text()).toBe("abにc");
   });
 
-  it("leaves what it has so far when its window closes", async () => {
-    await type("ab");
+  it.each([
+    ["ab|", "abに|"],
+    ["[one\ntwo\n]three", "に|three"],
+  ])("leaves what it has so far when its window closes: %j", async (before, after) => {
+    await editor.write(before);
     await compose("に");
     await editor.page.evaluate(() => window.dispatchEvent(new Event("pagehide")));
-    expect(await text()).toBe("abに");
+    expect(await editor.read()).toBe(after);
   });
 
   it("goes on when a key that the input method doesn't see deletes what is being composed", async () => {

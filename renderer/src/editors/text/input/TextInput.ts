@@ -13,7 +13,7 @@ import { replaceText } from "../model/replaceText.js";
 import { isWithinTextLimit, TEXT_LIMIT_NOTICE } from "../model/textLimit.js";
 import { marksAt } from "../model/typingMarks.js";
 import { viewLinesOf } from "../view/ViewLines.js";
-import { readInputTargetRange } from "../view/viewSelection.js";
+import { moveFocusOffset, readFocusOffset, readInputTargetRange } from "../view/viewSelection.js";
 import { findFarDeletion } from "./farDeletion.js";
 import { insertText } from "./insertText.js";
 import { type InputSnapshot, type InterpretedInput, interpretInput } from "./interpretInput.js";
@@ -27,6 +27,10 @@ import { type InputSnapshot, type InterpretedInput, interpretInput } from "./int
 export class TextInput {
   #pending: InputSnapshot | null = null;
   #composition: InputSnapshot | null = null;
+  /** What the input method has so far. */
+  #composed = "";
+  /** Whether it replaces a selection that was made from its end to its start. */
+  #isBackward = false;
   /** The newest note from outside that arrived while an input method was at work. */
   #waiting: EditorModel | null = null;
 
@@ -43,8 +47,11 @@ export class TextInput {
       event.preventDefault();
       return;
     }
-    if (event.isComposing) return;
-    // A key that the input method didn't see has deleted what was composed; the browser doesn't tell.
+    if (event.isComposing) {
+      this.#composed = event.data ?? "";
+      return;
+    }
+    // The input method didn't see this key. When it deletes what was composed, the browser never tells of an end.
     if (this.core.isComposing) this.compositionEnd();
     this.core.settleSelection();
     const snapshot = this.#captureInputSnapshot(event);
@@ -82,11 +89,15 @@ export class TextInput {
     this.core.releaseSelection();
     this.core.settleSelection();
     this.#composition = this.#captureInputSnapshot();
+    this.#composed = "";
+    const { selection, region } = this.core;
+    this.#isBackward = !isCaret(selection) && readFocusOffset(region().element) === selection.start;
     this.#pending = null;
     this.core.isComposing = true;
   }
 
-  compositionEnd(composed?: string): void {
+  /** The browser has ended it, with that text, or it has to end early with what there is. */
+  compositionEnd(composed = this.#composed): void {
     const { core } = this;
     core.isComposing = false;
     const snapshot = this.#composition ?? this.#captureInputSnapshot();
@@ -97,12 +108,20 @@ export class TextInput {
     // The browser replaced a selection without asking; what it made of the text around isn't looked at.
     const isReplacement = !isCaret(selection);
     if (!waiting && !isReplacement && core.model === model) this.#applyViewInput(snapshot);
-    else if (!isReplacement || composed === undefined)
+    else if (!isReplacement)
       this.#applyOnto(waiting ?? core.model, snapshot, this.#read(snapshot)?.replacement);
     else {
       const replacement = composed === "" ? undefined : { range: selection, inserted: composed };
       this.#applyOnto(waiting ?? core.model, snapshot, replacement);
+      if (!replacement && this.#isBackward) this.#turnSelection();
     }
+  }
+
+  /** The keys go on moving the start of the selection. */
+  #turnSelection(): void {
+    const { selection, region } = this.core;
+    moveFocusOffset(region().element, selection.end, false);
+    moveFocusOffset(region().element, selection.start, true);
   }
 
   /**

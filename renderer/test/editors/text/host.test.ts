@@ -103,17 +103,20 @@ describe("what a host does with the editor", () => {
     expect(room).toBeGreaterThanOrEqual(88);
   });
 
-  it("shows the whole picture that was inserted, and lets no word break beside a wide one", async () => {
-    const places = await page.evaluate(() => {
+  it.each([
+    ["a word", "Beside"],
+    ["an empty line", "\n"],
+  ])("shows the whole picture that was inserted, and %s below a wide one", async (_, next) => {
+    const places = await page.evaluate((text) => {
       const { editor } = window.editors;
       editor.insertText("line\n".repeat(10));
       const kind = { kind: "image" as const, name: "a.png", mimeType: "image/png", size: 1 };
       editor.insertAttachment({ ...kind, id: "wide", assetId: "wide", displayWidth: 0.7 });
       const region = document.querySelector("[role=textbox]")!.getBoundingClientRect();
       const room = region.bottom - editor.getAttachmentRect("wide")!.bottom;
-      editor.insertText("Beside");
+      editor.insertText(text);
       return { room, below: editor.getCaretRect().top - editor.getAttachmentRect("wide")!.bottom };
-    });
+    }, next);
     expect(places.room).toBeGreaterThanOrEqual(88);
     expect(places.below).toBeGreaterThanOrEqual(0);
   });

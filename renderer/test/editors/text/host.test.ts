@@ -104,19 +104,23 @@ describe("what a host does with the editor", () => {
   });
 
   it.each([
-    ["a word", "Beside"],
-    ["an empty line", "\n"],
-  ])("shows the whole picture that was inserted, and %s below a wide one", async (_, next) => {
-    const places = await page.evaluate((text) => {
-      const { editor } = window.editors;
-      editor.insertText("line\n".repeat(10));
-      const kind = { kind: "image" as const, name: "a.png", mimeType: "image/png", size: 1 };
-      editor.insertAttachment({ ...kind, id: "wide", assetId: "wide", displayWidth: 0.7 });
-      const region = document.querySelector("[role=textbox]")!.getBoundingClientRect();
-      const room = region.bottom - editor.getAttachmentRect("wide")!.bottom;
-      editor.insertText(text);
-      return { room, below: editor.getCaretRect().top - editor.getAttachmentRect("wide")!.bottom };
-    }, next);
+    ["a word", 0.7, "Beside"],
+    ["a word", 1, "Beside"],
+    ["an empty line", 0.7, "\n"],
+  ])("shows the whole picture that was inserted, and %s below one of width %d", async (_, width, next) => {
+    const places = await page.evaluate(
+      ([displayWidth, text]) => {
+        const { editor } = window.editors;
+        editor.insertText("line\n".repeat(10));
+        const kind = { kind: "image" as const, name: "a.png", mimeType: "image/png", size: 1 };
+        editor.insertAttachment({ ...kind, id: "wide", assetId: "wide", displayWidth });
+        const region = document.querySelector("[role=textbox]")!.getBoundingClientRect();
+        const room = region.bottom - editor.getAttachmentRect("wide")!.bottom;
+        editor.insertText(text);
+        return { room, below: editor.getCaretRect().top - editor.getAttachmentRect("wide")!.bottom };
+      },
+      [width, next] as const,
+    );
     expect(places.room).toBeGreaterThanOrEqual(88);
     expect(places.below).toBeGreaterThanOrEqual(0);
   });

@@ -263,16 +263,18 @@ test("the windows of a browser that dies come back as they were; the third time 
   shell.servePages(async () => htmlPage(TITLE_BAR));
   shell.handle("nothing", () => undefined);
   shell.on("all-closed", () => shell.quit());
-  const [window, minimized, hidden] = [{}, {}, { visible: false }].map((options) =>
+  const [window, minimized, hidden, behind] = [{}, {}, { visible: false }, {}].map((options) =>
     shell.openWindow(windowOptions(options)),
-  ) as [ShellWindow, ShellWindow, ShellWindow];
-  await Promise.all([window, minimized, hidden].map((each) => each.load(PAGE)));
+  ) as [ShellWindow, ShellWindow, ShellWindow, ShellWindow];
+  await Promise.all([window, minimized, hidden, behind].map((each) => each.load(PAGE)));
   const bounds = { x: 200, y: 90, width: 600, height: 500 };
   await window.reveal();
   await window.setBounds(bounds);
   await window.setMaximized(true);
   await minimized.reveal();
   await minimized.minimize();
+  await behind.reveal();
+  await window.reveal();
   for (let death = 1; death < 3; death++) {
     const loaded = new Promise<void>((done) => window.on("loaded", done));
     await killBrowser(mortal, "--remote-debugging-pipe");
@@ -280,11 +282,13 @@ test("the windows of a browser that dies come back as they were; the third time 
     expect(await window.evaluate("bridge.request('nothing').then(() => location.pathname)")).toBe(
       "/index.html",
     );
-    await until(() => [window, minimized, hidden].map(({ state }) => state.visible)).toEqual([
+    await until(() => [window, minimized, hidden, behind].map(({ state }) => state.visible)).toEqual([
       true,
       false,
       false,
+      true,
     ]);
+    await until(() => window.evaluate("document.hasFocus()")).toBe(true);
     await until(() => window.state.maximized).toBe(true);
     expect(window.normalBounds).toEqual(bounds);
   }

@@ -47,6 +47,8 @@ export class ChromiumWindow implements ShellWindow {
   /** Whether `reveal` has ever been called. */
   revealed = false;
   aspectRatio: number | null = null;
+  /** When the user last came to it. */
+  focusedAt = 0;
   /** How it stood when its browser died. */
   stoodAs: (FrameState & { hidden: boolean }) | null = null;
   readonly #events = new EventEmitter().setMaxListeners(0);

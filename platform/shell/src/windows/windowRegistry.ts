@@ -40,6 +40,8 @@ export class WindowRegistry {
   readonly #options: RegistryOptions;
   readonly #windows = new Set<ChromiumWindow>();
   readonly #byTarget = new Map<string, ChromiumWindow>();
+  /** The window in which the user was when the last browser died. */
+  #front: ChromiumWindow | null = null;
   workAreas: WorkArea[];
 
   constructor(options: RegistryOptions) {
@@ -95,6 +97,8 @@ export class WindowRegistry {
   /** Gives the windows of a browser that has died to the next one. */
   reopen(browser: Promise<Browser>): void {
     this.#byTarget.clear();
+    const shown = this.all.filter(({ state }) => state.visible);
+    this.#front = shown.sort((a, b) => b.focusedAt - a.focusedAt)[0] ?? null;
     for (const window of this.all) {
       window.lost();
       this.#show(window, browser);
@@ -140,7 +144,8 @@ export class WindowRegistry {
     this.#byTarget.set(page.targetId, window);
     const prepared = this.#options.prepare(window, page).catch(() => {}); // the page may have gone
     const joined = window.join(page, this.#openFrame(window, page, prepared));
-    if (window.options.visible || window.stoodAs?.hidden === false) showWhenPainted(window);
+    if (window.options.visible || window.stoodAs?.hidden === false)
+      showWhenPainted(window, () => window.stoodAs && this.#front);
     await prepared;
     await page.devTools.send("Runtime.runIfWaitingForDebugger", {}, page.sessionId).catch(() => {});
     await joined;
@@ -231,14 +236,19 @@ async function restore(frame: Frame, { maximized, fullscreen, onTop }: FrameStat
 }
 
 /** The browser fills a new window with white; on a dark page that would be a flash. */
-function showWhenPainted(window: ChromiumWindow): void {
+function showWhenPainted(window: ChromiumWindow, windowInFront: () => ChromiumWindow | null): void {
   const show = () => {
     clearTimeout(timer);
-    if (window.revealed) return;
-    const shown = window.reveal();
-    if (window.stoodAs?.visible === false) void shown.then(window.minimize);
+    if (!window.revealed) void appear(window, windowInFront());
   };
   const timer = setTimeout(show, PAINT_WAIT_MS);
   window.on("ready", show);
   window.on("closed", () => clearTimeout(timer));
+}
+
+/** Each window comes to the top as it appears, so the one that belongs in front follows it there. */
+async function appear(window: ChromiumWindow, front: ChromiumWindow | null): Promise<void> {
+  await window.reveal();
+  if (window.stoodAs?.visible === false) await window.minimize();
+  if (front !== window && front?.revealed) await front.reveal();
 }

@@ -263,34 +263,39 @@ test("the windows of a browser that dies come back as they were; the third time 
   shell.servePages(async () => htmlPage(TITLE_BAR));
   shell.handle("nothing", () => undefined);
   shell.on("all-closed", () => shell.quit());
-  const [window, minimized, hidden, behind] = [{}, {}, { visible: false }, {}].map((options) =>
+  const [window, minimized, hidden, above] = [{}, {}, { visible: false }, {}].map((options) =>
     shell.openWindow(windowOptions(options)),
   ) as [ShellWindow, ShellWindow, ShellWindow, ShellWindow];
-  await Promise.all([window, minimized, hidden, behind].map((each) => each.load(PAGE)));
+  await Promise.all([window, minimized, hidden, above].map((each) => each.load(PAGE)));
   const bounds = { x: 200, y: 90, width: 600, height: 500 };
   await window.reveal();
   await window.setBounds(bounds);
   await window.setMaximized(true);
+  const hasFocus = (each: ShellWindow) => until(() => each.evaluate("document.hasFocus()"));
   await minimized.reveal();
+  await hasFocus(minimized).toBe(true);
   await minimized.minimize();
-  await behind.reveal();
-  await window.reveal();
-  for (let death = 1; death < 3; death++) {
+  await hasFocus(window).toBe(true);
+  await above.reveal();
+  for (const front of [above, window]) {
     const loaded = new Promise<void>((done) => window.on("loaded", done));
     await killBrowser(mortal, "--remote-debugging-pipe");
     await loaded;
     expect(await window.evaluate("bridge.request('nothing').then(() => location.pathname)")).toBe(
       "/index.html",
     );
-    await until(() => [window, minimized, hidden, behind].map(({ state }) => state.visible)).toEqual([
+    await until(() => [window, minimized, hidden, above].map(({ state }) => state.visible)).toEqual([
       true,
       false,
       false,
       true,
     ]);
-    await until(() => window.evaluate("document.hasFocus()")).toBe(true);
+    await hasFocus(front).toBe(true);
     await until(() => window.state.maximized).toBe(true);
     expect(window.normalBounds).toEqual(bounds);
+    const env = { ...process.env, DISPLAY: mortal.display!.name };
+    await promisify(execFile)("xdotool", ["mousemove", "1500", "900", "click", "1"], { env }); // beside the other one
+    await hasFocus(window).toBe(true);
   }
   await killBrowser(mortal, "--remote-debugging-pipe");
   expect(await ended).toBe(1);

@@ -47,7 +47,7 @@ export class ChromiumWindow implements ShellWindow {
   /** Whether `reveal` has ever been called. */
   revealed = false;
   aspectRatio: number | null = null;
-  /** When the user last came to it. */
+  /** When the user last came to it, or was brought there: of that a new page hears nothing. */
   focusedAt = 0;
   /** How it stood when its browser died. */
   stoodAs: (FrameState & { hidden: boolean }) | null = null;
@@ -151,6 +151,7 @@ export class ChromiumWindow implements ShellWindow {
 
   reveal = (): Promise<void> => {
     this.revealed = true;
+    this.focusedAt = performance.now();
     return this.#command((frame) => frame.reveal());
   };
   minimize = (): Promise<void> => this.#command((frame) => frame.minimize());

@@ -5,6 +5,7 @@ import { Network } from "../../relay/test/groupBridge/support/network.js";
 import { Computer } from "./people/computer.js";
 import { Delays } from "./people/delays.js";
 import { Desktop, type DesktopWindow } from "./people/desktop.js";
+import type { Link } from "./people/link.js";
 import { Phone } from "./people/phone.js";
 import { RelayHost } from "./people/relayHost.js";
 import { type Author, createWindowAuthor } from "./people/writing.js";
@@ -20,9 +21,9 @@ beforeEach(() => {
 afterEach(() => host.close());
 
 /** Lets all messages arrive; of what is written, the disk has nothing before `storeAll`. */
-async function deliverAll(): Promise<void> {
+async function deliverAll(to = (_link: Link) => true): Promise<void> {
   for (let idle = 0; idle < 20; idle++) {
-    for (const link of host.relay.links.filter(({ hasMessages }) => hasMessages)) {
+    for (const link of host.relay.links.filter((link) => link.hasMessages && to(link))) {
       link.deliver(false);
       idle = 0;
     }
@@ -128,3 +129,32 @@ test.each(CASES)(
     for (const word of ["!", "?".repeat(cuts), more]) expect(all.split(word), all).toHaveLength(2);
   },
 );
+
+test("a letter that its author has yet to see confirmed is there once when another window brings it back before him", async () => {
+  host = await startAlone();
+  const { main } = host.desktop;
+  const phone = new Phone(host.relay, "phone");
+  await storeAll();
+  phone.connect();
+  const link = host.relay.links.at(-1)!;
+  await storeAll();
+
+  write(phone.client!, "Milk");
+  link.deliver(false);
+  await deliverAll((other) => other !== link);
+  phone.disconnect();
+  expect(createWindowAuthor(main.session).document.live.text).toBe("Milk");
+
+  // The second one takes nothing, but the relay has to know by itself what came back.
+  for (let cut = 0; cut < 2; cut++) {
+    clock.advance(1);
+    await host.restart(() => 0);
+    clock.advance(2000);
+    await storeAll();
+  }
+  write(createWindowAuthor(main.session), "!");
+  await storeAll();
+  phone.connect();
+  await storeAll();
+  expect(readAll(createWindowAuthor(main.session))).toBe("Milk!");
+});

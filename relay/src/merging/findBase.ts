@@ -42,6 +42,8 @@ export interface StartedSubmission {
   incoming: LiveDocument;
   base?: LiveDocument;
   baseTexts: BaseTexts;
+  /** The room had all of it until a power cut. */
+  isRecalled: boolean;
   /** What the client gave as its base; it may have submitted more since. */
   sentBase?: LiveDocument;
   renames: NoteRenames;
@@ -96,6 +98,7 @@ export function findBase(
     submitted,
     incoming,
     base,
+    isRecalled: !base && message.unknownBase === true && message.transient === true,
     baseTexts: addMissingTexts(texts, missing, renames),
     sentBase: sentBase && renameNotes(sentBase, renames),
     renames: composeRenames(unanswered?.renames, renames),

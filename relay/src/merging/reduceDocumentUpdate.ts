@@ -27,6 +27,7 @@ import { archiveUnseenContent } from "./deletedPins.js";
 import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.js";
 import { JoinedTexts, type SettledTexts } from "./joinedTexts.js";
 import type { Submission } from "./submissions.js";
+import { findRecalledWords } from "./textHistory.js";
 
 /** What the room becomes when it takes a submission. */
 export interface DocumentUpdate extends SettledTexts {
@@ -73,7 +74,9 @@ function mergeSubmission(
 ): LiveDocument {
   // Deleted pins may still be there: text that the merge put into one of them would go with it.
   const remaining = applyPinTombstones(current, deletedPinIds);
-  const findKnownWords = (note: NuvrelNote) => room.meshBridge?.findEarlierWords(note, true) ?? [];
+  const findKnownWords = (note: NuvrelNote) =>
+    room.meshBridge?.findEarlierWords(note, true) ??
+    (base ? findRecalledWords(room.textHistory, note, submitted.version) : []);
   let merged = submitted;
   if (base) {
     if (!deepEqualSameKeys(base, remaining)) {

@@ -42,7 +42,13 @@ type NotedSubmission = [
   renames: [string, string][],
 ];
 
-type NotedStep = [version: number, noteId: string, kept: number[] | null, formerId?: string];
+type NotedStep = [
+  version: number,
+  noteId: string,
+  kept: number[] | null,
+  formerId?: string | null,
+  isRecalled?: true,
+];
 
 /** What the log has told of a room. */
 export interface ToldTexts {
@@ -95,19 +101,18 @@ export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
       told?.submissions.has(submission) ? clientId : describe(clientId, submission, room.document),
     ),
     since,
-    steps: steps
-      .slice(last ? steps.lastIndexOf(last) + 1 : 0)
-      .map(({ version, noteId, kept, formerId }) => [
-        version,
-        noteId,
-        writeRuns(kept),
-        ...(formerId === undefined ? ([] as const) : ([formerId] as const)),
-      ]),
+    steps: steps.slice(last ? steps.lastIndexOf(last) + 1 : 0).map(describeStep),
     ...(base !== told?.base && { base: describeBase(room, base) }),
   };
   const text = JSON.stringify(noted);
   // They are JSON already, and may be long.
   return newChanges.length > 0 ? `${text.slice(0, -1)},"changes":[${newChanges.join()}]}` : text;
+}
+
+function describeStep({ version, noteId, kept, formerId, isRecalled }: TextStep): NotedStep {
+  const step = [version, noteId, writeRuns(kept)] as const;
+  if (isRecalled) return [...step, formerId ?? null, isRecalled];
+  return formerId === undefined ? [...step] : [...step, formerId];
 }
 
 function describeBase({ document, autoDeletedNotes }: RelayRoom, base: RelayRoom["groupBase"]): NotedBase {
@@ -189,11 +194,12 @@ export function followNotedTexts(
     const earlier = isWhole ? undefined : told;
     const known = earlier?.textHistory.steps ?? [];
     const added = steps.map(
-      ([version, noteId, kept, formerId]): TextStep => ({
+      ([version, noteId, kept, formerId, isRecalled]): TextStep => ({
         version,
         noteId,
         kept: readRuns(kept),
-        ...(formerId !== undefined && { formerId }),
+        ...(typeof formerId === "string" && { formerId }),
+        ...(isRecalled && { isRecalled }),
       }),
     );
     return {

@@ -635,3 +635,20 @@ test.each([
     }
   },
 );
+
+test.each([
+  // What a client brings back, what another one still has to send, and what that makes.
+  ["milk", "milk, tea", "milk, tea"],
+  ["milk tea", "milk", "milk tea"],
+  // These are two words that only begin alike.
+  ["the cat", "the dog", "the catthe dog"],
+])("after a power cut, %j comes back, and who sends %j has no word of it twice", (lost, written, joined) => {
+  const room = roomOf(documentOf(note("live")));
+  const update = accept(room, {
+    document: documentOf(note("live", lost)),
+    unknownBase: true,
+    transient: true,
+  });
+  const sent = { document: documentOf(note("live", written)), baseDocument: room.document };
+  expect(accept(commit(room, update), sent).document.live.text).toBe(joined);
+});

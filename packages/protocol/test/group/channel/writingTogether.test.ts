@@ -146,6 +146,29 @@ test("others' words that a power cut took from a computer are there once when on
   expect([one.text, two.text]).toEqual(["2 Milk bread eggs", "2 Milk bread eggs"]);
 });
 
+test("what a power cut took from two computers at once is there once when a window of each brings it back", async () => {
+  const desktops = createDesktops(2, "Milk") as [Desktop, Desktop];
+  const [one, two] = desktops;
+  const [link] = one.connect(two);
+  await settle();
+  const stored = desktops.map((desktop) => desktop.stored);
+  await two.typeLive((text) => `${text} bread`);
+  await settle();
+  const recalled = one.room.document;
+  link.close();
+  for (const [index, desktop] of desktops.entries()) {
+    desktop.stored = stored[index]!;
+    desktop.start();
+    const { node, room } = desktop;
+    const live = { ...recalled.live, text: ["Milk bread eggs", "2 Milk bread"][index]! };
+    const after = { ...recalled, live, active: live };
+    await node.updateDocument(room.document, after, room.history, [], { ...node.observe(), recalled });
+  }
+  one.connect(two);
+  await settle(10);
+  expect([one.text, two.text]).toEqual(["2 Milk bread eggs", "2 Milk bread eggs"]);
+});
+
 test("a member that claims to have read letters without end stops nobody from writing with others", async () => {
   const [one, forger] = createDesktops(2, "Milk") as [Desktop, Desktop];
   let [link] = one.connect(forger);

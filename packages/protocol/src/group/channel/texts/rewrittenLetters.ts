@@ -56,16 +56,20 @@ export function markRecalled(
  */
 export function nameRewrittenLetters(current: Text, incoming: Text): [current: Letters, incoming: Letters] {
   const computers = findRestarted(current.letters, incoming.letters);
-  const [ours, theirs] =
-    computers.size > 0 ? nameRestarted(current, incoming, computers) : [current, incoming];
-  return [nameRecalled(ours, theirs), nameRecalled(theirs, ours)];
+  const isRestarted: Names = (author) => computers.has(firstNameOf(actorOf(author)));
+  const [ours, theirs] = computers.size > 0 ? nameAlike(current, incoming, isRestarted) : [current, incoming];
+  const texts: [Text, Text] = [nameRecalled(ours, theirs), nameRecalled(theirs, ours)];
+  // The power has failed for two computers, and maybe nobody has the first names any more.
+  const [{ letters }, { letters: others }] =
+    bringsBack(ours, theirs) && bringsBack(theirs, ours) ? nameAlike(...texts, isRecalled) : texts;
+  return [letters, others];
 }
 
-function nameRestarted(current: Text, incoming: Text, computers: ReadonlySet<string>): [Text, Text] {
-  const isOfThem: Names = (author) => computers.has(firstNameOf(actorOf(author)));
-  const theirs = findUnseen(incoming, current, isOfThem);
+/** Both texts with one name for each letter that either has from these authors. */
+function nameAlike(current: Text, incoming: Text, isWanted: Names): [Text, Text] {
+  const theirs = findUnseen(incoming, current, isWanted);
   const [ourNames, theirNames] = [new Map<number, Letter>(), new Map<number, Letter>()];
-  for (const [place, letters] of findUnseen(current, incoming, isOfThem))
+  for (const [place, letters] of findUnseen(current, incoming, isWanted))
     for (const [our, their] of pairEqual(current, letters, incoming, theirs.get(place) ?? [])) {
       const [ourActor, theirActor] = [actorOf(our.author), actorOf(their.author)];
       // Everybody has to choose the same name, and the first one is the shortest.
@@ -79,12 +83,13 @@ function nameRestarted(current: Text, incoming: Text, computers: ReadonlySet<str
   return [rename(current, ourNames), rename(incoming, theirNames)];
 }
 
-/** The text's letters; those that were brought back have the names by which the other one knows them. */
-function nameRecalled(text: Text, other: Text): Letters {
-  const { letters } = text;
-  const isUnseen = ([name, last]: [string, number]) =>
-    isRecalled(name) && last > (other.letters.seen.get(name) ?? -1);
-  if (![...letters.seen].some(isUnseen)) return letters;
+/** Whether letters were brought back into the text of which the other one doesn't know. */
+const bringsBack = ({ letters }: Text, { letters: other }: Text): boolean =>
+  [...letters.seen].some(([name, last]) => isRecalled(name) && last > (other.seen.get(name) ?? -1));
+
+/** The text; its letters that were brought back have the names by which the other one knows them. */
+function nameRecalled(text: Text, other: Text): Text {
+  if (!bringsBack(text, other)) return text;
   const names = new Map<number, Letter>();
   const typed = findUnseen(other, text, (author) => !isRecalled(author));
   for (const [place, recalled] of findUnseen(text, other, isRecalled)) {
@@ -93,7 +98,7 @@ function nameRecalled(text: Text, other: Text): Letters {
     const seen = new Set(pairs.map(([, letter]) => letter));
     if (isSeenInOrder(known, seen)) for (const [{ at }, letter] of pairs) names.set(at, letter);
   }
-  return rename(text, names).letters;
+  return rename(text, names);
 }
 
 /** Who has seen a letter has seen all that its author typed before. Else they are the same ones by chance. */

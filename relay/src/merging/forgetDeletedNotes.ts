@@ -1,6 +1,7 @@
 import {
   type AutoDeletedNote,
   addsContent,
+  EMPTY_NOTE,
   findNewNoteId,
   hasNuvrelNoteContent,
   type NuvrelNote,
@@ -45,13 +46,9 @@ export function forgetDeletedNotes(
 function dropNotes<Kept extends Submission>(submission: Kept, dropped: readonly NuvrelNote[]): Kept {
   const { document, origins, written } = submission;
   const ids = new Set(dropped.map(({ id }) => id));
-  const empty = ({ richText: _, ...note }: NuvrelNote): NuvrelNote => ({
-    ...note,
-    text: "",
-    attachments: [],
-    drawings: [],
-  });
-  const clear = (note: NuvrelNote) => (ids.has(note.id) ? empty(note) : note);
+  const empty = EMPTY_NOTE(document.live.createdAt);
+  // With its id, it would count as one that the client has emptied.
+  const clear = (note: NuvrelNote) => (ids.has(note.id) ? empty : note);
   const keepOthers = <Value>(byId: ReadonlyMap<string, Value>) =>
     new Map([...byId].filter(([id]) => !ids.has(id)));
   return {

@@ -157,3 +157,29 @@ test.each(["", "Tea"])(
     expect([room.document.live.text, room.document.pins[0]!.text]).toEqual(["", "Mil"]);
   },
 );
+
+test("who goes on in a cleared note that others have saved has its words once, also when it leaves the history", () => {
+  const room = addRoom(relay, { document: liveDocument({ live: note({ id: "old" }), version: 7000 }) });
+  addClient(room, "one", "device");
+  const submit = (text: string, baseDocument?: LiveDocument) => {
+    const live = note({ id: "old", text });
+    const document = liveDocument({ live, active: live, version: 7000 });
+    const request = { relay, room, clientId: "one" } as ClientRequest;
+    updateDocument(request, {
+      type: "document:update",
+      document,
+      baseDocument,
+    } as MessageOf<"document:update">);
+    return document;
+  };
+  const baseDocument = submit("Milk");
+  const saved = note({ id: findNewNoteId("old", () => true), text: "Milk, eggs" });
+  changeRoom(relay, room, {
+    document: liveDocument({ pins: [saved], version: 7005 }),
+    autoDeletedNotes: [historyEntry("entry", 5, note({ id: "old", text: "Milk and tea" }))],
+    deletedPinIds: new Set(["old"]),
+  });
+  deleteAutoDeletedNote(relay, room, "entry", "one");
+  submit("Milk!", baseDocument);
+  expect([room.document.live, ...room.document.pins].map(({ text }) => text)).toEqual(["", "Milk, eggs!"]);
+});

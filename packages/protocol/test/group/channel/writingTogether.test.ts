@@ -125,49 +125,42 @@ test("what a phone still has of a computer's lost words is there once, though ot
   expect([one.text, two.text]).toEqual(["2 Milk abbc bc", "2 Milk abbc bc"]);
 });
 
-test("others' words that a power cut took from a computer are there once when one of its windows brings them back", async () => {
-  const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
-  const [link] = one.connect(two);
-  await settle();
-  const { stored } = one;
-  await two.typeLive((text) => `${text} bread`);
-  await settle();
-  const recalled = one.room.document;
-  link.close();
-  one.stored = stored;
-  one.start();
-  const { node, room } = one;
-  const live = { ...recalled.live, text: "Milk bread eggs" };
-  const after = { ...recalled, live, active: live };
-  await node.updateDocument(room.document, after, room.history, [], { ...node.observe(), recalled });
-  await two.typeLive((text) => `2 ${text}`);
-  one.connect(two);
-  await settle(10);
-  expect([one.text, two.text]).toEqual(["2 Milk bread eggs", "2 Milk bread eggs"]);
-});
-
-test("what a power cut took from two computers at once is there once when a window of each brings it back", async () => {
-  const desktops = createDesktops(2, "Milk") as [Desktop, Desktop];
-  const [one, two] = desktops;
-  const [link] = one.connect(two);
-  await settle();
-  const stored = desktops.map((desktop) => desktop.stored);
-  await two.typeLive((text) => `${text} bread`);
-  await settle();
-  const recalled = one.room.document;
-  link.close();
-  for (const [index, desktop] of desktops.entries()) {
-    desktop.stored = stored[index]!;
-    desktop.start();
-    const { node, room } = desktop;
-    const live = { ...recalled.live, text: ["Milk bread eggs", "2 Milk bread"][index]! };
-    const after = { ...recalled, live, active: live };
-    await node.updateDocument(room.document, after, room.history, [], { ...node.observe(), recalled });
-  }
-  one.connect(two);
-  await settle(10);
-  expect([one.text, two.text]).toEqual(["2 Milk bread eggs", "2 Milk bread eggs"]);
-});
+test.each([
+  { writers: [1], left: [0, 1] },
+  { writers: [1, 0], left: [0, 2] },
+  { writers: [1, 0], left: [0, 0] },
+  { writers: [1, 0], left: [0, 1] },
+])(
+  "words by $writers of which a power cut leaves the computers $left are there once when windows bring them back",
+  async ({ writers, left }) => {
+    const desktops = createDesktops(2, "Milk") as [Desktop, Desktop];
+    const [one, two] = desktops;
+    const [link] = one.connect(two);
+    await settle();
+    const disks = [desktops.map(({ stored }) => stored)];
+    for (const [index, writer] of writers.entries()) {
+      await desktops[writer]!.typeLive((text) => text + [" bread", " tea"][index]);
+      await settle();
+      disks.push(desktops.map(({ stored }) => stored));
+    }
+    const recalled = one.room.document;
+    link.close();
+    for (const [index, desktop] of desktops.entries()) {
+      if (left[index] === writers.length) continue;
+      desktop.stored = disks[left[index]!]![index]!;
+      desktop.start();
+      const { node, room } = desktop;
+      await node.updateDocument(room.document, recalled, room.history, [], { ...node.observe(), recalled });
+      desktop.mirror();
+    }
+    await one.typeLive((text) => `${text} eggs`);
+    await two.typeLive((text) => `2 ${text}`);
+    one.connect(two);
+    await settle(10);
+    const expected = `2 ${recalled.live.text} eggs`;
+    expect([one.text, two.text]).toEqual([expected, expected]);
+  },
+);
 
 test("a member that claims to have read letters without end stops nobody from writing with others", async () => {
   const [one, forger] = createDesktops(2, "Milk") as [Desktop, Desktop];

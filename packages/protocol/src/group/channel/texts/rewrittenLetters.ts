@@ -55,14 +55,21 @@ export function markRecalled(
  * that were brought back.
  */
 export function nameRewrittenLetters(current: Text, incoming: Text): [current: Letters, incoming: Letters] {
+  const [brought, othersBrought] = [findBrought(current, incoming), findBrought(incoming, current)];
+  // Everybody has to find the same names, whichever text is the own one.
+  if (othersBrought < brought) {
+    const [theirs, ours] = nameRewrittenLetters(incoming, current);
+    return [ours, theirs];
+  }
+  // What was brought back may be several people's words, in which those of one computer alone could be anywhere.
+  const ours = brought ? nameRecalled(current, incoming) : current;
+  let texts: [Text, Text] = [ours, othersBrought ? nameRecalled(incoming, ours) : incoming];
   const computers = findRestarted(current.letters, incoming.letters);
-  const isRestarted: Names = (author) => computers.has(firstNameOf(actorOf(author)));
-  const [ours, theirs] = computers.size > 0 ? nameAlike(current, incoming, isRestarted) : [current, incoming];
-  const texts: [Text, Text] = [nameRecalled(ours, theirs), nameRecalled(theirs, ours)];
-  // The power has failed for two computers, and maybe nobody has the first names any more.
-  const [{ letters }, { letters: others }] =
-    bringsBack(ours, theirs) && bringsBack(theirs, ours) ? nameAlike(...texts, isRecalled) : texts;
-  return [letters, others];
+  if (computers.size > 0)
+    texts = nameAlike(...texts, (author) => computers.has(firstNameOf(actorOf(author))));
+  // The power has failed for two computers, and one of them has brought back less.
+  if (brought && othersBrought) texts = nameAlike(...texts, isRecalled);
+  return [texts[0].letters, texts[1].letters];
 }
 
 /** Both texts with one name for each letter that either has from these authors. */
@@ -71,32 +78,37 @@ function nameAlike(current: Text, incoming: Text, isWanted: Names): [Text, Text]
   const [ourNames, theirNames] = [new Map<number, Letter>(), new Map<number, Letter>()];
   for (const [place, letters] of findUnseen(current, incoming, isWanted))
     for (const [our, their] of pairEqual(current, letters, incoming, theirs.get(place) ?? [])) {
-      const [ourActor, theirActor] = [actorOf(our.author), actorOf(their.author)];
-      // Everybody has to choose the same name, and the first one is the shortest.
-      if (
-        ourActor.length < theirActor.length ||
-        (ourActor.length === theirActor.length && ourActor < theirActor)
-      )
-        theirNames.set(their.at, our);
-      else if (ourActor !== theirActor) ourNames.set(our.at, their);
+      if (isFirstName(our, their)) theirNames.set(their.at, our);
+      else if (isFirstName(their, our)) ourNames.set(our.at, their);
     }
   return [rename(current, ourNames), rename(incoming, theirNames)];
 }
 
-/** Whether letters were brought back into the text of which the other one doesn't know. */
-const bringsBack = ({ letters }: Text, { letters: other }: Text): boolean =>
-  [...letters.seen].some(([name, last]) => isRecalled(name) && last > (other.seen.get(name) ?? -1));
+/** Everybody has to choose the same name, and the first one is the shortest. */
+function isFirstName(letter: Letter, other: Letter): boolean {
+  const [actor, otherActor] = [actorOf(letter.author), actorOf(other.author)];
+  return actor.length === otherActor.length ? actor < otherActor : actor.length < otherActor.length;
+}
+
+/** The names of letters that were brought back into the text and that the other one doesn't know, as one text. */
+const findBrought = ({ letters }: Text, { letters: other }: Text): string =>
+  [...letters.seen]
+    .flatMap(([name, last]) => (isRecalled(name) && last > (other.seen.get(name) ?? -1) ? name : []))
+    .sort()
+    .join();
 
 /** The text; its letters that were brought back have the names by which the other one knows them. */
 function nameRecalled(text: Text, other: Text): Text {
-  if (!bringsBack(text, other)) return text;
   const names = new Map<number, Letter>();
-  const typed = findUnseen(other, text, (author) => !isRecalled(author));
+  const unseen = findUnseen(other, text, () => true);
   for (const [place, recalled] of findUnseen(text, other, isRecalled)) {
-    const known = typed.get(place) ?? [];
+    const known = unseen.get(place) ?? [];
     const pairs = recalled.length <= known.length ? pairEqual(text, recalled, other, known) : [];
     const seen = new Set(pairs.map(([, letter]) => letter));
-    if (isSeenInOrder(known, seen)) for (const [{ at }, letter] of pairs) names.set(at, letter);
+    const typed = known.filter(({ author }) => !isRecalled(author));
+    if (!isSeenInOrder(typed, seen)) continue;
+    for (const [letter, same] of pairs)
+      if (!isRecalled(same.author) || isFirstName(same, letter)) names.set(letter.at, same);
   }
   return rename(text, names);
 }
@@ -146,7 +158,10 @@ function listLetters({ runs }: Letters): Letter[] {
   );
 }
 
-/** All letters of the shorter side, where the other one has them in that order: new words may have some in common by chance. */
+/**
+ * All letters of the shorter side, where the other one has them in that order, if possible in a row: new words may have some
+ * in common by chance.
+ */
 function pairEqual(
   current: Text,
   ours: readonly Letter[],
@@ -155,6 +170,9 @@ function pairEqual(
 ): [Letter, Letter][] {
   if (ours.length > theirs.length)
     return pairEqual(incoming, theirs, current, ours).map(([their, our]) => [our, their]);
+  const [text, other] = [readLetters(current, ours), readLetters(incoming, theirs)];
+  const start = other.indexOf(text);
+  if (start >= 0) return ours.map((our, index) => [our, theirs[start + index]!]);
   const pairs: [Letter, Letter][] = [];
   for (const their of theirs) {
     const our = ours[pairs.length];
@@ -162,6 +180,9 @@ function pairEqual(
   }
   return pairs.length === ours.length ? pairs : [];
 }
+
+const readLetters = ({ text }: Text, letters: readonly Letter[]): string =>
+  letters.map(({ at }) => text[at]).join("");
 
 function rename(text: Text, names: ReadonlyMap<number, Letter>): Text {
   if (names.size === 0) return text;

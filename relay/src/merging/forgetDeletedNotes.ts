@@ -19,15 +19,15 @@ export function forgetDeletedNotes(
   historyBefore: readonly AutoDeletedNote[],
 ): void {
   if (autoDeletedNotes === historyBefore) return;
-  const archived = autoDeletedNotes.map(({ note }) => note);
-  const shown = [live, ...pins].filter(hasNuvrelNoteContent);
   const hasId = (notes: readonly NuvrelNote[], noteId: string) => notes.some(({ id }) => id === noteId);
+  const archived = autoDeletedNotes.map(({ note }) => note);
+  const left = historyBefore.map(({ note }) => note).filter(({ id }) => !hasId(archived, id));
+  if (left.length === 0) return; // as with each letter in a group, beside thousands of pins
+  const shown = [live, ...pins].filter(hasNuvrelNoteContent);
   const holds = (notes: readonly NuvrelNote[], note: NuvrelNote) =>
     notes.some((other) => !addsContent(note, [other]));
   // A restored note may have another id. So have all, also in the history, when groups join or part.
-  const gone = historyBefore
-    .map(({ note }) => note)
-    .filter((note) => !hasId(archived, note.id) && !holds([...archived, ...shown], note));
+  const gone = left.filter((note) => !holds([...archived, ...shown], note));
   if (gone.length === 0) return;
   // People may go on in a cleared note. Once it is saved, it has another id.
   const findNextId = (noteId: string) => findNewNoteId(noteId, (next) => !deletedPinIds.has(next));

@@ -133,24 +133,31 @@ test.each([
   expect(window.undo()).toBe(write(end));
 });
 
-test("a letter is taken back where others have deleted the equal one behind it", () => {
-  const window = new HeardWindow("ba2ab");
-  window.write("ba2Y|ab");
-  window.hear("ba2Yab", true);
-  window.write("ba2Ya|ab");
-  window.hear("Y");
-  window.hear("Ya", true);
-  expect(window.undo()).toBe("Y");
-});
-
-test("a letter is taken back where others have deleted one that is equal to the letter before it", () => {
-  const window = new HeardWindow("b3b aa");
-  window.write("b3Zaab|b aa");
-  window.hear("b3Zaabb aa", true);
-  window.write("b3Zaab |b aa");
-  window.hear("Zaab aa");
-  window.hear("Zaab  aa", true);
-  expect(window.undo()).toBe("Zaab aa");
+test.each([
+  {
+    name: "the equal one behind it",
+    start: "ba2ab",
+    before: "ba2Y|ab",
+    letter: "ba2Ya|ab",
+    others: "Y",
+    answer: "Ya",
+  },
+  {
+    name: "one that is equal to the letter before it",
+    start: "b3b aa",
+    before: "b3Zaab|b aa",
+    letter: "b3Zaab |b aa",
+    others: "Zaab aa",
+    answer: "Zaab  aa",
+  },
+])("a letter is taken back where others have deleted $name", (story) => {
+  const window = new HeardWindow(story.start);
+  window.write(story.before);
+  window.hear(story.before.replace("|", ""), true);
+  window.write(story.letter);
+  window.hear(story.others);
+  window.hear(story.answer, true);
+  expect(window.undo()).toBe(story.others);
 });
 
 test.each([

@@ -7,6 +7,7 @@ import {
 import { PAIRING_CODE_KEY } from "../../storage/storageKeys.js";
 import { readStorageKey } from "../../storage/windowStorage.js";
 import { revokeDevices } from "../devices/deviceRecords.js";
+import { listNotes } from "../document/listNotes.js";
 import type { SessionContext } from "./context.js";
 import { changeDevices, storeGroup } from "./devices.js";
 import { recordDocuments } from "./journal.js";
@@ -73,7 +74,7 @@ async function relocate(context: SessionContext): Promise<boolean> {
     if (standaloneCode === code) continue;
     const { document, deletedPinIds } = context.documents;
     // In either window: both are loaded anew.
-    const ages = [document.active, ...document.pins].map(({ updatedAt }) => clock.now() - updatedAt);
+    const ages = listNotes(document).map(({ updatedAt }) => clock.now() - updatedAt);
     const sinceWritten = Math.min(...ages.filter((age) => age >= 0));
     const pause = environment.isComposing() ? WRITING_PAUSE_MS : WRITING_PAUSE_MS - sinceWritten;
     if (pause > 0) {

@@ -67,7 +67,7 @@ export function findNewestPinAnchor(
 function* listRing(ring: number): Generator<readonly [column: number, row: number]> {
   for (let row = -ring; row <= ring; row++) {
     const step = Math.abs(row) === ring ? 1 : 2 * ring;
-    for (let column = -ring; column <= ring; column += step || 1) yield [column, row];
+    for (let column = -ring; column <= ring; column += step) yield [column, row];
   }
 }
 

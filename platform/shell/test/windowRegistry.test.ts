@@ -101,6 +101,36 @@ test("a window whose browser dies while it notes the scripts belongs to the next
   expect(next.send.mock.calls.map(([method]) => method)).toContain("Runtime.evaluate");
 });
 
+test.each([
+  ["that was about to appear for the first time", true, 1],
+  ["that was about to come back", false, 2],
+])(
+  "a window %s when its browser died appears with the next one, not minimised",
+  async (_name, visible, deaths) => {
+    const registry = createRegistry(async () => {});
+    let current = createBrowser();
+    const window = registry.open({ ...options, visible }, Promise.resolve(current.browser));
+    const join = async () => {
+      registry.follow(current.browser);
+      current.attach(window.entry);
+      await vi.waitFor(() => expect(window.frame).not.toBeNull());
+    };
+    await join();
+    if (!visible) await window.reveal();
+    for (let death = 0; death < deaths; death++) {
+      current = createBrowser();
+      registry.reopen(Promise.resolve(current.browser));
+      await join();
+    }
+    const { send } = current;
+    const appears = () => expect(send).toHaveBeenCalledWith("Page.bringToFront", {}, "session");
+    await vi.waitFor(appears, { timeout: 5_000 }); // also without a painted page
+    await new Promise((done) => setTimeout(done, 20));
+    const minimized = { windowId: 1, bounds: { windowState: "minimized" } };
+    expect(send).not.toHaveBeenCalledWith("Browser.setWindowBounds", minimized);
+  },
+);
+
 test("a frame that comes when its window has closed no longer follows the desktop", async () => {
   const window = new ChromiumWindow(options, { x: 0, y: 0, ...size });
   const frame = deferred<Frame>();

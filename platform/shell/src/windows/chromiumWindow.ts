@@ -272,7 +272,11 @@ export class ChromiumWindow implements ShellWindow {
     this.#leavePage();
     if (this.#frame) {
       this.#frame.release();
-      this.stoodAs = { ...this.#state, hidden: !this.revealed };
+      // Before it has appeared it isn't visible either, but nobody has minimised it.
+      const { hidden, visible } = this.revealed
+        ? { hidden: false, visible: this.#state.visible }
+        : (this.stoodAs ?? { hidden: true, visible: true });
+      this.stoodAs = { ...this.#state, hidden, visible };
       this.revealed = false;
       this.#opened = deferred();
     }

@@ -87,6 +87,7 @@ async function startDesktop(mode, args) {
   process.chdir(root);
   endWithNpm(() => process.kill(process.pid, "SIGTERM")).unref();
   await import(pathToFileURL(main).href);
+  return process.exitCode; // the self-test's stands at failure until it has passed
 }
 
 const commands = {

@@ -74,6 +74,13 @@ const writeInPin = ({ session, clock }: TestWindow) =>
     pins: document.pins.map((pin) => ({ ...pin, updatedAt: clock.now() })),
   }));
 
+const writeBehindPin = ({ session, clock }: TestWindow) =>
+  session.operations.setDocument((document) => ({
+    ...document,
+    active: document.pins[0]!,
+    live: { ...document.live, updatedAt: clock.now() },
+  }));
+
 test("who writes without a stop while his desktop is removed keeps all of it, and the desktop moves in the next pause", async () => {
   const words = ["few", "words", "more", "than", "tries"];
   let text = "a";
@@ -103,7 +110,13 @@ test("who writes without a stop while his desktop is removed keeps all of it, an
   const compose = () => {
     isComposing = true;
   };
-  for (const writeNext of [() => window.write(text), () => writeInPin(window), compose, () => {}]) {
+  const writings = [
+    () => window.write(text),
+    () => writeInPin(window),
+    () => writeBehindPin(window),
+    compose,
+  ];
+  for (const writeNext of [...writings, () => {}]) {
     window.clock.advance(900);
     await new Promise(setImmediate);
     expect(words, "tries while he writes").toHaveLength(5);

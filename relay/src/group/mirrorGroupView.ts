@@ -1,4 +1,10 @@
-import { deepEqualSameKeys, type LiveDocument, type NuvrelNote, type RelayMessage } from "@vantorel/protocol";
+import {
+  deepEqualSameKeys,
+  hasSameItems,
+  type LiveDocument,
+  type NuvrelNote,
+  type RelayMessage,
+} from "@vantorel/protocol";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { changeRoom } from "../rooms/changeRoom.js";
@@ -40,7 +46,8 @@ export function mirrorGroupView(
       room,
       {
         ...(hasNewDocument && { document }),
-        autoDeletedNotes: history,
+        // The group has a new list with each letter, and all of a new one is encoded again for the disk.
+        ...(!hasSameItems(room.autoDeletedNotes, history) && { autoDeletedNotes: history }),
         ...(hasNewDeletions && { deletedPinIds: new Set(view.deletedPinIds) }),
       },
       findNoteId && { formerIds: findFormerIds(room.document, document, findNoteId) },

@@ -22,7 +22,7 @@ export function forgetDeletedNotes(
   const hasId = (notes: readonly NuvrelNote[], noteId: string) => notes.some(({ id }) => id === noteId);
   const archived = autoDeletedNotes.map(({ note }) => note);
   const left = historyBefore.map(({ note }) => note).filter(({ id }) => !hasId(archived, id));
-  if (left.length === 0) return; // as with each letter in a group, beside thousands of pins
+  if (left.length === 0) return;
   const shown = [live, ...pins].filter(hasNuvrelNoteContent);
   const holds = (notes: readonly NuvrelNote[], note: NuvrelNote) =>
     notes.some((other) => !addsContent(note, [other]));

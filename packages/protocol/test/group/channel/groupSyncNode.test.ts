@@ -1,5 +1,6 @@
 import { ManualClock } from "@vantorel/testing";
 import { expect, test } from "vitest";
+import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
 import { MAX_GROUP_SYNC_STATE_BYTES } from "../../../src/group/index.js";
 import { Computer, documentOf, emptyNote, fingerprint, standaloneState } from "../support/computers.js";
 import { createDesktops, createGroupStates, Desktop } from "./support/desktop.js";
@@ -155,6 +156,29 @@ test.each(["Apples", "bread"])(
       expect(JSON.stringify([node.state, node.clearedTexts])).not.toContain(word);
   },
 );
+
+test("words behind an entry stay in the history, though another entry holds what is shown of it", async () => {
+  const [one, two] = pair("");
+  const texts = [
+    ["Milk", "tea"],
+    ["tea, bread", "tea, eggs"],
+  ];
+  for (const [index, { room, node }] of [one, two].entries()) {
+    const entries = texts[index]!.map((text, place) => ({
+      ...createManualDeleteHistoryEntry(emptyNote("pin", { text }), "default", 5 - index),
+      id: `entry ${place}`,
+    }));
+    await node.updateDocument(room.document, room.document, entries, []);
+  }
+  one.connect(two);
+  await settle(10);
+  for (const { node } of [one, two])
+    expect(node.view.history.map(({ note }) => note.text).sort()).toEqual([
+      "Milk",
+      "tea, bread",
+      "tea, eggs",
+    ]);
+});
 
 test("of a cleared note that is deleted from the history as well, nothing is left", async () => {
   const [{ node }] = createDesktops(1, "password") as [Desktop];

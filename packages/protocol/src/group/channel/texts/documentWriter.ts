@@ -112,7 +112,8 @@ export class DocumentWriter {
     };
     // Whoever writes on until the deletion arrives leaves one entry, not one for each letter.
     for (const other of entries) {
-      if (other.deletionReason !== "manual" || addsContent(other.note, [note])) continue;
+      const isHeld = history.get(other.id)!.every(({ value }) => !addsContent(value.note, [note]));
+      if (other.deletionReason !== "manual" || !isHeld) continue;
       history.delete(other.id);
       this.#buried.add(other.id);
     }
@@ -125,7 +126,7 @@ export class DocumentWriter {
    */
   keepHiddenDeletions(): void {
     for (const [id, register] of Object.entries(this.document.history)) {
-      if (register.length === 1) continue;
+      if (register.length === 1 || this.#buried.has(id)) continue;
       const shown = latestEntry(register);
       const hidden = register.map(({ value }) => value).filter(({ note }) => addsContent(note, [shown.note]));
       if (hidden.length === 0) continue;

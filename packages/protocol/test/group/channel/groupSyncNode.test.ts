@@ -181,11 +181,9 @@ test("words behind an entry stay in the history, though another entry holds what
 });
 
 test("of a cleared note that is deleted from the history as well, nothing is left", async () => {
-  const [{ node }] = createDesktops(1, "password") as [Desktop];
-  const { document } = node.view;
-  const entry = { id: "entry", note: document.live, deletedAt: 5, autoClearSeconds: 15 } as const;
-  const live = emptyNote("live");
-  await node.updateDocument(document, { ...document, live, active: live }, [entry], ["live"]);
+  const [desktop] = createDesktops(1, "password") as [Desktop];
+  const { node } = desktop;
+  await clearLive(desktop);
   expect(JSON.stringify(node.clearedTexts)).toContain("password");
   const cleared = node.view;
   await node.updateDocument(cleared.document, cleared.document, [], cleared.deletedPinIds);

@@ -216,6 +216,23 @@ test("nor is it lost while it still waits behind the text that is shown until it
   }
 });
 
+/** Two who parted are one group again. `change` comes on the first one while the pairing is still under way. */
+async function pairAgain(
+  computers: readonly [Computer, Computer],
+  change?: (desktop: Desktop) => Promise<void>,
+): Promise<[Desktop, Desktop]> {
+  const [one, two] = computers;
+  const pairing = { localMember: one.member, remoteMember: two.member };
+  const proposal = prepareGroupSyncMerge(one.state, two.state, pairing, 30_000);
+  const [host, guest] = computers.map(({ index, state }) => new Desktop(index, state)) as [Desktop, Desktop];
+  await change?.(host);
+  await host.node.commitPairing(proposal, groupSyncMember(proposal, guest.deviceId));
+  await guest.node.commitPairing(proposal, groupSyncMember(proposal, host.deviceId));
+  host.connect(guest);
+  await settle(10);
+  return [host, guest];
+}
+
 test("what somebody wrote in the live note before he was removed is in the history when he comes back", async () => {
   const [one, two] = [new Computer(0), new Computer(1)];
   one.pair(two, 1000);
@@ -231,15 +248,8 @@ test("what somebody wrote in the live note before he was removed is in the histo
   const next = emptyNote("next");
   one.edit((document) => ({ ...document, live: next, active: next }), [live.id]);
 
-  const pairing = { localMember: one.member, remoteMember: two.member };
-  const proposal = prepareGroupSyncMerge(one.state, two.state, pairing, 3000);
-  const [host, guest] = [one, two].map(({ index, state }) => new Desktop(index, state)) as [Desktop, Desktop];
-  await host.node.commitPairing(proposal, groupSyncMember(proposal, "pc1"));
-  await guest.node.commitPairing(proposal, groupSyncMember(proposal, "pc0"));
-  host.connect(guest);
-  await settle(10);
-  for (const { history } of [host.node.view, guest.node.view])
-    expect(history.map((entry) => entry.note.text)).toEqual(["Milk"]);
+  for (const { node } of await pairAgain([one, two]))
+    expect(node.view.history.map((entry) => entry.note.text)).toEqual(["Milk"]);
 });
 
 test.each(["", "c"])(
@@ -256,17 +266,7 @@ test.each(["", "c"])(
       return computer;
     }) as [Computer, Computer];
 
-    const pairing = { localMember: computers[0].member, remoteMember: computers[1].member };
-    const proposal = prepareGroupSyncMerge(computers[0].state, computers[1].state, pairing, 30_000);
-    const [host, guest] = computers.map(({ index, state }) => new Desktop(index, state)) as [
-      Desktop,
-      Desktop,
-    ];
-    await host.typeLive((text) => text + typed);
-    await host.node.commitPairing(proposal, groupSyncMember(proposal, "pc1"));
-    await guest.node.commitPairing(proposal, groupSyncMember(proposal, "pc0"));
-    host.connect(guest);
-    await settle(10);
+    const [host, guest] = await pairAgain(computers, (desktop) => desktop.typeLive((text) => text + typed));
     expect([...host.text].sort()).toEqual([...`Milkab${typed}`].sort());
     expect(guest.text).toBe(host.text);
   },

@@ -241,12 +241,17 @@ describe("input methods", () => {
     expect(await text()).toBe("abc");
   });
 
-  it("leaves what others write in the selection that a composition replaces", async () => {
+  it.each([
+    ["one t, not wo three", "one 二, not  three"],
+    ["one or two three", "one or 二 three"],
+    ["one 2 three", "one 2二 three"],
+    ["one twice", "one 二ice"],
+  ])("leaves what others write in the selection that a composition replaces: %j", async (received, after) => {
     await editor.write("one [two] three");
     await compose("に");
-    await receive("one t, not wo three");
+    await receive(received);
     await finish("二");
-    expect(await text()).toBe("one 二, not  three");
+    expect(await text()).toBe(after);
   });
 
   it("keeps the end of a long composition in sight when others have written meanwhile", async () => {

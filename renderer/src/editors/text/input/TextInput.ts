@@ -256,6 +256,10 @@ export class TextInput {
     // What others have written meanwhile in the stretch that goes was never seen here: it stays.
     let rest = model;
     for (const { start, end } of findOthersWordsWithin(...texts, replacement.range).toReversed()) {
+      if (start === range.start) {
+        range.start = end;
+        break;
+      }
       rest = replaceText(rest, { start: end, end: range.end }, "", snapshot.marks);
       range.end = start;
     }

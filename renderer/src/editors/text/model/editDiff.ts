@@ -43,7 +43,7 @@ export const findOthersWordsWithin = (
   { start, end }: TextSelection,
 ): TextSelection[] =>
   findOthersChanges(previous, next)
-    .filter((change) => start < change.start && change.end < end)
+    .filter((change) => start <= change.start && change.start < end)
     .map(({ nextStart, nextEnd }) => ({ start: nextStart, end: nextEnd }));
 
 /** The stretch of the previous text that an edit replaced, and what stands there now. */

@@ -72,7 +72,8 @@ function findRenames(
   for (const id of [
     ...documents.flatMap((known) => listOtherIds(known, current)),
     ...deleted.filter((deletedId) => !deletedPinIds.has(deletedId)),
-    ...protectedRestoredPins.keys(),
+    // They are protected for as long as they are saved, and with each letter all ids of the group would be listed for them.
+    ...[...protectedRestoredPins.keys()].filter((id) => !findNote(current, id)),
     ...(last?.renames?.values() ?? []),
   ]) {
     const present = meshBridge.findNoteId(id);

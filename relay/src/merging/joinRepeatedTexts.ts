@@ -36,6 +36,7 @@ export function joinSameTexts(
   hasOthers: boolean,
   mayBeOlder = false,
 ): JoinedNoteText | null | undefined {
+  if (own.length === 0) return undefined;
   const all = mayBeOlder ? countWritten(notes) : Number.POSITIVE_INFINITY;
   const repeated = findRepeated(notes, own, MIN_REPEATED_PART, all);
   if (repeated.length === 0) return undefined;
@@ -72,7 +73,6 @@ function findRepeated(
   minPart: number,
   all = Number.POSITIVE_INFINITY,
 ): Stretch[] {
-  if (wanted.length === 0) return [];
   const { base, words } = recallBase(notes, wanted);
   const runs = findRunsBetween(findTextChanges(base, notes.incoming), base.text.length);
   const repeated = words.flatMap(({ start, end, at }) =>

@@ -125,6 +125,22 @@ test("what a phone still has of a computer's lost words is there once, though ot
   expect([one.text, two.text]).toEqual(["2 Milk abbc bc", "2 Milk abbc bc"]);
 });
 
+test("what is typed after a power cut stays, though the lost words have all of its letters", async () => {
+  const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
+  const [link] = one.connect(two);
+  await settle();
+  const { stored } = one;
+  await one.typeLive((text) => `${text} bread`);
+  await settle();
+  link.close();
+  one.stored = stored;
+  one.start();
+  await one.typeLive((text) => `${text} bed`);
+  one.connect(two);
+  await settle(10);
+  expect([one.text, two.text]).toEqual(["Milk bread bed", "Milk bread bed"]);
+});
+
 test.each([
   { writers: [1], left: [0, 1] },
   { writers: [1, 0], left: [0, 2] },

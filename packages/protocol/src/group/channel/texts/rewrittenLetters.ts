@@ -66,18 +66,18 @@ export function nameRewrittenLetters(current: Text, incoming: Text): [current: L
   let texts: [Text, Text] = [ours, othersBrought ? nameRecalled(incoming, ours) : incoming];
   const computers = findRestarted(current.letters, incoming.letters);
   if (computers.size > 0)
-    texts = nameAlike(...texts, (author) => computers.has(firstNameOf(actorOf(author))));
+    texts = nameAlike(...texts, (author) => computers.has(firstNameOf(actorOf(author))), pairBeginnings);
   // The power has failed for two computers, and one of them has brought back less.
-  if (brought && othersBrought) texts = nameAlike(...texts, isRecalled);
+  if (brought && othersBrought) texts = nameAlike(...texts, isRecalled, pairEqual);
   return [texts[0].letters, texts[1].letters];
 }
 
 /** Both texts with one name for each letter that either has from these authors. */
-function nameAlike(current: Text, incoming: Text, isWanted: Names): [Text, Text] {
+function nameAlike(current: Text, incoming: Text, isWanted: Names, pair: typeof pairEqual): [Text, Text] {
   const theirs = findUnseen(incoming, current, isWanted);
   const [ourNames, theirNames] = [new Map<number, Letter>(), new Map<number, Letter>()];
   for (const [place, letters] of findUnseen(current, incoming, isWanted))
-    for (const [our, their] of pairEqual(current, letters, incoming, theirs.get(place) ?? [])) {
+    for (const [our, their] of pair(current, letters, incoming, theirs.get(place) ?? [])) {
       if (isFirstName(our, their)) theirNames.set(their.at, our);
       else if (isFirstName(their, our)) ourNames.set(our.at, their);
     }
@@ -159,9 +159,23 @@ function listLetters({ runs }: Letters): Letter[] {
 }
 
 /**
- * All letters of the shorter side, where the other one has them in that order, if possible in a row: new words may have some
- * in common by chance.
+ * All letters of the shorter side, where the other one begins with them. Some may have been typed since the power cut, and
+ * a short new word has its letters somewhere in most sentences.
  */
+function pairBeginnings(
+  current: Text,
+  ours: readonly Letter[],
+  incoming: Text,
+  theirs: readonly Letter[],
+): [Letter, Letter][] {
+  const length = Math.min(ours.length, theirs.length);
+  const [beginning, theirBeginning] = [ours.slice(0, length), theirs.slice(0, length)];
+  return readLetters(current, beginning) === readLetters(incoming, theirBeginning)
+    ? beginning.map((our, index) => [our, theirBeginning[index]!])
+    : [];
+}
+
+/** All letters of the shorter side, where the other one has them in that order, if possible in a row. */
 function pairEqual(
   current: Text,
   ours: readonly Letter[],

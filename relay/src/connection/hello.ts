@@ -162,6 +162,7 @@ function welcome(relay: RelayState, room: RelayRoom, client: RoomConnection): vo
   sendSnapshot(socket, room, {
     sandboxPairingRequired: bridge?.sandboxPairingRequired ?? false,
     sandboxDocumentImport: bridge?.sandboxDocumentImport,
+    unsharedReason: room.unsharedReason,
     ...describeRoom(relay, room, assetToken),
   });
   const bootstrap = socket.secureDeviceId === deviceId ? bridge?.bootstrapFor(deviceId) : undefined;

@@ -8,7 +8,12 @@ import type { GroupSyncBridgeCallbacks } from "../services/group.js";
 import { schedulePersistence } from "../state/persistence.js";
 import { followGroupBase } from "./followGroupBase.js";
 import { mirrorGroupView } from "./mirrorGroupView.js";
-import { primaryConnectionsOf } from "./ownWindows.js";
+import { primaryConnectionsOf, windowsOf } from "./ownWindows.js";
+
+const CANT_SAVE = "One of your computers can’t save changes at the moment. Check its storage.";
+
+/** Of another computer, only the system's text arrives, as "ENOSPC: no space left on device, write". */
+const isSystemFailure = (error: Error): boolean => "syscall" in error || /^E[A-Z]{2,}\b/.test(error.message);
 
 /** What the relay does with the room when something happens in the group. */
 export function createBridgeCallbacks(
@@ -20,6 +25,13 @@ export function createBridgeCallbacks(
   const tellWindows = (message: RelayMessage) => {
     for (const { socket } of primaryConnectionsOf(room, localDeviceId)) send(socket, message);
   };
+  const followBase = followGroupBase(relay, room);
+  const noteUnshared = (reason?: string) => {
+    room.unsharedReason = reason;
+    for (const { socket } of windowsOf(room, localDeviceId)) send(socket, { type: "group:unshared", reason });
+  };
+  const tellPeople = (message: string) =>
+    broadcast(room, { type: "error", code: "invalid_message", message });
   const retractInvite = () => {
     const inviteCode = room.meshInviteCode;
     room.meshInviteCode = undefined;
@@ -28,7 +40,15 @@ export function createBridgeCallbacks(
 
   return {
     onView: (view, findNoteId) => mirrorGroupView(relay, room, localDeviceId, view, findNoteId),
-    onBase: followGroupBase(relay, room),
+    onBase(base) {
+      followBase(base);
+      if (base === undefined && room.unsharedReason !== undefined) noteUnshared();
+    },
+    onUnshared(reason) {
+      if (room.unsharedReason === reason) return; // once, not at every letter
+      tellPeople(reason);
+      noteUnshared(reason);
+    },
     onUnsettled(changes) {
       room.unsettledChanges = changes;
     },
@@ -51,9 +71,9 @@ export function createBridgeCallbacks(
     },
     onPeers: () => broadcast(room, { type: "peers:updated", peers: getPeers(room) }),
     onInvitationInvalidated: retractInvite,
-    onError({ message }) {
-      console.warn("Vantorel group synchronization:", message);
-      broadcast(room, { type: "error", code: "invalid_message", message });
+    onError(error) {
+      console.warn("Vantorel group synchronization:", error.message);
+      tellPeople(isSystemFailure(error) ? CANT_SAVE : error.message);
     },
     onPairingStarted: (attemptId) => tellWindows({ type: "group:join:started", attemptId }),
     onPairingEnded(attemptId) {

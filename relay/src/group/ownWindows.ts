@@ -14,11 +14,13 @@ export function findLocalDeviceId({ options }: RelayState, room: RelayRoom): str
   return room.meshBridge?.localDeviceId ?? enrolled?.deviceId ?? installation;
 }
 
+/** The windows of a device in a room, with its pin board. */
+export const windowsOf = (room: RelayRoom, deviceId: string): RoomConnection[] =>
+  [...room.clients.values()].filter((client) => client.deviceId === deviceId);
+
 /** The main windows of a device in a room; pairing concerns nobody else. */
 export const primaryConnectionsOf = (room: RelayRoom, deviceId: string): RoomConnection[] =>
-  [...room.clients.values()].filter(
-    (client) => client.deviceId === deviceId && client.clientRole === "primary",
-  );
+  windowsOf(room, deviceId).filter(({ clientRole }) => clientRole === "primary");
 
 /** Asks the user about a six-digit pairing, in whichever room the desktop's main window is; null ends it. */
 export function announceManualPairing(relay: RelayState, pending: PendingManualPairing | null): void {

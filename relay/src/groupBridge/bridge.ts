@@ -31,7 +31,8 @@ export async function createGroupSyncBridge(
   const notes = { unsettled: room.unsettledChanges ?? [], onPowerCut, onUnsettled };
   const files = new CheckpointFiles(options.stateFile, parts.fileSystem, notes);
   const sandbox = createSandboxPolicy(files, options, localDeviceId);
-  const opened = await openCheckpoint({ files, options, room, localDeviceId, sandbox, onBase });
+  const now = parts.now ?? Date.now;
+  const opened = await openCheckpoint({ files, options, room, localDeviceId, sandbox, onBase, now });
   const bridge = {
     options,
     parts,
@@ -43,7 +44,6 @@ export async function createGroupSyncBridge(
     peers: new GroupPeers(),
     deliveries: opened.deliveries,
     isQuarantined: sandbox.isQuarantined(opened.journal),
-    isRefusalTold: false,
     busy: 0,
     needsMirror: false,
     isStarted: false,

@@ -54,8 +54,6 @@ export interface BridgeState {
 
   /** What the room shows of the group; whatever people change there is judged against it. */
   shown: SharedContent;
-  /** The people of the room know that the group is full. */
-  isRefusalTold: boolean;
   /** What clients had before the change that is being made. */
   recalled?: LiveDocument;
   /** Changes on their way from the room into the group. Meanwhile the room stays as it is. */

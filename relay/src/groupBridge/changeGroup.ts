@@ -7,6 +7,8 @@ import { hasSameContent, type RoomContent, readRoomContent, renameDocument } fro
 import { toError } from "./toError.js";
 
 const STORAGE_FULL = "Sync storage is full. Your data was kept.";
+const DISK_FULL =
+  "Storage is full. Free some space and keep Vantorel open, or your latest changes will be lost.";
 const NOT_STORED = "Your changes can't be saved for your other computers at the moment. Your data was kept.";
 
 /**
@@ -26,11 +28,10 @@ export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Pro
     if (hasSameContent(before, after)) return;
     try {
       await writeChange(bridge, before, after, { ...observed, recalled });
-      bridge.isRefusalTold = false;
     } catch (error) {
       if (!isWithoutPlace(error)) throw error;
       if (room.groupBase === undefined) bridge.callbacks.onBase(before);
-      tellRefusal(bridge, error);
+      bridge.callbacks.onUnshared(describeRefusal(error));
     }
   });
 }
@@ -52,7 +53,7 @@ export async function shareOwnContent(bridge: BridgeState): Promise<void> {
     const observed = { ...shown.observed, recalled: content.document };
     await whileBusy(bridge, () => writeChange(bridge, content, content, observed))();
   } catch (error) {
-    if (isWithoutPlace(error)) tellRefusal(bridge, error);
+    if (isWithoutPlace(error)) callbacks.onUnshared(describeRefusal(error));
     else callbacks.onError(toError(error));
   }
 }
@@ -122,18 +123,14 @@ function rebase(
   return { before: view, after: joined, observed: { ...observed, recalled: known } };
 }
 
-const isOutOfSpace = (error: unknown): boolean =>
+const isGroupFull = (error: unknown): boolean =>
   (error instanceof GroupDocumentReplicaError && error.code === "replica_limit") ||
-  (error instanceof Error &&
-    (error.message === STORAGE_FULL || ["ENOSPC", "EDQUOT", "EFBIG"].includes(Object(error).code)));
+  (error instanceof Error && error.message === STORAGE_FULL);
+const isDiskFull = (error: unknown): boolean => ["ENOSPC", "EDQUOT", "EFBIG"].includes(Object(error).code);
 
 /** Whether the change itself was right, but the group has no space for it or the disk doesn't take it. */
 const isWithoutPlace = (error: unknown): boolean =>
-  isOutOfSpace(error) || (error instanceof Error && "syscall" in error);
+  isGroupFull(error) || isDiskFull(error) || (error instanceof Error && "syscall" in error);
 
-/** Says so once, not at every letter. */
-function tellRefusal(bridge: BridgeState, error: unknown): void {
-  if (bridge.isRefusalTold) return;
-  bridge.isRefusalTold = true;
-  bridge.callbacks.onError(new Error(isOutOfSpace(error) ? STORAGE_FULL : NOT_STORED));
-}
+const describeRefusal = (error: unknown): string =>
+  isDiskFull(error) ? DISK_FULL : isGroupFull(error) ? STORAGE_FULL : NOT_STORED;

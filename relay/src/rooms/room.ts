@@ -51,6 +51,8 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
   meshBroadcasts?: RelayMessage[];
   /** Present at the same time: what the room and its group had in common before. */
   meshBase?: GroupDocumentView;
+  /** Why the other computers don't get what the room has, in a sentence for people. */
+  unsharedReason?: string | undefined;
   /** Code of the local desktop's open invitation into its group. */
   meshInviteCode?: string;
 }

@@ -120,6 +120,8 @@ export interface GroupSyncBridgeCallbacks {
   onPeers(): void;
   onInvitationInvalidated(): void;
   onError(error: Error): void;
+  /** The group doesn't take what the room has, until `onBase` says that both have the same. Why, in a sentence for people. */
+  onUnshared(reason: string): void;
   onPairingStarted(attemptId: string): void;
   onPairingEnded(attemptId: string): void;
   onManualPairingWaiting(pending: PendingManualPairing | null): void;

@@ -47,7 +47,7 @@ test("what is written while the group is closed outlives a restart and joins wha
 });
 
 const failures: [code: string, told: string][] = [
-  ["ENOSPC", "Sync storage is full. Your data was kept."],
+  ["ENOSPC", "Storage is full. Free some space and keep Vantorel open, or your latest changes will be lost."],
   ["EBUSY", "Your changes can't be saved for your other computers at the moment. Your data was kept."],
 ];
 
@@ -99,15 +99,19 @@ async function retryUntilShown({ room }: Desktop, text: string): Promise<void> {
   }
 }
 
-test("what the disk kept out of the group follows by itself when there is space", async () => {
+test("what the disk kept out of the group follows by itself when there is space, and its window knows how long that lasts", async () => {
   const [one, two] = await startPair();
+  const told = () =>
+    one.window.received.flatMap((message) => (message.type === "group:unshared" ? [message.reason] : []));
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   try {
     one.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
     await one.type("Eggs");
     await vi.advanceTimersByTimeAsync(30_000);
+    expect(told()).toEqual([expect.stringContaining("Storage is full.")]);
     one.disk.failure = undefined;
     await retryUntilShown(two, "Eggs");
+    expect(told()).toEqual([expect.anything(), undefined]);
   } finally {
     vi.useRealTimers();
   }

@@ -71,6 +71,7 @@ const RULES: { readonly [Type in Exclude<RelayMessage, AssetRelayMessage>["type"
     isSixDigits(message.code) &&
     isAbsentOr(message.sandboxPairingRequired, isBoolean) &&
     isAbsentOr(message.sandboxDocumentImport, isRecord) &&
+    isAbsentOr(message.unsharedReason, isText) &&
     isRemainingTime(message.autoClearRemainingMs) &&
     isText(message.assetToken) &&
     isValidLiveDocument(message.document) &&
@@ -97,6 +98,7 @@ const RULES: { readonly [Type in Exclude<RelayMessage, AssetRelayMessage>["type"
   "peers:updated": ({ peers }) => isListOf(peers, isPeer),
   "group:updated": ({ group, updatedBy }) => isValidPairingGroupState(group) && isIdentifier(updatedBy),
   "group:bootstrap": ({ state, profiles }) => isRecord(state) && isListOf(profiles, isRecord),
+  "group:unshared": ({ reason }) => isAbsentOr(reason, isText),
   "group:join:started": namesAttempt,
   "group:join:ended": namesAttempt,
   "group:join:result": ({ requestId, accepted, message }) =>

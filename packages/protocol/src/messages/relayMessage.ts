@@ -31,6 +31,8 @@ export interface RoomSnapshot {
   sandboxPairingRequired?: boolean;
   /** Opaque to the relay: the group bridge's mapping of an imported document. */
   sandboxDocumentImport?: object;
+  /** As in "group:unshared". */
+  unsharedReason?: string | undefined;
   /** The room's code, which may differ from the one that the hello carried. */
   code: string;
   autoClearRemainingMs: number | null;
@@ -113,6 +115,8 @@ export type RelayMessage =
   | { type: "group:updated"; group: PairingGroupState; updatedBy: string }
   /** Records of the group, whose own guards read them. */
   | { type: "group:bootstrap"; state: object; profiles: readonly object[] }
+  /** To this desktop's windows: why the group doesn't take what the room has; absent when it does again. */
+  | { type: "group:unshared"; reason?: string | undefined }
   | { type: "group:join:started" | "group:join:ended"; attemptId: string }
   | { type: "group:join:result"; requestId?: string; accepted: boolean; message?: string }
   | { type: "group:manual:request"; pending: PendingManualPairing | null }

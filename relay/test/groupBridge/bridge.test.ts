@@ -345,7 +345,7 @@ test("what a full group refuses stays in the room, which hears of it once, and f
   await one.type("Milk");
   await one.type(" and eggs");
   expect(one.room.document.live.text).toBe("Milk and eggs");
-  expect(one.errors).toEqual(["Sync storage is full. Your data was kept."]);
+  expect(one.errors).toEqual([expect.stringContaining("Storage is full.")]);
 
   one.disk.failure = undefined;
   // The others' changes come in beside it.

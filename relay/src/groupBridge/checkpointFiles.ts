@@ -64,6 +64,10 @@ export class CheckpointFiles {
       : value;
   }
 
+  async has(ending: string): Promise<boolean> {
+    return (await readIfPresent(this.path + ending, this.fileSystem)) !== null;
+  }
+
   /** Resolves when the file holds exactly this value, power cut included. A failure leaves the old one. */
   async write(value: unknown, ending = ""): Promise<void> {
     await this.#createFolder();

@@ -7,7 +7,7 @@ import {
 import type { GroupRoom } from "../services/group.js";
 import { addDocumentImport, type GroupSyncCheckpoint } from "./checkpoint.js";
 import { forkDocument } from "./forkDocument.js";
-import { stableEnrollment } from "./identifiers.js";
+import { createFreshId, stableEnrollment } from "./identifiers.js";
 
 export interface Migration {
   readonly room: GroupRoom;
@@ -16,6 +16,21 @@ export interface Migration {
   readonly fingerprints: ReadonlyMap<string, string>;
   /** A former group whose notes come along. */
   readonly source: GroupSyncCheckpoint | null;
+}
+
+/**
+ * The room when the checkpoint of its group is lost. Whoever came in through the group can't be known any more. The others
+ * are admitted anew, to another group: members of the former one would take what is written now for what they know.
+ */
+export function leaveLostGroup(
+  room: GroupRoom,
+  fingerprints: Migration["fingerprints"],
+  now: number,
+): GroupRoom {
+  const members = room.group.members
+    .filter(({ deviceId }) => fingerprints.has(deviceId))
+    .map((member) => ({ ...member, pairedAt: Math.max(member.pairedAt + 1, now) }));
+  return { ...room, group: { ...room.group, groupId: createFreshId(), members } };
 }
 
 /** The first checkpoint of a room: its members and its notes become a group's. Throws with a text for the user. */

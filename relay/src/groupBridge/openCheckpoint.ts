@@ -8,7 +8,7 @@ import {
 import type { GroupRoom, GroupSyncBridgeCallbacks } from "../services/group.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
 import type { CheckpointFiles } from "./checkpointFiles.js";
-import { createRoomCheckpoint } from "./migrateRoom.js";
+import { createRoomCheckpoint, leaveLostGroup } from "./migrateRoom.js";
 import type { GroupBridgeOptions } from "./options.js";
 import { findInterruptedRollover, isRetiredSource, retireGroup } from "./rollover.js";
 import { readRoomContent } from "./roomContent.js";
@@ -21,6 +21,9 @@ export interface OpenedCheckpoint {
   readonly deliveries: readonly GroupMeshDelivery[];
 }
 
+/** The room as it was before it had a group. Written once, so it tells that there has been one. */
+const LEGACY_SOURCE_ENDING = ".legacy-source.json";
+
 interface Opening {
   readonly files: CheckpointFiles;
   readonly options: GroupBridgeOptions;
@@ -28,6 +31,7 @@ interface Opening {
   readonly localDeviceId: string;
   readonly sandbox: SandboxPolicy;
   readonly onBase: GroupSyncBridgeCallbacks["onBase"];
+  readonly now: () => number;
 }
 
 /**
@@ -60,7 +64,7 @@ export async function openCheckpoint(opening: Opening): Promise<OpenedCheckpoint
 }
 
 async function migrate(
-  { files, options, room, localDeviceId, onBase }: Opening,
+  { files, options, room: present, localDeviceId, onBase, now }: Opening,
   source: GroupSyncCheckpoint | null,
 ): Promise<OpenedCheckpoint> {
   const { localFingerprintBase64, relayUrl, loadJournal, loadPeerFingerprints, saveJournal } = options;
@@ -68,6 +72,8 @@ async function migrate(
   const fingerprints = new Map(
     peers.map(({ deviceId, fingerprintBase64 }) => [deviceId, fingerprintBase64]),
   ).set(localDeviceId, localFingerprintBase64);
+  const isLost = source === null && (await files.has(LEGACY_SOURCE_ENDING));
+  const room = isLost ? leaveLostGroup(present, fingerprints, now()) : present;
   const checkpoint = createRoomCheckpoint({ room, localDeviceId, fingerprints, source });
   // People go on writing. And beside the notes of a former group, the room may have some of its own.
   onBase(source ? null : readRoomContent(room));
@@ -75,7 +81,7 @@ async function migrate(
   const { code, group, document, autoDeletedNotes, deletedPinIds } = room;
   await files.writeOnce(
     { code, group, document, autoDeletedNotes, deletedPinIds: [...deletedPinIds] },
-    ".legacy-source.json",
+    LEGACY_SOURCE_ENDING,
   );
   const former = (await loadJournal()) ?? emptyGroupMeshJournal();
   if ([former.profiles, former.pendingMerges, former.enrollments].some((list) => list.length > 0))

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { DocumentUpdateMessage } from "@vantorel/protocol";
@@ -123,6 +123,29 @@ test("whoever is left alone goes on in a group of its own with all pins, and may
   await one.pin("Rice");
   await vi.waitFor(() => expect(two.pins).toEqual(["Bread", "Eggs", "Milk", "Rice", "Salt"]));
   expect(one.pins).toEqual(two.pins);
+});
+
+test("who has lost the group's files goes on alone with all notes, and may pair again", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await one.pin("Milk");
+  await pair(one, two);
+  await two.pin("Bread");
+  await two.type("Hello");
+  await vi.waitFor(() => expect(one.room.document.live.text).toBe("Hello"));
+  await persistNow(two.relay);
+  rmSync(two.stateFile);
+  two.disk.journal = null;
+  await two.start();
+  expect([two.members, two.pins, two.room.document.live.text]).toEqual([["pc1"], ["Bread", "Milk"], "Hello"]);
+  await two.type(" world");
+  await one.pin("Eggs");
+  await two.pin("Salt");
+
+  await pair(one, two);
+  await one.pin("Rice");
+  await vi.waitFor(() => expect(two.pins).toContain("Rice"));
+  for (const text of ["Bread", "Eggs", "Hello world", "Milk", "Salt"]) expect(one.pins).toContain(text);
+  expect(two.pins).toEqual(one.pins);
 });
 
 test("a change takes back nothing that came in after it began", async () => {

@@ -7,7 +7,7 @@ import {
 import type { GroupRoom } from "../services/group.js";
 import { addDocumentImport, type GroupSyncCheckpoint } from "./checkpoint.js";
 import { forkDocument } from "./forkDocument.js";
-import { createFreshId, stableEnrollment } from "./identifiers.js";
+import { createFreshId, localGroupId, stableEnrollment } from "./identifiers.js";
 
 export interface Migration {
   readonly room: GroupRoom;
@@ -19,18 +19,20 @@ export interface Migration {
 }
 
 /**
- * The room when the checkpoint of its group is lost. Whoever came in through the group can't be known any more. The others
- * are admitted anew, to another group: members of the former one would take what is written now for what they know.
+ * The migration of a room whose group had a checkpoint that is lost. Whoever came in through that group can't be known any
+ * more. The others are admitted anew, to another group: members of the former one would take what is written now for what
+ * they have seen. The notes stay those of the former group, so none is there twice when its members pair again.
  */
-export function leaveLostGroup(
-  room: GroupRoom,
-  fingerprints: Migration["fingerprints"],
-  now: number,
-): GroupRoom {
-  const members = room.group.members
-    .filter(({ deviceId }) => fingerprints.has(deviceId))
-    .map((member) => ({ ...member, pairedAt: Math.max(member.pairedAt + 1, now) }));
-  return { ...room, group: { ...room.group, groupId: createFreshId(), members } };
+export function leaveLostGroup(migration: Migration, now: number): Pick<Migration, "room" | "source"> {
+  const { room, localDeviceId, fingerprints } = migration;
+  const groupId = `${localGroupId(localDeviceId)}:${createFreshId()}`;
+  const members = room.group.members.filter(({ deviceId }) => fingerprints.has(deviceId));
+  const former = { ...room.group, members };
+  const admitted = members.map((member) => ({ ...member, pairedAt: Math.max(member.pairedAt + 1, now) }));
+  return {
+    room: { ...room, group: { ...former, groupId, members: admitted } },
+    source: createRoomCheckpoint({ ...migration, room: { ...room, group: former } }),
+  };
 }
 
 /** The first checkpoint of a room: its members and its notes become a group's. Throws with a text for the user. */

@@ -65,16 +65,17 @@ export async function openCheckpoint(opening: Opening): Promise<OpenedCheckpoint
 
 async function migrate(
   { files, options, room: present, localDeviceId, onBase, now }: Opening,
-  source: GroupSyncCheckpoint | null,
+  leftGroup: GroupSyncCheckpoint | null,
 ): Promise<OpenedCheckpoint> {
   const { localFingerprintBase64, relayUrl, loadJournal, loadPeerFingerprints, saveJournal } = options;
   const peers = await loadPeerFingerprints();
   const fingerprints = new Map(
     peers.map(({ deviceId, fingerprintBase64 }) => [deviceId, fingerprintBase64]),
   ).set(localDeviceId, localFingerprintBase64);
-  const isLost = source === null && (await files.has(LEGACY_SOURCE_ENDING));
-  const room = isLost ? leaveLostGroup(present, fingerprints, now()) : present;
-  const checkpoint = createRoomCheckpoint({ room, localDeviceId, fingerprints, source });
+  const isLost = leftGroup === null && (await files.has(LEGACY_SOURCE_ENDING));
+  const migration = { room: present, localDeviceId, fingerprints, source: leftGroup };
+  const { room, source } = isLost ? leaveLostGroup(migration, now()) : migration;
+  const checkpoint = createRoomCheckpoint({ ...migration, room, source });
   // People go on writing. And beside the notes of a former group, the room may have some of its own.
   onBase(source ? null : readRoomContent(room));
 

@@ -125,27 +125,43 @@ test("whoever is left alone goes on in a group of its own with all pins, and may
   expect(one.pins).toEqual(two.pins);
 });
 
-test("who has lost the group's files goes on alone with all notes, and may pair again", async () => {
+test("who has lost the group's files goes on alone with all notes; none is lost or there twice when both pair again", async () => {
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
-  await one.pin("Milk");
+  for (const text of ["Bread", "Milk", "Salt"]) await one.pin(text);
   await pair(one, two);
-  await two.pin("Bread");
   await two.type("Hello");
   await vi.waitFor(() => expect(one.room.document.live.text).toBe("Hello"));
   await persistNow(two.relay);
   rmSync(two.stateFile);
   two.disk.journal = null;
   await two.start();
-  expect([two.members, two.pins, two.room.document.live.text]).toEqual([["pc1"], ["Bread", "Milk"], "Hello"]);
+  expect([two.members, two.pins, two.room.document.live.text]).toEqual([
+    ["pc1"],
+    ["Bread", "Milk", "Salt"],
+    "Hello",
+  ]);
+
+  const rewrite = (desktop: Desktop, text: string, next: string) =>
+    desktop.edit((document) => ({
+      ...document,
+      pins: document.pins.map((pin) => (pin.text === text ? { ...pin, text: next } : pin)),
+    }));
+  await rewrite(one, "Milk", "Fresh milk");
+  await rewrite(two, "Milk", "Milk and honey");
+  await rewrite(two, "Bread", "Bread and butter");
+  await one.edit(
+    (document) => ({ ...document, pins: document.pins.filter(({ text }) => text !== "Bread") }),
+    ["pin-0-Bread"],
+  );
   await two.type(" world");
-  await one.pin("Eggs");
-  await two.pin("Salt");
 
   await pair(one, two);
   await one.pin("Rice");
   await vi.waitFor(() => expect(two.pins).toContain("Rice"));
-  for (const text of ["Bread", "Eggs", "Hello world", "Milk", "Salt"]) expect(one.pins).toContain(text);
-  expect(two.pins).toEqual(one.pins);
+  const pins = ["Fresh milk", "Milk and honey", "Rice", "Salt"];
+  for (const desktop of [one, two])
+    expect([desktop.pins, desktop.room.document.live.text]).toEqual([pins, "Hello world"]);
+  expect(one.room.autoDeletedNotes.map(({ note }) => note.text)).toEqual(["Bread and butter"]);
 });
 
 test("a change takes back nothing that came in after it began", async () => {

@@ -42,7 +42,7 @@ import {
   findSameNote,
   findShown,
   joinHiddenTexts,
-  keepFormerLiveNote,
+  keepFormerNotes,
   keepUnreadTexts,
   keepUnseenNotes,
   RecentTexts,
@@ -409,7 +409,7 @@ export class GroupSyncNode {
       if (isPairing) this.#brought.add(sides[0], merged.document);
       joinHiddenTexts(writer, () => documentActorsOf(merged, member), this.#brought);
       keepUnseenNotes(writer, sides);
-      if (isPairing) keepFormerLiveNote(writer, sides[0]);
+      if (isPairing) keepFormerNotes(writer, sides[0]);
       if (merged.document.history !== current.document.history) {
         writer.keepHiddenDeletions();
         writer.dropRepeatedDeletions();

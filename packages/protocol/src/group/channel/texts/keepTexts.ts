@@ -338,17 +338,16 @@ export function keepUnseenNotes(
 }
 
 /**
- * Keeps the live note that people here had before them until two groups became one, of which the other had deleted it
- * long ago: somebody may have written in it since. What the groups agree on doesn't tell who had seen what.
+ * Keeps the notes that people here had until two groups became one, of which the other had deleted them long ago: somebody
+ * may have written in them since. What the groups agree on doesn't tell who had seen what.
  */
-export function keepFormerLiveNote(writer: DocumentWriter, former: State): void {
-  const { live } = readView(former).document;
-  const { notes } = writer.document;
-  const shown = readView(writer.document).document;
-  const isShown = [shown.live, ...shown.pins].some(
-    ({ id }) => entryOf(notes, id)?.origin === entryOf(former.notes, live.id)?.origin,
-  );
-  if (!isShown) writer.addHistory(live, true);
+export function keepFormerNotes(writer: DocumentWriter, former: State): void {
+  const originIn = ({ notes }: State, { id }: NuvrelNote) => entryOf(notes, id)?.origin;
+  const { live, pins } = readView(writer.document).document;
+  const shown = new Set([live, ...pins].map((note) => originIn(writer.document, note)));
+  const before = readView(former).document;
+  for (const note of [...before.pins, before.live])
+    if (!shown.has(originIn(former, note))) writer.addHistory(note, note === before.live);
 }
 
 interface IdentifiedNote {

@@ -4,6 +4,7 @@ import {
   clampTextSelection,
   deepEqual,
   type RichText,
+  type TextRun,
   type TextSelection,
 } from "@vantorel/protocol";
 import { Clipboard } from "./clipboard/Clipboard.js";
@@ -27,6 +28,8 @@ export interface EditorInputs extends EditorReports, DragReports, Omit<RegionSet
   text: string;
   richText?: RichText | undefined;
   attachments: readonly Attachment[];
+  /** What the text has of the one that was shown before it, where comparing can't tell: the selection follows it. */
+  keptText?: readonly TextRun[] | undefined;
   mediaStates: MediaStates;
   remoteSelection?: TextSelection | undefined;
   onAttachmentActivate?: ((attachmentId: string) => void) | undefined;
@@ -112,12 +115,12 @@ export class EditorController {
   }
 
   #adoptNote(): void {
-    const { text, richText, attachments } = this.inputs;
+    const { text, richText, attachments, keptText } = this.inputs;
     const { core } = this;
     if (core.isReported(text, richText, attachments)) return;
     const model = createEditorModel(text, richText, attachments);
     if (editorModelSignature(model) === editorModelSignature(core.model)) return;
-    if (this.input.adopt(model)) this.#drag.followHost();
+    if (this.input.adopt(model, keptText)) this.#drag.followHost();
   }
 
   getSelection(): TextSelection {

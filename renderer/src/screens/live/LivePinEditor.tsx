@@ -80,7 +80,8 @@ export function LivePinEditor(props: LivePinEditorProps) {
 
   const remoteCaret = useRemoteCaret(devices, note);
   const reports = useEditingReports(props.onEditingChange);
-  const endWaiting = useWaitingCaret(editor, note);
+  const keptText = props.keptTexts?.get(note.id)?.runs;
+  const endWaiting = useWaitingCaret(editor, note, keptText);
   const modes = useToolbarModes({
     hold() {
       const { style, offsetHeight } = paper.current!;
@@ -259,6 +260,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
           layout={layout}
           size={size}
           text={{
+            keptText,
             mediaStates,
             spellCheck: props.preferences.spellCheck,
             ariaLabel: isSavedPin ? "Edit pin" : "Live pin",

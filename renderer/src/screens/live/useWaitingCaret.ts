@@ -1,4 +1,4 @@
-import { caretAt, type NuvrelNote } from "@vantorel/protocol";
+import { caretAt, type NuvrelNote, type TextRun } from "@vantorel/protocol";
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { type RichTextEditorHandle, remapSelectionAcrossEdit } from "../../editors/index.js";
 
@@ -10,6 +10,7 @@ import { type RichTextEditorHandle, remapSelectionAcrossEdit } from "../../edito
 export function useWaitingCaret(
   editor: RefObject<RichTextEditorHandle | null>,
   { id, text }: Pick<NuvrelNote, "id" | "text">,
+  keptText: readonly TextRun[] | undefined,
 ): () => void {
   const seen = useRef({ id, text, isWaiting: true });
   const follow = useEffectEvent(() => {
@@ -19,7 +20,7 @@ export function useWaitingCaret(
     if (isNew || !before.isWaiting || !editor.current) return;
     const { start, end } = editor.current.getSelection();
     // The editor has left the caret before what was written there.
-    const left = remapSelectionAcrossEdit(before.text, text, caretAt(before.text.length));
+    const left = remapSelectionAcrossEdit(before.text, text, caretAt(before.text.length), keptText);
     // Nobody is told of it: who waits doesn't write.
     if (start === end && end === left.end) editor.current.setSelection(caretAt(text.length), false, false);
   });

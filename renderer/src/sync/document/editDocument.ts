@@ -10,6 +10,7 @@ import {
   isValidChangedDocument,
   isValidLiveDocument,
   type LiveDocument,
+  NO_KEPT_TEXTS,
   type NuvrelNote,
   normalizeTimerOff,
 } from "@vantorel/protocol";
@@ -37,6 +38,7 @@ export function editDocument(
   return {
     ...state,
     document,
+    keptTexts: NO_KEPT_TEXTS,
     outbox: noteDeletedLive(continueOutbox(state, document), removedPinIds),
     deletedPinIds: unionTombstones(state.deletedPinIds, removedPinIds),
     revision,

@@ -99,6 +99,15 @@ it.each([
   expect(moved).toEqual({ start: expected, end: expected });
 });
 
+it("a caret stays behind the own line break when somebody breaks the line before it", () => {
+  const selection = { start: 5, end: 5 };
+  const kept = [
+    { from: 0, to: 0, length: 4 },
+    { from: 4, to: 5, length: 1 },
+  ];
+  expect(remapSelectionAcrossEdit("List\n", "List\n\n", selection, kept)).toEqual({ start: 6, end: 6 });
+});
+
 describe("limits", () => {
   it.each([
     ["an emoji counts once", "", "😀".repeat(100_000), true],

@@ -10,7 +10,7 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 let endWaiting = () => {};
 function Note({ editor, text }: { editor: RichTextEditorHandle; text: string }) {
-  endWaiting = useWaitingCaret({ current: editor }, { id: "note", text });
+  endWaiting = useWaitingCaret({ current: editor }, { id: "note", text }, undefined);
   return null;
 }
 

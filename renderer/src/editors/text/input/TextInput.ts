@@ -1,4 +1,11 @@
-import { caretAt, clampTextSelection, type FullRichTextMarks, type TextSelection } from "@vantorel/protocol";
+import {
+  caretAt,
+  clampTextSelection,
+  composeRuns,
+  type FullRichTextMarks,
+  type TextRun,
+  type TextSelection,
+} from "@vantorel/protocol";
 import type { EditorCore } from "../EditorCore.js";
 import {
   findOthersWordsWithin,
@@ -18,6 +25,12 @@ import { findFarDeletion } from "./farDeletion.js";
 import { insertText } from "./insertText.js";
 import { type InputSnapshot, type InterpretedInput, interpretInput } from "./interpretInput.js";
 
+/** A note from outside, and what its text has of the one before it, where comparing the two can't tell. */
+interface AdoptedNote {
+  model: EditorModel;
+  kept: readonly TextRun[] | undefined;
+}
+
 /**
  * Typing. The browser applies what is typed or composed at a caret to the region, where every keyboard and input
  * method works; afterwards the region is read back and compared with a snapshot from before. Where something is
@@ -32,7 +45,7 @@ export class TextInput {
   /** Whether it replaces a selection that was made from its end to its start. */
   #isBackward = false;
   /** The newest note from outside that arrived while an input method was at work. */
-  #waiting: EditorModel | null = null;
+  #waiting: AdoptedNote | null = null;
 
   constructor(readonly core: EditorCore) {}
 
@@ -107,12 +120,12 @@ export class TextInput {
     const { model, selection } = snapshot;
     // The browser replaced a selection without asking; what it made of the text around isn't looked at.
     const isReplacement = !isCaret(selection);
+    const note = waiting ?? { model: core.model, kept: undefined };
     if (!waiting && !isReplacement && core.model === model) this.#applyViewInput(snapshot);
-    else if (!isReplacement)
-      this.#applyOnto(waiting ?? core.model, snapshot, this.#read(snapshot)?.replacement);
+    else if (!isReplacement) this.#applyOnto(note, snapshot, this.#read(snapshot)?.replacement);
     else {
       const replacement = composed === "" ? undefined : { range: selection, inserted: composed };
-      this.#applyOnto(waiting ?? core.model, snapshot, replacement);
+      this.#applyOnto(note, snapshot, replacement);
       if (!replacement && this.#isBackward) this.#turnSelection();
     }
   }
@@ -128,22 +141,26 @@ export class TextInput {
    * Takes over a note from outside; false when that has to wait, because what is being composed would be lost
    * with the text around it.
    */
-  adopt(model: EditorModel): boolean {
+  adopt(model: EditorModel, kept?: readonly TextRun[]): boolean {
     this.#pending = null;
     if (this.core.isComposing) {
-      this.#waiting = model;
+      const earlier = this.#waiting;
+      this.#waiting = {
+        model,
+        kept: earlier ? earlier.kept && kept && composeRuns(earlier.kept, kept) : kept,
+      };
       return false;
     }
     this.core.settleSelection();
-    this.#replaceNote(model);
+    this.#replaceNote({ model, kept });
     return true;
   }
 
   /** Shows another note, with the selection where it was in the text. */
-  #replaceNote(model: EditorModel): void {
+  #replaceNote({ model, kept }: AdoptedNote): void {
     const { core } = this;
     const previous = core.selection;
-    const selection = remapSelectionAcrossEdit(core.model.text, model.text, previous);
+    const selection = remapSelectionAcrossEdit(core.model.text, model.text, previous, kept);
     // Marks that the user just chose outlast a change elsewhere in the note, but don't go over to another note.
     const isSamePlace = core.model.text[previous.start - 1] === model.text[selection.start - 1];
     if (core.typing.isCarriedAt(previous) && isSamePlace) core.typing.moveTo(selection.start);
@@ -247,15 +264,16 @@ export class TextInput {
   }
 
   /** Repeats what was composed on a note that changed meanwhile, or that the region no longer shows well. */
-  #applyOnto(model: EditorModel, snapshot: InputSnapshot, replacement?: TextReplacement): void {
+  #applyOnto(note: AdoptedNote, snapshot: InputSnapshot, replacement?: TextReplacement): void {
+    const { model, kept } = note;
     this.core.selection = snapshot.selection;
-    this.#replaceNote(model);
+    this.#replaceNote(note);
     if (!replacement) return;
     const texts = [snapshot.model.text, model.text] as const;
-    const range = remapSelectionAcrossEdit(...texts, replacement.range);
+    const range = remapSelectionAcrossEdit(...texts, replacement.range, kept);
     // What others have written meanwhile in the stretch that goes was never seen here: it stays.
     let rest = model;
-    for (const { start, end } of findOthersWordsWithin(...texts, replacement.range).toReversed()) {
+    for (const { start, end } of findOthersWordsWithin(...texts, replacement.range, kept).toReversed()) {
       if (start === range.start) {
         range.start = end;
         break;

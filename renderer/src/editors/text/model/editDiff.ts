@@ -1,8 +1,11 @@
 import {
   clampTextSelection,
+  findChangesBetween,
   findTextChanges,
+  holdsRuns,
   splitsCharacter,
   type TextChange,
+  type TextRun,
   type TextSelection,
   textEditSpan,
 } from "@vantorel/protocol";
@@ -12,13 +15,17 @@ export const isCaret = ({ start, end }: TextSelection): boolean => start === end
 export const isSameSelection = (left: TextSelection, right: TextSelection): boolean =>
   left.start === right.start && left.end === right.end;
 
-/** Where a selection stands after someone else changed the text; what they insert at a caret comes after it. */
+/**
+ * Where a selection stands after someone else changed the text; what they insert at a caret comes after it. `kept`: what
+ * the next text has of the previous one, should somebody know that. Comparing takes others' line break for the own one.
+ */
 export function remapSelectionAcrossEdit(
   previous: string,
   next: string,
   selection: TextSelection,
+  kept?: readonly TextRun[],
 ): TextSelection {
-  const changes = findOthersChanges(previous, next);
+  const changes = findOthersChanges(previous, next, kept);
   const follow = (offset: number): number => {
     const change = changes.findLast(({ start }) => start < offset);
     if (!change) return offset;
@@ -29,7 +36,8 @@ export function remapSelectionAcrossEdit(
 }
 
 /** Several people may have written before and behind the selection; what lies between them hasn't changed. */
-function findOthersChanges(previous: string, next: string): TextChange[] {
+function findOthersChanges(previous: string, next: string, kept?: readonly TextRun[]): TextChange[] {
+  if (kept && holdsRuns(kept, previous, next)) return findChangesBetween(kept, previous.length, next.length);
   const { prefix, previousEnd, nextEnd } = textEditSpan(previous, next);
   if (prefix === previousEnd || prefix === nextEnd)
     return [{ start: prefix, end: previousEnd, nextStart: prefix, nextEnd }];
@@ -41,8 +49,9 @@ export const findOthersWordsWithin = (
   previous: string,
   next: string,
   { start, end }: TextSelection,
+  kept?: readonly TextRun[],
 ): TextSelection[] =>
-  findOthersChanges(previous, next)
+  findOthersChanges(previous, next, kept)
     .filter((change) => start <= change.start && change.start < end)
     .map(({ nextStart, nextEnd }) => ({ start: nextStart, end: nextEnd }));
 

@@ -226,6 +226,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
           text={note.text}
           richText={note.richText}
           attachments={note.attachments}
+          keptText={keptText}
           mediaStates={states}
           surfaceWidth={width}
           editable={!isDrawing}

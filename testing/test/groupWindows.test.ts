@@ -1,3 +1,5 @@
+import { MEDIA_PLACEHOLDER } from "@vantorel/protocol";
+import { createWindowMedia } from "@vantorel/renderer/media/createWindowMedia";
 import { ManualClock } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Network } from "../../relay/test/groupBridge/support/network.js";
@@ -129,5 +131,53 @@ test.each([
       await comeToRest(one, two);
     }
     expect([one.texts, two.texts]).toEqual([texts, texts]);
+  },
+);
+
+/** Opens the computer's window anew, with attachments and nothing of them in its store. */
+function openWithAttachments({ desktop }: Computer) {
+  const media = createWindowMedia({ clock, events: new EventTarget() });
+  desktop.main.close();
+  desktop.main.attachments = media;
+  desktop.main.open();
+  return media;
+}
+
+test.each(["desk", undefined])(
+  "a file that comes after its note reaches the other computer's disk, though nobody looks at it (marked as uploading: %s)",
+  async (uploadingDeviceId) => {
+    const { pairingCode } = await one.bridge.mesh.host("654321");
+    await two.bridge.mesh.join(pairingCode);
+    const [media] = [openWithAttachments(one), openWithAttachments(two)];
+    await comeToRest(one, two);
+    const file = { id: "a", assetId: "a", kind: "file", name: "a.txt", mimeType: "text/plain" } as const;
+    const attach = (more: object) => {
+      const attachments = [{ ...file, size: 5, textOffset: 0, ...more }];
+      one.window.operations.setDocument((document) => ({
+        ...document,
+        pins: document.pins.map((pin) => ({ ...pin, text: MEDIA_PLACEHOLDER, attachments })),
+      }));
+    };
+    one.savePin("");
+    attach({ uploadingDeviceId });
+    await comeToRest(one, two);
+    expect(two.document.pins).toMatchObject([{ attachments: [{ assetId: "a" }] }]);
+
+    const access = () => one.window.getState();
+    const sharing = media.shareNewAttachment("123456", access(), file, new Blob(["hello"]));
+    await comeToRest(one, two);
+    clock.advance(500);
+    await sharing;
+    // The end of the upload is news, without it the other computer looks again after a while.
+    if (uploadingDeviceId) attach({});
+    else clock.advance(1000);
+    await comeToRest(one, two);
+    await one.close();
+
+    const loading = openWithAttachments(two);
+    await comeToRest(two);
+    const found = loading.getAttachmentBlob("123456", two.window.getState(), file);
+    await comeToRest(two);
+    expect(await (await found).text()).toBe("hello");
   },
 );

@@ -1,5 +1,4 @@
 import { MEDIA_PLACEHOLDER } from "@vantorel/protocol";
-import type { GroupPeerConnection } from "@vantorel/protocol/v2";
 import { afterEach, expect, test, vi } from "vitest";
 import { Desktop } from "../groupBridge/support/desktop.js";
 import { Network } from "../groupBridge/support/network.js";
@@ -10,24 +9,8 @@ afterEach(async () => {
   for (const desktop of desktops.splice(0)) await desktop.stop();
 });
 
-/** Its links lack the profile, from which requests take the room. */
-function createNetwork(): Network {
-  const network = new Network();
-  const { createMesh } = network;
-  const complete = ({ profile }: GroupPeerConnection) => Object.assign(profile, { roomCode: "123456" });
-  network.createMesh = (options) =>
-    createMesh({
-      ...options,
-      onConnection(connection, isOnline) {
-        complete(connection);
-        options.onConnection?.(connection, isOnline);
-      },
-    });
-  return network;
-}
-
 test("an attachment of one desktop opens on the one that pairs with it", async () => {
-  const network = createNetwork();
+  const network = new Network();
   const [one, two] = [new Desktop(0, network), new Desktop(1, network)];
   desktops.push(one, two);
   for (const desktop of desktops) await desktop.start();

@@ -1,7 +1,7 @@
 import type { RelayMessage } from "@vantorel/protocol";
 import type { DownloadsBridge } from "../bridge/desktopBridge.js";
 import { loadLocalSecureProfile } from "../bridge/localSecureProfile.js";
-import { type Clock, systemClock } from "../clock.js";
+import { type Clock, repeat, systemClock } from "../clock.js";
 import { getAttachmentBlob } from "./content/fetchMedia.js";
 import {
   cacheLocalAttachmentBlob,
@@ -35,6 +35,8 @@ import { TransferQueue } from "./transfers/transferQueue.js";
 /** As many as the relay takes of one connection. */
 const UPLOADS_AT_ONCE = 2;
 const DOWNLOADS_AT_ONCE = 4;
+/** How often the window looks whether the next try for a missing attachment is due. */
+const REPLICATION_CHECK_MS = 1000;
 
 /** Everything outside itself that a window's media works with. */
 export interface MediaEnvironment {
@@ -85,11 +87,11 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
     loads: new Map(),
     fetches: new Map(),
     replications: new Map(),
-    retries: new Set(),
   };
   const { channel, relay } = context;
   const roomStore = createMediaRoomStore(context.database, context.memory);
   let roomCode = "";
+  let replicate = async () => {};
 
   return {
     // For the window's session.
@@ -98,7 +100,12 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
     registerSecureAttachmentConnection(socket: AttachmentSocket, code: string, clientId: string): () => void {
       relay.begin();
       roomCode = code;
-      return channel.registerSecureAttachmentConnection(socket, code, clientId);
+      const release = channel.registerSecureAttachmentConnection(socket, code, clientId);
+      const stop = repeat(clock, REPLICATION_CHECK_MS, () => void replicate());
+      return () => {
+        stop();
+        release();
+      };
     },
     /** Takes a message that belongs to a transfer; false for any other, news of the relay's attachments included. */
     routeSecureAssetMessage(message: RelayMessage): boolean {
@@ -108,12 +115,14 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
       }
       return channel.routeSecureAssetMessage(message);
     },
-    /** Gets and gives what is missing here or at the relay, in the background. */
-    ensureAttachmentsReplicated: (
-      code: string,
-      access: MediaAccess,
-      attachments: readonly MediaAttachment[],
-    ) => ensureAttachmentsReplicated(context, code, access, attachments),
+    /**
+     * These are all attachments of the notes. What is missing here or at the relay is moved in the background, and tried
+     * again for as long as the notes hold it.
+     */
+    ensureAttachmentsReplicated(code: string, access: MediaAccess, attachments: readonly MediaAttachment[]) {
+      replicate = () => ensureAttachmentsReplicated(context, code, access, attachments);
+      return replicate();
+    },
 
     // For the move to another room.
 

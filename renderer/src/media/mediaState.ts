@@ -9,6 +9,8 @@ export interface MediaAttachment {
   readonly kind?: "image" | "file";
   readonly name: string;
   readonly mimeType: string;
+  /** The device that still uploads it. */
+  readonly uploadingDeviceId?: string | undefined;
 }
 
 /** How an attachment stands in this window. */

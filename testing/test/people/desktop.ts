@@ -10,9 +10,17 @@ import type { RelayHost } from "./relayHost.js";
 
 const IDENTITY = { version: 1, deviceCredential: "c".repeat(43), auxiliaryToken: "t".repeat(43) } as const;
 
+const NO_ATTACHMENTS: SessionEnvironment["attachments"] = {
+  registerSecureAttachmentConnection: () => () => {},
+  routeSecureAssetMessage: () => false,
+  ensureAttachmentsReplicated() {},
+};
+
 /** A window of the desktop with the real session in it. */
 export class DesktopWindow {
   session!: SyncSession;
+  /** Taken when it opens. */
+  attachments = NO_ATTACHMENTS;
   #view!: StorageView;
   #link: Link | undefined;
   #close: (() => void) | undefined;
@@ -38,11 +46,7 @@ export class DesktopWindow {
         this.#link = relay.connect();
         return this.#link.client;
       },
-      attachments: {
-        registerSecureAttachmentConnection: () => () => {},
-        routeSecureAssetMessage: () => false,
-        ensureAttachmentsReplicated() {},
-      },
+      attachments: this.attachments,
       loadIdentity: async () => IDENTITY,
       loadProfile: async () => ({}) as LocalSecureProfile,
       followStorage: this.#view.followStorage,

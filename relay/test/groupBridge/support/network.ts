@@ -207,7 +207,7 @@ function link(one: Computer, other: Computer, carry: Carry): void {
     const far = ends[1 - index]!;
     const { localDeviceId: remoteDeviceId, node } = far.computer.options;
     const connection: GroupPeerConnection = {
-      profile: {} as never,
+      profile: { roomCode: "123456" } as GroupPeerConnection["profile"],
       transport: "lan",
       remoteDeviceId,
       remoteFingerprintBase64: groupSyncMember(node.shared, remoteDeviceId).fingerprintBase64,

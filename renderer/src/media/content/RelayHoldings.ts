@@ -1,5 +1,15 @@
-/** A member of the group that has it may have come back. */
-const MISSING_MS = 60_000;
+/** Until what has failed is tried again: at first so long, and twice as long each time up to the maximum. */
+const MIN_PAUSE_MS = 1000;
+const MAX_PAUSE_MS = 30_000;
+
+/** How an attachment came out of its last replication. */
+interface Outcome {
+  /** Nothing is to be done for it until then. */
+  readonly until: number;
+  readonly pause: number;
+  /** Whether its upload was still running at the device that has inserted it. */
+  readonly wasUploading: boolean;
+}
 
 /**
  * What this window knows of the relay's attachments, by media key, so that it doesn't ask for each of them whenever one
@@ -8,10 +18,9 @@ const MISSING_MS = 60_000;
 export class RelayHoldings {
   /** Raised with every connection. */
   connection = 0;
-  readonly #held = new Set<string>();
-  readonly #missing = new Map<string, number>();
-  /** Until when. */
-  readonly #settled = new Map<string, number>();
+  /** True for what it has, false for what it said that it lacks. */
+  readonly #held = new Map<string, boolean>();
+  readonly #outcomes = new Map<string, Outcome>();
   /** What the relay will never take, with its reasons. Stays: asking again would only give the same answer. */
   readonly #refused = new Map<string, string>();
 
@@ -20,28 +29,20 @@ export class RelayHoldings {
   begin(): void {
     this.connection++;
     this.#held.clear();
-    this.#missing.clear();
-    this.#settled.clear();
+    this.#outcomes.clear();
   }
 
   holds(key: string): boolean {
-    return this.#held.has(key);
+    return this.#held.get(key) === true;
   }
 
   lacks(key: string): boolean {
-    const since = this.#missing.get(key);
-    return since !== undefined && this.now() - since < MISSING_MS;
+    return this.#held.get(key) === false;
   }
 
   note(key: string, isHeld: boolean): void {
-    if (!isHeld) {
-      this.#held.delete(key);
-      this.#missing.set(key, this.now());
-      return;
-    }
-    this.#held.add(key);
-    this.#missing.delete(key);
-    this.#refused.delete(key);
+    this.#held.set(key, isHeld);
+    if (isHeld) this.#refused.delete(key);
   }
 
   refuse(key: string, reason: string): void {
@@ -52,16 +53,25 @@ export class RelayHoldings {
     return this.#refused.get(key);
   }
 
-  /** Nothing is to be done for the attachment, for a while or until there is news of it. */
-  settle(key: string, isForGood: boolean): void {
-    this.#settled.set(key, isForGood ? Number.POSITIVE_INFINITY : this.now() + MISSING_MS);
+  /** The window and the relay both have the attachment: nothing is to be done until there is news of it. */
+  settle(key: string): void {
+    this.#outcomes.set(key, { until: Number.POSITIVE_INFINITY, pause: 0, wasUploading: false });
+  }
+
+  /** One of them still lacks it. */
+  postpone(key: string, isUploading: boolean): void {
+    const last = this.#outcomes.get(key);
+    const pause = Math.min(Math.max(MIN_PAUSE_MS, 2 * (last?.pause ?? 0)), MAX_PAUSE_MS);
+    this.#outcomes.set(key, { until: this.now() + pause, pause, wasUploading: isUploading });
   }
 
   unsettle(key: string): void {
-    this.#settled.delete(key);
+    this.#outcomes.delete(key);
   }
 
-  isSettled(key: string): boolean {
-    return this.now() < (this.#settled.get(key) ?? 0);
+  /** False as soon as an upload that was awaited has ended. */
+  isSettled(key: string, isUploading: boolean): boolean {
+    const last = this.#outcomes.get(key);
+    return last !== undefined && this.now() < last.until && (isUploading || !last.wasUploading);
   }
 }

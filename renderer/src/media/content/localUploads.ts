@@ -5,7 +5,6 @@ import type { MediaAttachment } from "../mediaState.js";
 import { PENDING } from "../store/MediaStates.js";
 import { messageOf } from "../transfers/transferErrors.js";
 import type { MediaContext } from "./mediaContext.js";
-import { replicateLater } from "./replicateMedia.js";
 import { isRecoverableMediaAssetUploadError, uploadMediaAsset } from "./uploadMediaAsset.js";
 
 /** An upload is seen for at least that long, or its progress would only flash. */
@@ -138,7 +137,6 @@ async function sendNewAttachment(
     await uploadMediaAsset(context, code, access, attachment, file);
   } catch (error) {
     if (!isRecoverableMediaAssetUploadError(error)) throw error;
-    replicateLater(context, code, access, attachment);
     return false;
   }
   const rest = startedAt + MIN_UPLOAD_MS - clock.now();

@@ -34,7 +34,6 @@ export interface MediaContext extends SecureTransfers {
   readonly loads: RunningTasks<void>;
   readonly fetches: RunningTasks<Blob>;
   readonly replications: RunningTasks<boolean>;
-  readonly retries: Set<string>;
 }
 
 export type RunningTasks<Result> = Map<string, Promise<Result>>;

@@ -6,13 +6,14 @@ import type { MediaAttachment } from "../mediaState.js";
 import { fetchMediaAssetOnce, findLocalBlob, mediaAssetExistsOnRelay } from "./fetchMedia.js";
 import { type MediaContext, runOnce } from "./mediaContext.js";
 import { runWorkerPool } from "./runWorkerPool.js";
-import { isRecoverableMediaAssetUploadError, uploadMediaAsset } from "./uploadMediaAsset.js";
+import { uploadMediaAsset } from "./uploadMediaAsset.js";
 
 const REPLICATIONS_AT_ONCE = 3;
-/** Until an upload that the relay couldn't take just now is tried again. */
-const REPLICATION_RETRY_MS = 5000;
 
-/** Sees to it that the window and the relay both have these attachments, as far as either has them. Never fails. */
+/**
+ * Sees to it that the window and the relay both have these attachments, as far as anybody has them. To be called again
+ * and again: it does something only for those that are missing and whose next try is due. Never fails.
+ */
 export async function ensureAttachmentsReplicated(
   context: MediaContext,
   code: string,
@@ -20,10 +21,13 @@ export async function ensureAttachmentsReplicated(
   attachments: readonly MediaAttachment[],
 ): Promise<void> {
   if (!access.assetToken) return;
+  const { relay, localUploads } = context;
   const assets = new Map<string, MediaAttachment>();
   for (const attachment of attachments) {
-    const { assetId } = attachment;
-    if (assetId !== undefined && !context.relay.isSettled(mediaKey(code, assetId)))
+    const { assetId, uploadingDeviceId } = attachment;
+    if (assetId === undefined) continue;
+    const key = mediaKey(code, assetId);
+    if (!relay.isSettled(key, uploadingDeviceId !== undefined) && !localUploads.has(key))
       assets.set(assetId, attachment);
   }
   let isChanged = false;
@@ -42,23 +46,19 @@ async function replicateAsset(
   attachment: MediaAttachment,
   assetId: string,
 ): Promise<boolean> {
-  const { relay, localUploads } = context;
+  const { relay } = context;
   const { connection } = relay;
   const key = mediaKey(code, assetId);
   try {
     const isFetched = await fetchMissing(context, code, access, assetId);
-    if (isFetched === null) relay.settle(key, false);
-    if (isFetched === null || localUploads.has(key)) return false;
     const isSent = await sendMissing(context, code, access, attachment, assetId);
     const previewId = isImageAttachment(attachment) ? previewAssetId(assetId) : null;
     const isPreviewMoved =
       previewId && (await replicatePreview(context, code, access, attachment, previewId));
-    if (connection === relay.connection) relay.settle(key, true);
+    if (connection === relay.connection) relay.settle(key);
     return isFetched || isSent || Boolean(isPreviewMoved);
   } catch (error) {
-    // Not again with each letter that is typed.
-    if (connection === relay.connection) relay.settle(key, false);
-    if (isRecoverableMediaAssetUploadError(error)) replicateLater(context, code, access, attachment);
+    if (connection === relay.connection) relay.postpone(key, attachment.uploadingDeviceId !== undefined);
     throw error;
   }
 }
@@ -66,15 +66,14 @@ async function replicateAsset(
 const isLocal = async ({ memory, database }: MediaContext, code: string, assetId: string) =>
   memory.get(mediaKey(code, assetId)) !== null || database.isStored(code, assetId);
 
-/** Whether it was fetched; null when nobody has it. */
+/** Whether it had to be fetched. Fails when nobody has it. */
 async function fetchMissing(
   context: MediaContext,
   code: string,
   access: MediaAccess,
   assetId: string,
-): Promise<boolean | null> {
+): Promise<boolean> {
   if (await isLocal(context, code, assetId)) return false;
-  if (context.relay.lacks(mediaKey(code, assetId))) return null;
   await fetchMediaAssetOnce(context, code, access, assetId, false);
   return true;
 }
@@ -112,24 +111,4 @@ async function replicatePreview(
   await fetchMediaAssetOnce(context, code, access, previewId, false);
   context.outdated.add(mediaKey(code, attachment.assetId!));
   return true;
-}
-
-/** Tries again in a while, as long as the connection lasts; the next one begins with all attachments anyway. */
-export function replicateLater(
-  context: MediaContext,
-  code: string,
-  access: MediaAccess,
-  attachment: MediaAttachment,
-): void {
-  const { relay, retries, clock } = context;
-  const { connection } = relay;
-  const key = mediaKey(code, attachment.assetId!);
-  if (retries.has(key)) return;
-  retries.add(key);
-  clock.after(REPLICATION_RETRY_MS, () => {
-    retries.delete(key);
-    if (connection !== relay.connection) return;
-    relay.unsettle(key);
-    void ensureAttachmentsReplicated(context, code, access, [attachment]);
-  });
 }

@@ -14,7 +14,7 @@ export function PinBoardWindow() {
   const { clientId, assetToken } = session;
   const mediaAuth = useMemo(() => ({ clientId, assetToken }), [clientId, assetToken]);
   return (
-    <DesktopWindowFrame title="Pin Board" pinBoard>
+    <DesktopWindowFrame title="Pin Board" pinBoard notice={session.error}>
       <PinBoard
         code={session.code}
         mediaAuth={mediaAuth}

@@ -1,4 +1,4 @@
-import { Minus, Square, X } from "lucide-react";
+import { Minus, Square, TriangleAlert, X } from "lucide-react";
 import type { MouseEvent, ReactNode } from "react";
 import { ApplicationIcon } from "./ApplicationIcon.js";
 import styles from "./DesktopWindowFrame.module.css";
@@ -7,6 +7,8 @@ export interface DesktopWindowFrameProps {
   title?: string;
   /** The frame takes the board's dark ground. */
   pinBoard?: boolean;
+  /** What the user has to know as long as it's there. */
+  notice?: string | null;
   children?: ReactNode;
 }
 
@@ -14,6 +16,7 @@ export interface DesktopWindowFrameProps {
 export function DesktopWindowFrame({
   title = "Vantorel",
   pinBoard = false,
+  notice = null,
   children,
 }: DesktopWindowFrameProps) {
   const controls = globalThis.nuvrelWindowControls;
@@ -51,6 +54,12 @@ export function DesktopWindowFrame({
           </fieldset>
         )}
       </header>
+      {notice !== null && (
+        <p role="alert" className={styles.notice}>
+          <TriangleAlert size={18} />
+          {notice}
+        </p>
+      )}
       <div className={styles.content}>{children}</div>
     </div>
   );

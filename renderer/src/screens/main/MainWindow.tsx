@@ -50,7 +50,7 @@ export function MainWindow() {
     : session.group;
   const devices = pairing.isLocalOnly ? [] : session.connectedDevices;
   return (
-    <DesktopWindowFrame>
+    <DesktopWindowFrame notice={session.error}>
       <LivePinEditor
         code={session.code}
         clientId={session.clientId}

@@ -11,6 +11,7 @@ import { leaveGroup } from "./moving.js";
 import { receiveMessage } from "./receiveMessage.js";
 import { forgetRemoval } from "./removals.js";
 import { interruptPreparation } from "./sandboxPairing.js";
+import { showTrouble } from "./troubles.js";
 
 const CANT_CONNECT = "Can’t sync securely. Restart Vantorel and try again.";
 const UNAVAILABLE = "Sync is unavailable. Restart Vantorel and try again.";
@@ -27,6 +28,7 @@ export function connect(context: SessionContext): () => void {
   let release = () => {};
   if (options.enabled === false) {
     logReadiness(context);
+    showTrouble(context, "connection", null);
     goOffline(context);
     return () => {};
   }
@@ -43,7 +45,8 @@ export function connect(context: SessionContext): () => void {
     const hasFailed = outcomes.some(({ status }) => status === "rejected");
     logReadiness(context, hasFailed);
     if (hasFailed) {
-      context.show({ status: "error", error: CANT_CONNECT, pairingError: CANT_CONNECT });
+      context.show({ status: "error", pairingError: CANT_CONNECT });
+      showTrouble(context, "connection", CANT_CONNECT);
       changeDocuments(context, awaitPrimary(context.documents));
     } else if (window.isBoard) release = environment.speakAsBoard(true, () => run(context));
     else run(context);
@@ -98,11 +101,12 @@ function run(context: SessionContext): void {
     {
       connecting: () => context.show({ status: "connecting" }),
       unavailable() {
-        context.show({ status: "error", error: CANT_CONNECT });
+        context.show({ status: "error" });
+        showTrouble(context, "connection", CANT_CONNECT);
         changeDocuments(context, awaitPrimary(context.documents));
       },
       opened(socket) {
-        context.show({ error: null, pairingError: null });
+        context.show({ pairingError: null });
         context.releaseAttachments = environment.attachments.registerSecureAttachmentConnection(
           socket,
           window.code,
@@ -112,7 +116,10 @@ function run(context: SessionContext): void {
       },
       received: (message) => receiveMessage(context, message),
       // Also when the relay rejects the window's key: that a device was removed is told in other ways.
-      failed: () => context.show({ status: "error", error: UNAVAILABLE }),
+      failed() {
+        context.show({ status: "error" });
+        showTrouble(context, "connection", UNAVAILABLE);
+      },
       closed(end) {
         goOffline(context);
         if (end === "removed" && !context.pairing.isRemoved) leaveGroup(context);

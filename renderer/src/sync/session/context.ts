@@ -15,6 +15,9 @@ import type { WindowIdentity } from "./windowIdentity.js";
 /** A message to the relay without the fields that say who sends it. */
 export type OutgoingMessage = WithoutEnvelope<ClientMessage>;
 
+/** What the user has to know until it's over. */
+export type Trouble = "storage" | "sharing" | "refusal" | "connection" | "message";
+
 /**
  * One window's session, on which all its operations work: what it knows, and the ways out of it. The operations
  * replace whole values here and never change one in place.
@@ -50,6 +53,9 @@ export interface SessionContext {
   isMoving: boolean;
   /** Begins with a new connection. */
   reconnect(): void;
+  troubles: Readonly<Partial<Record<Trouble, string | null>>>;
+  /** Ends the message that the user is just shown, if there is one. */
+  forgetMessage(): void;
   /** What the screens see. */
   view: SyncSessionState;
   /** Changes what the screens see, at once. */

@@ -77,6 +77,8 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     hasChosenColor: false,
     isMoving: false,
     reconnect() {},
+    troubles: {},
+    forgetMessage() {},
     view: {
       clientId,
       deviceId,

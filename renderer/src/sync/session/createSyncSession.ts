@@ -12,6 +12,7 @@ import { stopPlayback } from "./playback.js";
 import { loadRelayInfo } from "./relayInfo.js";
 import { clearPairedDevices, removeDevice } from "./removals.js";
 import { prepareSandboxPairing } from "./sandboxPairing.js";
+import { clearError } from "./troubles.js";
 
 /** A window's session. What it shows is there at once; it connects and follows the other window while it is open. */
 export interface SyncSession {
@@ -60,7 +61,7 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
       archiveDeletedNote: bind(operations.archiveDeletedNote),
       restoreAutoDeletedNote: bind(operations.restoreAutoDeletedNote),
       deleteAutoDeletedNote: bind(operations.deleteAutoDeletedNote),
-      clearError: bind(operations.clearError),
+      clearError: bind(clearError),
       renameDevice: bind(renameDevice),
       removeDevice: bind(removeDevice),
       clearPairedDevices: bind(clearPairedDevices),

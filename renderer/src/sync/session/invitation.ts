@@ -70,8 +70,6 @@ export function receiveInvitation(
   invitation.stopRedraw?.();
   invitation.stopRedraw = null;
   invitation.refusals = 0;
-  // The relay answers every minute. What the user is just reading stays.
-  if (!view.pairingInviteReady) context.show({ error: null });
   context.show({ pairingInviteReady: true, pairingUrl });
 }
 

@@ -4,6 +4,7 @@ import { documentJournalKey, relayHistoryKey } from "../../storage/storageKeys.j
 import { readStorageKey, removeStorageKey } from "../../storage/windowStorage.js";
 import { createJournal, type DocumentState } from "../document/documentState.js";
 import type { SessionContext } from "./context.js";
+import { showTrouble } from "./troubles.js";
 
 const NOT_STORED =
   "Storage is full. Keep Vantorel open until it’s connected, or your latest changes will be lost.";
@@ -27,8 +28,7 @@ export function recordDocuments(context: SessionContext, previous: DocumentState
   if (!now) removeDocumentJournal(environment.storage, key);
   // While the relay has it, or will have it in a moment, it is safe without.
   const isAtRisk = !isStored && documents.outbox !== null && !documents.isReady;
-  if (isAtRisk) context.show({ error: NOT_STORED });
-  else if (context.view.error === NOT_STORED) context.show({ error: null });
+  showTrouble(context, "storage", isAtRisk ? NOT_STORED : null);
   if (isStored) announceSoon(context);
 }
 

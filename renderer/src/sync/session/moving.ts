@@ -11,6 +11,7 @@ import { listNotes } from "../document/listNotes.js";
 import type { SessionContext } from "./context.js";
 import { changeDevices, storeGroup } from "./devices.js";
 import { recordDocuments } from "./journal.js";
+import { showTrouble } from "./troubles.js";
 
 const REMOVED = "Device disconnected. Your Pins are still saved here. Restart Vantorel to finish.";
 const PAIR_AGAIN = "Pair this device again to use the restored sandbox.";
@@ -33,7 +34,7 @@ export function leaveGroup(context: SessionContext): void {
   pairing.isRemoved = true;
   storeGroup(context, removePairingGroupMember(view.group, window.deviceId));
   context.connection?.drop(true);
-  if (window.isBoard) context.show({ status: "error", error: REMOVED });
+  if (window.isBoard) stayAway(context, REMOVED);
   else void relocateAfterRemoval(context);
 }
 
@@ -44,8 +45,14 @@ function relocateAfterRemoval(context: SessionContext): Promise<boolean> {
   return pairing.relocation;
 }
 
+function stayAway(context: SessionContext, sentence: string): void {
+  context.show({ status: "error" });
+  showTrouble(context, "connection", sentence);
+}
+
 function fail(context: SessionContext, sentence: string): false {
-  context.show({ status: "error", error: sentence, pairingError: sentence, deviceRemovalError: sentence });
+  stayAway(context, sentence);
+  context.show({ pairingError: sentence, deviceRemovalError: sentence });
   return false;
 }
 
@@ -108,7 +115,7 @@ export function followRoom(context: SessionContext, { code, group }: RoomSnapsho
   const { window, environment } = context;
   if (!environment.relocation || code === window.code) return false;
   context.isMoving = true;
-  context.show({ status: "connecting", error: null, pairingError: null });
+  context.show({ status: "connecting", pairingError: null });
   if (window.isBoard) awaitPrimaryMove(context);
   else {
     storeGroup(context, group);
@@ -156,7 +163,8 @@ async function moveToRoom(context: SessionContext, canonicalCode: string): Promi
   }
   context.isMoving = false;
   context.connection?.drop(true, 4000, "Restored pairing could not be saved");
-  context.show({ status: "error", error: NOT_SAVED, pairingError: NOT_SAVED });
+  stayAway(context, NOT_SAVED);
+  context.show({ pairingError: NOT_SAVED });
 }
 
 /** In the room where it belongs, a window tidies up after an earlier move. */

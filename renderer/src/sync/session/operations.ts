@@ -12,7 +12,6 @@ import type { RenamedNotes } from "../document/renamedNotes.js";
 import { archiveEntries, archiveHomeless, deleteEntry, restoreEntry } from "../history/historyState.js";
 import { archive, changeDocuments, changeHistory } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
-import { CHANGE_TOO_LARGE } from "./desktopSyncSession.js";
 
 /** The user's change. A whole document was made from what the screens show; a function gets the current one. */
 export function setDocument(
@@ -27,8 +26,7 @@ export function setDocument(
       ? next(document, documents.renamedNotes)
       : applyShownChange(view.document, document, next, (note) => homeless.push(note));
   const state = editDocument(documents, changed, environment.clock.now());
-  if (!state) context.show({ error: CHANGE_TOO_LARGE });
-  else if (state !== documents) {
+  if (state && state !== documents) {
     if (homeless.length > 0) archive(context, archiveHomeless(context.history, homeless));
     if (colorOf(state.document) !== colorOf(document)) context.hasChosenColor = true;
     changeDocuments(context, state);
@@ -96,6 +94,3 @@ export function deleteAutoDeletedNote(context: SessionContext, historyId: string
   changeHistory(context, deleteEntry(context.history, historyId));
   send(context, { type: "history:delete", historyId });
 }
-
-export const clearError = (context: SessionContext): void =>
-  context.show({ error: null, pairingError: null, deviceRemovalError: null });

@@ -13,10 +13,11 @@ import { prepareInvitation, receiveCode, receiveInvitation, watchPhones } from "
 import { receiveJoinResult, receiveManualWaiting } from "./joining.js";
 import { announceConnection } from "./journal.js";
 import { finishEarlierMove, followRoom } from "./moving.js";
-import { findRefusedDocument, RETRY_DELAY_MS, treatRefusedHello } from "./refusals.js";
+import { endRefusal, findRefusedDocument, treatRefusedHello } from "./refusals.js";
 import { goOnClearing, receiveRemoval, receiveRemovalRefusal, removeNext } from "./removals.js";
 import { followSandboxImport } from "./sandboxImport.js";
 import { endReconnection, receivePreparation } from "./sandboxPairing.js";
+import { showMessage, showTrouble } from "./troubles.js";
 
 type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
 
@@ -29,7 +30,7 @@ const HANDLERS: {
     const { window, documents } = context;
     const { updatedBy, transient, autoClearRemainingMs } = message;
     const isOwn = updatedBy === window.clientId;
-    if (isOwn) context.retryDelayMs = RETRY_DELAY_MS;
+    if (isOwn) endRefusal(context);
     const next = receiveDocument(documents, message, isOwn);
     const isStroke = !window.isBoard && isRemoteTransientUpdate(updatedBy, window.clientId, transient);
     if (isStroke && next.document !== documents.document) followStroke(context, next, autoClearRemainingMs);
@@ -68,6 +69,7 @@ const HANDLERS: {
     context.show({ manualPairingRequest: pending });
   },
   "group:manual:waiting": receiveManualWaiting,
+  "group:unshared": (context, { reason = null }) => showTrouble(context, "sharing", reason),
   "group:join:started": ({ options }, { attemptId }) => options.onPairingStarted?.(attemptId),
   "group:join:ended": ({ options }, { attemptId }) => options.onPairingEnded?.(attemptId),
   "group:join:result": receiveJoinResult,
@@ -97,6 +99,8 @@ function receiveRoom(context: SessionContext, snapshot: RoomSnapshot): void {
     assetToken: snapshot.assetToken,
     sandboxPairingRequired: snapshot.sandboxPairingRequired === true,
   });
+  showTrouble(context, "connection", null);
+  showTrouble(context, "sharing", snapshot.unsharedReason ?? null);
   receivePeers(context, snapshot.peers);
   receiveGroup(context, snapshot.group);
   const { members } = context.view.group;
@@ -143,6 +147,6 @@ function receiveError(context: SessionContext, error: RelayError): void {
     return;
   }
   if (receiveRemovalRefusal(context, error)) return;
-  context.show({ error: message });
-  if (code === "invalid_message") findRefusedDocument(context);
+  showMessage(context, message);
+  if (code === "invalid_message") findRefusedDocument(context, message);
 }

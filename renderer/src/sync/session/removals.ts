@@ -4,6 +4,7 @@ import { endRemovals, noteRemoved, revokeDevices } from "../devices/deviceRecord
 import { type SessionContext, send } from "./context.js";
 import { changeDevices, storeGroup } from "./devices.js";
 import { leaveGroup } from "./moving.js";
+import { showMessage } from "./troubles.js";
 
 /** The relay asks other computers first, which may take their whole time to answer. */
 const REMOVAL_TIMEOUT_MS = 35_000;
@@ -20,7 +21,7 @@ const TIMED_OUT =
 export function removeDevice(context: SessionContext, deviceId: string): void {
   const { window, devices } = context;
   if (window.isBoard || deviceId === "" || devices.removals.includes(deviceId)) return;
-  context.show({ error: null, deviceRemovalError: null });
+  context.show({ deviceRemovalError: null });
   changeDevices(context, { ...devices, removals: [...devices.removals, deviceId] });
   removeNext(context);
 }
@@ -110,19 +111,21 @@ async function clearAll(context: SessionContext): Promise<void> {
 function removeAll(context: SessionContext, deviceIds: readonly string[]): Promise<void> {
   const { pairing, devices, documents, environment } = context;
   const fail = (sentence: string) => {
-    context.show({ error: sentence, pairingError: sentence });
+    showMessage(context, sentence);
+    context.show({ pairingError: sentence });
     return Promise.reject(new Error(sentence));
   };
   if (!documents.isReady) return fail(OFFLINE);
   if (!sendRemoval(context, deviceIds[0]!)) return fail(NOT_STARTED);
 
   forgetRemoval(context);
-  context.show({ error: null, pairingError: null });
+  context.show({ pairingError: null });
   const stopTimer = environment.clock.after(REMOVAL_TIMEOUT_MS, () => {
     const { clearing } = pairing;
     pairing.clearing = null;
     changeDevices(context, endRemovals(context.devices, deviceIds));
-    context.show({ error: TIMED_OUT, pairingError: TIMED_OUT });
+    showMessage(context, TIMED_OUT);
+    context.show({ pairingError: TIMED_OUT });
     clearing?.reject(new Error(TIMED_OUT));
   });
   const done = new Promise<void>((resolve, reject) => {

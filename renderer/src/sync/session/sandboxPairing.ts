@@ -2,6 +2,7 @@ import { createId } from "@vantorel/protocol";
 import type { Waiting } from "../devices/pairingState.js";
 import type { SessionContext } from "./context.js";
 import { prepareInvitation } from "./invitation.js";
+import { clearError } from "./troubles.js";
 
 const PREPARATION_TIMEOUT_MS = 30_000;
 
@@ -36,7 +37,7 @@ async function prepare(context: SessionContext): Promise<void> {
     pairing.reconnection = waiting;
   });
   Object.assign(pairing, { isRemoved: false, relocation: null });
-  context.show({ error: null, pairingError: null, deviceRemovalError: null });
+  clearError(context);
   context.reconnect();
   await connected;
 }

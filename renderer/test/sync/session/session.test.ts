@@ -85,7 +85,6 @@ test("a change that changes nothing, and one beyond the limits, is neither store
   expect(setDocument((current) => current)).toBe(document);
   const endless = { ...document.live, text: "x".repeat(1_000_001) };
   expect(setDocument({ ...document, live: endless, active: endless })).toBe(document);
-  expect(window.state.error).toBe("This change is too large for Vantorel. It was not applied.");
   expect(new Map(window.storage)).toEqual(stored);
   expect(window.sent).toEqual([]);
 });
@@ -203,6 +202,37 @@ test("a document that fits nowhere is said to be at risk, and that is over once 
   window.update(room("x".repeat(1000), { version: 6 }));
   expect(window.state.error).toBeNull();
   window.write("connected".repeat(200));
+  expect(window.state.error).toBeNull();
+});
+
+test("what lasts is told until it's over, also on the next connection, and what only happened until it was read", async () => {
+  await window.connect({ document: room("") });
+  const restoring = "This pin could not be restored. The history was kept.";
+  window.receive({ type: "group:unshared", reason: "Sync storage is full." });
+  window.receive({ type: "error", code: "invalid_message", message: restoring });
+  window.session.operations.clearError();
+  expect(window.state.error).toBe("Sync storage is full.");
+  window.lose();
+  await window.connect({ document: room(""), unsharedReason: "Still full." });
+  expect(window.state.error).toBe("Still full.");
+  window.receive({ type: "group:unshared" });
+  expect(window.state.error).toBeNull();
+
+  window.receive({ type: "error", code: "invalid_message", message: restoring });
+  window.clock.advance(9000);
+  expect(window.state.error).toBe(restoring);
+  window.clock.advance(1000);
+  expect(window.state.error).toBeNull();
+});
+
+test("that a change is refused is told until the relay has taken it", async () => {
+  await window.connect({ document: room("") });
+  const written = window.write("words");
+  window.receive({ type: "error", code: "invalid_message", message: "Your pins have become too large." });
+  window.answer();
+  window.clock.advance(12_000);
+  expect(window.state.error).toBe("Your pins have become too large.");
+  window.update({ ...written, version: 6 });
   expect(window.state.error).toBeNull();
 });
 

@@ -24,15 +24,16 @@ export interface PingMessage {
 export interface DocumentUpdateMessage extends ClientEnvelope<"document:update"> {
   document: LiveDocument;
   /**
-   * What the document was made from. It may be missing where that is what the client has sent last on this connection,
-   * under the same version. Where the message would be too large with it, it may also be missing when the relay has sent
-   * that version on this connection: the relay keeps the last 16. Has it been more since, nothing is lost either, but
-   * what others changed meanwhile may end up in a conflict pin.
+   * What the document was made from. It may be missing where the relay surely has that: it is what it has answered last on
+   * this connection, or what the client has sent under the same version since that answer. Where the message would be too
+   * large with it, it goes ahead in one of its own (`baseVersion`).
    */
   baseDocument?: LiveDocument;
   deletedPinIds?: string[];
   /** Nobody can tell what the document was made from. With `transient`, the relay itself had it until a power cut. */
   unknownBase?: true;
+  /** The document is the room's of that version, and the base of the next one. */
+  baseVersion?: number;
   transient?: true;
   autoClearIntervalMs?: 15000 | 30000 | 60000;
 }

@@ -37,35 +37,28 @@ export function submitDocument(state: DocumentState): Submitted | null {
   const submission: DocumentSubmission = {
     document,
     deletedPinIds: baseDocument ? findDeletedPinIds(outbox, baseDocument) : [...state.deletedPinIds],
+    ...tellBase(state, baseDocument),
   };
-  // The relay goes by what this connection has sent last, so a burst of letters needs no base of its own.
-  if (!previous && !baseDocument) submission.unknownBase = true;
-  // Else it goes by the version, as long as it has that.
-  else if (!previous && !isKept(state, baseDocument!) && fitsInMessage(document, baseDocument!))
-    submission.baseDocument = baseDocument!;
   const interval = getAutoClearSeconds(document) * 1000;
   const reference = previous?.document ?? baseDocument;
   if (document.autoClearDeadline !== null && reference?.autoClearDeadline !== document.autoClearDeadline)
     submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
   const way = previous
     ? []
-    : baseDocument
-      ? chooseWay(state, baseDocument)
-      : recallLostBase(submission, outbox);
-  // The relay goes on from what it was sent before.
-  const { baseDocument: _, ...next } = submission;
-  const submissions = [...way, document].map((step, index) => ({
-    ...(index === 0 ? submission : next),
-    document: step,
-    ...(index < way.length && { transient: true as const }),
-  }));
-  const sent = [...way.map((earlier) => ({ ...outbox, document: earlier })), outbox];
+    : submission.unknownBase
+      ? recallBase(submission, outbox)
+      : chooseWay(state, baseDocument!).map((step) => ({ document: step }));
+  const submissions = [
+    ...way.map((step) => ({ ...submission, ...step, transient: true as const })),
+    submission,
+  ];
+  const sent = [...way.map((step) => ({ ...outbox, document: step.document })), outbox];
   return { state: { ...state, inFlight: [...inFlight, ...sent], isSent: true }, submissions };
 }
 
 /**
  * What was written without a connection, as far as the relay has to see it step by step: others have changed the same notes.
- * All of it takes no more than one message may: the first one has the base with it.
+ * All of it takes no more than one message may, beside the base that goes with each.
  */
 function chooseWay({ outbox, server, deletedPinIds }: DocumentState, base: LiveDocument): LiveDocument[] {
   const { document, waypoints = [] } = outbox!;
@@ -75,6 +68,18 @@ function chooseWay({ outbox, server, deletedPinIds }: DocumentState, base: LiveD
   let way = server ? listWay(joined, base, document, server) : [];
   while (way.length > 0 && !fitsInMessage(base, ...way)) way = way.filter((_, index) => index % 2 === 1);
   return way;
+}
+
+/**
+ * How the relay learns what the document was made from. It goes on from what it has answered. Until then it may have refused
+ * all that went before, and would take the newest document for the base: what others did meanwhile would look deleted.
+ */
+function tellBase(
+  state: DocumentState,
+  base: LiveDocument | null,
+): Pick<DocumentSubmission, "baseDocument" | "unknownBase"> {
+  if (state.answered || (base && isKept(state, base))) return {};
+  return base && fitsInMessage(state.outbox!.document, base) ? { baseDocument: base } : { unknownBase: true };
 }
 
 /**
@@ -102,14 +107,18 @@ const hasSameWords = (left: NuvrelNote, right: NuvrelNote): boolean =>
   left.attachments === right.attachments;
 
 /**
- * The relay has lost what this window began with, and gets it first: so it can tell that from what was written here since, and
- * others may still have it.
+ * What this window began with goes ahead where it is too long to go with the document, or the relay has lost it. So the relay
+ * can tell it from what was written here since, and others may still have it.
  */
-function recallLostBase(
+function recallBase(
   { document: { version }, deletedPinIds }: DocumentSubmission,
-  { baseDocument }: PendingOutbox,
-): LiveDocument[] {
-  return baseDocument ? [{ ...applyPinTombstones(baseDocument, new Set(deletedPinIds)), version }] : [];
+  { baseDocument, unknownBase }: PendingOutbox,
+): Pick<DocumentSubmission, "document" | "deletedPinIds" | "baseVersion">[] {
+  if (!baseDocument) return [];
+  const base = { ...baseDocument, version };
+  return unknownBase
+    ? [{ document: applyPinTombstones(base, new Set(deletedPinIds)) }]
+    : [{ document: base, deletedPinIds: [], baseVersion: baseDocument.version }];
 }
 
 /** What the waiting document was made from; null where the relay has lost that, as after a power failure. */

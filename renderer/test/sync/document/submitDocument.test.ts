@@ -69,6 +69,11 @@ test.each<[string, (confirmed: DocumentState) => DocumentState, boolean]>([
   ["right after its last change was confirmed", (confirmed) => confirmed, false],
   ["after a change of somebody else", (confirmed) => hear(confirmed, false), true],
   ["on a new connection", reconnect, true],
+  [
+    "behind one that the relay may yet refuse",
+    (confirmed) => write(reconnect(hear(confirmed, false)), "Refused"),
+    true,
+  ],
   ["without a pin that counts as deleted", (confirmed) => hear(write(confirmed, "Oat"), true, ["pin"]), true],
   [
     "after a refusal",
@@ -121,9 +126,7 @@ test("what was written in several places without a connection is told step by st
     const { submissions: messages, state } = submitDocument(
       receiveSnapshot(reopened, { document, deletedPinIds }),
     )!;
-    expect(messages.map(({ baseDocument }) => baseDocument !== undefined)).toEqual(
-      messages.map((_, index) => index === 0),
-    );
+    expect(messages.every(({ baseDocument }) => baseDocument !== undefined)).toBe(true);
     expect(messages.map(({ transient }) => transient)).toEqual(
       messages.map((_, index) => (index < messages.length - 1 ? true : undefined)),
     );
@@ -159,6 +162,20 @@ test("a long text that was pasted and deleted without a connection makes no mess
   for (const { document, baseDocument } of submissions)
     expect(fitsInMessage(document, ...(baseDocument ? [baseDocument] : []))).toBe(true);
   expect(submissions.at(-1)!.document.live.text).toBe("Milk");
+});
+
+test("a base that is too long to go with its document goes ahead", () => {
+  const pins = ["a", "b", "c", "d"].map((id) => note(id, "長".repeat(750_000)));
+  const document = { ...room, pins };
+  const journal = { schemaVersion: 1, state: "acknowledged", document, deletedPinIds: [] } as const;
+  const live = { ...room.live, text: "Milk and eggs" };
+  const written = edit(openDocument({ role: "primary", journal }), { active: live, live });
+  const server = { ...document, defaultColor: "blue", version: 8 } as const;
+  const { submissions } = submitDocument(receiveSnapshot(written, { document: server, deletedPinIds: [] }))!;
+  expect(submissions).toMatchObject([
+    { document: { version: 8, live: { text: "Milk" } }, baseVersion: 5, transient: true },
+    { document: { version: 8, live: { text: "Milk and eggs" } }, unknownBase: true },
+  ]);
 });
 
 test("a relay that has lost what it once confirmed gets that again, though it tells what it has before the snapshot", () => {

@@ -1,4 +1,5 @@
 import {
+  type AutoDeletedNote,
   addsContent,
   applyPinTombstones,
   archiveHomelessNotes,
@@ -64,7 +65,7 @@ export function joinRoomContent(
   now: number = Date.now(),
   findOwnWords: (note: NuvrelNote) => WrittenText = () => [],
 ): RoomContent | null {
-  const { room, base } = shareLiveNote(group, changed, origin);
+  const { room, base } = shareLiveNote(group, dropVoidClearing(group, changed, origin), origin);
   const deletedPinIds = new Set([...group.deletedPinIds, ...room.deletedPinIds]);
   const current = applyPinTombstones(group.document, deletedPinIds);
   const homeless: NuvrelNote[] = [];
@@ -148,6 +149,25 @@ function findUnseenByDeletion(
         notesOf(base).filter(({ id }) => id === note.id),
       ),
   );
+}
+
+/** Somebody in the group has written on since the deadline by which the room's timer has cleared the live note. */
+function dropVoidClearing(group: RoomContent, room: RoomContent, base: RoomContent | null): RoomContent {
+  if (!base) return room;
+  const { live, autoClearDeadline } = base.document;
+  const isClearing = ({ id, note, deletionReason }: AutoDeletedNote) =>
+    note.id === live.id && deletionReason !== "manual" && !base.history.some((entry) => entry.id === id);
+  const isVoid =
+    group.document.live.id === live.id &&
+    group.document.autoClearDeadline !== autoClearDeadline &&
+    !hasNuvrelNoteContent(room.document.live) &&
+    room.history.some(isClearing);
+  if (!isVoid) return room;
+  return {
+    document: { ...room.document, active: live, live, autoClearDeadline },
+    history: room.history.filter((entry) => !isClearing(entry) || addsContent(entry.note, [live])),
+    deletedPinIds: room.deletedPinIds.filter((id) => id !== live.id),
+  };
 }
 
 /**

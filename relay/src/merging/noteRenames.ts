@@ -8,6 +8,7 @@ import {
   newNoteIds,
   type RoomDocumentState,
 } from "@vantorel/protocol";
+import type { TextHistory } from "./textHistory.js";
 
 /**
  * Ids by which a client knows notes, each with the one that they have in the room. There are two kinds, since a deletion
@@ -19,9 +20,11 @@ import {
  */
 export type NoteRenames = ReadonlyMap<string, string>;
 
+type RenamingRoom = Readonly<RoomDocumentState> & { readonly textHistory: TextHistory };
+
 /** The notes that a submission, which started from `base`, calls by another id than the room is going to. */
 export const findNoteRenames = (
-  room: Readonly<RoomDocumentState>,
+  room: RenamingRoom,
   incoming: LiveDocument,
   base: LiveDocument | undefined,
   deletedPinIds: ReadonlySet<string>,
@@ -34,7 +37,7 @@ export const findNoteRenames = (
  * empty when the room's group joined another, or that the timer has cleared it: in a group the next one has another id.
  */
 function findSameLiveNote(
-  { document: current, autoDeletedNotes }: Readonly<RoomDocumentState>,
+  { document: current, autoDeletedNotes, textHistory }: RenamingRoom,
   incoming: LiveDocument,
   base: LiveDocument | undefined,
 ): NoteRenames {
@@ -43,8 +46,11 @@ function findSameLiveNote(
     return new Map();
   const isCleared = () =>
     autoDeletedNotes.some(({ note, deletionReason }) => note.id === theirs && deletionReason !== "manual");
+  const isContinued = () =>
+    textHistory.steps.some(({ noteId, formerId }) => noteId === ours && formerId === theirs);
   const isNew = !findNote(base, theirs);
-  const isGone = base.live.id === theirs && (!hasNuvrelNoteContent(base.live) || isCleared());
+  const isGone =
+    base.live.id === theirs && (!hasNuvrelNoteContent(base.live) || isCleared() || isContinued());
   if (!isNew && !isGone) return new Map();
   // A client that hears that the note was cleared, and saves what it has written since, does so under the next id. Unless
   // there is a note of that id already.

@@ -1,4 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { updateDocument } from "../../src/messages/documentUpdate.js";
+import { runInMutationScope } from "../../src/messages/mutationScope.js";
 import { autoDeleteNote } from "../../src/rooms/changeRoom.js";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
@@ -139,6 +141,38 @@ test("a note whose time ran out while the disk was full is cleared when there is
     warn.mockRestore();
     vi.useRealTimers();
   }
+});
+
+test("a desktop that was off clears no note in which others have written since its deadline", async () => {
+  const [one, two] = await startPair();
+  const write = (text: string, autoClearDeadline: number) =>
+    one.edit((document) => {
+      const live = { ...document.live, text };
+      return { ...document, live, active: live, autoClearSeconds: 15, autoClearDeadline };
+    });
+  const deadline = Date.now() + 20_000;
+  await write("Eggs", deadline);
+  await vi.waitFor(() => expect(two.room.document.autoClearDeadline).toBe(deadline));
+  two.now = () => deadline;
+  await two.startRelay();
+  await write("Eggs, salt", deadline + 10_000);
+  autoDeleteNote(two.relay, two.room, deadline);
+  expect(two.room.document.live.text).toBe("");
+  // A letter that is on its way.
+  const base = one.room.document;
+  await two.openGroup();
+  await vi.waitFor(() => expect(one.room.document.live.id).not.toBe(base.live.id));
+  const live = { ...base.live, text: "Eggs, salt!" };
+  const { relay, room } = one;
+  const document = { ...base, live, active: live };
+  const message = { type: "document:update", document, baseDocument: base };
+  await runInMutationScope(relay, room, () =>
+    updateDocument({ relay, room, clientId: "window" } as never, message as never),
+  );
+  await vi.waitFor(() => {
+    for (const { room } of [one, two])
+      expect([room.document.live.text, room.autoDeletedNotes]).toEqual(["Eggs, salt!", []]);
+  });
 });
 
 test("a room's own notes stay when those of a former group come along, killed at any write", async () => {

@@ -1,4 +1,4 @@
-import { EMPTY_DOCUMENT } from "@vantorel/protocol";
+import { EMPTY_DOCUMENT, expireAutoClear } from "@vantorel/protocol";
 import {
   createGroupDocumentReplica,
   forkGroupDocumentReplica,
@@ -71,6 +71,22 @@ test.each([
   };
   const { pins } = joinRoomContent(withPin("Oat milk, bread"), withPin(text), base)!.document;
   expect(pins.map((pin) => pin.text).sort()).toEqual(joined);
+});
+
+test.each([
+  ["Eggs, salt", 30, "Eggs, salt"],
+  ["Eggs", 20, ""],
+])("where the group has %j until %i, a room that cleared it at 20 leaves %j", (text, deadline, left) => {
+  const clearAt = ({ document, ...content }: RoomContent, autoClearDeadline: number): RoomContent => ({
+    ...content,
+    document: { ...document, autoClearSeconds: 15, autoClearDeadline },
+  });
+  const base = clearAt(write("n", "Eggs"), 20);
+  const { document, historyEntry } = expireAutoClear(base.document, 20, 20)!;
+  const room = { document, history: [historyEntry!], deletedPinIds: ["n"] };
+  const joined = joinRoomContent(clearAt(write("n", text), deadline), room, base)!;
+  expect(joined.document.live.text).toBe(left);
+  expect(joined.history).toEqual(left === "" ? room.history : []);
 });
 
 test("what was written in a note that the group has deleted meanwhile goes into the history", () => {

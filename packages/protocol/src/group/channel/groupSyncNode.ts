@@ -39,6 +39,7 @@ import { DocumentWriter } from "./texts/documentWriter.js";
 import { findWordsOf } from "./texts/findWordsOf.js";
 import {
   BroughtTexts,
+  continueClearedNote,
   findSameNote,
   findShown,
   joinHiddenTexts,
@@ -255,15 +256,10 @@ export class GroupSyncNode {
       if (observed.document.groupId !== state.document.groupId)
         throw new Error("The group has become part of another one. Make the change again.");
       const member = this.#localMember(state);
-      const document = writeEdit(
-        state.document,
-        this.#actorId(member),
-        before,
-        after,
-        history,
-        deletedPinIds,
-        { beforeHistory: observed.history, beforeClock: observed.document.clock },
-      );
+      const edited = writeEdit(state.document, this.#actorId(member), before, after, history, deletedPinIds, {
+        beforeHistory: observed.history,
+        beforeClock: observed.document.clock,
+      });
       const edit = {
         actor: this.#actorOf(state, member),
         before,
@@ -273,7 +269,9 @@ export class GroupSyncNode {
         cleared: this.#cleared,
         recalled: this.#options.writer ? observed.recalled : undefined,
       };
-      const written = keepUnreadTexts(state.document, document, edit);
+      const cleared = new DocumentWriter(edited, edit.actor, state.document);
+      continueClearedNote(cleared, [state.document, { ...edited, clock: observed.document.clock }]);
+      const written = keepUnreadTexts(state.document, cleared.finish(), edit);
       const writer = new DocumentWriter(written, edit.actor, state.document);
       const readSides = () => [readView(state.document).document, { ...after, active: after.live }];
       startSharedTimer(writer, readSides, this.#now());
@@ -404,8 +402,9 @@ export class GroupSyncNode {
     // Who learns late that the group has joined another one may have deleted what others write in there.
     const inGroup = ({ document }: GroupSyncState) =>
       document.groupId === groupId ? document : forkGroupDocumentReplica(document, groupId).state;
-    return this.#write(merged, (writer, member) => {
-      const sides = [inGroup(current), inGroup(offered)] as const;
+    const sides = [inGroup(current), inGroup(offered)] as const;
+    const continued = this.#write(merged, (writer) => continueClearedNote(writer, sides));
+    return this.#write(continued, (writer, member) => {
       if (isPairing) this.#brought.add(sides[0], merged.document);
       joinHiddenTexts(writer, () => documentActorsOf(merged, member), this.#brought);
       keepUnseenNotes(writer, sides);

@@ -356,3 +356,44 @@ test("what is written in a live note while another computer puts a new one in it
   for (const { document, history } of [one.node.view, two.node.view])
     expect([document.live.id, ...history.map((entry) => entry.note.text)]).toEqual(["next", "Milk, bread"]);
 });
+
+test("a timer that hadn't heard of the newest letters doesn't clear the note of who is writing them", async () => {
+  const timer = { autoClearSeconds: 15, deletionReason: "timer" } as const;
+  const [one, two, three] = createDesktops(3, "Milk") as [Desktop, Desktop, Desktop];
+  const links = [one.connect(two)[0], one.connect(three)[0]];
+  let deadline = 20_000;
+  const write = (desktop: Desktop, text: string) =>
+    desktop.edit((document) => {
+      const live = { ...document.live, text };
+      deadline += 1000;
+      return { ...document, live, active: live, autoClearSeconds: 15, autoClearDeadline: deadline };
+    });
+  await write(one, "Milk, ");
+  await settle(10);
+  for (const link of links) link.close();
+  await write(one, "Milk, bread");
+  // Its own timer has run out.
+  const { document } = two.room;
+  const entry = {
+    id: `auto-delete:${document.live.id}:21000`,
+    note: document.live,
+    deletedAt: 21_000,
+    ...timer,
+  };
+  const live = emptyNote(document.live.id);
+  const cleared = { ...document, live, active: live, autoClearDeadline: null };
+  await two.node.updateDocument(document, cleared, [entry], [live.id]);
+  expect(two.text).toBe("");
+  three.connect(two);
+  one.connect(two);
+  one.connect(three);
+  await settle(10);
+  await one.typeLive((text) => `${text}!`);
+  await settle(10);
+  for (const { text, node } of [one, two, three]) {
+    expect(text).toBe("Milk, bread!");
+    expect(node.view.history).toEqual([]);
+    expect(node.view.document.pins).toEqual([]);
+    expect(node.view.document.autoClearDeadline).not.toBeNull();
+  }
+});

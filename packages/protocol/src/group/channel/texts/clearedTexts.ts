@@ -106,6 +106,12 @@ function nameApart({ ground, runs, seen }: Letters, origin: string): Letters {
   };
 }
 
+/** A live note's text as the next one begins with it. */
+export const nameForNextNote = ({ value, letters }: LetteredText, origin: string): LetteredText => ({
+  value,
+  letters: { ...nameApart(letters, origin), ground: "" },
+});
+
 /** How many letters differ. */
 function compareTexts(text: string, next: string): { lost: number; added: number } {
   const place = (text: string) => ({ text, attachments: [] });

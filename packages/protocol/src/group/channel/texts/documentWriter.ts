@@ -7,7 +7,7 @@ import { digest } from "../../../values/canonicalJson.js";
 import { createDerivedId } from "../../../values/identifiers.js";
 import { historyOrigin } from "../../document/identities.js";
 import { latestEntry, readView } from "../../document/materialize.js";
-import { newNote } from "../../document/notes.js";
+import { keepDrawings, newNote } from "../../document/notes.js";
 import { type Dot, entryOf, replaceEntries, sortedMap, winner, write } from "../../document/registers.js";
 import { keepHistoryTombstones } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
@@ -26,6 +26,7 @@ export class DocumentWriter {
   #history: Map<string, State["history"][string]> | undefined;
   readonly #buried = new Set<string>();
   #timer: State["timer"];
+  #liveId: State["liveId"];
   readonly #dot: Dot;
   #isChanged = false;
 
@@ -39,6 +40,7 @@ export class DocumentWriter {
     const isWritten = counter > (entryOf(before.clock, actor) ?? 0);
     this.#dot = { actor, counter: isWritten ? counter : counter + 1 };
     this.#timer = document.timer;
+    this.#liveId = document.liveId;
   }
 
   /** The text in place of all versions but those that are to be kept. */
@@ -50,7 +52,7 @@ export class DocumentWriter {
     const content = [...others, version].sort(
       (left, right) => left.counter - right.counter || (left.actor < right.actor ? -1 : 1),
     );
-    this.#change(id, { ...this.document.notes[id]!, content });
+    this.#change(id, { ...(this.#notes.get(id) ?? this.document.notes[id]!), content });
   }
 
   dropVersions(id: string, dropped: readonly TextVersion[]): void {
@@ -82,6 +84,30 @@ export class DocumentWriter {
     };
     this.#change(pinId, newNote(this.document.groupId, pin, true, this.#dot));
     return true;
+  }
+
+  /**
+   * Goes on with a former live note in the present one; `text` has what was written in either. The history gives up what is
+   * still there.
+   */
+  continueLiveNote(former: NuvrelNote, text: LetteredText): void {
+    const { id } = readView(this.document).document.live;
+    const known = entryOf(this.document.notes, id);
+    const note = known ?? newNote(this.document.groupId, { ...former, id, drawings: [] }, false, this.#dot);
+    const drawings = former.drawings
+      .filter((drawing) => !Object.hasOwn(note.drawings, drawing.id))
+      .map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
+    this.#change(id, {
+      ...note,
+      drawings: keepDrawings(sortedMap([...Object.entries(note.drawings), ...drawings])),
+      updatedAt: Math.max(note.updatedAt, former.updatedAt),
+    });
+    this.writeText(id, text);
+    if (!known) this.#liveId = write(this.#dot, id);
+    const history = this.#readHistory();
+    const shown = { ...former, ...text.value, attachments: [...text.value.attachments] };
+    const isHeld = ({ note }: AutoDeletedNote) => note.id === former.id && !addsContent(note, [shown]);
+    this.#dropHistory(history, [...history.values()].map(latestEntry).filter(isHeld));
   }
 
   /**
@@ -150,13 +176,7 @@ export class DocumentWriter {
       entries.some(
         (other) => holds(other, entry) && (originOf(other) > originOf(entry) || !holds(entry, other)),
       );
-    const repeated = entries.filter(isRepeated);
-    if (repeated.length === 0) return;
-    for (const { id } of repeated) {
-      history.delete(id);
-      this.#buried.add(id);
-    }
-    this.#writeHistory(history);
+    this.#dropHistory(history, entries.filter(isRepeated));
   }
 
   writeTimer(timer: State["timer"][number]["value"]): void {
@@ -175,6 +195,7 @@ export class DocumentWriter {
       notes: replaceEntries(notes, this.#notes),
       history: this.#history ? sortedMap(this.#history) : history,
       timer: this.#timer,
+      liveId: this.#liveId,
       deletedHistoryIds:
         this.#buried.size > 0
           ? keepHistoryTombstones([...deletedHistoryIds, ...this.#buried])
@@ -184,6 +205,15 @@ export class DocumentWriter {
 
   #readHistory(): Map<string, State["history"][string]> {
     return this.#history ?? new Map(Object.entries(this.document.history));
+  }
+
+  #dropHistory(history: Map<string, State["history"][string]>, dropped: readonly AutoDeletedNote[]): void {
+    if (dropped.length === 0) return;
+    for (const { id } of dropped) {
+      history.delete(id);
+      this.#buried.add(id);
+    }
+    this.#writeHistory(history);
   }
 
   #writeHistory(history: Map<string, State["history"][string]>): void {

@@ -1,14 +1,21 @@
+import { createAutoDeleteEntryId } from "../../../document/autoClear.js";
 import { findNote } from "../../../document/findNote.js";
-import type { LiveDocument } from "../../../document/types.js";
+import type { AutoDeletedNote, LiveDocument } from "../../../document/types.js";
 import { findTextChanges } from "../../../editing/threeWayNote/findTextChanges.js";
 import { addsContent } from "../../../merge/droppedContent.js";
+import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
-import { noteVariants, readView } from "../../document/materialize.js";
+import {
+  allHistory,
+  noteVariants,
+  readView,
+  selectedGroupDocumentTimer,
+} from "../../document/materialize.js";
 import { isPinned, noteContent } from "../../document/notes.js";
 import { type CausalClock, entryOf, hasSeen } from "../../document/registers.js";
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
-import type { ClearedTexts } from "./clearedTexts.js";
+import { type ClearedTexts, nameForNextNote } from "./clearedTexts.js";
 import { DocumentWriter } from "./documentWriter.js";
 import { isEmptyText, joinVersions, type LetteredText } from "./joinVersions.js";
 import {
@@ -51,6 +58,15 @@ function joinAll(
     else apart.push(version);
   }
   return { joined, apart };
+}
+
+/** All that people have written in a note. */
+function joinContent({ content }: ReplicatedNote) {
+  const shown = findShown(content);
+  return joinAll(
+    readVersion(shown),
+    content.filter((version) => version !== shown),
+  );
 }
 
 export interface LocalEdit {
@@ -299,6 +315,29 @@ function findHiddenTexts(known: State, written: State): IdentifiedNote[] {
 }
 
 /**
+ * A timer that hadn't heard of the newest deadline has cleared the live note of somebody who is writing. That clearing is
+ * void: the note goes on in the next one, as it does for a letter that was on its way.
+ */
+export function continueClearedNote(writer: DocumentWriter, sides: readonly [State, State]): void {
+  for (const [index, side] of sides.entries()) {
+    const { clock, history, deletedHistoryIds } = sides[1 - index]!;
+    const { live } = readView(side).document;
+    const note = entryOf(side.notes, live.id);
+    if (!note || !hasNuvrelNoteContent(live) || Object.hasOwn(writer.document.notes, live.id)) continue;
+    const prefix = createAutoDeleteEntryId(live.id, 0).slice(0, -1);
+    const isClearing = ({ note: { id }, deletionReason }: AutoDeletedNote) =>
+      id === live.id && deletionReason !== "manual";
+    const isCleared =
+      allHistory(history).some(isClearing) || deletedHistoryIds.some((id) => id.startsWith(prefix));
+    if (!isCleared || hasSeen(clock, selectedGroupDocumentTimer(side))) continue;
+    const former = nameForNextNote(joinContent(note).joined, note.origin);
+    const next = entryOf(writer.document.notes, readView(writer.document).document.live.id);
+    const joined = next ? joinVersions(readVersion(findShown(next.content)), former) : former;
+    if (joined) writer.continueLiveNote(live, joined);
+  }
+}
+
+/**
  * Keeps what was written in notes that one side has deleted without having seen it, or has replaced by another live note:
  * then they are still there, but nobody sees them. The same for `unread` notes, whoever has them.
  */
@@ -320,19 +359,19 @@ export function keepUnseenNotes(
   );
   const lost = [...unseen, ...unread.filter(({ id }) => !isShown(id))];
   if (lost.length === 0) return;
+  const { live } = readView(writer.document).document;
+  const formerLiveIds = sides.map((side) => readView(side).document.live.id);
+  const isContinued = (note: NuvrelNote) => formerLiveIds.includes(note.id) && !addsContent(note, [live]);
   const origins = new Set(Object.entries(notes).flatMap(([id, { origin }]) => (isShown(id) ? [origin] : [])));
   for (const { id, note } of lost) {
     // It has another id in this group.
     if (origins.has(note.origin)) continue;
-    const shown = findShown(note.content);
-    const { joined, apart } = joinAll(
-      readVersion(shown),
-      note.content.filter((version) => version !== shown),
-    );
+    const { joined, apart } = joinContent(note);
     for (const { value } of [joined, ...apart]) {
       const { text, attachments, richText } = value;
       const { richText: _, ...rest } = noteVariants(id, note).at(-1)!;
-      writer.addHistory({ ...rest, text, attachments: [...attachments], ...(richText && { richText }) });
+      const lostNote = { ...rest, text, attachments: [...attachments], ...(richText && { richText }) };
+      if (!isContinued(lostNote)) writer.addHistory(lostNote);
     }
   }
 }

@@ -33,6 +33,8 @@ export async function ensureGroupBridge(
   return bridge;
 }
 
+export const GROUP_NOT_OPENED = "The saved group could not be opened. Your data was kept.";
+
 /**
  * The same for the main window's hello. A group that can't be opened keeps nobody from his notes: the room goes on by
  * itself, and the next hello tries again. Returns what the window has to hear of that, each reason once.
@@ -51,7 +53,7 @@ export async function openGroupOfWindow(
     if (group.bridge) throw error;
     console.warn("Vantorel group synchronization:", describeFailure(error, "failed"));
     const isForPeople = error instanceof Error && error.name === "Error" && !("code" in error);
-    const reason = isForPeople ? error.message : "The saved group could not be opened. Your data was kept.";
+    const reason = isForPeople ? error.message : GROUP_NOT_OPENED;
     if (reason === group.toldFailure) return undefined;
     group.toldFailure = reason;
     return reason;

@@ -1,6 +1,7 @@
 import { SANDBOX_RELAY_PAIRING_MESSAGE } from "@vantorel/protocol/v2";
 import type { ApplicationConnection } from "../connection/connectionState.js";
 import { describeFailure } from "../group/describeFailure.js";
+import { GROUP_NOT_OPENED } from "../group/ensureGroupBridge.js";
 import type { GroupJoinAttempt, RelayState } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
@@ -19,9 +20,10 @@ export function joinGroup(request: ClientRequest, message: MessageOf<"group:join
   const refuse = (text: string) =>
     send(socket, { type: "group:join:result", requestId, accepted: false, message: text });
 
-  const bridge = room.meshBridge;
-  if (!bridge || !isLocalMainWindow(request))
+  if (!isLocalMainWindow(request))
     return refuse("Group connection is available from the main desktop window.");
+  const bridge = room.meshBridge;
+  if (!bridge) return refuse(relay.group.toldFailure ?? GROUP_NOT_OPENED);
   const previous = joinRequests.get(socket);
   if (previous && !previous.cancelled) return refuse("Another device connection is already being completed.");
 

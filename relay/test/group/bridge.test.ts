@@ -243,6 +243,18 @@ test("a group that can't be opened keeps nobody from his notes, is told once, an
   expect(group.bridge.view.document.live.text).toBe("xxx");
 });
 
+test("where the group can't be opened, a reset is not refused, and who wants to join another group reads why", async () => {
+  await relay.close();
+  relay = await startRelay({ groupSync, services: { group: group.service } });
+  const reason = "The saved group belongs to a different desktop session.";
+  group.openFailure = new Error(reason);
+  desktop = await relay.join("one");
+  await relay.join("two");
+  desktop.send(request("one", "group:join", { requestId: "r", pairingCode: "654321" }));
+  expect((await desktop.next("group:join:result")).message).toBe(reason);
+  await relay.prepareForDataReset();
+});
+
 test("the sandbox is prepared for the saved connection only", async () => {
   await relay.close();
   relay = await startRelay({ groupSync, environment: "sandbox", services: { group: group.service } });

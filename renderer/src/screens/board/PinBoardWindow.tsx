@@ -14,7 +14,7 @@ export function PinBoardWindow() {
   const { clientId, assetToken } = session;
   const mediaAuth = useMemo(() => ({ clientId, assetToken }), [clientId, assetToken]);
   return (
-    <DesktopWindowFrame title="Pin Board" pinBoard notice={session.error}>
+    <DesktopWindowFrame title="Pin Board" pinBoard notice={session.error} finish={session.finishSending}>
       <PinBoard
         code={session.code}
         mediaAuth={mediaAuth}

@@ -9,14 +9,20 @@ export interface DesktopWindowFrameProps {
   pinBoard?: boolean;
   /** What the user has to know as long as it's there. */
   notice?: string | null;
+  /** What is left to do when the user closes the window. */
+  finish?: () => Promise<void>;
   children?: ReactNode;
 }
+
+/** A window that needs longer to finish goes from the screen before. */
+const FINISHED_UNSEEN_MS = 100;
 
 /** The title bar of a window, and below it the screen. Where the platform draws window buttons, it has none. */
 export function DesktopWindowFrame({
   title = "Vantorel",
   pinBoard = false,
   notice = null,
+  finish,
   children,
 }: DesktopWindowFrameProps) {
   const controls = globalThis.nuvrelWindowControls;
@@ -25,6 +31,12 @@ export function DesktopWindowFrame({
     controls?.[action]().catch(() => {}); // the window shows what came of it
   };
   const toggleMaximize = run("toggleMaximize");
+  const close = async () => {
+    const timer = window.setTimeout(run("minimize"), FINISHED_UNSEEN_MS);
+    await finish?.();
+    window.clearTimeout(timer);
+    run("close")();
+  };
   const onDoubleClick = ({ target }: MouseEvent) => {
     if (ownControls && !(target as Element).closest("button")) toggleMaximize();
   };
@@ -48,7 +60,7 @@ export function DesktopWindowFrame({
             <button type="button" aria-label="Expand window" onClick={toggleMaximize}>
               <Square size={12} />
             </button>
-            <button type="button" aria-label="Close window" onClick={run("close")}>
+            <button type="button" aria-label="Close window" onClick={close}>
               <X size={15} />
             </button>
           </fieldset>

@@ -9,6 +9,8 @@ export interface LiveHeaderProps {
   devices: readonly ConnectedDevice[];
   /** A device is on its way. */
   isConnecting: boolean;
+  /** What was written a moment ago is still on its way there. */
+  isBehind: boolean;
   /** Saved pins fly to this button. */
   boardButton: Ref<HTMLButtonElement>;
   onOpenPinBoard: () => void;
@@ -17,8 +19,9 @@ export interface LiveHeaderProps {
   onOpenDevices: (() => void) | undefined;
 }
 
-function describeConnection({ devices, isConnecting }: Pick<LiveHeaderProps, "devices" | "isConnecting">) {
+function describeConnection({ devices, isConnecting, isBehind }: LiveHeaderProps) {
   if (isConnecting) return { text: "Connecting...", dot: styles.waiting };
+  if (isBehind) return { text: "Sending...", dot: styles.waiting };
   if (devices.some(({ isLive }) => isLive)) return { text: "Live Pin", dot: styles.live };
   return { text: devices.length > 0 ? "Offline" : "Connect", dot: "" };
 }

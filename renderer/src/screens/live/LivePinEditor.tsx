@@ -240,6 +240,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
           <LiveHeader
             devices={devices}
             isConnecting={props.peerConnecting}
+            isBehind={props.isBehind === true}
             boardButton={boardButton}
             onOpenPinBoard={openPinBoard}
             onOpenSettings={() => {

@@ -21,6 +21,8 @@ export interface LivePinEditorProps {
   devices: readonly ConnectedDevice[];
   /** A device is on its way. */
   peerConnecting: boolean;
+  /** What was written a moment ago is still on its way. */
+  isBehind?: boolean;
   group: PairingGroupState;
   preferences: DesktopPreferences;
   /** Another device can't be added before this one is paired anew, so the group's limit doesn't count. */

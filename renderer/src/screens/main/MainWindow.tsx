@@ -50,7 +50,7 @@ export function MainWindow() {
     : session.group;
   const devices = pairing.isLocalOnly ? [] : session.connectedDevices;
   return (
-    <DesktopWindowFrame notice={session.error}>
+    <DesktopWindowFrame notice={session.error} finish={session.finishSending}>
       <LivePinEditor
         code={session.code}
         clientId={session.clientId}
@@ -62,6 +62,7 @@ export function MainWindow() {
         autoClearPresentationDeadline={session.autoClearPresentationDeadline}
         devices={devices}
         peerConnecting={pairing.isConnecting}
+        isBehind={session.isBehind}
         group={group}
         preferences={preferences}
         sandboxPairingRequired={session.sandboxPairingRequired}

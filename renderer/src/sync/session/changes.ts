@@ -6,6 +6,7 @@ import { submitDocument } from "../document/submitDocument.js";
 import { writeHistoryCommands } from "../history/historyCommands.js";
 import { type HistoryState, listHistory } from "../history/historyState.js";
 import { type SessionContext, send } from "./context.js";
+import { followDelivery } from "./delivery.js";
 import { prepareInvitation } from "./invitation.js";
 import { recordDocuments } from "./journal.js";
 import { playDocument, stopPlayback } from "./playback.js";
@@ -25,6 +26,7 @@ export function changeDocuments(
   recordDocuments(context, previous);
   showDocument(context, next.document, remainingMs);
   submitDocuments(context);
+  followDelivery(context);
   prepareInvitation(context);
 }
 

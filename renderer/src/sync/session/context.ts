@@ -4,7 +4,7 @@ import type { LocalSecureProfile } from "../../bridge/localSecureProfile.js";
 import type { SyncConnection } from "../connection/syncConnection.js";
 import type { DeviceRecords } from "../devices/deviceRecords.js";
 import type { PairingState } from "../devices/pairingState.js";
-import type { DocumentState } from "../document/documentState.js";
+import type { DocumentState, InFlightUpdate } from "../document/documentState.js";
 import type { HistoryState } from "../history/historyState.js";
 import type { Playback } from "../playback/remotePlayback.js";
 import type { SyncSessionOptions, SyncSessionState } from "./desktopSyncSession.js";
@@ -41,6 +41,8 @@ export interface SessionContext {
   releaseAttachments(): void;
   /** How long a refused document waits before it is sent again. */
   retryDelayMs: number;
+  /** The document whose way to the relay tells how long that takes now. */
+  followed: { update: InFlightUpdate; sentAt: number; stopTimer(): void } | null;
   /** To the other window, while the session is open. */
   channel: WindowChannel | null;
   /** The other window is about to be told of the newest journal. */

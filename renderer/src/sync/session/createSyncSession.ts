@@ -2,6 +2,7 @@ import { replicateAttachments } from "./attachments.js";
 import { connect, stopPairing } from "./connecting.js";
 import type { SessionContext } from "./context.js";
 import { createContext } from "./createContext.js";
+import { finishSending } from "./delivery.js";
 import type { SyncSessionOperations, SyncSessionOptions, SyncSessionState } from "./desktopSyncSession.js";
 import { followDeviceName, renameDevice, withConnectedDevices } from "./devices.js";
 import type { SessionEnvironment } from "./environment.js";
@@ -56,6 +57,7 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
   return {
     operations: {
       setDocument: bind(operations.setDocument),
+      finishSending: bind(finishSending),
       setEditing: bind(operations.setEditing),
       requestAutoDelete: bind(operations.requestAutoDelete),
       archiveDeletedNote: bind(operations.archiveDeletedNote),

@@ -62,6 +62,8 @@ export interface SyncSessionState {
   readonly autoClearPresentationDeadline: number | null;
   /** Newest first. */
   readonly autoDeletedNotes: readonly AutoDeletedNote[];
+  /** What was written a moment ago is still on its way to the others. */
+  readonly isBehind: boolean;
   readonly peers: readonly RoomPeer[];
   readonly status: SyncStatus;
   readonly error: string | null;
@@ -96,6 +98,8 @@ export interface SyncSessionOperations {
   setDocument(
     next: LiveDocument | ((current: LiveDocument, renamedNotes: RenamedNotes) => LiveDocument),
   ): LiveDocument;
+  /** For a window that closes: waits for what is on its way, though not for long. */
+  finishSending(): Promise<void>;
   setEditing(isEditing: boolean, selection?: TextSelection, activeNoteId?: string): void;
   /** Clears the live note if it is due at that deadline. */
   requestAutoDelete(deadline: number): void;

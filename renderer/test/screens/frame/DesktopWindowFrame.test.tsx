@@ -34,10 +34,11 @@ function show(platform?: string) {
   return { asked, title: title!, buttons: [...container.querySelectorAll("button")], doubleClick };
 }
 
-test("the frame draws the window's buttons; a double click beside them maximises", () => {
+test("the frame draws the window's buttons; a double click beside them maximises", async () => {
   const { asked, title, buttons, doubleClick } = show("linux");
   expect(title.textContent).toBe("Pin Board");
   for (const button of buttons) button.click();
+  await act(async () => {});
   expect(asked).toEqual(["minimize", "toggleMaximize", "close"]);
   doubleClick(buttons[0]!.firstElementChild!);
   expect(asked).toHaveLength(3);

@@ -236,6 +236,40 @@ test("that a change is refused is told until the relay has taken it", async () =
   expect(window.state.error).toBeNull();
 });
 
+test("words that are still on their way after a moment are told, and a closing window waits for them, though not for ever", async () => {
+  await window.connect({ document: room("") });
+  const { finishSending } = window.session.operations;
+  let closed: string[] = [];
+  const close = (name: string) => void finishSending().then(() => closed.push(name));
+  const settle = () => new Promise((resolve) => setImmediate(resolve));
+  const first = window.write("a");
+  window.clock.advance(1900);
+  const second = window.write("ab");
+  expect(window.state.isBehind).toBe(false);
+  window.clock.advance(100);
+  expect(window.state.isBehind).toBe(true);
+  close("early");
+  window.update({ ...first, version: 6 });
+  expect(window.state.isBehind).toBe(true);
+  window.clock.advance(100);
+  await settle();
+  expect(closed).toEqual([]);
+  window.update({ ...second, version: 7 });
+  window.clock.advance(100);
+  await settle();
+  expect([closed, window.state.isBehind]).toEqual([["early"], false]);
+
+  closed = [];
+  close("nothing to send");
+  window.write("abc");
+  close("no answer");
+  await settle();
+  expect(closed).toEqual(["nothing to send"]);
+  window.clock.advance(5100);
+  await settle();
+  expect(closed).toEqual(["nothing to send", "no answer"]);
+});
+
 test("a device that can't be removed yet is told with the relay's sentence", async () => {
   await window.connect({ document: room("") });
   window.receive({

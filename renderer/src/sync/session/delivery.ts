@@ -1,0 +1,37 @@
+import { repeat } from "../../clock.js";
+import type { SessionContext } from "./context.js";
+
+/** Milliseconds; the relay's answer takes a few, and some hundred where there is much handwriting. */
+const MOMENT_MS = 2000;
+/** Nobody waits longer for a window to close. What is left waits for the next start. */
+const SENT_WITHIN_MS = 5000;
+const LOOK_INTERVAL_MS = 20;
+
+/** Follows one document at a time on its way to the relay, and tells when that takes longer than it should. */
+export function followDelivery(context: SessionContext): void {
+  const { documents, followed, environment } = context;
+  if (followed && documents.inFlight.includes(followed.update)) return;
+  followed?.stopTimer();
+  const update = documents.inFlight.at(-1);
+  const isLate = () => context.show({ isBehind: true });
+  context.followed = update
+    ? { update, sentAt: environment.clock.now(), stopTimer: environment.clock.after(MOMENT_MS, isLate) }
+    : null;
+  const wasLate = followed && environment.clock.now() - followed.sentAt >= MOMENT_MS;
+  if (!update || !wasLate) context.show({ isBehind: false });
+}
+
+/** Resolves as soon as the relay has all that was written here, or when that takes too long. */
+export async function finishSending(context: SessionContext): Promise<void> {
+  const isWaiting = () => context.documents.isReady && context.documents.outbox !== null;
+  if (!isWaiting()) return;
+  const { clock } = context.environment;
+  const end = clock.now() + SENT_WITHIN_MS;
+  await new Promise<void>((resolve) => {
+    const stop = repeat(clock, LOOK_INTERVAL_MS, () => {
+      if (isWaiting() && clock.now() < end) return;
+      stop();
+      resolve();
+    });
+  });
+}

@@ -245,7 +245,12 @@ test("a group that can't be opened keeps nobody from his notes, is told once, an
 
 test("where the group can't be opened, a reset is not refused, and who wants to join another group reads why", async () => {
   await relay.close();
-  relay = await startRelay({ groupSync, services: { group: group.service } });
+  const localBootstrap = { initiatorDeviceId: groupSync.localDeviceCredential };
+  relay = await startRelay({
+    groupSync,
+    secureTransport: { localBootstrap } as never,
+    services: { ...gateway.services, group: group.service },
+  });
   const reason = "The saved group belongs to a different desktop session.";
   group.openFailure = new Error(reason);
   desktop = await relay.join("one");

@@ -1,3 +1,4 @@
+import type { CausalClock } from "../group/document/registers.js";
 import type { GroupControlMember, GroupSyncCarrier, GroupSyncState } from "../group/records.js";
 import type { VantorelNativeCrypto } from "../v2/crypto/nativeCryptoTypes.js";
 import type { ManualPairingApproval, ManualPairingRequest } from "../v2/invitation/manualApproval.js";
@@ -18,7 +19,11 @@ export interface MeshNode {
   drain(): Promise<void>;
   /** Resolves when all linked members have the state, or the signal aborts. */
   waitForOutbound(signal: AbortSignal): Promise<void>;
-  commitPairing(proposal: GroupSyncState, remote: GroupControlMember): Promise<void>;
+  commitPairing(
+    proposal: GroupSyncState,
+    remote: GroupControlMember,
+    remoteClock?: CausalClock,
+  ): Promise<void>;
   acceptControlNotice(notice: GroupControlState, sender: GroupSyncCarrier): Promise<void>;
 }
 

@@ -1,3 +1,4 @@
+import type { CausalClock } from "../group/document/registers.js";
 import type { GroupControlMember, GroupControlMemberRef, GroupSyncState } from "../group/records.js";
 import type { SecureListenerEnrollment } from "../v2/listener/types.js";
 import type { SecureReconnectProfile } from "../v2/transport/reconnectProfile.js";
@@ -70,6 +71,8 @@ export interface PendingMerge {
   /** The one group that both have agreed on. */
   readonly proposal: GroupSyncState;
   readonly deliveries: readonly GroupMeshDelivery[];
+  /** What the other group had seen until then; earlier releases didn't note it. */
+  readonly remoteClock?: CausalClock;
   /** Milliseconds since the epoch; earlier releases didn't note it. */
   readonly preparedAt?: number;
 }

@@ -24,6 +24,8 @@ interface Pairing {
   readonly host: GroupControlMember;
   readonly guest: GroupControlMember;
   readonly proposal: GroupSyncState;
+  /** What either group had seen before. */
+  readonly hostClock: GroupSyncState["document"]["clock"];
   /** The host, while it carries it out. */
   committing?: Computer;
   finished(error?: Error): void;
@@ -79,6 +81,8 @@ export class Network {
         const [guestMember, hostMember] = [computer, host].map(({ options }) =>
           groupSyncMember(options.node.shared, options.localDeviceId),
         ) as [GroupControlMember, GroupControlMember];
+        const { clock: hostClock } = host.options.node.shared.document;
+        const { clock } = node.shared.document;
         const members = { localMember: guestMember, remoteMember: hostMember };
         const proposal = prepareGroupSyncMerge(node.shared, host.options.node.shared, members, Date.now());
         await new Promise<void>((resolve, reject) => {
@@ -87,6 +91,7 @@ export class Network {
             host: hostMember,
             guest: guestMember,
             proposal,
+            hostClock,
             committing: host,
             finished,
           };
@@ -96,7 +101,7 @@ export class Network {
             this.#resume(pairing);
           };
           host.options.node
-            .commitPairing(proposal, guestMember)
+            .commitPairing(proposal, guestMember, clock)
             .then(goOn, (error) => (this.#isRunning(host) ? reject(error) : goOn()));
         });
         reconcile();
@@ -134,7 +139,7 @@ export class Network {
     if (!isCarriedOut) end(new Error(PAIRING_EXPIRED));
     else
       guest.options.node
-        .commitPairing(pairing.proposal, pairing.host)
+        .commitPairing(pairing.proposal, pairing.host, pairing.hostClock)
         // One that was killed meanwhile does it again.
         .then(
           () => this.#isRunning(guest) && end(),

@@ -9,7 +9,7 @@ import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
 import { firstNameOf, groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
 import { readView } from "../document/materialize.js";
-import { entryOf } from "../document/registers.js";
+import { type CausalClock, entryOf } from "../document/registers.js";
 import { assertState, isGroupDocumentReplicaState } from "../document/validate.js";
 import { writeEdit } from "../document/writeEdit.js";
 import type {
@@ -43,7 +43,6 @@ import {
   findSameNote,
   findShown,
   joinHiddenTexts,
-  keepFormerNotes,
   keepUnreadTexts,
   keepUnseenNotes,
   RecentTexts,
@@ -350,8 +349,15 @@ export class GroupSyncNode {
     });
   }
 
-  /** Takes over the one group that this device and the other one have agreed on. */
-  commitPairing(proposal: GroupSyncState, remote: GroupControlMember): Promise<void> {
+  /**
+   * Takes over the one group that this device and the other one have agreed on. That has seen all of either; `remoteClock`
+   * tells what the other group had seen before.
+   */
+  commitPairing(
+    proposal: GroupSyncState,
+    remote: GroupControlMember,
+    remoteClock = proposal.document.clock,
+  ): Promise<void> {
     return this.#channel.mutate((state) => {
       const local = this.#localMember(state);
       const proposed = findCarrier(proposal, local);
@@ -363,7 +369,7 @@ export class GroupSyncNode {
         state.control.removals.some((removal) => sameRef(removal, remote))
       )
         throw new Error("This pending group enrollment was removed or changed. Scan a fresh pairing code.");
-      return this.#merge(state, proposal, local, true);
+      return this.#merge(state, proposal, local, remoteClock);
     });
   }
 
@@ -395,20 +401,20 @@ export class GroupSyncNode {
     current: GroupSyncState,
     offered: GroupSyncState,
     carrier: GroupSyncCarrier,
-    isPairing = false,
+    pairedClock?: CausalClock,
   ): GroupSyncState {
     const merged = mergeGroupSyncStates(current, offered, carrier);
     const { groupId } = merged.document;
     // Who learns late that the group has joined another one may have deleted what others write in there.
     const inGroup = ({ document }: GroupSyncState) =>
       document.groupId === groupId ? document : forkGroupDocumentReplica(document, groupId).state;
-    const sides = [inGroup(current), inGroup(offered)] as const;
+    const theirs = inGroup(offered);
+    const sides = [inGroup(current), pairedClock ? { ...theirs, clock: pairedClock } : theirs] as const;
     const continued = this.#write(merged, (writer) => continueClearedNote(writer, sides));
     return this.#write(continued, (writer, member) => {
-      if (isPairing) this.#brought.add(sides[0], merged.document);
+      if (pairedClock) this.#brought.add(sides[0], merged.document);
       joinHiddenTexts(writer, () => documentActorsOf(merged, member), this.#brought);
-      keepUnseenNotes(writer, sides);
-      if (isPairing) keepFormerNotes(writer, sides[0]);
+      keepUnseenNotes(writer, sides, [], pairedClock !== undefined);
       if (merged.document.history !== current.document.history) {
         writer.keepHiddenDeletions();
         writer.dropRepeatedDeletions();

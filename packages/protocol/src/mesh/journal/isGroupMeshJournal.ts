@@ -69,7 +69,8 @@ const isPendingMerge = (value: unknown): value is PendingMerge =>
   isGroupSyncState(value.proposal) &&
   (value.role === "host" || value.role === "joiner") &&
   (value.phase === "prepared" || value.phase === "committed") &&
-  isListOf(value.deliveries, MAX_MERGE_DELIVERIES);
+  isListOf(value.deliveries, MAX_MERGE_DELIVERIES) &&
+  isAbsentOr(value.remoteClock, isRecord);
 
 const isControlOutboxEntry = (value: unknown): value is ControlOutboxEntry =>
   isRecord(value) &&

@@ -85,7 +85,7 @@ async function carryOut(mesh: Parameters<typeof commitMerge>[0], merge: PendingM
   await calls.publishIntroductions(merge);
   recordLan(mesh, "pairingPublicCommitStarted");
   try {
-    await options.node.commitPairing(merge.proposal, merge.remote);
+    await options.node.commitPairing(merge.proposal, merge.remote, merge.remoteClock);
   } catch (error) {
     if (!canStillMerge(mesh, merge)) {
       pairing.commitStartedMerges.delete(merge.id);

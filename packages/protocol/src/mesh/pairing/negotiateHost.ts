@@ -118,7 +118,9 @@ async function prepare(
   // It holds two whole groups, more than the link may be able to carry.
   if (encodeUtf8(JSON.stringify(message)).length > MAX_SECURE_APPLICATION_MESSAGE_BYTES)
     throw new Error(ONE_STATE_TOO_MANY);
-  await storePending(mesh, { id, role: "host", phase: "prepared", remote, profile, proposal, deliveries });
+  const { clock: remoteClock } = source.document;
+  const merge = { id, remote, remoteClock, profile, proposal, deliveries };
+  await storePending(mesh, { ...merge, role: "host", phase: "prepared" });
   recordLan(mesh, "pairingPrepared");
   return message;
 }

@@ -111,7 +111,9 @@ async function accept(
   const localMember = groupSyncMember(source, mesh.options.localDeviceId);
   const proposal = prepareGroupSyncMerge(source, hostSource, { localMember, remoteMember: remote });
   if (!isSameProposal(proposal, proposed)) return false;
-  await storePending(mesh, { id, role: "joiner", phase: "prepared", remote, profile, proposal, deliveries });
+  const { clock: remoteClock } = hostSource.document;
+  const merge = { id, remote, remoteClock, profile, proposal, deliveries };
+  await storePending(mesh, { ...merge, role: "joiner", phase: "prepared" });
   recordLan(mesh, "pairingPrepared");
   return true;
 }

@@ -242,8 +242,16 @@ async function pairAgain(
   const proposal = prepareGroupSyncMerge(one.state, two.state, pairing, 30_000);
   const [host, guest] = computers.map(({ index, state }) => new Desktop(index, state)) as [Desktop, Desktop];
   await change?.(host);
-  await host.node.commitPairing(proposal, groupSyncMember(proposal, guest.deviceId));
-  await guest.node.commitPairing(proposal, groupSyncMember(proposal, host.deviceId));
+  await host.node.commitPairing(
+    proposal,
+    groupSyncMember(proposal, guest.deviceId),
+    two.state.document.clock,
+  );
+  await guest.node.commitPairing(
+    proposal,
+    groupSyncMember(proposal, host.deviceId),
+    one.state.document.clock,
+  );
   host.connect(guest);
   await settle(10);
   return [host, guest];
@@ -266,6 +274,30 @@ test("what somebody wrote in the live note before he was removed is in the histo
 
   for (const { node } of await pairAgain([one, two]))
     expect(node.view.history.map((entry) => entry.note.text)).toEqual(["Milk"]);
+});
+
+test("what a removed computer has written in pins that others deleted is in the history when it is back", async () => {
+  const [one, two] = [new Computer(0), new Computer(1)];
+  one.pair(two, 1000);
+  const pins = ["Milk", "Tea"].map((text, index) => emptyNote(`pin${index}`, { text, createdAt: 1 }));
+  one.edit((document) => ({ ...document, pins }));
+  two.receive(one);
+  for (const computer of [one, two]) {
+    const control = removeGroupControlMember(computer.state.control, computer.member, two.member, "removal");
+    computer.state = { ...computer.state, control };
+  }
+  two.startAlone(2000);
+  two.edit((document) => ({
+    ...document,
+    pins: document.pins.map((pin) => (pin.text === "Milk" ? { ...pin, text: "Milk, bread" } : pin)),
+  }));
+  // Nothing of them is to be left.
+  one.edit((document) => ({ ...document, pins: [] }));
+
+  for (const { node } of await pairAgain([one, two])) {
+    expect(node.view.document.pins).toEqual([]);
+    expect(node.view.history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
+  }
 });
 
 test.each(["", "c"])(

@@ -345,6 +345,7 @@ export function keepUnseenNotes(
   writer: DocumentWriter,
   sides: readonly [State, State],
   unread: readonly IdentifiedNote[] = [],
+  isNewest = false,
 ): void {
   const { notes, liveId, importedPinIds = [] } = writer.document;
   const formerLive = new Set([...importedPinIds, ...liveId.map(({ value }) => value)]);
@@ -371,22 +372,9 @@ export function keepUnseenNotes(
       const { text, attachments, richText } = value;
       const { richText: _, ...rest } = noteVariants(id, note).at(-1)!;
       const lostNote = { ...rest, text, attachments: [...attachments], ...(richText && { richText }) };
-      if (!isContinued(lostNote)) writer.addHistory(lostNote);
+      if (!isContinued(lostNote)) writer.addHistory(lostNote, isNewest);
     }
   }
-}
-
-/**
- * Keeps the notes that people here had until two groups became one, of which the other had deleted them long ago: somebody
- * may have written in them since. What the groups agree on doesn't tell who had seen what.
- */
-export function keepFormerNotes(writer: DocumentWriter, former: State): void {
-  const originIn = ({ notes }: State, { id }: NuvrelNote) => entryOf(notes, id)?.origin;
-  const { live, pins } = readView(writer.document).document;
-  const shown = new Set([live, ...pins].map((note) => originIn(writer.document, note)));
-  const before = readView(former).document;
-  for (const note of [...before.pins, before.live])
-    if (!shown.has(originIn(former, note))) writer.addHistory(note, note === before.live);
 }
 
 interface IdentifiedNote {

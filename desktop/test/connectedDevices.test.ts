@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
@@ -135,24 +135,27 @@ test("a start whose port is taken ends with one sentence", async () => {
   other.close();
 });
 
-describe("an installation whose key is lost", () => {
-  /** What stands for the dialog: its exit code is the user's answer. */
-  const answering = async (exitCode: number) => {
-    await writeFile(join(folder.path, "zenity"), `#!/bin/sh\nexit ${exitCode}`, { mode: 0o755 });
-    return { PATH: `${folder.path}:${process.env.PATH}` };
-  };
+/** What stands for the dialog: its exit code is the user's answer. */
+const answering = async (exitCode: number) => {
+  await writeFile(join(folder.path, "zenity"), `#!/bin/sh\nexit ${exitCode}`, { mode: 0o755 });
+  return { PATH: `${folder.path}:${process.env.PATH}` };
+};
 
-  test("says so, changes nothing unless the user wants it, and works again after a reset", async () => {
-    const first = await start();
-    await first.run("user.invite()"); // the relay knows the window
-    await first.run("user.press('Use without pairing')");
-    await first.run("user.write('typed')");
-    const state = () => readFileSync(join(folder.path, "data/relay-state.json"), "utf8");
-    first.child.kill("SIGTERM");
-    await once(first.child, "exit");
-    const saved = state();
+describe("an installation that can't read", () => {
+  const readState = () => readFileSync(join(folder.path, "data/relay-state.json"), "utf8");
+  let saved: string;
+  beforeEach(async () => {
+    const { child, run } = await start();
+    await run("user.invite()"); // the relay knows the window
+    await run("user.press('Use without pairing')");
+    await run("user.write('typed')");
+    child.kill("SIGTERM");
+    await once(child, "exit");
+    saved = readState();
+  });
+
+  test("its key says so, changes nothing unless the user wants it, and works again after a reset", async () => {
     await rm(join(folder.path, "configuration/secret-store"));
-
     const kept = await start(await answering(1));
     expect(kept.said.join("")).toContain("This computer’s identity can’t be read.");
     await expect
@@ -161,12 +164,27 @@ describe("an installation whose key is lost", () => {
     expect(await kept.run("JSON.stringify(localStorage)")).toContain("typed");
     kept.child.kill("SIGTERM");
     await once(kept.child, "exit");
-    expect(state()).toBe(saved);
+    expect(readState()).toBe(saved);
 
     // Its output closes with that of the process that takes over, which ends at once for want of input.
     await once(launch(await answering(0)).child, "close");
     const { run } = await start();
     await run("user.invite()");
+  });
+
+  test("what it knows of other devices goes on without, if the user wants it, with all notes", async () => {
+    const names = ["group-mesh-v1.bin", "group-sync-v1.json", "protocol-v2-peers.bin"];
+    const path = (name: string) => join(folder.path, "data", name);
+    for (const name of names) await writeFile(path(name), "damaged");
+    await once(launch(await answering(1)).child, "exit");
+    expect(names.map((name) => readFileSync(path(name), "utf8"))).toEqual(names.map(() => "damaged"));
+
+    const { run } = await start(await answering(0));
+    await run("user.invite()");
+    await run("user.press('Use without pairing')");
+    expect(await run("user.text()")).toBe("typed");
+    const kept = readdirSync(join(folder.path, "data")).filter((name) => name.includes(".damaged-"));
+    expect(kept.map((name) => readFileSync(path(name), "utf8"))).toEqual(names.map(() => "damaged"));
   });
 });
 

@@ -62,7 +62,17 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   await new Promise<void>((done) => shell.on("ready", done));
 
   const runsWithoutRelay = devServerUrl !== null || selfTest !== undefined;
-  const services = new DesktopServices({ shell, programFolder, relayPort, runsWithoutRelay });
+  const services = new DesktopServices({
+    shell,
+    programFolder,
+    relayPort,
+    runsWithoutRelay,
+    async mayForgetDevices() {
+      const isWanted = await mayForgetDevices(shell);
+      if (!isWanted) shell.quit();
+      return isWanted;
+    },
+  });
   const resetApp = createAppReset(shell, services);
   const downloads = new Downloads(shell);
   const records = new WindowRecords(shell.userData);
@@ -88,8 +98,8 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   installPackagedRendererProtocol(shell, rendererRoot);
   try {
     await services.start();
-    if ((services.isIdentityLost || services.arePeersLost) && (await mayReset(shell, services)))
-      return await resetApp();
+    if (isEnding) return;
+    if (services.isIdentityLost && (await mayReset(shell))) return await resetApp();
   } catch (error) {
     await services.close();
     return shell.giveUp((error as Error).message);
@@ -104,8 +114,8 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
 }
 
 /** Asks before the windows open, which could only tell that nothing works. */
-async function mayReset({ dialogs }: DesktopShell, { isIdentityLost }: DesktopServices): Promise<boolean> {
-  const message = `This computer’s ${isIdentityLost ? "identity" : "list of paired devices"} can’t be read.`;
+async function mayReset({ dialogs }: DesktopShell): Promise<boolean> {
+  const message = "This computer’s identity can’t be read.";
   console.error(message);
   const answer = await dialogs.ask({
     title: "Vantorel",
@@ -116,6 +126,21 @@ async function mayReset({ dialogs }: DesktopShell, { isIdentityLost }: DesktopSe
     buttons: ["Reset Vantorel", "Not now"],
     cancel: 1,
     isCareful: true,
+  });
+  return answer === 0;
+}
+
+async function mayForgetDevices({ dialogs, userData }: DesktopShell): Promise<boolean> {
+  const message = "The list of paired devices can’t be read.";
+  console.error(message);
+  const answer = await dialogs.ask({
+    title: "Vantorel",
+    message,
+    detail:
+      "Vantorel can go on without it. Your Pins stay, and you can pair your devices again. Nothing is deleted: the " +
+      `damaged file is kept in ${userData}.`,
+    buttons: ["Go on without it", "Quit"],
+    cancel: 1,
   });
   return answer === 0;
 }

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { getSystemErrorMap } from "node:util";
+import { errorCode } from "@vantorel/files";
 import { activeGroupControlMembers, isGroupSyncState } from "@vantorel/protocol/group";
 import { isGroupMeshJournal } from "@vantorel/protocol/mesh";
 import { createVantorelNativeCrypto, type SecurePeerRecord } from "@vantorel/protocol/v2";
@@ -9,10 +10,15 @@ import type { DesktopShell } from "@vantorel/shell";
 import type { IdentityState, SecurePeerSummaryItem } from "../bridge/identityRequests.js";
 import type { SessionState } from "../bridge/sessionRequests.js";
 import { createDesktopCryptoService, type DesktopCryptoService } from "../crypto/cryptoService.js";
-import { GROUP_CHECKPOINT_FILE_NAME } from "../storage/dataFiles.js";
+import { findDamagedFiles, putAside } from "../storage/damagedFiles.js";
+import {
+  GROUP_CHECKPOINT_FILE_NAME,
+  MESH_JOURNAL_FILE_NAME,
+  SECURE_PEER_FILE_NAME,
+} from "../storage/dataFiles.js";
 import { createDesktopIdentityStore } from "../storage/identityStore.js";
 import { createMeshJournal } from "../storage/meshJournal.js";
-import { createSecurePeerStore, type SecurePeerStore } from "../storage/securePeerStore.js";
+import { createSecurePeerStore } from "../storage/securePeerStore.js";
 import type { ResetState } from "./appReset.js";
 import { type CloudRelayAccess, findCloudRelay } from "./cloudRelay.js";
 import { createComputerGroups } from "./computerGroups.js";
@@ -26,6 +32,8 @@ export interface ServiceOptions {
   programFolder: string;
   relayPort: number;
   runsWithoutRelay: boolean;
+  /** Asks whether to go on, although what is known of other devices can't be read. */
+  mayForgetDevices(): Promise<boolean>;
 }
 
 /** Of the stores' failures: what nothing but a reset repairs. */
@@ -35,7 +43,6 @@ const LOST_IDENTITY: readonly unknown[] = [
   "IDENTITY_CORRUPT",
   "IDENTITY_MISSING_WITH_SAVED_STATE",
 ];
-const LOST_PEERS: unknown = "SECURE_PEER_STORE_CORRUPT";
 
 /**
  * What runs behind the windows. Each part is there from its start to the end of the process, or absent: one that
@@ -46,14 +53,12 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
   readonly runsWithoutRelay: boolean;
   readonly #options: ServiceOptions;
   desktopCryptoService: DesktopCryptoService | null = null;
-  securePeerStore: SecurePeerStore | null = null;
   securePeerSummary: readonly SecurePeerSummaryItem[] = Object.freeze([]);
   localSecureProfileBase: LocalSecureProfileBase | null = null;
   readSavedDesktopSession: (() => DesktopSavedSession | null) | null = null;
   relay: RelayServerHandle | null = null;
   hasStarted = false;
   isIdentityLost = false;
-  arePeersLost = false;
   #cloudRelay: CloudRelayAccess | null = null;
 
   constructor(options: ServiceOptions) {
@@ -66,12 +71,11 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
   /** Fails only with a sentence about what the user can mend outside of the application. */
   async start(): Promise<void> {
     await this.#startCrypto();
-    await this.#loadPeers();
     if (!this.runsWithoutRelay) await this.#startRelay();
     this.hasStarted = true;
   }
 
-  /** What went wrong with keys and peers stays out of the log: it may tell of secrets. */
+  /** What went wrong with the key stays out of the log: it may tell of secrets. */
   async #startCrypto(): Promise<void> {
     const { shell } = this.#options;
     let service: DesktopCryptoService | undefined;
@@ -83,18 +87,6 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
       this.#noteLoss(error);
       console.error("Vantorel native secure transport is unavailable.");
       await service?.close().catch(() => {});
-    }
-  }
-
-  async #loadPeers(): Promise<void> {
-    try {
-      const { secrets: secretStore, userData } = this.#options.shell;
-      const store = createSecurePeerStore({ secretStore, userData });
-      this.updateSecurePeerSummary((await store.load()).peers);
-      this.securePeerStore = store;
-    } catch (error) {
-      this.#noteLoss(error);
-      console.error("Vantorel secure paired-device storage is unavailable.");
     }
   }
 
@@ -111,14 +103,16 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
 
   async #createRelay(): Promise<void> {
     const { shell, programFolder, relayPort: port } = this.#options;
-    const { packaged, userData } = shell;
-    const { desktopCryptoService: crypto, securePeerStore: peerStore } = this;
-    if (!crypto || !peerStore) throw new Error("native_crypto_unavailable");
+    const { packaged, secrets: secretStore, userData } = shell;
+    const crypto = this.desktopCryptoService;
+    if (!crypto) throw new Error("native_crypto_unavailable");
     const { deviceCredential } = await this.identityStore.getOrCreate();
     const identity = crypto.getIdentityMetadata();
     if (!identity) throw new Error("native_crypto_unavailable");
 
     const profile = createLocalSecureProfile(deviceCredential, identity.fingerprint, port);
+    const peerStore = createSecurePeerStore({ secretStore, userData });
+    const meshJournal = createMeshJournal({ secretStore, userData, isJournal: isGroupMeshJournal });
     this.readSavedDesktopSession = () =>
       readDesktopSavedSession({
         stateFile: join(userData, GROUP_CHECKPOINT_FILE_NAME),
@@ -126,7 +120,16 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
         validateState: isGroupSyncState,
         activeMembers: activeGroupControlMembers,
       });
-    this.readSavedDesktopSession(); // a damaged one must not be written over
+    await this.#forgetDamaged({
+      [SECURE_PEER_FILE_NAME]: peerStore.load,
+      [MESH_JOURNAL_FILE_NAME]: meshJournal.loadJournal,
+      [GROUP_CHECKPOINT_FILE_NAME]: this.readSavedDesktopSession,
+    });
+    const { peers } = await peerStore.load().catch(() => {
+      console.error("Vantorel secure paired-device storage is unavailable.");
+      throw new Error("native_crypto_unavailable");
+    });
+    this.updateSecurePeerSummary(peers);
     this.#cloudRelay = await findCloudRelay(programFolder, userData, port);
     this.localSecureProfileBase = profile;
     this.relay = await createRelayServer(
@@ -148,21 +151,25 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
           await peerStore.save({ schemaVersion: 2, peers });
           this.updateSecurePeerSummary(peers);
         },
-        meshJournal: createMeshJournal({
-          secretStore: shell.secrets,
-          userData,
-          isJournal: isGroupMeshJournal,
-        }),
+        meshJournal,
         environment: process.env,
       }),
       { group: createComputerGroups(process.env) },
     );
   }
 
+  /** A damaged file is never written over: it is put aside, if the user wants that, or nothing starts. */
+  async #forgetDamaged(files: Record<string, () => unknown>): Promise<void> {
+    const damaged = await findDamagedFiles(files);
+    if (damaged.length === 0) return;
+    if (!(await this.#options.mayForgetDevices())) throw new Error(`Damaged: ${damaged.join(", ")}`);
+    // The links are those of the group, and without it nobody knows whose they are.
+    if (damaged.includes(GROUP_CHECKPOINT_FILE_NAME)) damaged.unshift(MESH_JOURNAL_FILE_NAME);
+    await putAside(this.#options.shell.userData, damaged);
+  }
+
   #noteLoss(error: unknown): void {
-    const { code } = Object(error) as { code?: unknown };
-    if (LOST_IDENTITY.includes(code)) this.isIdentityLost = true;
-    if (code === LOST_PEERS) this.arePeersLost = true;
+    if (LOST_IDENTITY.includes(errorCode(error))) this.isIdentityLost = true;
   }
 
   updateSecurePeerSummary(peers: readonly SecurePeerRecord[]): void {

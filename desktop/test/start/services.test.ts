@@ -7,7 +7,13 @@ import { plainStore } from "../support/secretStore.js";
 
 test("a service that fails to close doesn't keep the relay from saving", async () => {
   const shell = { secrets: plainStore, userData: "/unused" } as DesktopShell;
-  const services = new DesktopServices({ shell, programFolder: "", relayPort: 0, runsWithoutRelay: true });
+  const services = new DesktopServices({
+    shell,
+    programFolder: "",
+    relayPort: 0,
+    runsWithoutRelay: true,
+    mayForgetDevices: async () => false,
+  });
   const failure = new Error("worker");
   let saved = false;
   services.desktopCryptoService = { close: () => Promise.reject(failure) } as DesktopCryptoService;

@@ -1,0 +1,32 @@
+import { join } from "node:path";
+import { type FileSystem, isMissing, realFileSystem, syncFolderOf } from "@vantorel/files";
+
+/** An error of the disk says nothing about the file, which may be whole. */
+const isFromDisk = (error: unknown): boolean =>
+  error instanceof Error && ("errno" in error || isFromDisk(error.cause));
+
+/** The names of the files whose content makes no sense to those who read it. Other failures are theirs to tell. */
+export async function findDamagedFiles(files: Readonly<Record<string, () => unknown>>): Promise<string[]> {
+  const damaged: string[] = [];
+  for (const [name, read] of Object.entries(files))
+    try {
+      await read();
+    } catch (error) {
+      if (!isFromDisk(error)) damaged.push(name);
+    }
+  return damaged;
+}
+
+/** Gives files of a folder, as far as they are there, names by which nobody looks for them. */
+export async function putAside(
+  folder: string,
+  names: readonly string[],
+  now = Date.now(),
+  fileSystem: FileSystem = realFileSystem,
+): Promise<void> {
+  for (const name of new Set(names))
+    await fileSystem.rename(join(folder, name), join(folder, `${name}.damaged-${now}`)).catch((error) => {
+      if (!isMissing(error)) throw error;
+    });
+  await syncFolderOf(join(folder, "any"), fileSystem);
+}

@@ -65,7 +65,7 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
     group: { relay, links: new Map() },
     relayed: new Set(),
     pendingMutations: new Set(),
-    uploads: { store, secureAssetLocks: new Map(), resumable: new Map() },
+    uploads: { store, secureAssetLocks: new Map() },
   };
   const api = { store, rooms, roomMutationBarriers, announce: announceAsset };
   return {
@@ -281,5 +281,6 @@ async function closeConnection(
   relayed.delete(transfers.relayed);
   for (const id of transfers.downloads.keys()) await endAssetDownload(transfers.downloads, id);
   for (const upload of transfers.uploads.values())
-    if (upload.resumeKey === null) await abandonSecureAssetUpload(uploads, upload);
+    if (upload.isResumable) upload.holder = null;
+    else await abandonSecureAssetUpload(uploads, upload);
 }

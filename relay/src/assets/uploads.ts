@@ -33,27 +33,29 @@ const WRITER: AssetWriter = {
 /** The uploads of all clients. */
 export interface AssetUploads {
   readonly store: AssetStore;
-  /** Under their lock keys: nobody else can upload the same asset. */
+  /** Under their lock keys: one for each asset, whether a connection runs it or has left it to the next. */
   readonly secureAssetLocks: Map<string, SecureAssetUpload>;
-  /** Under their resume keys, whether a connection runs them or not. */
-  readonly resumable: Map<string, SecureAssetUpload>;
 }
 
 /** The uploads that one connection runs, under their transfer ids. */
 export type ConnectionUploads = Map<string, SecureAssetUpload>;
 
 export interface SecureAssetUpload {
-  readonly descriptor: AssetTransferDescriptor;
+  descriptor: AssetTransferDescriptor;
   readonly lockKey: string;
-  /** Null for an upload that ends with its connection. */
-  readonly resumeKey: string | null;
+  readonly deviceId: string;
+  /** False for an upload that ends with its connection. */
+  readonly isResumable: boolean;
   /** Everything that touches the file, in turn: an earlier connection may still write when the next one goes on. */
   readonly steps: SerialQueue;
   /** Both made by the first step. */
   reservation?: AssetQuotaReservation;
   writing?: AssetWriting;
-  /** Where it is listed now. A connection that has lost it to the next one can't end it any more. */
-  holder: ConnectionUploads;
+  /**
+   * Where it is listed now. A connection that has lost it to the next one can't end it any more. Null when its
+   * connection has ended: whoever wants to upload the asset is free to do so.
+   */
+  holder: ConnectionUploads | null;
   nextIndex: number;
   /** Takes no more chunks: it is being stored or was given up. */
   closed: boolean;
@@ -77,10 +79,12 @@ export async function beginSecureAssetUpload(
 ): Promise<number> {
   const { roomCode, deviceId, uploads } = uploader;
   const descriptor = describeUpload(message);
-  const resumeKey = message.resumable ? [roomCode, deviceId, message.transferId].join("\0") : null;
-  const interrupted = resumeKey === null ? undefined : state.resumable.get(resumeKey);
-  if (interrupted) {
-    const nextIndex = await resumeUpload(state, uploads, interrupted, descriptor);
+  const isResumable = message.resumable === true;
+  const lockKey = getAssetLockKey(roomCode, descriptor.assetId);
+  const findEarlier = () => state.secureAssetLocks.get(lockKey);
+  let earlier = findEarlier();
+  if (earlier && isResumable && isContinuedBy(earlier, uploader, descriptor)) {
+    const nextIndex = await resumeUpload(state, uploads, earlier, descriptor);
     if (nextIndex !== null) return nextIndex;
   }
 
@@ -90,14 +94,17 @@ export async function beginSecureAssetUpload(
     throw new AssetHttpError(409, "Attachment transfer already exists.");
   if (descriptor.kind === "image" && !message.mimeType.startsWith("image/"))
     throw new AssetHttpError(415, "Image assets require an image Content-Type.");
-  const lockKey = getAssetLockKey(roomCode, descriptor.assetId);
-  if (state.secureAssetLocks.has(lockKey)) throw new AssetHttpError(409, PASSING_ASSET_REFUSALS.underWay);
+  for (earlier = findEarlier(); earlier; earlier = findEarlier()) {
+    if (earlier.holder) throw new AssetHttpError(409, PASSING_ASSET_REFUSALS.underWay);
+    await abandonSecureAssetUpload(state, earlier);
+  }
 
   // Known to everybody before the first wait: nobody begins the same meanwhile, and whoever ends it waits for it.
   const upload: SecureAssetUpload = {
     descriptor,
     lockKey,
-    resumeKey,
+    deviceId,
+    isResumable,
     steps: new SerialQueue(),
     holder: uploads,
     nextIndex: 0,
@@ -106,7 +113,6 @@ export async function beginSecureAssetUpload(
   };
   state.secureAssetLocks.set(lockKey, upload);
   uploads.set(descriptor.transferId, upload);
-  if (resumeKey !== null) state.resumable.set(resumeKey, upload);
   try {
     await upload.steps.run(() => openUpload(state, roomCode, upload));
     return 0;
@@ -142,6 +148,24 @@ async function openUpload(
   }
 }
 
+/**
+ * Whether a start goes on with an earlier upload: the device sends the same again, and the connection that ran it has
+ * ended, or the device names that very transfer because it knows of the end before the relay does.
+ */
+function isContinuedBy(
+  { descriptor: earlier, isResumable, deviceId, holder }: SecureAssetUpload,
+  uploader: Uploader,
+  descriptor: AssetTransferDescriptor,
+): boolean {
+  const { transferId } = descriptor;
+  return (
+    isResumable &&
+    deviceId === uploader.deviceId &&
+    (holder === null || earlier.transferId === transferId) &&
+    deepEqualSameKeys({ ...earlier, transferId }, descriptor)
+  );
+}
+
 /** Takes the upload over from the connection that ran it; null when it has ended meanwhile. */
 async function resumeUpload(
   state: AssetUploads,
@@ -149,10 +173,9 @@ async function resumeUpload(
   upload: SecureAssetUpload,
   descriptor: AssetTransferDescriptor,
 ): Promise<number | null> {
-  if (!deepEqualSameKeys(upload.descriptor, descriptor))
-    throw new AssetHttpError(409, "Attachment resume metadata does not match the original transfer.");
   if (!upload.closed) {
-    upload.holder.delete(descriptor.transferId);
+    upload.holder?.delete(upload.descriptor.transferId);
+    upload.descriptor = descriptor;
     upload.holder = uploads.set(descriptor.transferId, upload);
     upload.lastTouchedAt = state.store.now();
     await upload.steps.settled();
@@ -210,20 +233,19 @@ export async function finishSecureAssetUpload(
 /** Ends an upload however far it has come. Nothing is left of it afterwards but what was stored. */
 export function abandonSecureAssetUpload(state: AssetUploads, upload: SecureAssetUpload): Promise<void> {
   upload.closed = true;
-  upload.holder.delete(upload.descriptor.transferId);
+  upload.holder?.delete(upload.descriptor.transferId);
   upload.ended ??= upload.steps.run(async () => {
     if (upload.writing) await discardAssetWriting(state.store, upload.writing);
     upload.reservation?.release();
     state.secureAssetLocks.delete(upload.lockKey);
-    if (upload.resumeKey !== null) state.resumable.delete(upload.resumeKey);
   });
   return upload.ended;
 }
 
 /** Ends the resumable uploads that nobody has gone on with for too long. */
 export async function abandonIdleUploads(state: AssetUploads): Promise<void> {
-  const isIdle = ({ lastTouchedAt }: SecureAssetUpload) =>
-    state.store.now() - lastTouchedAt >= SECURE_ASSET_RESUME_TTL_MS;
-  const idle = [...state.resumable.values()].filter(isIdle);
+  const isIdle = ({ isResumable, lastTouchedAt }: SecureAssetUpload) =>
+    isResumable && state.store.now() - lastTouchedAt >= SECURE_ASSET_RESUME_TTL_MS;
+  const idle = [...state.secureAssetLocks.values()].filter(isIdle);
   await Promise.all(idle.map((upload) => abandonSecureAssetUpload(state, upload)));
 }

@@ -200,7 +200,7 @@ test("an upload goes on after a cut, and nothing on the dead connection can end 
   client.sendChunk("t", content, 7);
   client.send({ type: "asset:transfer:cancel", transferId: "t" });
   await expect(next.start("t", content, { ...resumable, name: "other" })).rejects.toThrow(
-    "integrity_failed: Attachment resume metadata does not match the original transfer.",
+    "integrity_failed: That attachment is already being transferred.",
   );
   const first = await next.start("t", content, resumable);
   expect(first).toBeGreaterThan(0);
@@ -280,6 +280,22 @@ test("an upload whose file has half a chunk is begun anew, also by who has just 
   expect(await next.upload("t", content, { resumable: true })).toMatchObject({ sha256: sha256(content) });
   expect(isAtRest()).toBe(true);
 });
+
+test.each(["device-client", "device-other"])(
+  "who closes a window in the middle of an upload leaves it to whoever comes next (%s)",
+  async (deviceId) => {
+    const content = createContent(3 * CHUNK);
+    await client.start("t", content, { resumable: true });
+    client.sendChunk("t", content, 0);
+    await client.next("asset:upload:ack");
+    await client.disconnect();
+    const next = new AssetClient(relay, room, "next", deviceId);
+    // Another device may have other content.
+    expect(await next.start("u", content, { resumable: true })).toBe(deviceId === "device-client" ? 1 : 0);
+    expect(await next.upload("u", content, { resumable: true })).toMatchObject({ sha256: sha256(content) });
+    expect(isAtRest()).toBe(true);
+  },
+);
 
 test("an upload that nobody goes on with is given up after ten minutes", async () => {
   await client.start("t", createContent(2 * CHUNK), { resumable: true });

@@ -74,7 +74,6 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
     findRelayUrl,
     channel: new AttachmentChannel(clock),
     progress: new TransferProgressRegistry(clock),
-    interruptedUploads: new Map(),
     database: new MediaDatabase(environment.indexedDB),
     memory: new MediaMemoryCache(),
     states: new MediaStates(environment.urls),

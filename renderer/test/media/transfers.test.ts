@@ -196,7 +196,8 @@ test("an upload that was cut too often holds up nobody: the next one goes on wit
   await window.share(file, createContent(100 * CHUNK));
   expect(acknowledged).toBeLessThan(100);
   await window.replicate(file);
-  expect(await stored()).toEqual(["file.asset", "file.json"]);
+  // The relay may not have heard yet of the end of the last connection; the window tries again by itself.
+  await vi.waitFor(async () => expect(await stored()).toEqual(["file.asset", "file.json"]), 10_000);
 });
 
 test("a preview takes the place of its picture when it comes, and gives it back when it can't be shown", async () => {

@@ -10,11 +10,6 @@ export const SECURE_ASSET_TRANSFER_ATTEMPTS = 4;
 export interface SecureTransfers {
   readonly channel: AttachmentChannel;
   readonly progress: TransferProgressRegistry;
-  /**
-   * Ids of uploads that have failed, by asset. The relay may keep what it has of them for ten minutes, and takes the
-   * asset under no other id meanwhile: the next upload goes on with it.
-   */
-  readonly interruptedUploads: Map<string, string>;
 }
 
 /** Attempts a transfer until it succeeds, again only after failures of the connection. */

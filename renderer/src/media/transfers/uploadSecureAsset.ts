@@ -24,10 +24,9 @@ export interface AssetUpload {
 
 /** Resolves when the relay has stored the asset. Fails with what ended the upload. */
 export async function uploadSecureAsset(transfers: SecureTransfers, upload: AssetUpload): Promise<void> {
-  const { channel, progress, interruptedUploads } = transfers;
+  const { channel, progress } = transfers;
   const { assetId, blob } = upload;
-  const transferId = interruptedUploads.get(assetId) ?? createId("asset_upload");
-  interruptedUploads.delete(assetId);
+  const transferId = createId("asset_upload");
   const report = (done: number, isFinished?: boolean) =>
     progress.reportTransferProgress(assetId, transferId, done, blob.size, isFinished);
   report(0);
@@ -51,9 +50,8 @@ export async function uploadSecureAsset(transfers: SecureTransfers, upload: Asse
     });
     report(blob.size, true);
   } catch (error) {
-    // The relay may never hear of it, and heeds it only from the connection that ran the upload.
+    // Without that connection the relay keeps what it has, and the next upload goes on with it.
     channel.cancelSecureAssetTransfer(transferId);
-    interruptedUploads.set(assetId, transferId);
     progress.clearTransferProgress(assetId, transferId);
     throw error;
   }

@@ -1,10 +1,12 @@
 import { randomBytes } from "node:crypto";
 import { type NativeCrypto, startNativeCrypto } from "@vantorel/native-crypto";
 import {
+  type AssetClientMessage,
   caretAt,
   createRoomCode,
   EMPTY_DOCUMENT,
   isAssetRelayMessage,
+  isClientMessage,
   type LiveDocument,
   SerialQueue,
 } from "@vantorel/protocol";
@@ -31,6 +33,7 @@ import {
   parseSecurePairingInvitationUrl,
 } from "@vantorel/protocol/v2";
 import { PhoneAttachments, type PhoneFile } from "./attachments.js";
+import { OwnAttachments } from "./ownAttachments.js";
 import { createWebSocket, type PhoneMemory, type PhoneOptions } from "./phone.js";
 
 /** What a phone keeps when it is switched off. The key and the journal are secrets. */
@@ -53,6 +56,8 @@ const createToken = () => randomBytes(24).toString("base64url");
 export class GroupPhone {
   /** What went wrong on the way, for people. */
   readonly failures: string[] = [];
+  /** Photos and files that it has itself, by asset id: the others load from it what its notes show. */
+  readonly files = new Map<string, PhoneFile>();
   readonly #attachments = new Map<GroupPeerConnection, PhoneAttachments>();
   /** Each starts from what the one before has left. */
   readonly #edits = new SerialQueue();
@@ -196,8 +201,11 @@ export class GroupPhone {
         connection.send({ ...message, ...place }).catch(() => attachments.close());
       });
       this.#attachments.set(connection, attachments);
+      const own = new OwnAttachments(this.files, (message) => void connection.send(message).catch(() => {}));
       connection.onMessage((message) => {
         if (isAssetRelayMessage(message)) attachments.receive(message);
+        else if (isClientMessage(message) && message.type.startsWith("asset:"))
+          own.answer(message as AssetClientMessage);
       });
       this.#presence.attach(connection);
     } else {

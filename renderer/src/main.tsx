@@ -1,6 +1,7 @@
 import { createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { standaloneRoom } from "./relocation/standaloneRoom.js";
+import { DesktopWindowFrame } from "./screens/frame/DesktopWindowFrame.js";
 import { MainWindow } from "./screens/main/MainWindow.js";
 import { restoreSavedConnection } from "./screens/main/restoreSavedConnection.js";
 import { awaitWindowStorage, openWindowStorage } from "./storage/keptStorage.js";
@@ -26,9 +27,8 @@ async function rendererBootstrap(root: HTMLElement): Promise<void> {
       : MainWindow;
     createRoot(root).render(createElement(Screen));
   } catch {
-    const message = document.createElement("p");
-    message.textContent = "Couldn’t load your saved connection. Restart Vantorel.";
-    root.replaceChildren(message);
+    const notice = "Couldn’t load your saved connection. Restart Vantorel.";
+    createRoot(root).render(createElement(DesktopWindowFrame, { notice })); // it can be moved and closed at least
   }
 }
 

@@ -134,7 +134,7 @@ const createReceiver = (socket: ApplicationSocket): AssetReceiver => ({
   get isOpen() {
     return socket.readyState === SOCKET_OPEN;
   },
-  send: (message) => deliver(socket, { text: encodeReply(message) }),
+  send: (message) => deliver(socket, { message, write: () => encodeReply(message) }),
   async drained() {
     while (this.isOpen && socket.bufferedAmount > MAX_UNREAD_BYTES) await setTimeout(DRAIN_CHECK_MS);
   },

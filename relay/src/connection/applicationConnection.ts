@@ -6,6 +6,7 @@ import { getPairingAttemptKey } from "../rooms/attemptLimiter.js";
 import { send, sendError } from "../rooms/broadcast.js";
 import { findEncodedDocument } from "../rooms/encodedDocument.js";
 import { findOwnConnection } from "../rooms/members.js";
+import { readShared } from "../rooms/outbox.js";
 import {
   type ApplicationSocket,
   MESSAGE_OVERHEAD_BYTES,
@@ -102,6 +103,12 @@ async function handleMessage(
     if (known === undefined) value = readInRoom(connection, data, (text) => JSON.parse(text.toString()));
   } catch {
     return refuse("Message is not valid JSON.");
+  }
+  try {
+    value = readShared(socket, value);
+  } catch {
+    // The next connection begins with whole documents.
+    return socket.close(4400, "Unknown document");
   }
   const type = (value as { type?: unknown } | null)?.type;
   if (type === "hello" && connection.clientId !== undefined) {

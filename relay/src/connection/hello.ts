@@ -13,6 +13,7 @@ import {
 import { constantTimeEqual, createAssetToken, hashDeviceCredential } from "../rooms/credentials.js";
 import { describeRoom } from "../rooms/describeRoom.js";
 import { enrollGroupMember, findMember } from "../rooms/members.js";
+import { shareDocuments } from "../rooms/outbox.js";
 import type { RelayPairingInvite, RelayRoom, RoomConnection } from "../rooms/room.js";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
 import { schedulePersistence } from "../state/persistence.js";
@@ -145,6 +146,7 @@ function enterRoom(
   room.clients.set(hello.clientId, client);
   room.lastActiveAt = now;
   clearTimeout(connection.helloTimer);
+  if (hello.sharesDocuments) shareDocuments(socket);
   return { client, hasNewGroup, isStored: hasNewGroup || wasRevoked || isNewCredential };
 }
 

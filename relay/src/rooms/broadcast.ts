@@ -1,28 +1,33 @@
 import type { RelayErrorCode, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel/protocol";
 import type { ApplicationSocket } from "../services/applicationSocket.js";
 import { encodeDocument } from "./encodedDocument.js";
-import { deliver, type Encoded, encodeWithDocument, forgetWaitingNews } from "./outbox.js";
+import { deliver, forgetWaitingNews, isSharing, type Outgoing } from "./outbox.js";
 import type { RelayRoom, RoomConnection } from "./room.js";
 
-/** The message as JSON, its document from the room's text of it. */
-function encode(room: RelayRoom, message: RelayMessage): Encoded {
-  if (!("document" in message)) return { text: Buffer.from(JSON.stringify(message)) };
-  const { document: shown, ...envelope } = message;
-  const document = encodeDocument(room, shown);
-  const text = encodeWithDocument(envelope, document);
-  return envelope.type === "document:updated"
-    ? { text, news: { envelope, document, value: shown } }
-    : { text };
-}
+const write = (message: RelayMessage) => Buffer.from(JSON.stringify(message));
+
+/** The message for clients of the room; its document is the room's text of it. */
+const prepare = (room: RelayRoom, message: RelayMessage): Outgoing => ({
+  message,
+  write(whole) {
+    if (!("document" in whole)) return write(whole);
+    const { document, ...envelope } = whole;
+    return Buffer.concat([
+      Buffer.from(`${JSON.stringify(envelope).slice(0, -1)},"document":`),
+      encodeDocument(room, document),
+      Buffer.from("}"),
+    ]);
+  },
+});
 
 /** Sends a message to one client; a socket that isn't open gets nothing. */
 export const send = (socket: ApplicationSocket, message: RelayMessage): void =>
-  deliver(socket, { text: Buffer.from(JSON.stringify(message)) });
+  deliver(socket, { message, write });
 
 /** Tells a client everything about its room, whatever it knew before. */
 export function sendSnapshot(socket: ApplicationSocket, room: RelayRoom, snapshot: RoomSnapshot): void {
   forgetWaitingNews(socket);
-  deliver(socket, encode(room, snapshot));
+  deliver(socket, prepare(room, isSharing(socket) ? { ...snapshot, sharesDocuments: true } : snapshot));
 }
 
 export const sendError = (socket: ApplicationSocket, code: RelayErrorCode, message: string): void =>
@@ -42,10 +47,10 @@ export function broadcast(room: RelayRoom, ...messages: RelayMessage[]): void {
     return;
   }
   if (room.clients.size === 0) return;
-  const encoded = messages.map((message) => encode(room, message));
+  const prepared = messages.map((message) => prepare(room, message));
   for (const [clientId, { socket, transport }] of findReceivers(room, messages)) {
     if (transport) writeTogether(transport);
-    for (const message of encoded) deliver(socket, message, clientId);
+    for (const message of prepared) deliver(socket, message, clientId);
   }
 }
 

@@ -1,4 +1,4 @@
-import type { LiveDocument, RelayMessage } from "@vantorel/protocol";
+import { type LiveDocument, type RelayMessage, rememberEach, SharedDocuments } from "@vantorel/protocol";
 import {
   type ApplicationSocket,
   MESSAGE_OVERHEAD_BYTES,
@@ -16,30 +16,28 @@ const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 
 const TEXT = { binary: false } as const;
 
-/** A message as it is sent, written once for all its receivers. */
-export interface Encoded {
-  readonly text: Buffer;
-  /** Of a change of the room's document. */
-  readonly news?: DocumentNews;
+/** A message for one or several clients. */
+export interface Outgoing<Message extends RelayMessage = RelayMessage> {
+  readonly message: Message;
+  /** The JSON text of such a message, in UTF-8. */
+  write(message: RelayMessage): Buffer;
 }
 
-type Envelope = Omit<Extract<RelayMessage, { type: "document:updated" }>, "document">;
+type DocumentNews = Extract<RelayMessage, { type: "document:updated" }>;
 
-interface DocumentNews {
-  readonly envelope: Envelope;
-  /** JSON in UTF-8. */
-  readonly document: Buffer;
-  /** What that says. */
-  readonly value: LiveDocument;
-}
+const isNews = (outgoing: Outgoing): outgoing is Outgoing<DocumentNews> =>
+  outgoing.message.type === "document:updated";
+
+/** Once for all receivers. Windows that share documents are told less. */
+const writeWhole = rememberEach(({ message, write }: Outgoing) => write(message));
 
 /** What waits for a client that is far behind. */
 interface Outbox {
   clientId?: string | undefined;
-  /** Of a document only its envelope: it is sent as it is by then. */
-  waiting: (Buffer | Envelope)[];
+  /** Of a change of the document only who made it: it is sent as it is by then. */
+  waiting: (Outgoing | Pick<DocumentNews, "updatedBy" | "transient">)[];
   waitingBytes: number;
-  newest?: DocumentNews;
+  newest?: Outgoing<DocumentNews>;
 }
 
 const outboxes = new WeakMap<ApplicationSocket, Outbox>();
@@ -52,28 +50,41 @@ const answers = new WeakMap<ApplicationSocket, LiveDocument>();
  */
 export const findLastAnswer = (socket: ApplicationSocket): LiveDocument | undefined => answers.get(socket);
 
+const sharing = new WeakMap<ApplicationSocket, SharedDocuments>();
+
+/** The client has said that it reads differences. Its next message is to be a snapshot. */
+export const shareDocuments = (socket: ApplicationSocket) => sharing.set(socket, new SharedDocuments());
+
+export const isSharing = (socket: ApplicationSocket): boolean => sharing.has(socket);
+
+/** The whole message of a client. Throws where it builds on a document that it wasn't sent. */
+export function readShared(socket: ApplicationSocket, value: unknown): unknown {
+  const message = sharing.get(socket)?.read(value) ?? value;
+  catchUp(socket);
+  return message;
+}
+
 /**
  * Sends a message in its turn; a socket that isn't open gets nothing. Who is far behind gets of all that others changed
  * in the document only the newest, but every confirmation of its own changes, since it counts them.
  */
-export function deliver(socket: ApplicationSocket, { text, news }: Encoded, clientId?: string): void {
+export function deliver(socket: ApplicationSocket, outgoing: Outgoing, clientId?: string): void {
   if (socket.readyState !== SOCKET_OPEN) return;
   const outbox = outboxes.get(socket);
-  const isOwn = ({ updatedBy }: Envelope) => updatedBy === clientId;
   if (!outbox) {
-    if (news && isOwn(news.envelope)) answers.set(socket, news.value);
-    transmit(socket, text);
+    transmit(socket, outgoing, clientId);
     return;
   }
-  if (news) {
-    if (!isOwn(news.envelope))
-      outbox.waiting = outbox.waiting.filter((item) => Buffer.isBuffer(item) || isOwn(item));
-    outbox.newest = news;
+  if (isNews(outgoing)) {
+    const { updatedBy, transient } = outgoing.message;
+    if (updatedBy !== clientId)
+      outbox.waiting = outbox.waiting.filter((item) => "message" in item || item.updatedBy === clientId);
+    outbox.newest = outgoing;
     outbox.clientId = clientId;
-    outbox.waiting.push(news.envelope);
+    outbox.waiting.push({ updatedBy, transient });
   } else {
-    outbox.waiting.push(text);
-    outbox.waitingBytes += text.length;
+    outbox.waiting.push(outgoing);
+    outbox.waitingBytes += writeWhole(outgoing).length;
   }
   if (outbox.waitingBytes + outbox.waiting.length * MESSAGE_OVERHEAD_BYTES <= MAX_WAITING_BYTES) return;
   outboxes.delete(socket);
@@ -84,39 +95,40 @@ export function deliver(socket: ApplicationSocket, { text, news }: Encoded, clie
 export function forgetWaitingNews(socket: ApplicationSocket): void {
   answers.delete(socket);
   const outbox = outboxes.get(socket);
-  if (outbox) outbox.waiting = outbox.waiting.filter((item) => Buffer.isBuffer(item));
+  if (outbox) outbox.waiting = outbox.waiting.filter((item) => "message" in item);
 }
 
-export const encodeWithDocument = (envelope: object, document: Buffer): Buffer =>
-  Buffer.concat([
-    Buffer.from(`${JSON.stringify(envelope).slice(0, -1)},"document":`),
-    document,
-    Buffer.from("}"),
-  ]);
-
-function transmit(socket: ApplicationSocket, text: Buffer): void {
-  const isFarBehind = socket.bufferedAmount + text.length >= FAR_BEHIND_BYTES;
-  if (isFarBehind && !outboxes.has(socket)) outboxes.set(socket, { waiting: [], waitingBytes: 0 });
-  socket.send(text, TEXT, isFarBehind ? () => catchUp(socket) : undefined);
+function transmit(socket: ApplicationSocket, outgoing: Outgoing, clientId?: string): void {
+  const { message } = outgoing;
+  if (isNews(outgoing) && outgoing.message.updatedBy === clientId)
+    answers.set(socket, outgoing.message.document);
+  const shared = "document" in message ? sharing.get(socket) : undefined;
+  const told = shared?.write(message) ?? message;
+  const text = told === message ? writeWhole(outgoing) : Buffer.from(JSON.stringify(told));
+  shared?.add(message);
+  const isBehind = isFarBehind(socket, text.length);
+  if (isBehind && !outboxes.has(socket)) outboxes.set(socket, { waiting: [], waitingBytes: 0 });
+  socket.send(text, TEXT, isBehind ? () => catchUp(socket) : undefined);
 }
+
+const isFarBehind = (socket: ApplicationSocket, nextBytes = 0): boolean =>
+  socket.bufferedAmount + nextBytes >= FAR_BEHIND_BYTES || sharing.get(socket)?.isFull === true;
 
 /** Sends what waits, as far as the client has read. */
 function catchUp(socket: ApplicationSocket): void {
   const outbox = outboxes.get(socket);
-  while (outbox && socket.readyState === SOCKET_OPEN && socket.bufferedAmount < FAR_BEHIND_BYTES) {
+  while (outbox && socket.readyState === SOCKET_OPEN && !isFarBehind(socket)) {
     const item = outbox.waiting.shift();
     if (!item) {
       outboxes.delete(socket);
       return;
     }
-    if (Buffer.isBuffer(item)) {
-      outbox.waitingBytes -= item.length;
+    if ("message" in item) {
+      outbox.waitingBytes -= writeWhole(item).length;
       transmit(socket, item);
     } else {
-      const { envelope, document, value } = outbox.newest!;
-      const { updatedBy, transient } = item;
-      if (updatedBy === outbox.clientId) answers.set(socket, value);
-      transmit(socket, encodeWithDocument({ ...envelope, updatedBy, transient }, document));
+      const { message, write } = outbox.newest!;
+      transmit(socket, { message: { ...message, ...item }, write }, outbox.clientId);
     }
   }
 }

@@ -1,13 +1,16 @@
 import { ScriptedClient } from "@vantorel/phone/scriptedClient";
-import type { RelayMessage, RoomSnapshot } from "@vantorel/protocol";
+import { type RelayMessage, type RoomSnapshot, SharedDocuments } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../../src/connection/connectionState.js";
 import { dispatchClientMessage } from "../../src/messages/dispatch.js";
 import type { RelayState } from "../../src/relayState.js";
+import { sendSnapshot } from "../../src/rooms/broadcast.js";
 import { describeRoom } from "../../src/rooms/describeRoom.js";
+import { readShared, shareDocuments } from "../../src/rooms/outbox.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import { encodeTexts, followNotedTexts } from "../../src/state/notedSubmissions.js";
 import { encodeRoom, readStoredRoom, writeMembers } from "../../src/state/storedRoom.js";
 import { addClient } from "./context.js";
+import { readRelayMessage } from "./relay.js";
 
 /** As the network carries it. */
 export const copy = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
@@ -22,8 +25,12 @@ export interface RoomClient {
 
 /** A client and its connection, which carries one message at a time when the test says so. */
 export class Line<Client extends RoomClient = ScriptedClient> {
-  #toRelay: { connection: ApplicationConnection; message: object }[] = [];
-  #toWindow: RelayMessage[] = [];
+  #toRelay: { connection: ApplicationConnection; text: string }[] = [];
+  #toWindow: string[] = [];
+  #connection: ApplicationConnection | undefined;
+  #shared = new SharedDocuments();
+  /** One connection is that of an earlier version, the next one isn't, and so on. */
+  #isSharing = false;
 
   constructor(
     readonly relay: RelayState,
@@ -44,19 +51,37 @@ export class Line<Client extends RoomClient = ScriptedClient> {
   }
 
   connect(): void {
-    const { clientId, room } = this;
+    const { clientId, room, relay } = this;
     const { socket } = addClient(room, clientId, `device-${clientId}`);
-    this.#toWindow = socket.received;
+    const texts: string[] = [];
+    socket.send = (text) => void texts.push(text.toString());
+    this.#toWindow = texts;
     const connection = {
       socket,
       room,
       clientId,
       acceptedCode: room.code,
     } as unknown as ApplicationConnection;
-    this.window.connect(
-      (message) => this.#toRelay.push({ connection, message: copy(message) }),
-      copy(describeRoom(this.relay, room, "")),
-    );
+    this.#connection = connection;
+    this.#shared = new SharedDocuments();
+    this.#isSharing = !this.#isSharing;
+    if (this.#isSharing) shareDocuments(connection.socket);
+    sendSnapshot(connection.socket, room, describeRoom(relay, room, ""));
+    this.window.connect((message) => this.#write(message), this.#read() as RoomSnapshot);
+  }
+
+  #write(message: object): void {
+    const text = JSON.stringify(this.#isSharing ? this.#shared.write(message) : message);
+    this.#toRelay.push({ connection: this.#connection!, text });
+  }
+
+  #read(): RelayMessage | undefined {
+    const text = this.#toWindow.shift();
+    if (text === undefined) return undefined;
+    const message = readRelayMessage(text, this.#shared);
+    this.#shared.add(message);
+    if (this.#isSharing && this.#shared.needsAnswer) this.#write({ type: "ping" });
+    return message;
   }
 
   /** What is on its way to the relay may still arrive, before or after the next connection. */
@@ -68,11 +93,15 @@ export class Line<Client extends RoomClient = ScriptedClient> {
 
   async send(): Promise<void> {
     const next = this.#toRelay.shift();
-    if (next) await dispatchClientMessage(this.relay, next.connection, next.message as never);
+    if (!next) return;
+    const { connection, text } = next;
+    const message = readShared(connection.socket, JSON.parse(text));
+    if ((message as { type: string }).type !== "ping")
+      await dispatchClientMessage(this.relay, connection, message as never);
   }
 
   receive(): void {
-    const message = this.#toWindow.shift();
+    const message = this.#read();
     if (message) this.window.receive(message);
   }
 }

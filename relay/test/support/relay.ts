@@ -1,4 +1,4 @@
-import { isRelayMessage, type LiveDocument, type RelayMessage } from "@vantorel/protocol";
+import { isRelayMessage, type LiveDocument, type RelayMessage, SharedDocuments } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { WebSocket } from "ws";
 import type { RelayServerOptions } from "../../src/options.js";
@@ -8,8 +8,8 @@ import type { RelayServices } from "../../src/services/relayServices.js";
 type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
 
 /** What the relay sends, whichever test makes it do so, must be what windows accept. */
-export function readRelayMessage(text: string): RelayMessage {
-  const message: unknown = JSON.parse(text);
+export function readRelayMessage(text: string, shared = new SharedDocuments()): RelayMessage {
+  const message = shared.read(JSON.parse(text));
   if (!isRelayMessage(message)) throw new Error(`No window would accept this: ${text}`);
   return message;
 }
@@ -18,11 +18,13 @@ export function readRelayMessage(text: string): RelayMessage {
 export class TestClient {
   readonly received: RelayMessage[] = [];
   readonly closed: Promise<{ code: number; reason: string }>;
+  readonly shared = new SharedDocuments();
   #waiting: { type: string; resolve(message: RelayMessage): void }[] = [];
 
   constructor(readonly socket: WebSocket) {
     socket.on("message", (data) => {
-      const message = readRelayMessage(data.toString());
+      const message = readRelayMessage(data.toString(), this.shared);
+      this.shared.add(message);
       const index = this.#waiting.findIndex(({ type }) => type === message.type);
       if (index < 0) this.received.push(message);
       else this.#waiting.splice(index, 1)[0]!.resolve(message);

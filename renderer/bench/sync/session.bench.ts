@@ -1,9 +1,6 @@
-import { isValidChangedDocument, isValidLiveDocument, type LiveDocument } from "@vantorel/protocol";
 import { measure, median, ratio } from "@vantorel/testing";
 import { expect, test, vi } from "vitest";
 import { documentJournalKey } from "../../src/storage/storageKeys.js";
-import { createMessageReader } from "../../src/sync/connection/messageReader.js";
-import { keepUnchangedNotes } from "../../src/sync/document/keepUnchangedNotes.js";
 import { MemoryStorage } from "../../test/support/memoryStorage.js";
 import { documentOf, note, stroke } from "../../test/support/notes.js";
 import { TestWindow } from "../../test/sync/session/testWindow.js";
@@ -41,41 +38,6 @@ async function measureKey(pins: number): Promise<number> {
 test("a key costs the same with a full board: it is shown, checked and stored without the pins", async () => {
   const [few, many] = [await measureKey(20), await measureKey(2000)];
   expect(ratio("A key with 2000 pins against 20, ms", many, few, 5)).toBeLessThanOrEqual(5);
-});
-
-test("a letter that somebody types in a saved pin doesn't have the whole board read", async () => {
-  let shown = documentOf(note("live"), pinsOf(2000));
-  const reader = createMessageReader(() => shown);
-  let text = "";
-  const type = () => {
-    const [pin, ...others] = shown.pins;
-    const typed = { ...pin!, text: `${pin!.text}a` };
-    text = JSON.stringify({ type: "document:updated", document: { ...shown, pins: [typed, ...others] } });
-    text.indexOf("]"); // as one piece, like a text that arrives
-  };
-  const read = () => {
-    const { document } = reader.read(text) as { document: LiveDocument };
-    expect(isValidChangedDocument(document, reader.validPins)).toBe(true);
-    shown = keepUnchangedNotes(shown, document);
-  };
-  const readAll = () => {
-    const { document } = JSON.parse(text);
-    expect(isValidLiveDocument(document)).toBe(true);
-    keepUnchangedNotes(shown, document);
-  };
-  const times: { some: number[]; all: number[] } = { some: [], all: [] };
-  for (let letter = 0; letter < 30; letter++) {
-    type();
-    times.all.push(...(await measure(1, readAll, 0)));
-    times.some.push(...(await measure(1, read, 0)));
-  }
-  const value = ratio(
-    "a letter in a saved pin against the whole board, ms",
-    median(times.some),
-    median(times.all),
-    0.3,
-  );
-  expect(value).toBeLessThanOrEqual(0.3);
 });
 
 /** As a browser does, it gives a new text each time, which only a comparison finds to be the same. */

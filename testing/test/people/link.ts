@@ -23,7 +23,7 @@ export class Link {
       },
       send: (text) => {
         if (this.#clientState !== 1) throw new Error("The socket isn't open.");
-        this.#toServer.push(Buffer.from(text as string));
+        this.#toServer.push(Buffer.from(text));
       },
       close: (code = 1000, reason = "") => this.#end(code, reason),
       addEventListener: (type, listener) => void this.#clientListeners.push({ type, listener }),

@@ -56,7 +56,8 @@ const RULES: { readonly [Type in Exclude<ClientMessage["type"], "ping">]: Rule }
     isAbsentOr(message.reauthorize, isTrue) &&
     isAbsentOr(message.revokedDeviceIds, (ids) =>
       isListOfDistinctIdentifiers(ids, MAX_SYNC_REVOKED_DEVICE_IDS),
-    ),
+    ) &&
+    isAbsentOr(message.sharesDocuments, isTrue),
   "document:update": (message, validPins) =>
     isAbsentOr(message.unknownBase, isTrue) &&
     !(message.unknownBase && message.baseDocument !== undefined) &&

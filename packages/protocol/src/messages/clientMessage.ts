@@ -15,6 +15,8 @@ export interface HelloMessage extends ClientEnvelope<"hello"> {
   auxiliaryToken?: string;
   reauthorize?: true;
   revokedDeviceIds?: string[];
+  /** This application's own windows: they and the relay tell of documents what the other end lacks (`SharedDocuments`). */
+  sharesDocuments?: true;
 }
 
 export interface PingMessage {

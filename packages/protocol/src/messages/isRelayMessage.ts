@@ -80,7 +80,8 @@ const RULES: { readonly [Type in Exclude<RelayMessage, AssetRelayMessage>["type"
     isListOf(message.deletedPinIds, isText) &&
     isListOf(message.peers, isPeer) &&
     isValidPairingGroupState(message.group) &&
-    isAbsentOr(message.restarts, (restarts) => isListOf(restarts, isRestart)),
+    isAbsentOr(message.restarts, (restarts) => isListOf(restarts, isRestart)) &&
+    isAbsentOr(message.sharesDocuments, isTrue),
   error: ({ code, message }) => RELAY_ERROR_CODES.includes(code as RelayErrorCode) && isText(message),
   pong: () => true,
   "document:updated": (message, validPins) =>

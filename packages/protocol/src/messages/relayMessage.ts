@@ -48,6 +48,8 @@ export interface RoomSnapshot {
    * again. By this, a client that was away finds out that its own version may be another one.
    */
   restarts?: readonly RoomRestart[];
+  /** The answer to a hello with the same: from here on, the window may tell only what the relay lacks. */
+  sharesDocuments?: true;
 }
 
 export const RELAY_ERROR_CODES = [

@@ -21,13 +21,8 @@ interface RelaySocketEvents {
 /** A connection to the relay, as much of it as a session uses. */
 export interface RelaySocket {
   readonly readyState: number;
-  /** Reads the JSON texts that arrive, where the socket does so itself. */
-  readJson?: (text: Uint8Array) => unknown;
-  /**
-   * Sends a JSON text, also as UTF-8, with the value that was written as such a text, if there is one. Throws when the
-   * socket isn't open.
-   */
-  send(text: string | Uint8Array<ArrayBuffer>, written?: object): void;
+  /** Sends a JSON text, with the value that was written as such, if there is one. Throws when the socket isn't open. */
+  send(text: string, written?: object): void;
   close(code?: number, reason?: string): void;
   addEventListener<Type extends keyof RelaySocketEvents>(
     type: Type,

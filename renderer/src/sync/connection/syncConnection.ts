@@ -1,8 +1,6 @@
-import { isRelayMessage, type LiveDocument, type RelayMessage } from "@vantorel/protocol";
+import { isRelayMessage, type RelayMessage, SharedDocuments, trustPins } from "@vantorel/protocol";
 import type { Clock } from "../../clock.js";
-import { encodeWithNotes } from "../../storage/writeWithNotes.js";
 import { type Heartbeat, startHeartbeat } from "./heartbeat.js";
-import { createMessageReader } from "./messageReader.js";
 import { RELAY_SOCKET_OPEN, type RelaySocket } from "./relaySocket.js";
 
 /** Always the same: the relay runs on this machine and is back within a moment, or not at all. */
@@ -44,17 +42,18 @@ export interface SyncConnection {
   stop(): void;
 }
 
-/** Keeps one connection to the relay, and a new one after each that is lost. `getShown`: the window's document. */
+/** Keeps one connection to the relay, and a new one after each that is lost. */
 export function runSyncConnection(
   open: () => RelaySocket | null,
   clock: Clock,
   events: ConnectionEvents,
-  getShown: () => LiveDocument | undefined = () => undefined,
 ): SyncConnection {
-  const reader = createMessageReader(getShown);
-  const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
   /** Events of any other socket mean nothing any more. */
   let current: RelaySocket | null = null;
+  /** With the relay at the other end of it. */
+  let shared = new SharedDocuments();
+  /** The relay wants to be told only what it lacks. */
+  let isSharing = false;
   let heartbeat: Heartbeat | undefined;
   let isFinal = false;
   /** The way is free now, whatever becomes of the attempt under way. */
@@ -75,7 +74,8 @@ export function runSyncConnection(
 
   function listen(socket: RelaySocket): void {
     current = socket;
-    socket.readJson = (text) => reader.read(decoder.decode(text));
+    shared = new SharedDocuments();
+    isSharing = false;
     const whenCurrent =
       <Event>(handle: (event: Event) => void) =>
       (event: Event) => {
@@ -109,17 +109,34 @@ export function runSyncConnection(
     events.opened(socket);
   }
 
-  function receive(event: { data: string; value?: unknown }): void {
+  function receive({ data, value }: { data: string; value?: unknown }): void {
     heartbeat?.hear();
-    let message: unknown;
-    try {
-      message = event.value ?? reader.read(event.data);
-    } catch {
-      return;
-    }
-    if (!isRelayMessage(message, reader.validPins)) return;
+    const message = read(data, value);
+    if (!message) return;
+    if (message.type === "snapshot") isSharing = message.sharesDocuments === true;
     if (message.type === "pong") pings.shift()?.();
     else events.received(message);
+    if (isSharing && shared.needsAnswer) ping(() => {});
+  }
+
+  /** The whole message; null for what is none. */
+  function read(data: string, value: unknown): RelayMessage | null {
+    let message: unknown;
+    try {
+      message = value ?? JSON.parse(data);
+    } catch {
+      return null;
+    }
+    try {
+      message = shared.read(message);
+    } catch {
+      // The next connection begins with whole documents.
+      current?.close(4400, "Unknown document");
+      return null;
+    }
+    if (!isRelayMessage(message, trustPins(shared.newest?.pins))) return null;
+    shared.add(message);
+    return message;
   }
 
   function ping(answered: () => void): void {
@@ -140,8 +157,9 @@ export function runSyncConnection(
 
   function send(message: object): boolean {
     if (!isOpen()) return false;
+    const told = isSharing ? shared.write(message) : message;
     try {
-      current!.send(encodeWithNotes(message), message);
+      current!.send(JSON.stringify(told), told);
       return true;
     } catch {
       current?.close();

@@ -95,38 +95,33 @@ export function stopPairing(context: SessionContext): void {
 
 function run(context: SessionContext): void {
   const { environment, window, profile } = context;
-  context.connection = runSyncConnection(
-    () => environment.openSocket(profile!),
-    environment.clock,
-    {
-      connecting: () => context.show({ status: "connecting" }),
-      unavailable() {
-        context.show({ status: "error" });
-        showTrouble(context, "connection", CANT_CONNECT);
-        changeDocuments(context, awaitPrimary(context.documents));
-      },
-      opened(socket) {
-        context.show({ pairingError: null });
-        context.releaseAttachments = environment.attachments.registerSecureAttachmentConnection(
-          socket,
-          window.code,
-          window.clientId,
-        );
-        sayHello(context);
-      },
-      received: (message) => receiveMessage(context, message),
-      // Also when the relay rejects the window's key: that a device was removed is told in other ways.
-      failed() {
-        context.show({ status: "error" });
-        showTrouble(context, "connection", UNAVAILABLE);
-      },
-      closed(end) {
-        goOffline(context);
-        if (end === "removed" && !context.pairing.isRemoved) leaveGroup(context);
-      },
+  context.connection = runSyncConnection(() => environment.openSocket(profile!), environment.clock, {
+    connecting: () => context.show({ status: "connecting" }),
+    unavailable() {
+      context.show({ status: "error" });
+      showTrouble(context, "connection", CANT_CONNECT);
+      changeDocuments(context, awaitPrimary(context.documents));
     },
-    () => context.documents.document,
-  );
+    opened(socket) {
+      context.show({ pairingError: null });
+      context.releaseAttachments = environment.attachments.registerSecureAttachmentConnection(
+        socket,
+        window.code,
+        window.clientId,
+      );
+      sayHello(context);
+    },
+    received: (message) => receiveMessage(context, message),
+    // Also when the relay rejects the window's key: that a device was removed is told in other ways.
+    failed() {
+      context.show({ status: "error" });
+      showTrouble(context, "connection", UNAVAILABLE);
+    },
+    closed(end) {
+      goOffline(context);
+      if (end === "removed" && !context.pairing.isRemoved) leaveGroup(context);
+    },
+  });
 }
 
 function sayHello(context: SessionContext): void {
@@ -139,6 +134,7 @@ function sayHello(context: SessionContext): void {
     auxiliaryToken: identity!.auxiliaryToken,
     deviceKind: "desktop",
     deviceName: window.isBoard ? PIN_BOARD_DEVICE_NAME : pairing.deviceName,
+    sharesDocuments: true,
     ...(!window.isBoard && {
       revokedDeviceIds: devices.revoked.filter(isBoundedIdentifier).slice(-MAX_REVOKED_DEVICES),
     }),

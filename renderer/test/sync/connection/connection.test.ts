@@ -123,3 +123,12 @@ test("the answer to a ping tells that everything sent before has been answered",
   socket.emit("message", PONG);
   expect(answered).toHaveBeenCalledTimes(1);
 });
+
+test("after a message that builds on a document that isn't here, the next connection begins with a whole one", () => {
+  start();
+  sockets[0]!.open();
+  sockets[0]!.emit("message", { data: '{"type":"document:updated","since":3,"document":[0,{}]}' });
+  expect(events.received).not.toHaveBeenCalled();
+  clock.advance(1500);
+  expect(sockets).toHaveLength(2);
+});

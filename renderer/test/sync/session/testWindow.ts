@@ -78,7 +78,7 @@ export class TestWindow {
       get readyState() {
         return isOpen() ? 1 : 3;
       },
-      send: (text) => void this.sent.push(JSON.parse(Buffer.from(text as string).toString())),
+      send: (text) => void this.sent.push(JSON.parse(text)),
       close: (code = 1000, reason = "") => this.lose(code, reason),
       addEventListener: (type, listener) => void this.#listeners.set(type, listener),
     };

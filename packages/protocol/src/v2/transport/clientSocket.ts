@@ -9,7 +9,6 @@ import { SerialQueue } from "../../values/serialQueue.js";
 import { asError, secureError } from "../errors.js";
 import { assertJsonValue } from "../jsonValue.js";
 import { isSecurePeerReadyControl, type SecurePeerReadyControl } from "../records/controls.js";
-import type { JsonReader } from "../records/reader.js";
 import type {
   SecureJsonSession,
   SecureSessionMessage,
@@ -69,8 +68,6 @@ export class SecureClientSocket extends SecureSocketEventTarget {
   /** Each message is opened on the way through another thread, and the next ones don't wait for its return. */
   private readonly opening = new OrderedPipeline(MAX_RECORDS_OPENING);
   private readonly receiving = new SerialQueue();
-  /** Reads the texts that arrive, for an owner who knows parts of them. */
-  readJson?: JsonReader;
 
   constructor(private readonly options: SecureClientSocketOptions) {
     super();
@@ -94,18 +91,17 @@ export class SecureClientSocket extends SecureSocketEventTarget {
   /**
    * Queues one JSON text, which arrives as it is. Throws when the socket isn't open or the text isn't JSON. Whoever has
    * written it with `JSON.stringify` gives the `written` value along: reading a long text takes longer than sealing it.
-   * The text may come in UTF-8.
    */
-  send(text: string | Uint8Array, written?: unknown): void {
+  send(text: string, written?: unknown): void {
     const { connection } = this;
     if (this.state !== SECURE_SOCKET_OPEN || !connection) throw secureError("secure_socket_not_open");
     let value = written;
     try {
-      if (written === undefined) value = JSON.parse(typeof text === "string" ? text : decodeUtf8(text));
+      if (written === undefined) value = JSON.parse(text);
     } catch {
       throw new TypeError("Secure application messages must be valid JSON.");
     }
-    const json = typeof text === "string" ? encodeUtf8(text) : text;
+    const json = encodeUtf8(text);
     let trace: number | undefined;
     const packet = () => ({ packet: syncWirePacketKind(value), bytes: json.length, trace });
     recordSyncWireDiagnostic("wire.queued", () => {
@@ -205,7 +201,7 @@ export class SecureClientSocket extends SecureSocketEventTarget {
       const stopWaiting = startSyncTiming("secure.receiveQueueWait");
       const open = async (bytes: Uint8Array) => {
         stopWaiting?.();
-        return this.hasGivenUp ? null : openRecord(bytes, routeId, session, this.readJson);
+        return this.hasGivenUp ? null : openRecord(bytes, routeId, session);
       };
       const opened = this.reading
         .run(() => toBytes(data))
@@ -286,11 +282,10 @@ async function openRecord(
   bytes: Uint8Array,
   routeId: string,
   session: SecureJsonSession,
-  readJson: JsonReader | undefined,
 ): Promise<SecureSessionResult> {
   const envelope = decodeSecureWireEnvelope(bytes);
   if (envelope?.kind !== "sealed" || envelope.routeId !== routeId) throw secureError("invalid_secure_record");
-  return timeStage("secure.openRecord", () => session.open(envelope.payload, readJson));
+  return timeStage("secure.openRecord", () => session.open(envelope.payload));
 }
 
 function establish(socket: ConnectingSocket, fingerprint: string): Promise<EstablishedSecureConnection> {

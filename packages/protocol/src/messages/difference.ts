@@ -1,0 +1,140 @@
+import { textEditSpan } from "../editing/richText/textEditSpan.js";
+import { hasSameItems } from "../values/equality.js";
+import { isRecord } from "../values/primitives.js";
+
+type Members = Readonly<Record<string, unknown>>;
+type TextDifference = readonly [start: number, end: number, text: string];
+
+/**
+ * What one JSON value has differently from another, itself JSON:
+ * - of a record or a list, the members that differ, null for one that is gone from a record;
+ * - of a text, what stands in place of the known one from `start` to `end`; of a list the same, and the members that differ
+ *   beside that;
+ * - of anything else the new value, in a list of its own.
+ */
+export type Difference =
+  | { readonly [member: string]: Difference | null }
+  | readonly [value: unknown]
+  | TextDifference
+  | readonly [start: number, end: number, items: readonly unknown[], members: Difference];
+
+export const NO_DIFFERENCE: Difference = {};
+
+/** Lists with the equal one that was found for them: nobody compares thousands of pins or points twice. */
+const equalLists = new WeakMap<object, object>();
+
+/** Undefined when there is nothing. Values are never altered, so nobody looks into what is the same object. */
+export function findDifference(known: unknown, value: unknown): Difference | undefined {
+  if (known === value) return undefined;
+  if (typeof known === "string" && typeof value === "string") {
+    const { prefix, previousEnd, nextEnd } = textEditSpan(known, value);
+    return [prefix, previousEnd, value.slice(prefix, nextEnd)];
+  }
+  if (Array.isArray(known) && Array.isArray(value)) {
+    if (equalLists.get(value) === known) return undefined;
+    const difference = findListDifference(known, value);
+    if (!difference) equalLists.set(value, known);
+    return difference;
+  }
+  return isRecord(known) && isRecord(value) ? findRecordDifference(known, value) : [value];
+}
+
+function findRecordDifference(known: Members, value: Members): Difference | undefined {
+  const text = findDifference(known.text, value.text);
+  const moved = isTextDifference(text) ? moveWithText(known, text) : known;
+  const members: [string, Difference | null][] = [];
+  // To JSON, a member without a value is none.
+  for (const [name, member] of Object.entries(value)) {
+    const difference = name === "text" ? text : findDifference(getMember(moved, name), member);
+    if (difference && member !== undefined) members.push([name, difference]);
+  }
+  for (const [name, member] of Object.entries(known))
+    if (member !== undefined && getMember(value, name) === undefined) members.push([name, null]);
+  return members.length > 0 ? Object.fromEntries(members) : undefined;
+}
+
+/** Nothing that every object has, such as "constructor". */
+const getMember = (record: Members, name: string): unknown =>
+  Object.hasOwn(record, name) ? record[name] : undefined;
+
+function findListDifference(known: readonly unknown[], value: readonly unknown[]): Difference | undefined {
+  const shorter = Math.min(known.length, value.length);
+  let start = 0;
+  while (start < shorter && isSameItem(known[start], value[start])) start++;
+  let kept = 0;
+  while (kept < shorter - start && isSameItem(known.at(-1 - kept), value.at(-1 - kept))) kept++;
+  const [end, valueEnd] = [known.length - kept, value.length - kept];
+  const members: [number, Difference][] = [];
+  const compare = (knownPlace: number, place: number) => {
+    const difference = findDifference(known[knownPlace], value[place]);
+    if (difference) members.push([place, difference]);
+  };
+  for (let place = 0; place < start; place++) compare(place, place);
+  for (let left = kept; left > 0; left--) compare(known.length - left, value.length - left);
+  const beside: Difference = Object.fromEntries(members);
+  if (end > start || valueEnd > start) return [start, end, value.slice(start, valueEnd), beside];
+  return members.length > 0 ? beside : undefined;
+}
+
+/** Notes, strokes and pictures have ids: while something changes in them, they stay what they are. */
+const isSameItem = (known: unknown, value: unknown): boolean =>
+  known === value ||
+  (isRecord(known) && isRecord(value) && known.id !== undefined
+    ? known.id === value.id
+    : !findDifference(known, value));
+
+/** The value that differs so from the known one. Throws where it is the difference to something else. */
+export function applyDifference(known: unknown, difference: unknown): unknown {
+  if (!Array.isArray(difference)) return applyMembers(known, difference);
+  if (difference.length === 1) return difference[0];
+  const [start, end, added, members] = difference;
+  const isThere = 0 <= start && start <= end && end <= ((known as string | unknown[] | null)?.length ?? -1);
+  if (isThere && typeof known === "string" && typeof added === "string")
+    return `${known.slice(0, start)}${added}${known.slice(end)}`;
+  if (isThere && Array.isArray(known) && Array.isArray(added))
+    return applyMembers([...known.slice(0, start), ...added, ...known.slice(end)], members);
+  throw new Error("This is the difference to something else.");
+}
+
+function applyMembers(known: unknown, difference: unknown): unknown {
+  const changes = isRecord(difference) ? Object.entries(difference) : [];
+  if (isRecord(difference) && changes.length === 0) return known;
+  if (!isRecord(difference) || typeof known !== "object" || known === null)
+    throw new Error("This is the difference to something else.");
+  const { text } = difference;
+  const members = new Map(
+    Object.entries(isRecord(known) && isTextDifference(text) ? moveWithText(known, text) : known),
+  );
+  for (const [name, change] of changes)
+    if (change === null) members.delete(name);
+    else members.set(name, applyDifference(members.get(name), change));
+  return Array.isArray(known) ? [...members.values()] : Object.fromEntries(members);
+}
+
+const isTextDifference = (difference: unknown): difference is TextDifference =>
+  Array.isArray(difference) && difference.length === 3;
+
+const OFFSETS = ["start", "end", "textOffset"] as const;
+
+/** What stands behind a change of a note's text moves with it: nobody has to tell that of each mark and picture. */
+function moveWithText(note: Members, [start, end, text]: TextDifference): Members {
+  const shift = text.length - (end - start);
+  const moveItem = (item: unknown) => {
+    if (!isRecord(item)) return item;
+    const behind = OFFSETS.filter((name) => typeof item[name] === "number" && item[name] >= end);
+    return behind.length === 0
+      ? item
+      : { ...item, ...Object.fromEntries(behind.map((name) => [name, (item[name] as number) + shift])) };
+  };
+  const moveLists = (holder: Members, names: readonly string[]): Members => {
+    const moved = names.flatMap((name) => {
+      const list = holder[name];
+      const items = Array.isArray(list) ? list.map(moveItem) : [];
+      return Array.isArray(list) && !hasSameItems(list, items) ? [[name, items]] : [];
+    });
+    return moved.length === 0 ? holder : { ...holder, ...Object.fromEntries(moved) };
+  };
+  const { richText } = note;
+  const moved = isRecord(richText) ? moveLists(richText, ["ranges", "paragraphs"]) : richText;
+  return moveLists(moved === richText ? note : { ...note, richText: moved }, ["attachments"]);
+}

@@ -1,0 +1,75 @@
+import fc from "fast-check";
+import { expect, test } from "vitest";
+import { applyDifference, findDifference, NO_DIFFERENCE } from "../../src/index.js";
+import { note } from "../note/samples.js";
+
+const copy = (value: unknown) => JSON.parse(JSON.stringify(value));
+/** Few names and values, so that much is the same. */
+const { value: anyValue } = fc.letrec((tie) => ({
+  value: fc.oneof(
+    { maxDepth: 4 },
+    fc.constantFrom(null, 0, 1, 5, "", "a", "ab", "aba"),
+    fc.array(tie("value"), { maxLength: 4 }),
+    fc.dictionary(fc.constantFrom("id", "text", "richText", "ranges", "start", "__proto__"), tie("value")),
+  ),
+}));
+
+test("a difference, sent as JSON, leads from one value to the other", () => {
+  fc.assert(
+    fc.property(anyValue, anyValue, (known, value) => {
+      const difference = findDifference(known, value);
+      expect(applyDifference(known, copy(difference ?? NO_DIFFERENCE))).toEqual(value);
+    }),
+    { numRuns: 1000 },
+  );
+});
+
+test("of something else it makes another value, or it fails: it never breaks", () => {
+  fc.assert(
+    fc.property(anyValue, anyValue, anyValue, (known, value, other) => {
+      const difference = findDifference(known, value) ?? NO_DIFFERENCE;
+      try {
+        JSON.stringify(applyDifference(other, difference));
+      } catch (error) {
+        expect(error).toEqual(new Error("This is the difference to something else."));
+      }
+    }),
+  );
+});
+
+const range = (start: number, end: number) => ({ start, end, marks: { bold: true as const } });
+const text = "All work and no play.";
+const ranges = [range(0, 3), range(9, 12), range(16, 20)];
+const pins = ["a", "b", "c"].map((id) =>
+  note({ id, text, richText: { version: 1, ranges, paragraphs: [] } }),
+);
+
+test.each<[string, object, object]>([
+  [
+    "a letter before formatted words",
+    pins.with(1, {
+      ...pins[1]!,
+      text: `All  ${text.slice(4)}`,
+      richText: { version: 1, ranges: [range(0, 3), range(10, 13), range(17, 21)], paragraphs: [] },
+    }),
+    { 1: { text: [4, 4, " "] } },
+  ],
+  [
+    "one pin gone and another written in",
+    [pins[0], { ...pins[2], text: "" }],
+    [1, 2, [], { 1: { text: [0, 21, ""] } }],
+  ],
+  ["a new pin", [note({ id: "new", richText: undefined }), ...pins], [0, 0, [note({ id: "new" })], {}]],
+])("it tells nothing but the change: %s", (_, value, difference) => {
+  expect(copy(findDifference(pins, value))).toEqual(copy(difference));
+});
+
+test("what is the same stays the very same object", () => {
+  const value = copy(pins.with(1, { ...pins[1]!, text: `${text}!` }));
+  const applied = applyDifference(pins, findDifference(pins, value)) as typeof pins;
+  expect([
+    applied[0] === pins[0],
+    applied[2] === pins[2],
+    applied[1]!.richText === pins[1]!.richText,
+  ]).toEqual([true, true, true]);
+});

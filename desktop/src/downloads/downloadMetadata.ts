@@ -1,9 +1,8 @@
 import { basename, extname } from "node:path";
-import { isRecord, isReservedFileName } from "@vantorel/protocol";
+import { isRecord, sanitizeAttachmentFilename } from "@vantorel/protocol";
 
 const MAX_NAME_LENGTH = 255; // UTF-16 code units
 const DEFAULT_NAME = "Vantorel file";
-const FORBIDDEN_CHARACTERS = /[<>:"/\\|?*\u0000-\u001f\u007f]/g;
 
 /** What a page tells about a file before it sends it. */
 export interface DownloadMetadata {
@@ -39,12 +38,9 @@ function joinFileName(start: string, end: string): string {
 
 /** A name that every platform takes, for the save dialog to propose. */
 export function safeDownloadName(value: unknown): string {
-  const name = basename(typeof value === "string" ? value : DEFAULT_NAME)
-    .replace(FORBIDDEN_CHARACTERS, "_")
-    .trim();
-  if (/^\.*$/.test(name)) return DEFAULT_NAME;
+  const name = sanitizeAttachmentFilename(typeof value === "string" ? value : undefined, DEFAULT_NAME);
   const end = extname(name);
-  return joinFileName((isReservedFileName(name) ? "_" : "") + basename(name, end), end);
+  return joinFileName(basename(name, end), end);
 }
 
 /** What tells the temporary file of this download from every other file. */

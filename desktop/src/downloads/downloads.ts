@@ -26,6 +26,8 @@ interface Download {
   nextIndex: number;
   /** A chunk is being written; another one would land on the same place. */
   writing: boolean;
+  /** Set when its page has sent everything: from then on nobody can stop it. */
+  saving?: Promise<void>;
 }
 
 /**
@@ -109,7 +111,12 @@ export class Downloads {
   async finish(sender: ShellWindow, id: unknown): Promise<{ saved: true }> {
     const download = this.#find(sender, id);
     if (!download) throw new Error("invalid_download_session");
-    this.#active.delete(id);
+    download.saving = this.#save(download).finally(() => this.#active.delete(id));
+    await download.saving;
+    return { saved: true };
+  }
+
+  async #save(download: Download): Promise<void> {
     const { handle, temporaryPath, destinationPath } = download;
     try {
       try {
@@ -130,17 +137,20 @@ export class Downloads {
     } finally {
       await download.forget();
     }
-    return { saved: true };
   }
 
   async cancel(sender: ShellWindow, id: unknown): Promise<boolean> {
     return this.#find(sender, id) !== undefined && this.cancelDesktopDownload(id);
   }
 
-  /** Drops a download and its file, whoever began it; false when there is none. */
+  /** Drops a download and its file, whoever began it. False when there is none; one that is being saved ends first. */
   async cancelDesktopDownload(id: unknown): Promise<boolean> {
     const download = this.#active.get(id);
     if (!download) return false;
+    if (download.saving !== undefined) {
+      await download.saving.catch(() => {}); // its page is told
+      return false;
+    }
     this.#active.delete(id);
     await download.handle.close().catch(() => {});
     await remove(download.temporaryPath);
@@ -148,13 +158,14 @@ export class Downloads {
     return true;
   }
 
+  /** Resolves when nothing is written any more. */
   async cancelAll(): Promise<void> {
     await Promise.all([...this.#active.keys()].map((id) => this.cancelDesktopDownload(id)));
   }
 
   #find(sender: ShellWindow, id: unknown): Download | undefined {
     const download = this.#active.get(id);
-    return download?.sender === sender ? download : undefined;
+    return download?.sender === sender && download.saving === undefined ? download : undefined;
   }
 }
 

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { safeDownloadName, validDownloadMetadata } from "../../src/downloads/downloadMetadata.js";
@@ -111,6 +112,14 @@ test("a cancelled dialog begins nothing; quitting ends what runs", async () => {
   expect([downloads.count, await files()]).toEqual([0, []]);
 });
 
+test("quitting waits for a file that is on its way to a slow disk", async () => {
+  downloads = saving(() => setTimeout(50));
+  const finished = downloads.finish(window, await begin(new Uint8Array()));
+  expect(downloads.count).toBe(1);
+  await downloads.cancelAll();
+  expect([await files(), await finished]).toEqual([["note.txt"], { saved: true }]);
+});
+
 test("what a killed application was saving is gone after the next start, and nothing else", async () => {
   await downloads.append(window, await begin(), 0, bytes.subarray(0, 5));
   await writeFile(join(folder.path, "other.txt"), "");
@@ -143,7 +152,8 @@ test.each([
   ["../../etc/passwd", "passwd"],
   [`${"議".repeat(200)}.pdf`, `${"議".repeat(83)}.pdf`],
   ["a:b?.pdf", "a_b_.pdf"],
-  ["\u0001\u0002", "__"],
+  ["\u0001\u0002", "Vantorel file"],
+  ["holiday\u202egnp.exe", "holidaygnp.exe"],
   [5, "Vantorel file"],
 ])("the dialog proposes for %s the name %s", (name, safe) => {
   expect(safeDownloadName(name)).toBe(safe);

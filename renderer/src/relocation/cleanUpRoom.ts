@@ -24,7 +24,6 @@ import {
   findPinsInHistory,
   foldJournals,
   joinJournals,
-  journalNoteIds,
   normalizeRelocatedJournal,
 } from "./relocatedJournals.js";
 import type { CarryMedia } from "./relocateRoom.js";
@@ -119,8 +118,7 @@ async function reconcileLateChanges(
       ? joinJournals(joined, late, journalDocument(known), keepElsewhere)
       : foldJournals(joined, [late], keepElsewhere);
   }, canonical);
-  const noteIds = journalNoteIds([merged, ...readClientJournals(staged, previousCode, clientIds).values()]);
-  const { entries } = mergeArchiveOutboxes(staged, canonicalCode, previousCode, noteIds, true, ids);
+  const { entries } = mergeArchiveOutboxes(staged, canonicalCode, previousCode, true, ids);
   const journal = normalizeRelocatedJournal(merged, findPinsInHistory(merged, entries));
   const history = archiveHomelessNotes(entries, homeless);
   const view = createImportedLayoutView(staged, previousCode, ids);

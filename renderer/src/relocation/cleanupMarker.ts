@@ -11,7 +11,6 @@ import {
   documentJournalKey,
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
-  historyRestoreOutboxKey,
   legacyDocumentCacheKey,
   legacyDocumentOutboxKey,
   PIN_BOARD_CLIENT_ID_KEY,
@@ -111,10 +110,8 @@ export const carriedKeys = (code: string, clientIds: readonly string[]): readonl
 export const recordSource = (storage: LayoutReader, code: string, clientIds: readonly string[]) => {
   const keys = [
     ...carriedKeys(code, clientIds),
-    ...(["main", "board"] as const).flatMap((owner) => [
-      historyRestoreOutboxKey(code, owner),
-      historyDeleteOutboxKey(code, owner),
-    ]),
+    historyDeleteOutboxKey(code, "main"),
+    historyDeleteOutboxKey(code, "board"),
     PIN_BOARD_CLIENT_ID_KEY,
   ];
   const journals = clientIds.flatMap((clientId) => {

@@ -8,19 +8,18 @@ import {
 import { type ImportedIds, remapHistoryEntry } from "./importedRoomView.js";
 
 /**
- * What neither room's relay has archived yet, without entries that commands of the shadow room have used up. With
- * `dropCovered`, those that came from there earlier go as well. `noteIds` are of the shadow room, `ids` tells how its own
- * change on the way. Throws when a queue can't be read.
+ * What neither room's relay has archived yet, without entries that commands of the shadow room delete. With `dropCovered`,
+ * those that came from there earlier go as well. `ids` tells how the shadow room's own change on the way. Throws when a queue
+ * can't be read.
  */
 export function mergeArchiveOutboxes(
   storage: WindowStorage,
   canonicalCode: string,
   shadowCode: string,
-  noteIds: Iterable<string>,
   dropCovered: boolean,
   ids?: ImportedIds,
 ): { entries: AutoDeletedNote[] } {
-  const covered = pendingHistoryCommandIds(storage, shadowCode, noteIds);
+  const covered = pendingHistoryCommandIds(storage, shadowCode);
   const shadow = readHistoryArchiveOutbox(storage, shadowCode);
   const remap = (entry: AutoDeletedNote) => remapHistoryEntry(entry, ids);
   const usedUp = shadow.filter(({ id }) => covered.has(id)).map(remap);

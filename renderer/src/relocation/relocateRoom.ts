@@ -14,7 +14,6 @@ import {
   documentJournalKey,
   HAS_PAIRED_DEVICE_KEY,
   historyDeleteOutboxKey,
-  historyRestoreOutboxKey,
   PAIRED_DEVICES_KEY,
   PAIRING_CODE_KEY,
   pairingGroupKey,
@@ -48,7 +47,6 @@ import {
   findPinsInHistory,
   foldJournals,
   joinJournals,
-  journalNoteIds,
   mergeDocumentJournals,
   normalizeRelocatedJournal,
 } from "./relocatedJournals.js";
@@ -170,8 +168,7 @@ export async function relocateDesktopRoom(
       there && here && carried
         ? joinJournals(there, here, journalDocument(carried), keepElsewhere)
         : mergeDocumentJournals(there!, here!, keepElsewhere);
-    const noteIds = journalNoteIds([merged, ...previous.values()]);
-    const archives = mergeArchiveOutboxes(staged, canonicalCode, previousCode, noteIds, false).entries;
+    const archives = mergeArchiveOutboxes(staged, canonicalCode, previousCode, false).entries;
     const history = mergeHistoryEntries(request.history, archives).entries;
     const journal = normalizeRelocatedJournal(merged, findPinsInHistory(merged, history));
     const kept = archiveHomelessNotes(history, homeless);
@@ -213,7 +210,6 @@ export async function relocateToStandaloneRoom(
     const taken = [
       ...carriedKeys(standaloneCode, clientIds),
       pairingGroupKey(standaloneCode),
-      historyRestoreOutboxKey(standaloneCode),
       historyDeleteOutboxKey(standaloneCode),
     ];
     check(
@@ -223,7 +219,6 @@ export async function relocateToStandaloneRoom(
 
     const mapping = createImportMapping(request.sourceGroupId, group.groupId);
     const ids = followImport(mapping);
-    const own = readClientJournals(staged, previousCode, clientIds);
     const previous = readClientJournals(staged, previousCode, clientIds, ids);
     const deletedPinIds = unionTombstones(request.deletedPinIds.map((id) => ids?.noteId(id) ?? id));
     const current = createBaselessJournal(remapDocumentIds(request.document, ids), deletedPinIds);
@@ -234,9 +229,8 @@ export async function relocateToStandaloneRoom(
     const journal = normalizeRelocatedJournal(merged, deletedPinIds);
 
     // The commands of the old room name its own ids.
-    const noteIds = journalNoteIds([createBaselessJournal(request.document, []), ...own.values()]);
-    const archives = mergeArchiveOutboxes(staged, standaloneCode, previousCode, noteIds, false, ids);
-    const covered = pendingHistoryCommandIds(staged, previousCode, noteIds);
+    const archives = mergeArchiveOutboxes(staged, standaloneCode, previousCode, false, ids);
+    const covered = pendingHistoryCommandIds(staged, previousCode);
     const shown = request.history.filter(({ id }) => !covered.has(id));
     const { entries } = mergeHistoryEntries(
       shown.map((entry) => remapHistoryEntry(entry, ids)),

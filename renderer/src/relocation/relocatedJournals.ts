@@ -106,14 +106,6 @@ export function normalizeRelocatedJournal(
   );
 }
 
-/** Ids of all live notes and pins. */
-export const journalNoteIds = (journals: Iterable<DocumentJournal | null>): Set<string> =>
-  new Set(
-    [...journals].flatMap((journal) =>
-      journal ? listNotes(journalDocument(journal)).map(({ id }) => id) : [],
-    ),
-  );
-
 /**
  * Ids of the pins that the history has taken. A cleared live note lends its id to the entry, and a pin may have it too:
  * one that was written in after the deletion is no deleted pin.

@@ -125,13 +125,9 @@ function renameRecords(
     const renamed = { ...remapJournal(journal, ids), sandboxDocumentImport: record.mapping };
     writeDocumentJournal(staged, journalKey, renamed);
   }
-  const { archives, restores, deletes } = readHistoryCommands(staged, code, owner);
+  const { archives, deletes } = readHistoryCommands(staged, code, owner);
   writeHistoryCommands(staged, code, owner, {
     archives: archives.map((entry) => remapHistoryEntry(entry, ids)),
-    restores: restores.map(({ historyId, restoredNoteId }) => ({
-      historyId: ids.entryId(historyId),
-      restoredNoteId: ids.noteId(restoredNoteId),
-    })),
     deletes: deletes.map(ids.entryId),
   });
   if (owner === "main") return;

@@ -53,8 +53,6 @@ export const PIN_BOARD_LOCK = "nuvrel.pinBoard";
 
 export const historyArchiveOutboxKey = (code: string, owner: StorageOwner = "main"): string =>
   queueKey("nuvrel.historyArchiveOutbox", code, owner);
-export const historyRestoreOutboxKey = (code: string, owner: StorageOwner = "main"): string =>
-  queueKey("nuvrel.historyRestoreOutbox", code, owner);
 export const historyDeleteOutboxKey = (code: string, owner: StorageOwner = "main"): string =>
   queueKey("nuvrel.historyDeleteOutbox", code, owner);
 /** The relay's history as it came last. Written by the main window. */

@@ -12,7 +12,6 @@ import {
 import { readRoomClientJournal } from "../../storage/loadDocumentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
-import { listNotes } from "../document/listNotes.js";
 import { joinBoardChange } from "../document/otherWindow.js";
 import { mergeHistoryEntries, pendingHistoryCommandIds, readHistoryArchiveOutbox } from "./historyQueues.js";
 
@@ -35,7 +34,7 @@ export interface ConsolidatedDrafts {
   history: AutoDeletedNote[];
   /** Those of the history that the relay doesn't have yet. */
   pendingHistoryArchives: AutoDeletedNote[];
-  /** Entries that are used up by a restore or a deletion under way. */
+  /** Entries that are deleted by commands under way. */
   pendingHistoryCommandIds: string[];
   documentChanged: boolean;
   tombstonesChanged: boolean;
@@ -80,8 +79,7 @@ function consolidate(storage: WindowStorage, request: ConsolidationRequest): Con
   const document = preserveLocalActiveNavigation(own, joined);
   if (!isValidLiveDocument(document)) return null;
 
-  const noteIds = listNotes(document).map(({ id }) => id);
-  const usedUp = pendingHistoryCommandIds(storage, code, noteIds);
+  const usedUp = pendingHistoryCommandIds(storage, code);
   const isLeft = ({ id }: AutoDeletedNote) => !usedUp.has(id);
   const archives = archiveHomelessNotes(readHistoryArchiveOutbox(storage, code).filter(isLeft), homeless);
   const { entries } = mergeHistoryEntries(request.currentHistory.filter(isLeft), archives);

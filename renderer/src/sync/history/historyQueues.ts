@@ -6,11 +6,9 @@ import {
 import {
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
-  historyRestoreOutboxKey,
   type StorageOwner,
 } from "../../storage/storageKeys.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
-import { isHistoryRestore } from "./historyCommands.js";
 
 // For whoever carries a room's history elsewhere. A queue that can't be read as a whole is an error here: what is left
 // out would be lost.
@@ -40,25 +38,15 @@ export const readHistoryArchiveOutbox = (storage: WindowStorage, code: string): 
     return entries;
   });
 
-/**
- * Ids of entries that are used up by commands under way: those to be deleted, and those restored as one of the notes with
- * these ids.
- */
-export function pendingHistoryCommandIds(
-  storage: WindowStorage,
-  code: string,
-  noteIds: Iterable<string>,
-): Set<string> {
-  const known = new Set(noteIds);
-  const read = (key: string) =>
-    readList(storage, key, "History command queue is invalid.", "History command queue is invalid.");
-  const restores = OWNERS.flatMap((owner) => read(historyRestoreOutboxKey(code, owner)));
-  if (!restores.every(isHistoryRestore)) throw new Error("History restore queue is invalid.");
-  const deletes = OWNERS.flatMap((owner) => read(historyDeleteOutboxKey(code, owner)));
+/** Ids of entries that are deleted by commands under way. */
+export function pendingHistoryCommandIds(storage: WindowStorage, code: string): Set<string> {
+  const invalid = "History command queue is invalid.";
+  const deletes = OWNERS.flatMap((owner) =>
+    readList(storage, historyDeleteOutboxKey(code, owner), invalid, invalid),
+  );
   if (!deletes.every((id) => typeof id === "string" && id !== ""))
     throw new Error("History delete queue is invalid.");
-  const restored = restores.filter(({ restoredNoteId }) => known.has(restoredNoteId));
-  return new Set([...restored.map(({ historyId }) => historyId), ...(deletes as string[])]);
+  return new Set(deletes as string[]);
 }
 
 const isNewer = (left: AutoDeletedNote, right: AutoDeletedNote): boolean =>

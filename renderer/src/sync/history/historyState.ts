@@ -4,7 +4,6 @@ import {
   type ClientMessage,
   createId,
   dropOldest,
-  type LiveDocument,
   MAX_HISTORY_TOMBSTONES,
   mergeAutoDeletedNotes,
   type NuvrelNote,
@@ -13,7 +12,7 @@ import {
 } from "@vantorel/protocol";
 import type { DocumentState } from "../document/documentState.js";
 import { editDocument } from "../document/editDocument.js";
-import type { HistoryCommands, HistoryRestore } from "./historyCommands.js";
+import type { HistoryCommands } from "./historyCommands.js";
 
 /** What a window knows of the history of deleted pins. Never changed in place. */
 export interface HistoryState {
@@ -44,16 +43,9 @@ const changeOwn = (state: HistoryState, change: Partial<HistoryCommands>): Histo
   own: { ...state.own, ...change },
 });
 
-/** The history as the user sees it, newest first. A restored entry is gone as long as its pin is there. */
-export function listHistory(state: HistoryState, { live, pins }: LiveDocument): AutoDeletedNote[] {
-  const { confirmed, settledIds, own, other } = state;
+/** The history as the user sees it, newest first. */
+export function listHistory({ confirmed, settledIds, own, other }: HistoryState): AutoDeletedNote[] {
   const hidden = new Set([...own.deletes, ...other.deletes]);
-  const restores = [...own.restores, ...other.restores];
-  if (restores.length > 0) {
-    const noteIds = new Set([live, ...pins].map(({ id }) => id));
-    for (const { historyId, restoredNoteId } of restores)
-      if (noteIds.has(restoredNoteId)) hidden.add(historyId);
-  }
   const waiting = [...own.archives, ...other.archives].filter(({ id }) => !settledIds.has(id));
   return mergeAutoDeletedNotes([...confirmed, ...waiting].filter(({ id }) => !hidden.has(id)));
 }
@@ -90,7 +82,7 @@ const keepWhere = <Item>(list: readonly Item[], isKept: (item: Item) => boolean)
 
 /** A command as the relay gets it, without the fields that say who sends it. */
 export type HistoryMessage = WithoutEnvelope<
-  Extract<ClientMessage, { type: "history:archive" | "history:restore" | "history:delete" }>
+  Extract<ClientMessage, { type: "history:archive" | "history:delete" }>
 >;
 
 /** What waits for the relay, of both windows. Sending it again does no harm. */
@@ -107,9 +99,6 @@ export function listHistoryMessages({ confirmed, settledIds, own, other }: Histo
     ...[...own.archives, ...other.archives]
       .filter(({ id }) => !settledIds.has(id) && !deletes.includes(id))
       .map((entry): HistoryMessage => ({ type: "history:archive", entry: release(entry) })),
-    ...[...own.restores, ...other.restores]
-      .filter(({ historyId }) => known.has(historyId))
-      .map((restore): HistoryMessage => ({ type: "history:restore", ...restore })),
     ...deletes
       .filter((id) => known.has(id))
       .map((historyId): HistoryMessage => ({ type: "history:delete", historyId })),
@@ -120,14 +109,12 @@ export interface RestoredEntry {
   documents: DocumentState;
   history: HistoryState;
   restoredNote: NuvrelNote;
-  /** For the relay, if there is a connection. */
-  message: HistoryMessage;
 }
 
 /**
- * Brings an entry back as the first pin, under a new id. Where the relay has the entry, it does the same. Else the pin
- * travels as part of the document, whatever has become of the entry by then, and the entry is deleted. Null when there is
- * no such entry, or no room for a pin.
+ * Brings an entry back as the first pin, under a new id, and deletes the entry. The pin is a change like any other: it waits
+ * for the relay whatever becomes of the entry, and others' changes leave it alone. Null when there is no such entry, or no
+ * room for a pin.
  */
 export function restoreEntry(
   documents: DocumentState,
@@ -135,33 +122,20 @@ export function restoreEntry(
   historyId: string,
   now: number = Date.now(),
 ): RestoredEntry | null {
-  const { document, isReady } = documents;
   const restored = restoreAutoDeletedHistory(
-    document,
-    listHistory(history, document),
+    documents.document,
+    listHistory(history),
     historyId,
     createId("note", now),
     now,
   );
   if (!restored) return null;
-  const { restoredNote } = restored;
-  if (isReady && history.confirmed.some(({ id }) => id === historyId)) {
-    const restore: HistoryRestore = { historyId, restoredNoteId: restoredNote.id };
-    const restores = [...history.own.restores.filter((other) => other.historyId !== historyId), restore];
-    return {
-      documents: { ...documents, document: restored.document },
-      history: changeOwn(history, { restores }),
-      restoredNote,
-      message: { type: "history:restore", ...restore },
-    };
-  }
   const edited = editDocument(documents, restored.document, now);
   return (
     edited && {
       documents: edited,
       history: deleteEntry(history, historyId),
-      restoredNote,
-      message: { type: "history:delete", historyId },
+      restoredNote: restored.restoredNote,
     }
   );
 }
@@ -185,14 +159,13 @@ export function receiveHistory(
   dropOldest(settledIds, 2 * MAX_HISTORY_TOMBSTONES);
   const { own, other } = state;
   // A snapshot holds the answers to all that an earlier connection has sent. An entry may still come from the other window.
-  // One that was only just archived is yet to be restored or deleted.
+  // One that was only just archived is yet to be deleted.
   const isOpen = (id: string) =>
     known.has(id) ||
     (id !== historyId && (!consumedHistoryIds || other.archives.some((entry) => entry.id === id)));
   return {
     ...changeOwn(state, {
       archives: withoutIds(own.archives, settledIds),
-      restores: keepWhere(own.restores, (restore) => isOpen(restore.historyId)),
       deletes: keepWhere(own.deletes, isOpen),
     }),
     confirmed: autoDeletedNotes,

@@ -92,7 +92,7 @@ export function archive(context: SessionContext, next: HistoryState): boolean {
 }
 
 function showHistory(context: SessionContext): void {
-  const entries = listHistory(context.history, context.documents.document);
+  const entries = listHistory(context.history);
   const shown = context.view.autoDeletedNotes;
   if (!hasSameItems(entries, shown)) context.show({ autoDeletedNotes: entries });
 }

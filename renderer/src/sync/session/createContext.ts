@@ -92,7 +92,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
       renamedNotes: documents.renamedNotes,
       keptTexts: documents.keptTexts,
       autoClearPresentationDeadline: autoClearDeadline,
-      autoDeletedNotes: listHistory(history, document),
+      autoDeletedNotes: listHistory(history),
       isBehind: false,
       peers: [],
       status: "connecting",

@@ -21,8 +21,8 @@ export function prepareInvitation(context: SessionContext): void {
   const { pairingInviteCode: code, sandboxPairingRequired } = view;
   if (window.isBoard || invitation.preparedCode === code || !documents.isReady || sandboxPairingRequired)
     return;
-  const { archives, restores, deletes } = history.own;
-  if (documents.outbox || archives.length + restores.length + deletes.length > 0) return;
+  const { archives, deletes } = history.own;
+  if (documents.outbox || archives.length + deletes.length > 0) return;
 
   invitation.preparedCode = code;
   const drafts = consolidateDesktopDrafts(environment.storage, {

@@ -83,9 +83,10 @@ export function restoreAutoDeletedNote(context: SessionContext, historyId: strin
   const { documents, environment, history } = context;
   const restored = restoreEntry(documents, history, historyId, environment.clock.now());
   if (!restored) return null;
-  changeHistory(context, restored.history);
+  // Whatever happens between the two, the text is somewhere.
   changeDocuments(context, restored.documents);
-  send(context, restored.message);
+  changeHistory(context, restored.history);
+  send(context, { type: "history:delete", historyId });
   return restored.restoredNote;
 }
 

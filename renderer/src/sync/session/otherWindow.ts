@@ -8,7 +8,6 @@ import {
   documentJournalKey,
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
-  historyRestoreOutboxKey,
   PAIRING_CODE_KEY,
   sandboxDocumentImportPendingKey,
 } from "../../storage/storageKeys.js";
@@ -38,8 +37,8 @@ export function followOtherWindow(context: SessionContext): () => void {
   const read = () => look(readStorageKey(environment.storage, key));
 
   const owner = ownerOf(!isBoard);
-  const queueKeys = [historyArchiveOutboxKey, historyRestoreOutboxKey, historyDeleteOutboxKey].map(
-    (queueKey) => queueKey(code, owner),
+  const queueKeys = [historyArchiveOutboxKey, historyDeleteOutboxKey].map((queueKey) =>
+    queueKey(code, owner),
   );
   const stopFollowing = environment.followStorage((changed) => {
     if (changed === null || changed === key) read();

@@ -5,7 +5,6 @@ import {
   documentJournalKey,
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
-  historyRestoreOutboxKey,
 } from "../../../src/storage/storageKeys.js";
 import { consolidateDesktopDrafts } from "../../../src/sync/history/consolidateDesktopDrafts.js";
 import { mergeHistoryEntries } from "../../../src/sync/history/historyQueues.js";
@@ -58,15 +57,10 @@ test("the history holds what neither window has seen archived, without what is u
   storage.set(historyArchiveOutboxKey(CODE), JSON.stringify([entry("a", 3), entry("b", 2)]));
   storage.set(historyArchiveOutboxKey(CODE, "board"), JSON.stringify([entry("c", 4)]));
   storage.set(historyDeleteOutboxKey(CODE, "board"), JSON.stringify([entry("b", 2).id]));
-  const restores = [
-    { historyId: entry("d", 1).id, restoredNoteId: "pin" },
-    { historyId: entry("e", 1).id, restoredNoteId: "elsewhere" },
-  ];
-  storage.set(historyRestoreOutboxKey(CODE), JSON.stringify(restores));
-  const drafts = consolidate({ currentHistory: [entry("d", 1), entry("e", 1)] })!;
-  expect(drafts.history.map((kept) => kept.note.id)).toEqual(["c", "a", "e"]);
+  const drafts = consolidate({ currentHistory: [entry("d", 1)] })!;
+  expect(drafts.history.map((kept) => kept.note.id)).toEqual(["c", "a", "d"]);
   expect(drafts.pendingHistoryArchives.map((kept) => kept.note.id)).toEqual(["c", "a"]);
-  expect(drafts.pendingHistoryCommandIds).toEqual([entry("d", 1).id, entry("b", 2).id]);
+  expect(drafts.pendingHistoryCommandIds).toEqual([entry("b", 2).id]);
 });
 
 test.each([

@@ -333,17 +333,25 @@ test("with a relay it only asks for that", async () => {
 
 const entry = createManualDeleteHistoryEntry(note("deleted", "old pin"), "default", 1000);
 
-test("a pin restored without a connection stays, also when its entry has left the relay's history meanwhile", async () => {
-  await window.connect({ document: room(""), autoDeletedNotes: [entry] });
-  window.lose();
-  expect(window.session.operations.restoreAutoDeletedNote("unknown")).toBeNull();
-  expect(window.session.operations.restoreAutoDeletedNote(entry.id)).toMatchObject({ text: "old pin" });
-  expect([texts(window.state.document), window.state.autoDeletedNotes]).toEqual([["", "old pin"], []]);
-  window.open();
-  expect(texts(window.state.document)).toEqual(["", "old pin"]);
-  await window.connect({ document: room("", { version: 9 }), consumedHistoryIds: [entry.id] });
-  expect(texts(window.take("document:update")[0]!.document)).toEqual(["", "old pin"]);
-});
+test.each([
+  ["while others write", true],
+  ["without a connection", false],
+])(
+  "a pin restored %s stays, also when its entry has left the relay's history meanwhile",
+  async (_, isConnected) => {
+    await window.connect({ document: room(""), autoDeletedNotes: [entry] });
+    if (!isConnected) window.lose();
+    expect(window.session.operations.restoreAutoDeletedNote("unknown")).toBeNull();
+    expect(window.session.operations.restoreAutoDeletedNote(entry.id)).toMatchObject({ text: "old pin" });
+    if (isConnected) window.update(room("", { version: 8 }), { updatedBy: "phone" });
+    expect([texts(window.state.document), window.state.autoDeletedNotes]).toEqual([["", "old pin"], []]);
+    window.take("document:update");
+    window.open();
+    expect(texts(window.state.document)).toEqual(["", "old pin"]);
+    await window.connect({ document: room("", { version: 9 }), consumedHistoryIds: [entry.id] });
+    expect(texts(window.take("document:update")[0]!.document)).toEqual(["", "old pin"]);
+  },
+);
 
 test("an entry deleted without a connection stays deleted after a restart, until the relay has done it", async () => {
   await window.connect({ document: room(""), autoDeletedNotes: [entry] });

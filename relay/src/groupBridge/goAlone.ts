@@ -3,6 +3,7 @@ import {
   type GroupControlReplica,
   type GroupSyncState,
   isGroupSyncStateStandalone,
+  MAX_ADMISSION_AHEAD_MS,
   resetGroupSyncStateForStandalone,
 } from "@vantorel/protocol/group";
 import { retireGroupMeshJournal } from "@vantorel/protocol/mesh";
@@ -16,8 +17,11 @@ import { toError } from "./toError.js";
 /** Asked at every message; members change rarely. */
 const answers = new WeakMap<GroupControlReplica, boolean>();
 
-/** Whether all others have left the group, and this desktop doesn't have one of its own yet. */
-function needsStandalone({ localDeviceId, options, runtime }: BridgeState): boolean {
+/**
+ * Whether all others have left the group, and this desktop doesn't have one of its own yet; or it made that while its clock
+ * was ahead.
+ */
+function needsStandalone({ localDeviceId, options, parts, runtime }: BridgeState): boolean {
   const { shared } = runtime.node;
   const { localFingerprintBase64 } = options;
   let answer = answers.get(shared.control);
@@ -30,7 +34,10 @@ function needsStandalone({ localDeviceId, options, runtime }: BridgeState): bool
       !isGroupSyncStateStandalone(shared, localDeviceId, localFingerprintBase64);
     answers.set(shared.control, answer);
   }
-  return answer;
+  const [only, ...others] = shared.control.members;
+  // Nobody would take it in until then.
+  const wasClockAhead = only!.pairedAt > (parts.now ?? Date.now)() + MAX_ADMISSION_AHEAD_MS;
+  return answer || (others.length === 0 && wasClockAhead);
 }
 
 const mustSettle = (bridge: BridgeState): boolean =>

@@ -2,6 +2,7 @@ import type { PairingGroupMember } from "@vantorel/protocol";
 import {
   createGroupControlReplica,
   createGroupDocumentReplica,
+  findNextAdmission,
   type GroupDocumentReplicaState,
 } from "@vantorel/protocol/group";
 import type { GroupRoom } from "../services/group.js";
@@ -39,7 +40,9 @@ export function leaveLostGroup(migration: Migration, now: number): Pick<Migratio
 export function createRoomCheckpoint(migration: Migration): GroupSyncCheckpoint {
   const { room, localDeviceId, fingerprints, source } = migration;
   const { groupId } = room.group;
-  const members = room.group.members.map((member) => enroll(member, groupId, fingerprints));
+  const members = room.group.members.map((member) =>
+    enroll(admitAgain(member, source), groupId, fingerprints),
+  );
   const local = members.find(({ deviceId }) => deviceId === localDeviceId);
   if (!local) throw new Error("The local desktop is not enrolled.");
   const control = createGroupControlReplica({
@@ -55,6 +58,13 @@ export function createRoomCheckpoint(migration: Migration): GroupSyncCheckpoint 
     ...(source && { documentImports: addDocumentImport(source, groupId) }),
   };
 }
+
+const admitAgain = (member: PairingGroupMember, source: GroupSyncCheckpoint | null): PairingGroupMember => {
+  const { deviceId, pairedAt } = member;
+  return source
+    ? { ...member, pairedAt: findNextAdmission(source.state.control, deviceId, pairedAt) }
+    : member;
+};
 
 function enroll(member: PairingGroupMember, groupId: string, fingerprints: ReadonlyMap<string, string>) {
   const { deviceId, pairedAt } = member;

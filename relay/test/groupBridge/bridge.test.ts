@@ -125,6 +125,38 @@ test("whoever is left alone goes on in a group of its own with all pins, and may
   expect(one.pins).toEqual(two.pins);
 });
 
+/** Its first hello was at that time of its clock. */
+async function openGroupAt(desktop: Desktop, pairedAt: number): Promise<void> {
+  const { group } = desktop.room;
+  desktop.room.group = { ...group, members: group.members.map((member) => ({ ...member, pairedAt })) };
+  desktop.now = () => pairedAt;
+  await desktop.openGroup();
+}
+
+test("a removed computer pairs again, though its clock runs behind by now", async () => {
+  const [one, two, three] = (await startDesktops(3)) as [Desktop, Desktop, Desktop];
+  await pair(one, two);
+  await pair(one, three);
+  await one.bridge.node.remove(two.deviceId);
+  await vi.waitFor(() => expect(two.members).toEqual(["pc0", "pc2"]));
+  two.enterRoom("222222");
+  await openGroupAt(two, 500);
+  await pair(one, two);
+  expect(two.members).toEqual(["pc0", "pc1", "pc2"]);
+});
+
+test("a computer that was set up with a clock ahead of the time pairs as soon as that is right", async () => {
+  const [one] = (await startDesktops(1)) as [Desktop];
+  const two = new Desktop(1, one.network);
+  desktops.push(two);
+  await two.startRelay();
+  await openGroupAt(two, Date.now() + 600_000);
+  two.now = Date.now;
+  await two.pin("Milk");
+  await pair(one, two);
+  expect([one.members, one.pins]).toEqual([["pc0", "pc1"], ["Milk"]]);
+});
+
 test("who has lost the group's files goes on alone with all notes; none is lost or there twice when both pair again", async () => {
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   for (const text of ["Bread", "Milk", "Salt"]) await one.pin(text);

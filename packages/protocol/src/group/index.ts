@@ -7,6 +7,8 @@ export { mergeKnown } from "./control/join.js";
 export {
   createGroupControlMergeReceipt,
   createPairedGroupControlMerge,
+  findNextAdmission,
+  MAX_ADMISSION_AHEAD_MS,
   mergePairedCore,
   mergePairedGroupControlReplicas,
 } from "./control/pairing.js";

@@ -3,7 +3,7 @@ import { compareStableIdentifiers } from "../values/identifiers.js";
 import { sha256HexOfText } from "../values/incrementalSha256.js";
 import { isRecord } from "../values/primitives.js";
 import { rememberEach } from "../values/rememberEach.js";
-import { createPairedGroupControlMerge, MAX_ADMISSION_AHEAD_MS } from "./control/pairing.js";
+import { createPairedGroupControlMerge, findNextAdmission } from "./control/pairing.js";
 import {
   chooseReceipt,
   isClockJump,
@@ -133,11 +133,7 @@ export function resetGroupSyncStateForStandalone(
   const active = activeMembers(control);
   if (active.length > 1 && active.some(({ deviceId }) => deviceId === member.deviceId))
     throw new Error("Remove this device from its group before starting an independent enrollment.");
-  // Of two admissions the later counts, also when this device's clock was put right in between.
-  const lastPairedAt = Math.max(...former.map(({ pairedAt }) => pairedAt));
-  const isClockCorrected =
-    lastPairedAt >= member.pairedAt && lastPairedAt < member.pairedAt + MAX_ADMISSION_AHEAD_MS;
-  const pairedAt = isClockCorrected ? lastPairedAt + 1 : member.pairedAt;
+  const pairedAt = findNextAdmission(control, member.deviceId, member.pairedAt);
   const aliases = control.aliases.map((alias) => alias.groupId);
   const document = repairGroupDocumentReplicaOrigins(state.document, aliases);
   const standalone: GroupSyncState = {

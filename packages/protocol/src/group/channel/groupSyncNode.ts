@@ -49,6 +49,8 @@ import {
 } from "./texts/keepTexts.js";
 import { actorOf, readSeen } from "./texts/letters.js";
 
+const ENROLLMENT_CHANGED = "This pending group enrollment was removed or changed. Scan a fresh pairing code.";
+
 type PersistState = (state: GroupSyncState) => void | Promise<void>;
 
 export interface GroupSyncNodeOptions {
@@ -368,8 +370,11 @@ export class GroupSyncNode {
         joining.enrollmentId !== remote.enrollmentId ||
         state.control.removals.some((removal) => sameRef(removal, remote))
       )
-        throw new Error("This pending group enrollment was removed or changed. Scan a fresh pairing code.");
-      return this.#merge(state, proposal, local, remoteClock);
+        throw new Error(ENROLLMENT_CHANGED);
+      const merged = this.#merge(state, proposal, local, remoteClock);
+      if (![local, remote].every((member) => findCarrier(merged, member)))
+        throw new Error(ENROLLMENT_CHANGED);
+      return merged;
     });
   }
 

@@ -22,6 +22,19 @@ import {
 /** How far the clocks of two devices may be apart when they pair. */
 export const MAX_ADMISSION_AHEAD_MS = 5 * 60_000;
 
+/**
+ * When a device is admitted anew that has been in this group: after its former admissions, however its clock runs by now,
+ * or the group would take it for one that has left. Times that no other computer has accepted don't count.
+ */
+export function findNextAdmission(
+  { members, committedMergeIds }: GroupControlReplica,
+  deviceId: string,
+  now: number,
+): number {
+  const former = members.filter((member) => member.deviceId === deviceId);
+  return committedMergeIds.length === 0 ? now : Math.max(now, ...former.map(({ pairedAt }) => pairedAt + 1));
+}
+
 /** Whoever was in a group of several stays in its place; whoever joins comes after them. */
 function orderAdmissions(
   members: readonly GroupControlMember[],
@@ -97,7 +110,10 @@ export function derivePairedMerge(
     ...(membershipOrder === 1 && { membershipOrder }),
   };
   if (admission.at > latestAdmission)
-    throw new GroupControlError("invalid-replica", "The pairing admission time is in the future.");
+    throw new GroupControlError(
+      "invalid-replica",
+      "The clocks of the devices are too far apart. Set the date and time on both, then connect again.",
+    );
   const receiptId = `group-merge:${digest({ sources, pairing: orderedPairing, admission })}`;
   const merged = mergePairedCore(...sources, orderedPairing, membershipOrder === 1);
   const replica = canonicalize({

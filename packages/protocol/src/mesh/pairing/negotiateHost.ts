@@ -3,6 +3,7 @@ import type { ListenerPeerConnection } from "../../v2/listener/types.js";
 import { MAX_SECURE_APPLICATION_MESSAGE_BYTES } from "../../v2/records/frame.js";
 import { encodeUtf8 } from "../../v2/strictText.js";
 import { recordLan } from "../diagnostics/lanStages.js";
+import { readClock } from "../mesh.js";
 import { isMeshJoinerMessage, MESH, type MeshJoinerMessage, type MeshPrepare } from "../protocol.js";
 import type { PendingMerge } from "../records.js";
 import { answerBootstrap } from "./answerBootstrap.js";
@@ -112,7 +113,12 @@ async function prepare(
   const remote = groupSyncMember(source, remoteDeviceId, remoteFingerprintBase64);
   const { shared: state } = node;
   const localMember = groupSyncMember(state, localDeviceId);
-  const proposal = prepareGroupSyncMerge(state, source, { localMember, remoteMember: remote });
+  const proposal = prepareGroupSyncMerge(
+    state,
+    source,
+    { localMember, remoteMember: remote },
+    readClock(mesh),
+  );
   const deliveries = mesh.calls.createMergeDeliveries(state, source, proposal);
   const message: MeshPrepare = { protocol: MESH, kind: "prepare", id, source: state, proposal, deliveries };
   // It holds two whole groups, more than the link may be able to carry.

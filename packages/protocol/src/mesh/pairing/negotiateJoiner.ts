@@ -2,6 +2,7 @@ import { groupSyncMember, prepareGroupSyncMerge } from "../../group/syncState.js
 import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
 import { SerialQueue } from "../../values/serialQueue.js";
 import { recordLan } from "../diagnostics/lanStages.js";
+import { readClock } from "../mesh.js";
 import { isMeshHostMessage, MESH, type MeshHostMessage, type MeshPrepare } from "../protocol.js";
 import type { PendingMerge } from "../records.js";
 import { commitMerge, MERGE_REMOVED, MERGE_UNKNOWN, retireUndecided, storePending } from "./commitMerge.js";
@@ -109,7 +110,12 @@ async function accept(
   recordLan(mesh, "pairingProposalStarted");
   const remote = groupSyncMember(hostSource, remoteDeviceId, remoteFingerprintBase64);
   const localMember = groupSyncMember(source, mesh.options.localDeviceId);
-  const proposal = prepareGroupSyncMerge(source, hostSource, { localMember, remoteMember: remote });
+  const proposal = prepareGroupSyncMerge(
+    source,
+    hostSource,
+    { localMember, remoteMember: remote },
+    readClock(mesh),
+  );
   if (!isSameProposal(proposal, proposed)) return false;
   const { clock: remoteClock } = hostSource.document;
   const merge = { id, remote, remoteClock, profile, proposal, deliveries };

@@ -1,7 +1,11 @@
 import { ManualClock } from "@vantorel/testing";
 import { expect, test } from "vitest";
 import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
-import { MAX_GROUP_SYNC_STATE_BYTES } from "../../../src/group/index.js";
+import {
+  groupSyncMember,
+  MAX_GROUP_SYNC_STATE_BYTES,
+  prepareGroupSyncMerge,
+} from "../../../src/group/index.js";
 import { Computer, documentOf, emptyNote, fingerprint, standaloneState } from "../support/computers.js";
 import { createDesktops, createGroupStates, Desktop } from "./support/desktop.js";
 import { createLink, settle } from "./support/links.js";
@@ -216,6 +220,22 @@ test("a pairing isn't completed with somebody who has been removed meanwhile", a
   await expect(one.node.commitPairing(proposal, removed)).rejects.toThrow(
     "This pending group enrollment was removed or changed. Scan a fresh pairing code.",
   );
+});
+
+test("nor with somebody whom the group takes for one that has left", async () => {
+  const [one] = pair("");
+  await one.node.remove("pc1");
+  // As a release does that goes by its own clock, where that is behind.
+  const back = standaloneState(1);
+  const [member] = back.control.members;
+  const returned = { ...member!, enrollmentId: "again", pairedAt: 1 };
+  const control = { ...back.control, members: [returned] };
+  const proposal = prepareGroupSyncMerge(
+    one.node.state,
+    { ...back, control },
+    { localMember: groupSyncMember(one.node.state, "pc0"), remoteMember: returned },
+  );
+  await expect(one.node.commitPairing(proposal, returned)).rejects.toThrow("Scan a fresh pairing code.");
 });
 
 test("an edit that leaves a message no room beside the state is refused, and the state stays", async () => {

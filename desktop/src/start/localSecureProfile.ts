@@ -2,6 +2,9 @@ import { randomBytes } from "node:crypto";
 import { encodeBase64Url, encodeNativeBase64, type SecureReconnectProfile } from "@vantorel/protocol/v2";
 import { createServerDeviceId } from "@vantorel/relay";
 
+/** Of what a profile takes; a credential that an earlier version has made may be longer. */
+const MAX_DEVICE_ID_LENGTH = 128;
+
 const createToken = () => randomBytes(32).toString("base64url");
 
 export type LocalSecureProfileBase = Omit<SecureReconnectProfile, "roomCode">;
@@ -18,7 +21,7 @@ export function createLocalSecureProfile(
   const peer = encodeBase64Url(fingerprint);
   return Object.freeze<LocalSecureProfileBase>({
     version: 2,
-    localDeviceId: deviceCredential,
+    localDeviceId: deviceCredential.slice(0, MAX_DEVICE_ID_LENGTH),
     remoteDeviceId: createServerDeviceId(deviceCredential),
     remoteFingerprintBase64: encodeNativeBase64(fingerprint),
     sessionId: createToken(),

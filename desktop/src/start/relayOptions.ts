@@ -25,6 +25,8 @@ export interface RelayFacts {
   /** Where phones find this computer in the local network; none in a development build, which only itself can reach. */
   lanUrls: readonly string[];
   native: VantorelNativeCrypto;
+  /** Of this installation. */
+  deviceCredential: string;
   /** How the windows will come. */
   localProfile: LocalSecureProfileBase;
   loadPeers(): Promise<readonly SecurePeerRecord[]>;
@@ -74,7 +76,7 @@ export function createRelayOptions(facts: RelayFacts): RelayServerOptions {
 }
 
 const createGroupSyncOptions = (facts: RelayFacts, journal: MeshJournal<unknown>) => ({
-  localDeviceCredential: facts.localProfile.localDeviceId,
+  localDeviceCredential: facts.deviceCredential,
   native: facts.native,
   localFingerprintBase64: facts.localProfile.remoteFingerprintBase64,
   relayUrl: facts.cloudRelayUrl,

@@ -145,6 +145,7 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
           (operation, args) => crypto.invokeTrusted(operation, args),
           "uint8array",
         ),
+        deviceCredential,
         localProfile: profile,
         loadPeers: async () => (await peerStore.load()).peers,
         savePeers: async (peers) => {

@@ -10,7 +10,8 @@ import { createRelayOptions } from "../../src/start/relayOptions.js";
 import type { MeshJournal } from "../../src/storage/meshJournal.js";
 
 const credential = "c".repeat(43);
-const createProfile = () => createLocalSecureProfile(credential, new Uint8Array(16).fill(7), 9000);
+const createProfile = (deviceCredential = credential) =>
+  createLocalSecureProfile(deviceCredential, new Uint8Array(16).fill(7), 9000);
 const optionsOf = (packaged: boolean, changes = {}) =>
   createRelayOptions({
     packaged,
@@ -19,6 +20,7 @@ const optionsOf = (packaged: boolean, changes = {}) =>
     cloudRelayUrl: "wss://cloud.example/v2/connect",
     lanUrls: [],
     native: {} as VantorelNativeCrypto,
+    deviceCredential: credential,
     localProfile: createProfile(),
     loadPeers: async () => [],
     savePeers: async () => {},
@@ -50,7 +52,8 @@ test("the relay joins a group once there is a journal for it", () => {
 
 test("windows get a session of their own at each start, under an id that doesn't give the credential away", () => {
   const [first, second] = [createProfile(), createProfile()];
-  assertSecureReconnectProfile({ ...first, roomCode: "123456" });
+  for (const profile of [first, createProfile("c".repeat(256))])
+    assertSecureReconnectProfile({ ...profile, roomCode: "123456" });
   expect(first.relayUrl).toBe("ws://127.0.0.1:9000/sync/v2");
   expect(first.remoteDeviceId).toBe(second.remoteDeviceId);
   expect(first.remoteDeviceId).not.toContain(credential);

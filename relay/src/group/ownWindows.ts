@@ -6,7 +6,8 @@ import type { RelayRoom, RoomConnection } from "../rooms/room.js";
 
 /** The device that this installation's own windows have in the room; undefined when that isn't known. */
 export function findLocalDeviceId({ options }: RelayState, room: RelayRoom): string | undefined {
-  const installation = options.secureTransport?.localBootstrap?.initiatorDeviceId;
+  const { groupSync, secureTransport } = options;
+  const installation = groupSync?.localDeviceCredential ?? secureTransport?.localBootstrap?.initiatorDeviceId;
   // The windows give themselves an id. What they have in common with the installation is its credential.
   const enrolled = room.group.members.find(({ deviceId }) =>
     deviceCredentialMatches(installation, room.deviceCredentials.get(deviceId)),

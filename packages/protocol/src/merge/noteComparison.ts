@@ -11,11 +11,16 @@ export interface NoteTextBundle {
 export const noteTextBundle = ({ text, attachments, richText }: NuvrelNote): NoteTextBundle =>
   richText === undefined ? { text, attachments } : { text, attachments, richText };
 
+/** The mark of an upload is no content: it goes by itself. */
+const withoutMark = ({ uploadingDeviceId: _, ...attachment }: Attachment) => attachment;
+const sameAttachments = (left: readonly Attachment[], right: readonly Attachment[]): boolean =>
+  left === right || deepEqualSameKeys(left.map(withoutMark), right.map(withoutMark));
+
 /** Whether two notes hold the same text, formatting, attachments and drawings. */
 export const sameNoteContent = (left: NuvrelNote, right: NuvrelNote): boolean =>
   left.text === right.text &&
   deepEqualSameKeys(left.richText, right.richText) &&
-  deepEqualSameKeys(left.attachments, right.attachments) &&
+  sameAttachments(left.attachments, right.attachments) &&
   deepEqualSameKeys(left.drawings, right.drawings);
 
 /** Whether two notes look the same apart from their content. */
@@ -28,7 +33,7 @@ export const isSafeNoteExtension = (base: NuvrelNote, candidate: NuvrelNote): bo
   candidate.text.startsWith(base.text) &&
   sameNoteVisuals(base, candidate) &&
   deepEqualSameKeys(base.richText, candidate.richText) &&
-  holdsAll(candidate.attachments, base.attachments) &&
+  holdsAll(candidate.attachments.map(withoutMark), base.attachments.map(withoutMark)) &&
   holdsAll(candidate.drawings, base.drawings);
 
 function holdsAll(items: readonly { id: string }[], wanted: readonly { id: string }[]): boolean {

@@ -21,6 +21,20 @@ export function mergeChangedValue<T>(
   return resolve(current, incoming);
 }
 
+/** The same for each field of a record by itself; where both sides changed one, the incoming value. */
+export function mergeChangedFields<T extends object>(base: T, current: T, incoming: T): T {
+  return mergeChangedValue(base, current, incoming, () => {
+    const merged = { ...current, ...incoming };
+    for (const field of Object.keys(merged) as (keyof T)[]) {
+      const value = mergeChangedValue(base[field], current[field], incoming[field], chooseIncoming);
+      // An absent field and one without a value are not the same document.
+      if (value === undefined) delete merged[field];
+      else merged[field] = value;
+    }
+    return merged;
+  });
+}
+
 /**
  * One list out of two that started from the same one: the current order, then what only the incoming side has. A
  * change on one side outlives a deletion on the other. `merge` decides about what both sides have.

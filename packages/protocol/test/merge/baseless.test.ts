@@ -36,6 +36,13 @@ test.each<[string, Partial<NuvrelNote>, Partial<NuvrelNote>, string, boolean]>([
     true,
   ],
   ["the incoming adds text under another colour", {}, { text: "note more", color: "pink" }, "current", true],
+  [
+    "only an upload has ended",
+    { text: "\uFFFC", attachments: [asset({ uploadingDeviceId: "phone" })] },
+    { text: "\uFFFC", attachments: [asset()] },
+    "current",
+    false,
+  ],
   ["both changed the text", { text: "note a" }, { text: "note b" }, "current", true],
   ["they are two notes", {}, { id: "other", text: "note more" }, "current", true],
 ])("without a base, when %s", (_, ours, theirs, winner, isConflict) => {

@@ -1,5 +1,5 @@
 import type { NoteTextBundle } from "../../merge/noteComparison.js";
-import { mergeChangedList, mergeChangedValue } from "../../merge/threeWay.js";
+import { mergeChangedFields, mergeChangedList, mergeChangedValue } from "../../merge/threeWay.js";
 import { MEDIA_PLACEHOLDER } from "../../note/attachment.js";
 import { isValidNuvrelNoteForSync } from "../../note/note.js";
 import type { Attachment, DrawingErasure, DrawingPath, NuvrelNote } from "../../note/types.js";
@@ -125,10 +125,7 @@ function joinAttachments(notes: Versions<NuvrelNote>, pieces: readonly TextPiece
     // Where it stands follows from the text.
     const moveTo = (attachment: Attachment) =>
       ours.textOffset === undefined ? attachment : { ...attachment, textOffset: ours.textOffset };
-    const merged =
-      known && theirs
-        ? mergeChangedValue(moveTo(known), ours, moveTo(theirs), (_, changed) => changed)
-        : ours;
+    const merged = known && theirs ? mergeChangedFields(moveTo(known), ours, moveTo(theirs)) : ours;
     add(merged, "current", known !== undefined && theirs === undefined);
   }
   const ids = new Set(joined.map(({ id }) => id));

@@ -10,7 +10,7 @@ import {
   type RichText,
   type WrittenText,
 } from "../../../src/index.js";
-import { note, path } from "../../note/samples.js";
+import { asset, note, path } from "../../note/samples.js";
 import { threeVersions, withImages } from "./samples.js";
 
 const join = (versions: readonly Partial<NuvrelNote>[], options?: JoinNoteOptions) => {
@@ -43,6 +43,16 @@ test.each<[string, string, string, string | null]>([
   ["a", `a${"b".repeat(500_000)}`, `${"c".repeat(500_000)}a`, null],
 ])("%.20j, as %.20j here and as %.20j there, becomes %.30j", (...texts) => {
   expect(joinText(texts.slice(0, 3) as string[])).toBe(texts[3]);
+});
+
+test("the end of an upload and a new size of the same picture both hold", () => {
+  const picture = (fields: object) => ({ text: "\uFFFC", attachments: [asset(fields)] });
+  const uploading = { uploadingDeviceId: "phone" };
+  const sides = [picture({ displayWidth: 0.5 }), picture({ ...uploading, displayWidth: 0.2 })];
+  for (const [current, incoming] of [sides, sides.toReversed()])
+    expect(join([picture({ ...uploading, displayWidth: 0.5 }), current!, incoming!])).toEqual(
+      picture({ displayWidth: 0.2 }),
+    );
 });
 
 test.each([

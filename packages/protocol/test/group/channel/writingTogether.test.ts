@@ -7,6 +7,9 @@ import {
   prepareGroupSyncMerge,
   removeGroupControlMember,
 } from "../../../src/group/index.js";
+import { MEDIA_PLACEHOLDER } from "../../../src/note/attachment.js";
+import type { Attachment } from "../../../src/note/types.js";
+import { asset } from "../../note/samples.js";
 import { Computer, emptyNote, standaloneState } from "../support/computers.js";
 import { createDesktops, Desktop } from "./support/desktop.js";
 import { settle } from "./support/links.js";
@@ -84,6 +87,28 @@ test("the same when one of them was killed in between", async () => {
   await Promise.all([one.typeLive(() => "Milk, bread"), two.typeLive(() => "2 Milk")]);
   await settle(10);
   expect([one.text, two.text]).toEqual(["2 Milk, bread", "2 Milk, bread"]);
+});
+
+test.each<[string, Partial<Attachment>, Partial<Attachment>, string]>([
+  ["its upload ends", { uploadingDeviceId: undefined }, { displayWidth: 0.2 }, ""],
+  ["its upload ends, and somebody writes", { uploadingDeviceId: undefined, displayWidth: 0.2 }, {}, "x"],
+])("a picture keeps its new size when at the same moment %s", async (_, ours, theirs, written) => {
+  const [one, two] = createDesktops(2) as [Desktop, Desktop];
+  const change = (desktop: Desktop, fields: Partial<Attachment>, more = "") =>
+    desktop.edit((document) => {
+      const { text, attachments } = document.live;
+      const [attachment] = attachments;
+      const changed = JSON.parse(JSON.stringify({ ...(attachment ?? asset()), ...fields }));
+      const live = { ...document.live, text: (text || MEDIA_PLACEHOLDER) + more, attachments: [changed] };
+      return { ...document, live, active: live };
+    });
+  one.connect(two);
+  await change(one, { displayWidth: 0.5, uploadingDeviceId: "pc0" });
+  await settle();
+  await Promise.all([change(one, ours), change(two, theirs, written)]);
+  await settle(10);
+  for (const { node } of [one, two])
+    expect(node.view.document.live.attachments).toEqual([asset({ displayWidth: 0.2 })]);
 });
 
 test("a text that comes back after every clearing leaves no more behind each time", async () => {

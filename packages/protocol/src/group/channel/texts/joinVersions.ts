@@ -54,7 +54,7 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
   // Nobody knows any more how it was formatted. So whatever either side has formatted counts as its change.
   const base = {
     ...noteOf({ text: baseText, attachments: [] }),
-    attachments: findBaseAttachments(ours, theirs),
+    attachments: findBaseAttachments(current, incoming),
   };
   const { bundle, kept } = composeNoteTexts({ base, current: ours, incoming: theirs }, pieces);
   if (!isValidNuvrelNoteForSync({ ...noteOf(bundle) })) return null;
@@ -93,10 +93,21 @@ function addSeen(letters: Letters, other: Letters): Letters {
   return { ...letters, seen };
 }
 
-/** Of each attachment that both have, the version that is sure to be the older one: still on its way to the others. */
-const findBaseAttachments = (ours: NuvrelNote, theirs: NuvrelNote): Attachment[] =>
-  theirs.attachments.flatMap((attachment) => {
-    const known = ours.attachments.find(({ id }) => id === attachment.id);
-    if (!known) return [];
-    return attachment.uploadingDeviceId !== undefined ? attachment : known;
+/**
+ * What each attachment that both have was before, as far as one can tell. The mark of an upload only ever goes. A side
+ * that has neither ended an upload nor written anything has changed the attachment itself.
+ */
+function findBaseAttachments(current: LetteredText, incoming: LetteredText): Attachment[] {
+  const haveWeWritten = !hasSeenLetters(incoming.letters, current.letters);
+  const haveTheyWritten = !hasSeenLetters(current.letters, incoming.letters);
+  return incoming.value.attachments.flatMap((theirs) => {
+    const ours = current.value.attachments.find(({ id }) => id === theirs.id);
+    if (!ours) return [];
+    const [ourMark, theirMark] = [ours.uploadingDeviceId, theirs.uploadingDeviceId];
+    const uploadingDeviceId = ourMark ?? theirMark;
+    const isOursExplained = haveWeWritten || (!ourMark && theirMark);
+    const isTheirsExplained = haveTheyWritten || (ourMark && !theirMark);
+    const base = isTheirsExplained && (!isOursExplained || theirMark) ? theirs : ours;
+    return uploadingDeviceId ? { ...base, uploadingDeviceId } : base;
   });
+}

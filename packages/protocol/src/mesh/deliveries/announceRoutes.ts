@@ -2,6 +2,7 @@ import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
 import { membersOf, routeIsCurrent } from "../journal/routes.js";
 import { type MeshState, readClock } from "../mesh.js";
 import { MAX_ANNOUNCED_DELIVERIES, MESH, type MeshRouteAcks, type MeshRoutes } from "../protocol.js";
+import type { GroupMeshDelivery } from "../records.js";
 
 /** What hasn't changed is said again after this time, in case it was lost. */
 const REPEAT_MS = 10_000;
@@ -23,18 +24,33 @@ export function flushDeliveries(mesh: MeshState, connection: GroupPeerConnection
   if (deliveries.length > 0 && isDue) {
     announcement.deliveries = text;
     announcement.deliveredAt = now;
-    const messages: MeshRoutes[] = [];
-    for (let start = 0; start < deliveries.length; start += MAX_ANNOUNCED_DELIVERIES)
-      messages.push({
-        protocol: MESH,
-        kind: "routes",
-        deliveries: deliveries.slice(start, start + MAX_ANNOUNCED_DELIVERIES),
-      });
-    Promise.all(messages.map((message) => connection.send(message))).catch(() => {
+    sendRoutes(connection, deliveries).catch(() => {
       if (announcement.deliveries === text) announcement.deliveredAt = 0;
     });
   }
   sendRouteAcknowledgements(mesh, connection);
+}
+
+/**
+ * Hands the routes of a merge to the other members on the links by which they are about to hear of the newcomers: should
+ * this computer be switched off then, they find each other without it.
+ */
+export function announceMerge(mesh: MeshState, deliveries: readonly GroupMeshDelivery[]): void {
+  for (const connection of mesh.links.connections.keys()) sendRoutes(connection, deliveries).catch(() => {});
+}
+
+async function sendRoutes(
+  connection: GroupPeerConnection,
+  deliveries: readonly GroupMeshDelivery[],
+): Promise<void> {
+  const messages: MeshRoutes[] = [];
+  for (let start = 0; start < deliveries.length; start += MAX_ANNOUNCED_DELIVERIES)
+    messages.push({
+      protocol: MESH,
+      kind: "routes",
+      deliveries: deliveries.slice(start, start + MAX_ANNOUNCED_DELIVERIES),
+    });
+  await Promise.all(messages.map((message) => connection.send(message)));
 }
 
 /** Says which routes have arrived here, so that nobody carries them any longer; at once when that was asked for. */

@@ -8,6 +8,7 @@ import { save } from "../journal/saveJournal.js";
 import { publishGroupMailbox } from "../mailbox/mailboxRequests.js";
 import { type MeshState, readClock } from "../mesh.js";
 import type { GroupMeshJournal, GroupMeshRoute, MailboxOutboxEntry, PendingMerge } from "../records.js";
+import { announceMerge } from "./announceRoutes.js";
 import { createIntroduction, openSentIntroduction, sealIntroduction } from "./introductions.js";
 
 const SHORTEST_RETRY_MS = 15_000;
@@ -17,7 +18,7 @@ const RETRY_SPREAD = 0.25;
 
 /**
  * Seals the news of a merge for this side's other members and stores it in the outbox. It leaves with a later
- * `sendIntroductions`, once the merge has taken place.
+ * `sendIntroductions`, once the merge has taken place. Who is linked gets the routes at once.
  */
 export async function publishIntroductions(mesh: MeshState, merge: PendingMerge): Promise<void> {
   const { control } = mesh.options.node.shared;
@@ -34,6 +35,7 @@ export async function publishIntroductions(mesh: MeshState, merge: PendingMerge)
     // Each one brings all merges so far: without the oldest only some routes come later.
     return { ...journal, mailboxOutbox: [...mailboxOutbox, ...added].slice(-MAX_MAILBOX_OUTBOX) };
   });
+  announceMerge(mesh, merge.deliveries);
 }
 
 const keyOf = ({ id }: Pick<PendingMerge, "id">, { profile }: GroupMeshRoute): string =>

@@ -118,6 +118,20 @@ test("a merge doesn't wait for the cloud, and a member that is away hears of it 
   stop();
 });
 
+test("who hears of newcomers over a link finds them, even if it breaks at once and nobody else knows a way", async () => {
+  const { home, away, merge, remote, stop } = await createMerge();
+  const connected = link(home, away);
+  const committed = commitMerge(home.mesh, merge);
+  while (groupSize(away) < 3) await null;
+  connected.close();
+  await committed;
+  await expect.poll(() => away.journal.profiles).toHaveLength(2);
+  expect(merge.deliveries.map(({ route }) => route)).toContainEqual(
+    away.journal.profiles.find(({ profile }) => profile.remoteDeviceId === remote.deviceId),
+  );
+  stop();
+});
+
 test("nobody is told of a merge that came to nothing", async () => {
   const { home, merge, stop } = await createMerge();
   await home.mesh.calls.publishIntroductions(merge);

@@ -31,9 +31,13 @@ export async function fetchManifest(
     });
     if (!response.ok) throw new Error(`Update manifest request failed with status ${response.status}.`);
     requireManifestSize(Number(response.headers.get("content-length")));
+    // Once the headers are there, `fetch` itself may lose the signal to a garbage collection.
+    const body = response.body?.pipeThrough(new TransformStream<Uint8Array, Uint8Array>(), {
+      signal: abort.signal,
+    });
     const pieces: Uint8Array[] = [];
     let size = 0;
-    for await (const piece of response.body ?? []) {
+    for await (const piece of body ?? []) {
       size += piece.length;
       requireManifestSize(size);
       pieces.push(piece);

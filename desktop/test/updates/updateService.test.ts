@@ -3,6 +3,8 @@ import { writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import type { Question, UpdateEngine } from "@vantorel/shell";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -16,6 +18,9 @@ import {
 import { artifact, now, payload, policy, signed } from "./signedManifest.js";
 
 const LATER = 1;
+
+setFlagsFromString("--expose-gc");
+const collectGarbage: () => void = runInNewContext("gc");
 
 /** A service whose engine finds what the feed lists, and a record of all that happened. */
 function createService(options: Partial<UpdateServiceOptions> = {}, answer = LATER) {
@@ -140,8 +145,11 @@ describe("the manifest", () => {
       if (request.url === "/moved") response.writeHead(302, { location: "/small" }).end();
       else if (request.url === "/missing") response.writeHead(404).end();
       else if (request.url === "/declared") response.writeHead(200, { "content-length": 200_000 }).write("{");
-      else if (request.url === "/silent") response.writeHead(200).flushHeaders();
-      else if (request.url === "/endless") {
+      else if (request.url === "/silent") {
+        response.writeHead(200).flushHeaders();
+        const timer = setInterval(collectGarbage, 50); // which must not take the time limit along
+        response.on("close", () => clearInterval(timer));
+      } else if (request.url === "/endless") {
         const timer = setInterval(() => {
           sent += 10_000;
           response.write(Buffer.alloc(10_000));

@@ -2,6 +2,7 @@ import {
   type ClientRole,
   type HelloMessage,
   MAX_GROUP_DEVICES,
+  MAX_REVOKED_DEVICE_IDS_PER_HELLO,
   type RelayErrorCode,
 } from "@vantorel/protocol";
 import { constantTimeEqual, deviceCredentialMatches } from "../rooms/credentials.js";
@@ -12,8 +13,6 @@ import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSock
 /** Connections of one room: five devices, each with a spare. */
 export const MAX_LIVE_CONNECTIONS = 10;
 export const MAX_CLIENT_IDENTIFIER_LENGTH = 128;
-/** Far fewer than the accept-list lets through: each one is looked up and stored. */
-export const MAX_REVOKED_DEVICE_IDS_PER_HELLO = 256;
 
 /** The name that the desktop's second window gives itself. */
 export const PIN_BOARD_DEVICE_NAME = "Windows Pin Board";

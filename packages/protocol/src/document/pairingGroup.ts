@@ -3,6 +3,8 @@ import type { DeviceKind, PairingGroupState } from "./types.js";
 
 /** The local desktop included. */
 export const MAX_GROUP_DEVICES = 5;
+/** A relay looks up and stores each removed device that a hello names: so it takes those of the last years only. */
+export const MAX_REVOKED_DEVICE_IDS_PER_HELLO = 256;
 export const MAX_DEVICE_NAME_LENGTH = 40;
 
 export const isDeviceKind = (value: unknown): value is DeviceKind =>

@@ -1,4 +1,4 @@
-import { isBoundedIdentifier } from "@vantorel/protocol";
+import { isBoundedIdentifier, MAX_REVOKED_DEVICE_IDS_PER_HELLO } from "@vantorel/protocol";
 import { runSyncConnection } from "../connection/syncConnection.js";
 import { PIN_BOARD_DEVICE_NAME } from "../devices/knownDevices.js";
 import { awaitPrimary } from "../document/otherWindow.js";
@@ -15,8 +15,6 @@ import { showTrouble } from "./troubles.js";
 
 const CANT_CONNECT = "Can’t sync securely. Restart Vantorel and try again.";
 const UNAVAILABLE = "Sync is unavailable. Restart Vantorel and try again.";
-/** As many as a relay takes. */
-const MAX_REVOKED_DEVICES = 4096;
 
 /**
  * Connects to the relay as soon as the main process has said how, unless the window wants no connection; returns what
@@ -136,7 +134,7 @@ function sayHello(context: SessionContext): void {
     deviceName: window.isBoard ? PIN_BOARD_DEVICE_NAME : pairing.deviceName,
     sharesDocuments: true,
     ...(!window.isBoard && {
-      revokedDeviceIds: devices.revoked.filter(isBoundedIdentifier).slice(-MAX_REVOKED_DEVICES),
+      revokedDeviceIds: devices.revoked.filter(isBoundedIdentifier).slice(-MAX_REVOKED_DEVICE_IDS_PER_HELLO),
     }),
   });
 }

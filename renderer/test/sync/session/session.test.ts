@@ -1,4 +1,8 @@
-import { createManualDeleteHistoryEntry, type LiveDocument } from "@vantorel/protocol";
+import {
+  createManualDeleteHistoryEntry,
+  type LiveDocument,
+  MAX_REVOKED_DEVICE_IDS_PER_HELLO,
+} from "@vantorel/protocol";
 import { beforeEach, expect, test, vi } from "vitest";
 import { readDocumentJournal, writeDocumentJournal } from "../../../src/storage/journalRecord.js";
 import { documentJournalKey, PIN_BOARD_CLIENT_ID_KEY } from "../../../src/storage/storageKeys.js";
@@ -129,28 +133,26 @@ test("a growing stroke waits for the relay's answer to its last piece; its end a
       return { ...document, live, active: live };
     });
   const takeSent = () =>
-    window.take("document:update").map(({ document, baseDocument }) => ({
-      points: document.live.drawings[0]?.points.length,
-      text: document.live.text,
-      hasBase: baseDocument !== undefined,
+    window.take("document:update").map(({ document: { live } }) => ({
+      points: live.drawings[0]?.points.length,
+      text: live.text,
     }));
 
   const first = draw(0);
   draw(0, 0.1);
   draw(0, 0.1, 0.2);
-  expect(takeSent()).toEqual([{ points: 1, text: "", hasBase: true }]);
-  // The relay goes on from what it has just answered.
+  expect(takeSent()).toEqual([{ points: 1, text: "" }]);
   window.update({ ...first, version: 6 });
-  expect(takeSent()).toEqual([{ points: 3, text: "", hasBase: false }]);
+  expect(takeSent()).toEqual([{ points: 3, text: "" }]);
 
   const last = draw(0, 0.1, 0.2, 0.3);
   expect(takeSent()).toEqual([]);
   window.write("a");
-  expect(takeSent()).toEqual([{ points: 4, text: "a", hasBase: false }]);
+  expect(takeSent()).toEqual([{ points: 4, text: "a" }]);
   draw(0, 0.1, 0.2, 0.3, 0.4);
   window.lose();
   await window.connect({ document: { ...last, version: 7 } });
-  expect(takeSent()).toEqual([{ points: 5, text: "a", hasBase: true }]);
+  expect(takeSent()).toEqual([{ points: 5, text: "a" }]);
 });
 
 test("after a refusal that passes, what was refused is sent again, and others are followed all the time", async () => {
@@ -567,12 +569,15 @@ test("what the board wrote and a full document has no place for goes into the hi
   expect(window.take("history:archive")).toHaveLength(1);
 });
 
-test("each connection tells the relay which devices were removed, even when there was no space to store that", async () => {
+test("each connection tells the relay which devices were removed last, even when there was no space to store that", async () => {
   await window.connect({ document: room("") });
   window.storage.capacity = 0;
-  const removal = { targetDeviceId: "phone", targetClientId: "phone", removedBy: "desk" };
-  window.receive({ type: "device:removed", disposition: "revoked", ...removal });
+  const ids = Array.from({ length: MAX_REVOKED_DEVICE_IDS_PER_HELLO + 1 }, (_, index) => `phone-${index}`);
+  for (const id of ids) {
+    const removal = { targetDeviceId: id, targetClientId: id, removedBy: "desk" };
+    window.receive({ type: "device:removed", disposition: "revoked", ...removal });
+  }
   window.lose();
   await window.greet();
-  expect(window.take("hello").at(-1)?.revokedDeviceIds).toEqual(["phone"]);
+  expect(window.take("hello").at(-1)?.revokedDeviceIds).toEqual(ids.slice(1));
 });

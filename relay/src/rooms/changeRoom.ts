@@ -10,7 +10,7 @@ import {
   rememberDocumentVersion,
   replaceRoomHistory,
 } from "@vantorel/protocol";
-import { describeFailure } from "../group/describeFailure.js";
+import { messageOf } from "../group/describeFailure.js";
 import { dropOutgrownClears, withOwnEntryId } from "../merging/deletedPins.js";
 import { forgetDeletedNotes } from "../merging/forgetDeletedNotes.js";
 import { followTexts, type KnownTexts } from "../merging/textHistory.js";
@@ -19,7 +19,6 @@ import { PERSISTENCE_RETRY_MS, schedulePersistence } from "../state/persistence.
 import { findAutoClearDeadline } from "./autoClearDeadline.js";
 import { broadcast } from "./broadcast.js";
 import { describeDocument } from "./describeRoom.js";
-import { encodeDocument } from "./encodedDocument.js";
 import { findShownHistory } from "./messageSpace.js";
 import type { RelayRoom } from "./room.js";
 
@@ -30,7 +29,6 @@ export const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
  * The one door for a room's document and what belongs to it; what the change lacks stays as it is. Afterwards the new
  * version is remembered, its timer is armed, and everything is noted on the disk: whatever clients are told of the room
  * from then on outlives the process. `texts` has what the caller knows of them.
- * Throws, and changes nothing, when the document can't be written.
  */
 export function changeRoom(
   relay: RelayState,
@@ -43,7 +41,6 @@ export function changeRoom(
   const { autoDeletedNotes: historyBefore } = room;
   if (!document) Object.assign(room, change);
   else {
-    encodeDocument(room, document);
     const textHistory = followTexts(room.textHistory, room.document, document, texts);
     Object.assign(room, change, { document, textHistory });
     rememberDocumentVersion(room);
@@ -89,7 +86,7 @@ export function scheduleAutoDelete(relay: RelayState, room: RelayRoom): void {
 /** Clears the room's active note in the background, if that deadline is still in force and has passed. */
 export function autoDeleteNote(relay: RelayState, room: RelayRoom, expectedDeadline: number): void {
   expireNote(relay, room, expectedDeadline).catch((error) => {
-    console.warn("Vantorel group auto-delete:", describeFailure(error, "failed"));
+    console.warn("Vantorel group auto-delete:", messageOf(error));
     // Nobody else may ever change the document, and what was to be cleared would stay in sight.
     if (relay.closing || room.document.autoClearDeadline !== expectedDeadline) return;
     room.autoClearTimer ??= setTimeout(() => {

@@ -1,5 +1,6 @@
 import {
   type AutoDeletedNote,
+  fitsInMessage,
   type LiveDocument,
   MAX_SYNC_DOCUMENT_BYTES,
   rememberEach,
@@ -13,10 +14,9 @@ import type { RelayRoom } from "./room.js";
  */
 
 /** Whether the room's document would outgrow a message. One that was too large before may still shrink. */
-export const isTooLarge = (room: RelayRoom, document: LiveDocument): boolean => {
-  const { length } = encodeDocument(room, document);
-  return length > MAX_SYNC_DOCUMENT_BYTES && length > writeDocument(room.document).text.length;
-};
+export const isTooLarge = (room: RelayRoom, document: LiveDocument): boolean =>
+  !fitsInMessage(document) &&
+  encodeDocument(room, document).length > writeDocument(room.document).text.length;
 
 const measureEntry = rememberEach((entry: AutoDeletedNote) => Buffer.byteLength(JSON.stringify(entry)));
 

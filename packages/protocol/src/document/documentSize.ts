@@ -22,7 +22,11 @@ export function fitsInMessage(...documents: readonly LiveDocument[]): boolean {
 }
 
 const estimateDocument = ({ active, live, pins }: LiveDocument): number =>
-  pins.reduce((total, pin) => total + estimateBytes(pin), estimateBytes(active) + estimateBytes(live));
+  estimatePins(pins) + estimateBytes(active) + estimateBytes(live);
+
+const estimatePins = rememberEach((pins: readonly NuvrelNote[]) =>
+  pins.reduce((total, pin) => total + estimateBytes(pin), 0),
+);
 
 function estimateBytes({ text, richText, attachments, drawings }: NuvrelNote): number {
   let bytes = 1000 + text.length * MAX_CHARACTER_BYTES;

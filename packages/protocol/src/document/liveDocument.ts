@@ -3,6 +3,7 @@ import { isValidNuvrelNoteForSync } from "../note/note.js";
 import type { NuvrelNote } from "../note/types.js";
 import { createId } from "../values/identifiers.js";
 import { hasBoundedNesting, isFiniteNonNegative, isRecord, isWholeNumber } from "../values/primitives.js";
+import { rememberEach } from "../values/rememberEach.js";
 import { isAutoClearSeconds } from "./autoClear.js";
 import type { LiveDocument } from "./types.js";
 
@@ -67,7 +68,7 @@ export function isValidChangedDocument(value: unknown, validPins: ValidPins): va
     (active === live || isValidNuvrelNoteForSync(active)) &&
     Array.isArray(pins) &&
     (validPins.has(pins) || hasValidPins(pins, validPins)) &&
-    !pins.some((pin) => pin.id === live.id) &&
+    !listIds(pins).has(live.id) &&
     isNoteColor(value.defaultColor) &&
     isAutoClearSeconds(autoClearSeconds) &&
     (autoClearDeadline === null || (isFiniteNonNegative(autoClearDeadline) && autoClearSeconds !== 0)) &&
@@ -77,10 +78,12 @@ export function isValidChangedDocument(value: unknown, validPins: ValidPins): va
   );
 }
 
+const listIds = rememberEach((pins: readonly NuvrelNote[]) => new Set(pins.map(({ id }) => id)));
+
 const hasValidPins = (pins: readonly NuvrelNote[], validPins: ValidPins): boolean =>
   pins.length <= MAX_SYNC_PINS &&
   pins.every((pin) => validPins.has(pin) || isValidNuvrelNoteForSync(pin)) &&
-  new Set(pins.map((pin) => pin.id)).size === pins.length;
+  listIds(pins).size === pins.length;
 
 /** The incoming document with the local choice of note kept open, or its live note where that note is gone. */
 export function preserveLocalActiveNavigation(local: LiveDocument, incoming: LiveDocument): LiveDocument {

@@ -6,6 +6,7 @@ import {
   isFiniteNonNegative,
   isRecord,
 } from "../values/primitives.js";
+import { rememberEach } from "../values/rememberEach.js";
 import { isNoteColor, isValidNoteLayoutForSync } from "./appearance.js";
 import { hasValidNoteAttachments, MEDIA_PLACEHOLDER } from "./attachment.js";
 import { countDrawingPoints, isValidDrawingPathForSync } from "./drawing.js";
@@ -15,7 +16,7 @@ import {
   MAX_SYNC_TOTAL_DRAWING_POINTS_PER_NOTE,
 } from "./limits.js";
 import { isValidRichTextForSync } from "./richText.js";
-import type { NuvrelNote } from "./types.js";
+import type { DrawingPath, NuvrelNote } from "./types.js";
 
 /** Whether a note may enter a document. Unknown fields are welcome and travel along. */
 export function isValidNuvrelNoteForSync(value: unknown): value is NuvrelNote {
@@ -33,16 +34,26 @@ export function isValidNuvrelNoteForSync(value: unknown): value is NuvrelNote {
     isAbsentOr(value.layout, isValidNoteLayoutForSync) &&
     isAbsentOr(value.richText, (richText) => isValidRichTextForSync(richText, text)) &&
     isValidDrawingList(value.drawings) &&
-    hasBoundedNesting(value)
+    hasBoundedNesting({ ...value, drawings: null })
   );
 }
+
+/** Each stroke is tested once: with every point that is drawn, all finished ones come again. */
+const testDrawing = rememberEach(
+  (drawing: object) =>
+    isValidDrawingPathForSync(drawing) &&
+    // As deep as it lies in its note.
+    hasBoundedNesting([[drawing]]),
+);
+
+const isValidDrawing = (value: unknown): value is DrawingPath => isRecord(value) && testDrawing(value);
 
 function isValidDrawingList(value: unknown): boolean {
   if (!Array.isArray(value) || value.length > MAX_SYNC_DRAWINGS_PER_NOTE) return false;
   const ids = new Set<string>();
   let points = 0;
   for (const drawing of value) {
-    if (!isValidDrawingPathForSync(drawing) || ids.has(drawing.id)) return false;
+    if (!isValidDrawing(drawing) || ids.has(drawing.id)) return false;
     ids.add(drawing.id);
     points += countDrawingPoints(drawing);
     if (points > MAX_SYNC_TOTAL_DRAWING_POINTS_PER_NOTE) return false;

@@ -2,6 +2,7 @@ import type { LiveDocument } from "../document/types.js";
 import { hasNuvrelNoteContent } from "../note/note.js";
 import type { NuvrelNote } from "../note/types.js";
 import { deepEqualSameKeys } from "../values/equality.js";
+import { rememberEach } from "../values/rememberEach.js";
 
 /** No device makes these any more, but stored documents still hold some. */
 const SCOPE_CONFLICT_PREFIX = "scope-conflict:";
@@ -13,8 +14,12 @@ export interface HealedDocument {
   removedPinIds: string[];
 }
 
+/** Hardly any board does, and this is asked with each letter. */
+const hasConflictPins = rememberEach((pins: readonly NuvrelNote[]) => pins.some(isGeneratedConflictPin));
+
 /** Removes conflict pins that hold nothing. */
 export function healGeneratedEmptyConflictPins(document: LiveDocument): HealedDocument {
+  if (!hasConflictPins(document.pins)) return { document, removedPinIds: [] };
   const removed = new Set(
     document.pins
       .filter((pin) => isGeneratedConflictPin(pin) && !hasNuvrelNoteContent(pin))
@@ -31,13 +36,14 @@ export function healGeneratedEmptyConflictPins(document: LiveDocument): HealedDo
   };
 }
 
-const isGeneratedConflictPin = ({ id }: NuvrelNote): boolean =>
-  GENERATED_CONFLICT_PREFIXES.some((prefix) => id.startsWith(prefix));
+function isGeneratedConflictPin({ id }: NuvrelNote): boolean {
+  return GENERATED_CONFLICT_PREFIXES.some((prefix) => id.startsWith(prefix));
+}
 
 /** Removes "scope-conflict:" pins that repeat another note, which is opened in place of an open one. */
 export function healScopeConflictPins(document: LiveDocument): HealedDocument {
   const isScopeConflict = (pin: NuvrelNote) => pin.id.startsWith(SCOPE_CONFLICT_PREFIX);
-  if (!document.pins.some(isScopeConflict)) return { document, removedPinIds: [] };
+  if (!hasConflictPins(document.pins)) return { document, removedPinIds: [] };
   const known = [...document.pins.filter((pin) => !isScopeConflict(pin)), document.live];
   const replacements = new Map<string, NuvrelNote>();
   for (const pin of document.pins) {

@@ -42,7 +42,7 @@ test("a room that is stored nowhere ends half an hour after its last client", ()
     ["222222", createRoom("222222", [], now - ROOM_TTL_MS)],
   ]);
   const attempts = { http: new Map(), hello: new Map(), secureUpgrade: new Map() };
-  const assets = { abandonIdleUploads() {} };
+  const assets = { cleanUp() {} };
   const relay = { rooms, attempts, assets, options: { now: () => now } } as unknown as RelayState;
   cleanUpRelay({ ...relay, options: { ...relay.options, stateFile: "rooms.json" } });
   expect(rooms.size).toBe(2);

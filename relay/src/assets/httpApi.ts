@@ -15,7 +15,7 @@ import { json } from "../http/responses.js";
 import { constantTimeEqual } from "../rooms/credentials.js";
 import type { RelayRoom } from "../rooms/room.js";
 import { AssetHttpError } from "../services/assets.js";
-import { reserveAssetSpace } from "./quota.js";
+import { reserveAssetSpace } from "./abandonedAssets.js";
 import { type AssetStore, getAssetLockKey, withAssetWriteLock } from "./store.js";
 import type { StoredAssetMetadata } from "./storedAsset.js";
 import { findStoredAsset } from "./verification.js";

@@ -40,7 +40,7 @@ export interface AssetQuotaReservation {
 }
 
 /** Keeps room for an asset of that size, or refuses it with the limit that it would break. */
-export async function reserveAssetSpace(
+export async function reserveFreeSpace(
   store: AssetSpace,
   roomCode: string,
   assetId: string,
@@ -77,6 +77,7 @@ function reserveAssetQuota(
   const growth = BigInt(size) - (previous ?? 0n);
   const reservation: AssetReservation = {
     roomCode,
+    assetId,
     bytes: growth > 0n ? growth : 0n,
     assets: previous === undefined ? 1 : 0,
     temporaryBytes: BigInt(size),

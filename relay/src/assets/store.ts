@@ -1,5 +1,6 @@
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import type { RelayOptions } from "../options.js";
+import type { RelayRoom } from "../rooms/room.js";
 import { type AssetSpace, resolveAssetQuotaPolicy } from "./quota.js";
 import { loadAssetUsage } from "./usage.js";
 import type { AssetFolder } from "./verification.js";
@@ -8,6 +9,10 @@ import type { AssetFolder } from "./verification.js";
 export interface AssetStore extends AssetFolder, AssetSpace {
   fileSystem: FileSystem;
   now: () => number;
+  /** Whose notes hold the assets. */
+  rooms: ReadonlyMap<string, RelayRoom>;
+  /** When it was last noted that a note holds an asset, by the path of its metadata. */
+  heldAt: Map<string, number>;
   /** Held by a write over HTTP from its beginning to its end. */
   assetWriteLocks: AssetLocks;
   /** Held by every write while it puts its files in place. */
@@ -21,6 +26,7 @@ export type AssetLocks = Map<string, Promise<unknown>>;
 export async function openAssetStore(
   folder: AssetFolder,
   options: RelayOptions,
+  rooms: ReadonlyMap<string, RelayRoom>,
   fileSystem: FileSystem = realFileSystem,
 ): Promise<AssetStore> {
   const quotaPolicy = resolveAssetQuotaPolicy(options);
@@ -30,6 +36,8 @@ export async function openAssetStore(
     usage: await loadAssetUsage(folder.directory),
     fileSystem,
     now: options.now,
+    rooms,
+    heldAt: new Map(),
     assetWriteLocks: new Map(),
     assetCommitLocks: new Map(),
   };

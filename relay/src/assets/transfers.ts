@@ -14,6 +14,7 @@ import { deliver } from "../rooms/outbox.js";
 import type { RelayRoom } from "../rooms/room.js";
 import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
 import { AssetHttpError, type AssetTransfers, findAssetRefusal } from "../services/assets.js";
+import { noteHeldAssets } from "./abandonedAssets.js";
 import {
   type AssetDownloads,
   type AssetReceiver,
@@ -73,7 +74,10 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
     handleMessage: (connection, message) => handleAssetMessage(state, connection, message),
     isWritingTo: (roomCode) => isWritingTo(state, roomCode),
     connectionClosed: (connection) => closeConnection(state, connection),
-    abandonIdleUploads: () => void abandonIdleUploads(state.uploads),
+    cleanUp() {
+      void abandonIdleUploads(state.uploads);
+      void noteHeldAssets(store);
+    },
     meshConnectionChanged(connection, online) {
       const { group } = state;
       if (online) attachLink(group, connection, (link, request) => serveMember(group, link, request));

@@ -9,7 +9,8 @@ import {
   sanitizeAttachmentFilename,
 } from "@vantorel/protocol";
 import { AssetHttpError } from "../services/assets.js";
-import { type AssetQuotaReservation, reserveAssetSpace } from "./quota.js";
+import { reserveAssetSpace } from "./abandonedAssets.js";
+import type { AssetQuotaReservation } from "./quota.js";
 import { type AssetStore, getAssetLockKey } from "./store.js";
 import {
   type AssetWriter,

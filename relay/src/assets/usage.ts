@@ -14,6 +14,7 @@ export interface AssetUsage {
 /** By how much a write will grow the store at most. */
 export interface AssetReservation {
   roomCode: string;
+  assetId: string;
   bytes: bigint;
   assets: 0 | 1;
   /** What its temporary file may take until then. */
@@ -29,6 +30,17 @@ export function countAsset(usage: AssetUsage, roomCode: string, assetId: string,
   usage.bytesByRoom.set(roomCode, (usage.bytesByRoom.get(roomCode) ?? 0n) + growth);
   usage.totalBytes += growth;
   if (previous === undefined) usage.totalAssets++;
+}
+
+/** Gives up an asset that was counted and is gone. */
+export function uncountAsset(usage: AssetUsage, roomCode: string, assetId: string): void {
+  const assets = usage.assetsByRoom.get(roomCode);
+  const size = assets?.get(assetId);
+  if (!assets || size === undefined) return;
+  assets.delete(assetId);
+  usage.bytesByRoom.set(roomCode, usage.bytesByRoom.get(roomCode)! - size);
+  usage.totalBytes -= size;
+  usage.totalAssets--;
 }
 
 /** What lies in the asset folder now. */

@@ -3,6 +3,7 @@ import type { FileHandle } from "node:fs/promises";
 import { PRIVATE_FILE_MODE, replaceFile, syncFolderOf } from "@vantorel/files";
 import { inspectAttachmentBytes, isReservedFileName, MAX_SNIFF_BYTES } from "@vantorel/protocol";
 import { AssetHttpError } from "../services/assets.js";
+import { noteNewAsset } from "./abandonedAssets.js";
 import { type AssetStore, getAssetLockKey, withAssetWriteLock } from "./store.js";
 import {
   type AssetPaths,
@@ -129,6 +130,7 @@ async function storeNewAsset(
       fileSystem: store.fileSystem,
       temporary: temporary.metadata,
     });
+    await noteNewAsset(paths.metadata, createdAt);
     return metadata;
   } catch (error) {
     for (const path of [paths.metadata, paths.asset])

@@ -13,7 +13,7 @@ export function cleanUpRelay(relay: RelayState): void {
   prunePairingAttempts(attempts.http, options.pairingAttemptWindowMs, now);
   prunePairingAttempts(attempts.hello, options.pairingAttemptWindowMs, now);
   prunePairingAttempts(attempts.secureUpgrade, options.v2HandshakeAttemptWindowMs, now);
-  relay.assets.abandonIdleUploads();
+  relay.assets.cleanUp();
   if (options.stateFile) return;
   for (const [code, room] of rooms) {
     if (hasActivePrimaryMember(room) || now - room.lastActiveAt <= ROOM_TTL_MS) continue;

@@ -68,5 +68,5 @@ async function openStoredState(
   await cleanupInterruptedAssetWrites(directory);
   const folder = { directory, verificationCache: new Map() };
   if (stateFile) await consolidatePersistedDesktopShadowRooms(rooms, stateFile, folder);
-  return { rooms, assetStore: await openAssetStore(folder, options) };
+  return { rooms, assetStore: await openAssetStore(folder, options, rooms) };
 }

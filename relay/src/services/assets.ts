@@ -43,8 +43,8 @@ export interface AssetTransfers {
   isWritingTo(roomCode: string): boolean;
   /** Ends what the closed connection had under way; resumable uploads stay. */
   connectionClosed(connection: ApplicationConnection): Promise<void>;
-  /** Drops resumable uploads that nobody has touched for 10 minutes. */
-  abandonIdleUploads(): void;
+  /** To be called each minute: drops resumable uploads that nobody has touched for 10, and notes what notes hold. */
+  cleanUp(): void;
   /** Starts or stops serving attachments to another member of the group. */
   meshConnectionChanged(connection: GroupPeerConnection, online: boolean): void;
   /** Abandons every resumable upload. */

@@ -142,12 +142,12 @@ test("whatever pieces, cancels, cuts, resumes and expiry meet, only whole assets
       else if (chance < 0.99) device.reconnect();
       else {
         now += SECURE_ASSET_RESUME_TTL_MS / 2;
-        relay.assets.abandonIdleUploads();
+        relay.assets.cleanUp();
       }
     }
     for (const device of devices) await Promise.all([...device.closing, device.client.disconnect()]);
     now += SECURE_ASSET_RESUME_TTL_MS;
-    relay.assets.abandonIdleUploads();
+    relay.assets.cleanUp();
     await expect.poll(() => relay.assets.isWritingTo(room.code), { message: `seed ${seed}` }).toBe(false);
 
     const { usage } = relay.assetStore;

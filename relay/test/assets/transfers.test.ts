@@ -6,7 +6,10 @@ import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { asset } from "../../../packages/protocol/test/note/samples.js";
+import { noteHeldAssets } from "../../src/assets/abandonedAssets.js";
 import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/assets/uploads.js";
+import { loadAssetUsage } from "../../src/assets/usage.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
 import type { RelayServerOptions } from "../../src/options.js";
 import type { RelayState } from "../../src/relayState.js";
@@ -171,6 +174,31 @@ test.each<[RelayServerOptions, string]>([
   if (!limit.minFreeAssetBytes) expect(await client.upload("again", TEXT)).toMatchObject({ created: false });
 });
 
+test("where there is no more room, files go that no note has held for a month", async () => {
+  now = Date.UTC(2027, 0); // file systems know no time before 1970
+  await start({ maxAssetsPerRoom: 3 });
+  const hold = (...ids: string[]) => {
+    room.document.live.attachments = ids.map((assetId) => asset({ assetId }));
+    return noteHeldAssets(relay.assetStore);
+  };
+  const add = (assetId: string) => client.upload(assetId, TEXT, { assetId });
+  const list = async () => (await listFiles()).filter((name) => name.endsWith(".asset")).sort();
+  for (const assetId of ["held", "former", "never"]) await add(assetId);
+  await hold("held", "former");
+  await expect(add("next")).rejects.toThrow("local asset count limit");
+  now += 60_000;
+  await add("next");
+  await hold("held", "next");
+  expect(await list()).toEqual(["former.asset", "held.asset", "next.asset"]);
+
+  now += 29 * 24 * 60 * 60_000;
+  await expect(add("last")).rejects.toThrow("local asset count limit");
+  now += 24 * 60 * 60_000;
+  await add("last");
+  expect(await list()).toEqual(["held.asset", "last.asset", "next.asset"]);
+  expect(relay.assetStore.usage).toEqual(await loadAssetUsage(folder.path));
+});
+
 test("of two uploads at once, both count before either is stored", async () => {
   await start({ maxAssetsPerRoom: 1 });
   await client.start("t", TEXT);
@@ -301,10 +329,10 @@ test("an upload that nobody goes on with is given up after ten minutes", async (
   await client.start("t", createContent(2 * CHUNK), { resumable: true });
   await client.disconnect();
   now += SECURE_ASSET_RESUME_TTL_MS - 1;
-  relay.assets.abandonIdleUploads();
+  relay.assets.cleanUp();
   expect(relay.assets.isWritingTo(room.code)).toBe(true);
   now++;
-  relay.assets.abandonIdleUploads();
+  relay.assets.cleanUp();
   await expect.poll(isAtRest).toBe(true);
   expect(await listFiles()).toEqual([]);
 });

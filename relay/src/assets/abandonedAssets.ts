@@ -1,0 +1,91 @@
+import { utimes } from "node:fs/promises";
+import { join } from "node:path";
+import { collectDurableAssetIds } from "../rooms/durableAssetIds.js";
+import { AssetHttpError } from "../services/assets.js";
+import { type AssetQuotaReservation, reserveFreeSpace } from "./quota.js";
+import { type AssetStore, getAssetLockKey, withAssetWriteLock } from "./store.js";
+import { getAssetPaths, readFileStatus } from "./storedAsset.js";
+import { uncountAsset } from "./usage.js";
+
+// The time of an asset's metadata file tells when a note last held it.
+
+const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
+/** A computer that was away for so long may still bring a deleted note back. */
+const KEPT_MS = 30 * DAY_MS;
+/** A new asset may be in the store before its note is. What never gets one needn't stay any longer. */
+const NOTE_LATENCY_MS = MINUTE_MS;
+/** Deleted at a time: to look for the oldest takes a second where there are thousands. */
+const BATCH_SIZE = 100;
+
+const setHeldAt = (metadataPath: string, time: number): Promise<void> =>
+  utimes(metadataPath, time / 1000, time / 1000).catch(() => {});
+
+/** To be called for each asset that has just been stored. */
+export const noteNewAsset = (metadataPath: string, now: number): Promise<void> =>
+  setHeldAt(metadataPath, now - KEPT_MS + NOTE_LATENCY_MS);
+
+/** The ids of all assets in notes, with those of their previews. */
+function collectHeldAssetIds({ rooms }: AssetStore): Set<string> {
+  const ids = [...rooms.values()].flatMap((room) => [...collectDurableAssetIds(room)]);
+  return new Set(ids.flatMap((id) => [id, `${id}-preview`]));
+}
+
+const listAssets = ({ directory, usage }: AssetStore) =>
+  [...usage.assetsByRoom].flatMap(([roomCode, assets]) =>
+    [...assets.keys()].map((assetId) => ({
+      roomCode,
+      assetId,
+      paths: getAssetPaths(join(directory, roomCode), assetId),
+    })),
+  );
+
+/** Notes on the disk which assets are in use, once a day for each. */
+export async function noteHeldAssets(store: AssetStore): Promise<void> {
+  const held = collectHeldAssetIds(store);
+  const now = store.now();
+  for (const { assetId, paths } of listAssets(store)) {
+    if (!held.has(assetId) || now - (store.heldAt.get(paths.metadata) ?? 0) < DAY_MS) continue;
+    store.heldAt.set(paths.metadata, now);
+    await setHeldAt(paths.metadata, now);
+  }
+}
+
+/** Keeps room for an asset of that size, if need be that of abandoned ones; else refuses it with the limit it would break. */
+export async function reserveAssetSpace(
+  store: AssetStore,
+  ...asset: [roomCode: string, assetId: string, size: number]
+): Promise<AssetQuotaReservation> {
+  for (;;)
+    try {
+      return await reserveFreeSpace(store, ...asset);
+    } catch (error) {
+      const isFull = error instanceof AssetHttpError && error.status === 507;
+      if (!isFull || !(await deleteAbandonedAssets(store))) throw error;
+    }
+}
+
+/** Deletes assets that no note has held for long, the oldest first. False when there are none. */
+async function deleteAbandonedAssets(store: AssetStore): Promise<boolean> {
+  const held = collectHeldAssetIds(store);
+  const abandoned = [];
+  for (const asset of listAssets(store)) {
+    if (held.has(asset.assetId)) continue;
+    const status = await readFileStatus(asset.paths.metadata).catch(() => null);
+    const heldAt = Number(status?.mtimeMs ?? Number.POSITIVE_INFINITY);
+    if (store.now() - heldAt >= KEPT_MS) abandoned.push({ ...asset, heldAt });
+  }
+  abandoned.sort((left, right) => left.heldAt - right.heldAt);
+  let isAnyDeleted = false;
+  for (const { roomCode, assetId, paths } of abandoned.slice(0, BATCH_SIZE))
+    await withAssetWriteLock(store.assetCommitLocks, getAssetLockKey(roomCode, assetId), async () => {
+      // Somebody is sending it again just now.
+      if ([...store.usage.reservations].some((upload) => upload.assetId === assetId)) return;
+      // Metadata first: without them, the next start deletes the rest.
+      for (const path of [paths.metadata, paths.asset]) await store.fileSystem.rm(path, { force: true });
+      store.verificationCache.delete(paths.asset);
+      uncountAsset(store.usage, roomCode, assetId);
+      isAnyDeleted = true;
+    }).catch(() => {}); // somebody holds it open
+  return isAnyDeleted;
+}

@@ -20,7 +20,7 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
   if (!sender) throw new Error("The sender has left the room.");
   const input = followNoteIds(
     recallLastAnswer(room, sender),
-    restoreBase(message),
+    message,
     findLastSubmission(room, sender, message),
   );
   // After a lost connection a client goes through its changes again. The room may have more of them by now.
@@ -55,12 +55,6 @@ export function updateDocument(request: ClientRequest, message: MessageOf<"docum
   }
   if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes: findShownHistory(room) });
   broadcast(room, ...messages);
-}
-
-/** A base that is too long to go with its document comes ahead of it: nothing has been changed in that one. */
-function restoreBase(message: MessageOf<"document:update">): MessageOf<"document:update"> {
-  const { baseVersion: version, unknownBase: _, ...rest } = message;
-  return version === undefined ? message : { ...rest, baseDocument: { ...rest.document, version } };
 }
 
 /** The room as its sender may have begun from it. */

@@ -75,31 +75,6 @@ test("a client may go on from its last confirmation without a base, however much
   expect([document.live.text, document.pins]).toEqual([`Milk${"!".repeat(100)}`, []]);
 });
 
-test("where a base is too long to go with its document and comes ahead of it, all that others did meanwhile stays", async () => {
-  const write = (document: LiveDocument, text: string, pins: string[]) => {
-    const live = { ...document.live, text, updatedAt: document.live.updatedAt + 1 };
-    return { ...document, active: live, live, pins: pins.map((id) => ({ ...live, id, text: id })) };
-  };
-  const update = (client: TestClient, clientId: string, message: object) => {
-    client.send(request(clientId, "document:update", message));
-    return client.next("document:updated");
-  };
-  const { document: base } = await update(desktop, "one", {
-    document: write(desktop.document, "Milk and braed", ["old", "gone"]),
-  });
-  await update(other, "two", { document: write(base, "Milk and bread", ["old", "gone", "new"]) });
-  const version = base.version + 1;
-  const ahead = { document: { ...base, version }, baseVersion: base.version, transient: true };
-  await update(desktop, "one", { ...ahead, unknownBase: true });
-  const changed = { ...write(base, "Oat milk and braed", ["old"]), version };
-  await update(desktop, "one", { document: changed, unknownBase: true });
-  const { document } = await relay.join("three");
-  expect([document.live.text, document.pins.map(({ id }) => id)]).toEqual([
-    "Oat milk and bread",
-    ["old", "new"],
-  ]);
-});
-
 test("what a client brings back after a power cut is there once, also where it never got the answer", async () => {
   const write = (text: string, updatedAt: number, version: number) => {
     const live = { ...desktop.document.live, text, updatedAt };

@@ -61,7 +61,6 @@ const RULES: { readonly [Type in Exclude<ClientMessage["type"], "ping">]: Rule }
   "document:update": (message, validPins) =>
     isAbsentOr(message.unknownBase, isTrue) &&
     !(message.unknownBase && message.baseDocument !== undefined) &&
-    isAbsentOr(message.baseVersion, (version) => isWholeNumber(version)) &&
     isAbsentOr(message.transient, isTrue) &&
     isAbsentOr(message.autoClearIntervalMs, isIntervalInMilliseconds) &&
     isAbsentOr(message.deletedPinIds, (ids) => isListOfDistinctIdentifiers(ids, MAX_SYNC_PINS)) &&

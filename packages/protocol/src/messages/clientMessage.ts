@@ -27,15 +27,12 @@ export interface DocumentUpdateMessage extends ClientEnvelope<"document:update">
   document: LiveDocument;
   /**
    * What the document was made from. It may be missing where the relay surely has that: it is what it has answered last on
-   * this connection, or what the client has sent under the same version since that answer. Where the message would be too
-   * large with it, it goes ahead in one of its own (`baseVersion`).
+   * this connection, or what the client has sent under the same version since that answer.
    */
   baseDocument?: LiveDocument;
   deletedPinIds?: string[];
   /** Nobody can tell what the document was made from. With `transient`, the relay itself had it until a power cut. */
   unknownBase?: true;
-  /** The document is the room's of that version, and the base of the next one. */
-  baseVersion?: number;
   transient?: true;
   autoClearIntervalMs?: 15000 | 30000 | 60000;
 }

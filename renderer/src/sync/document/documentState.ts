@@ -45,11 +45,6 @@ export interface DocumentState {
   readonly inFlight: readonly InFlightUpdate[];
   /** What the relay has answered last of the change that still waits. It goes on from there; null before, and after. */
   readonly answered: InFlightUpdate | null;
-  /**
-   * What the window showed after the relay's last answer on the present connection. The relay keeps that document for the
-   * next change. Null where the two may differ.
-   */
-  readonly confirmed: LiveDocument | null;
   /** The relay's document as it came last, without its deleted pins. */
   readonly server: LiveDocument | null;
   /** What is known of the texts in it. Null where the window hasn't followed them from the beginning. */
@@ -111,7 +106,6 @@ export function openDocument(
     outbox,
     inFlight: [],
     answered: null,
-    confirmed: null,
     server: null,
     followedTexts: null,
     keptTexts: NO_KEPT_TEXTS,

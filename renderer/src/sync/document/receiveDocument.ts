@@ -73,7 +73,6 @@ export function receiveSnapshot(
     followsPrimary: state.awaitsPrimary,
     inFlight: [],
     answered: null,
-    confirmed: null,
   };
   const heard = hearOf(connected, snapshot);
   const server = heard.server!;
@@ -162,8 +161,7 @@ export function receiveDocument(state: DocumentState, message: RoomDocument, isO
   if (!isNewest) return { ...next, inFlight, answered: answered ?? null };
   // Pins that this window had deleted live on where others wrote in them.
   const { deletedPinIds = next.deletedPinIds } = update;
-  const adopted = adoptFollowed({ ...next, inFlight, deletedPinIds }, server);
-  return { ...adopted, confirmed: server === update.document ? adopted.document : null };
+  return adoptFollowed({ ...next, inFlight, deletedPinIds }, server);
 }
 
 /** Shows the room's document, with what is known of its texts. */
@@ -213,7 +211,7 @@ export function receiveRestoredPin(
 
 export const loseConnection = (state: DocumentState): DocumentState =>
   state.isReady || state.inFlight.length > 0
-    ? { ...state, isReady: false, inFlight: [], answered: null, confirmed: null }
+    ? { ...state, isReady: false, inFlight: [], answered: null }
     : state;
 
 /**
@@ -222,9 +220,7 @@ export const loseConnection = (state: DocumentState): DocumentState =>
  */
 export function dropRefused(state: DocumentState, last: InFlightUpdate): DocumentState {
   const count = state.inFlight.indexOf(last) + 1;
-  return count === 0
-    ? state
-    : { ...state, inFlight: state.inFlight.slice(count), answered: null, confirmed: null };
+  return count === 0 ? state : { ...state, inFlight: state.inFlight.slice(count), answered: null };
 }
 
 /** The state with the relay's document, and what this window had written beyond that, for the history. */

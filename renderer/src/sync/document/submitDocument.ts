@@ -1,10 +1,11 @@
 import {
   applyPinTombstones,
   type DocumentUpdateMessage,
-  fitsInMessage,
+  findDifference,
   getAutoClearSeconds,
   type LiveDocument,
   listWay,
+  MAX_SYNC_DOCUMENT_BYTES,
   type NuvrelNote,
 } from "@vantorel/protocol";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
@@ -37,7 +38,10 @@ export function submitDocument(state: DocumentState): Submitted | null {
   const submission: DocumentSubmission = {
     document,
     deletedPinIds: baseDocument ? findDeletedPinIds(outbox, baseDocument) : [...state.deletedPinIds],
-    ...tellBase(state, baseDocument),
+    // With each one: the relay may refuse the first letter after a reconnect, and take the second.
+    ...(baseDocument && fitsWithBase(state, document, baseDocument)
+      ? { baseDocument }
+      : { unknownBase: true }),
   };
   const interval = getAutoClearSeconds(document) * 1000;
   const reference = previous?.document ?? baseDocument;
@@ -46,48 +50,34 @@ export function submitDocument(state: DocumentState): Submitted | null {
   const way = previous
     ? []
     : submission.unknownBase
-      ? recallBase(submission, outbox)
-      : chooseWay(state, baseDocument!).map((step) => ({ document: step }));
+      ? recallLostBase(submission, outbox)
+      : chooseWay(state, baseDocument!);
   const submissions = [
-    ...way.map((step) => ({ ...submission, ...step, transient: true as const })),
+    ...way.map((step) => ({ ...submission, document: step, transient: true as const })),
     submission,
   ];
-  const sent = [...way.map((step) => ({ ...outbox, document: step.document })), outbox];
+  const sent = [...way.map((step) => ({ ...outbox, document: step })), outbox];
   return { state: { ...state, inFlight: [...inFlight, ...sent], isSent: true }, submissions };
 }
 
 /**
  * What was written without a connection, as far as the relay has to see it step by step: others have changed the same notes.
- * All of it takes no more than one message may, beside the base that goes with each.
  */
-function chooseWay({ outbox, server, deletedPinIds }: DocumentState, base: LiveDocument): LiveDocument[] {
+function chooseWay(state: DocumentState, base: LiveDocument): LiveDocument[] {
+  const { outbox, server, deletedPinIds } = state;
   const { document, waypoints = [] } = outbox!;
   // What was cleared or deleted meanwhile comes back as a whole or goes to the history: there is no text to join it with.
   const deleted = new Set(waypoints.length > 0 ? deletedPinIds : []);
   const joined = waypoints.filter(({ id }) => !deleted.has(id));
-  let way = server ? listWay(joined, base, document, server) : [];
-  while (way.length > 0 && !fitsInMessage(base, ...way)) way = way.filter((_, index) => index % 2 === 1);
-  return way;
+  const way = server ? listWay(joined, base, document, server) : [];
+  return way.filter((step) => fitsWithBase(state, step, base));
 }
 
-/**
- * How the relay learns what the document was made from. It goes on from what it has answered. Until then it may have refused
- * all that went before, and would take the newest document for the base: what others did meanwhile would look deleted.
- */
-function tellBase(
-  state: DocumentState,
-  base: LiveDocument | null,
-): Pick<DocumentSubmission, "baseDocument" | "unknownBase"> {
-  if (state.answered || (base && isKept(state, base))) return {};
-  return base && fitsInMessage(state.outbox!.document, base) ? { baseDocument: base } : { unknownBase: true };
+/** Of both, the relay is told only what it lacks (`SharedDocuments`). */
+function fitsWithBase({ server }: DocumentState, document: LiveDocument, base: LiveDocument): boolean {
+  const told = JSON.stringify([findDifference(server, document), findDifference(document, base)]);
+  return new TextEncoder().encode(told).length <= MAX_SYNC_DOCUMENT_BYTES;
 }
-
-/**
- * Whether the relay surely has that document. Who turns the timer off sends it all the same: by that the relay sees whether
- * the note was cleared meanwhile.
- */
-const isKept = ({ document, confirmed }: DocumentState, base: LiveDocument): boolean =>
-  base === confirmed && base.autoClearSeconds === document.autoClearSeconds;
 
 /** Whether somebody has drawn and nobody has written. */
 function isOnlyDrawn(before: LiveDocument, document: LiveDocument): boolean {
@@ -107,18 +97,14 @@ const hasSameWords = (left: NuvrelNote, right: NuvrelNote): boolean =>
   left.attachments === right.attachments;
 
 /**
- * What this window began with goes ahead where it is too long to go with the document, or the relay has lost it. So the relay
- * can tell it from what was written here since, and others may still have it.
+ * The relay has lost what this window began with, and gets it first: so it can tell that from what was written here since, and
+ * others may still have it.
  */
-function recallBase(
+function recallLostBase(
   { document: { version }, deletedPinIds }: DocumentSubmission,
-  { baseDocument, unknownBase }: PendingOutbox,
-): Pick<DocumentSubmission, "document" | "deletedPinIds" | "baseVersion">[] {
-  if (!baseDocument) return [];
-  const base = { ...baseDocument, version };
-  return unknownBase
-    ? [{ document: applyPinTombstones(base, new Set(deletedPinIds)) }]
-    : [{ document: base, deletedPinIds: [], baseVersion: baseDocument.version }];
+  { baseDocument }: PendingOutbox,
+): LiveDocument[] {
+  return baseDocument ? [{ ...applyPinTombstones(baseDocument, new Set(deletedPinIds)), version }] : [];
 }
 
 /** What the waiting document was made from; null where the relay has lost that, as after a power failure. */

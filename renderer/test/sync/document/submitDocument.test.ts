@@ -1,15 +1,10 @@
-import { fitsInMessage, type LiveDocument } from "@vantorel/protocol";
+import { type LiveDocument, SharedDocuments } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { readDocumentJournal, writeDocumentJournal } from "../../../src/storage/journalRecord.js";
 import { createJournal, type DocumentState, openDocument } from "../../../src/sync/document/documentState.js";
 import { clearDueNote, editDocument } from "../../../src/sync/document/editDocument.js";
 import { takeOverBoard } from "../../../src/sync/document/otherWindow.js";
-import {
-  dropRefused,
-  loseConnection,
-  receiveDocument,
-  receiveSnapshot,
-} from "../../../src/sync/document/receiveDocument.js";
+import { receiveDocument, receiveSnapshot } from "../../../src/sync/document/receiveDocument.js";
 import { submitDocument } from "../../../src/sync/document/submitDocument.js";
 import { MemoryStorage } from "../../support/memoryStorage.js";
 import { documentOf, note } from "../../support/notes.js";
@@ -51,48 +46,18 @@ test.each<[string, (state: DocumentState) => DocumentState, (state: DocumentStat
   },
 );
 
-const write = (state: DocumentState, text: string): DocumentState => {
-  const live = { ...state.document.live, text };
-  const { version } = state.document;
-  return submitDocument(edit(state, { active: live, live, version }))!.state;
-};
-/** The relay sends what the window has sent, with its own stamp, or what another device made of it. */
-const hear = (state: DocumentState, isOwn: boolean, deletedPinIds: string[] = []): DocumentState => {
-  const live = { ...state.document.live, updatedAt: state.document.version + 1 };
-  const document = { ...state.document, active: live, live, version: state.document.version + 1 };
-  return receiveDocument(state, { document, deletedPinIds }, isOwn);
-};
-const reconnect = (state: DocumentState) =>
-  receiveSnapshot(loseConnection(state), { document: state.document, deletedPinIds: [] });
-
-test.each<[string, (confirmed: DocumentState) => DocumentState, boolean]>([
-  ["right after its last change was confirmed", (confirmed) => confirmed, false],
-  ["after a change of somebody else", (confirmed) => hear(confirmed, false), true],
-  ["on a new connection", reconnect, true],
-  [
-    "behind one that the relay may yet refuse",
-    (confirmed) => write(reconnect(hear(confirmed, false)), "Refused"),
-    true,
-  ],
-  ["without a pin that counts as deleted", (confirmed) => hear(write(confirmed, "Oat"), true, ["pin"]), true],
-  [
-    "after a refusal",
-    (confirmed) => {
-      const refused = write(confirmed, "Refused");
-      return dropRefused(refused, refused.inFlight[0]!);
-    },
-    true,
-  ],
-])("a change that begins %s is sent with its base only where the relay may lack that", (_, go, isSent) => {
+test("each letter is sent with what it was made from: the relay may refuse the one before it", () => {
   const journal = { schemaVersion: 1, state: "acknowledged", document: room, deletedPinIds: [] } as const;
-  const document = { ...room, pins: [note("pin", "Bread")] };
-  const opened = receiveSnapshot(openDocument({ role: "primary", journal }), { document, deletedPinIds: [] });
-  const state = go(hear(write(opened, "Milk and"), true));
-  const live = { ...state.document.live, text: "Milk and eggs" };
-  const { submissions } = submitDocument(edit(state, { active: live, live }))!;
-  expect(submissions.map(({ baseDocument }) => baseDocument !== undefined)).toEqual([isSent]);
-  const withoutTimer = submitDocument(edit(state, { autoClearSeconds: 0, autoClearDeadline: null }))!;
-  expect(withoutTimer.submissions[0]!.baseDocument).toBeDefined();
+  const changed = documentOf(note("live", "Milk"), [note("pin", "Bread")], { version: 8 });
+  let state = openDocument({ role: "primary", journal });
+  for (const text of ["Milk a", "Milk an"]) {
+    const live = { ...state.document.live, text };
+    state = edit(state, { active: live, live });
+    if (!state.isReady) state = receiveSnapshot(state, { document: changed, deletedPinIds: [] });
+    const submitted = submitDocument(state)!;
+    expect(submitted.submissions).toMatchObject([{ document: { live: { text } }, baseDocument: room }]);
+    state = submitted.state;
+  }
 });
 
 test("a relay that has lost in a power cut what a change was made from gets that first", () => {
@@ -142,40 +107,28 @@ test("what was written in several places without a connection is told step by st
   expect(listWay("Milk", [], 5)).toEqual(["Mil", "Milky wa", "my wa", "my way"]);
 });
 
-test("a long text that was pasted and deleted without a connection makes no message too large", () => {
-  const pins = ["a", "b", "c"].map((id) => note(id, "長".repeat(750_000)));
+test("on a board of nearly any size, what a change was made from is in the message, and so is what it came by", () => {
+  const pins = ["a", "b", "c", "d"].map((id) => note(id, "長".repeat(750_000)));
   const journal = {
     schemaVersion: 1,
     state: "acknowledged",
     document: { ...room, pins },
     deletedPinIds: [],
   } as const;
-  const written = [`Milk${"長".repeat(600_000)}`, "Milk"].reduce(
+  const written = [`Milk${"長".repeat(600_000)}`, "Milk", "Oat milk"].reduce(
     (state, text) => {
       const live = { ...state.document.live, text };
       return edit(state, { active: live, live });
     },
     openDocument({ role: "primary", journal }),
   );
-  const document = documentOf(note("live", "Milk and eggs"), pins, { version: 8 });
+  const document = documentOf(note("live", "Milk and eggs"), structuredClone(pins), { version: 8 });
+  const shared = new SharedDocuments();
+  shared.add({ document });
   const { submissions } = submitDocument(receiveSnapshot(written, { document, deletedPinIds: [] }))!;
-  for (const { document, baseDocument } of submissions)
-    expect(fitsInMessage(document, ...(baseDocument ? [baseDocument] : []))).toBe(true);
-  expect(submissions.at(-1)!.document.live.text).toBe("Milk");
-});
-
-test("a base that is too long to go with its document goes ahead", () => {
-  const pins = ["a", "b", "c", "d"].map((id) => note(id, "長".repeat(750_000)));
-  const document = { ...room, pins };
-  const journal = { schemaVersion: 1, state: "acknowledged", document, deletedPinIds: [] } as const;
-  const live = { ...room.live, text: "Milk and eggs" };
-  const written = edit(openDocument({ role: "primary", journal }), { active: live, live });
-  const server = { ...document, defaultColor: "blue", version: 8 } as const;
-  const { submissions } = submitDocument(receiveSnapshot(written, { document: server, deletedPinIds: [] }))!;
-  expect(submissions).toMatchObject([
-    { document: { version: 8, live: { text: "Milk" } }, baseVersion: 5, transient: true },
-    { document: { version: 8, live: { text: "Milk and eggs" } }, unknownBase: true },
-  ]);
+  expect(submissions.map(({ baseDocument }) => baseDocument?.version)).toEqual([5, 5, 5]);
+  for (const submission of submissions)
+    expect(JSON.stringify(shared.write(submission)).length).toBeLessThan(1_000_000);
 });
 
 test("a relay that has lost what it once confirmed gets that again, though it tells what it has before the snapshot", () => {

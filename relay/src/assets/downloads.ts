@@ -8,6 +8,7 @@ import {
   countAssetChunks,
   createAssetSendWindow,
   getAssetChunkLength,
+  PASSING_ASSET_REFUSALS,
   SECURE_ASSET_CHUNK_BYTES,
 } from "@vantorel/protocol";
 import { AssetHttpError } from "../services/assets.js";
@@ -23,14 +24,20 @@ export interface AssetReceiver {
   drained(): Promise<void>;
 }
 
-/** The downloads of one receiver, under their transfer ids. Whoever takes one out ends it. */
+/**
+ * The downloads of one receiver, under their transfer ids. Whoever takes one out ends it. One that nobody goes on with
+ * holds no file open: a receiver may ask for all pictures of a board at once.
+ */
 export type AssetDownloads = Map<string, AssetDownload>;
+
+/** Of one receiver; more than a board has, and no more than the memory takes. */
+const MAX_DOWNLOADS = 4096;
 
 export interface AssetDownload {
   readonly requestId: string;
   readonly transferId: string;
   readonly metadata: StoredAssetMetadata;
-  readonly file: FileHandle;
+  readonly path: string;
   readonly window: AssetSendWindow;
   /** False: every chunk counts as acknowledged once it was sent. */
   readonly isAcknowledged: boolean;
@@ -52,12 +59,13 @@ export async function beginAssetDownload(
   const { kind, name, mimeType, size, sha256 } = metadata;
   const chunkCount = countAssetChunks(size);
   if (startIndex > chunkCount) throw new AssetHttpError(400, "Attachment resume position is invalid.");
+  if (downloads.size >= MAX_DOWNLOADS) throw new AssetHttpError(429, PASSING_ASSET_REFUSALS.tooMany);
   const transferId = `download_${randomBytes(18).toString("base64url")}`;
   const download: AssetDownload = {
     requestId,
     transferId,
     metadata,
-    file: await open(path),
+    path,
     window: createAssetSendWindow(startIndex, chunkCount, windowChunks),
     isAcknowledged: acknowledgedChunks,
   };
@@ -78,7 +86,7 @@ export async function beginAssetDownload(
   try {
     await sendAssetChunks(receiver, downloads, download);
   } catch (error) {
-    await endAssetDownload(downloads, transferId);
+    downloads.delete(transferId);
     throw error;
   }
 }
@@ -102,27 +110,32 @@ async function sendAssetChunks(
   downloads: AssetDownloads,
   download: AssetDownload,
 ): Promise<void> {
-  const { requestId, transferId, window } = download;
-  for (let index = window.take(); index !== null; index = window.take()) {
-    await receiver.drained();
-    if (!receiver.isOpen) throw new Error("secure_socket_closed");
-    if (!downloads.has(transferId)) return;
-    const chunk = await readChunk(download, index);
-    receiver.send({
-      type: "asset:download:chunk",
-      requestId,
-      transferId,
-      index,
-      dataBase64: chunk.toString("base64"),
-    });
-    if (!download.isAcknowledged) window.acknowledge(index + 1);
+  const { requestId, transferId, window, path } = download;
+  const file = await open(path);
+  try {
+    for (let index = window.take(); index !== null; index = window.take()) {
+      await receiver.drained();
+      if (!receiver.isOpen) throw new Error("secure_socket_closed");
+      if (!downloads.has(transferId)) return;
+      const chunk = await readChunk(file, download, index);
+      receiver.send({
+        type: "asset:download:chunk",
+        requestId,
+        transferId,
+        index,
+        dataBase64: chunk.toString("base64"),
+      });
+      if (!download.isAcknowledged) window.acknowledge(index + 1);
+    }
+  } finally {
+    await file.close();
   }
   if (!window.complete) return;
-  await endAssetDownload(downloads, transferId);
+  downloads.delete(transferId);
   receiver.send({ type: "asset:download:complete", requestId, transferId });
 }
 
-async function readChunk({ file, metadata }: AssetDownload, index: number): Promise<Buffer> {
+async function readChunk(file: FileHandle, { metadata }: AssetDownload, index: number): Promise<Buffer> {
   const chunk = Buffer.allocUnsafe(getAssetChunkLength(metadata.size, index));
   const { bytesRead } = await file.read(chunk, 0, chunk.length, index * SECURE_ASSET_CHUNK_BYTES);
   if (bytesRead < chunk.length) throw new AssetHttpError(409, "Stored attachment changed during transfer.");
@@ -130,17 +143,13 @@ async function readChunk({ file, metadata }: AssetDownload, index: number): Prom
 }
 
 /** Ends the download of that transfer or request, if there is one; nobody hears of it. */
-export async function endAssetDownload(downloads: AssetDownloads, id: string): Promise<void> {
-  for (const { transferId, requestId, file } of downloads.values()) {
-    if (transferId !== id && requestId !== id) continue;
-    downloads.delete(transferId);
-    await file.close().catch(() => {});
-  }
+export function endAssetDownload(downloads: AssetDownloads, id: string): void {
+  for (const { transferId, requestId } of downloads.values())
+    if (transferId === id || requestId === id) downloads.delete(transferId);
 }
 
 /** Stops a download that fills its receiver's queue, where a cancel would only be read after its last chunk. */
 export function stopUnacknowledgedDownload(downloads: AssetDownloads, id: string): void {
   for (const { transferId, requestId, isAcknowledged } of downloads.values())
-    if (!isAcknowledged && (transferId === id || requestId === id))
-      void endAssetDownload(downloads, transferId);
+    if (!isAcknowledged && (transferId === id || requestId === id)) downloads.delete(transferId);
 }

@@ -255,7 +255,7 @@ async function endTransfer(
   const upload = transfers.uploads.get(message.transferId);
   if (upload) await abandonSecureAssetUpload(uploads, upload);
   for (const download of transfers.relayed) if (download.isCalled(message.transferId)) download.end();
-  await endAssetDownload(transfers.downloads, message.transferId);
+  endAssetDownload(transfers.downloads, message.transferId);
 }
 
 /** What went wrong inside the relay is of no use to a client and stays here. */
@@ -283,7 +283,7 @@ async function closeConnection(
   await transfers.queue.settled();
   for (const download of transfers.relayed) download.end();
   relayed.delete(transfers.relayed);
-  for (const id of transfers.downloads.keys()) await endAssetDownload(transfers.downloads, id);
+  transfers.downloads.clear();
   for (const upload of transfers.uploads.values())
     if (upload.isResumable) upload.holder = null;
     else await abandonSecureAssetUpload(uploads, upload);

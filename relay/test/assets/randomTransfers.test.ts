@@ -1,4 +1,4 @@
-import { readdir, readFile, readlink } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { countAssetChunks, SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
@@ -8,7 +8,7 @@ import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/assets/uploads.js";
 import { loadAssetUsage } from "../../src/assets/usage.js";
 import type { RelayState } from "../../src/relayState.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
-import { AssetClient, createContent, sha256 } from "../support/assetClient.js";
+import { AssetClient, createContent, listOpenFiles, sha256 } from "../support/assetClient.js";
 import { addRoom, createTestState } from "../support/context.js";
 
 /** A failure names its seed. The disk decides what meets what, so a seed doesn't repeat a run exactly. */
@@ -116,13 +116,6 @@ class Device {
   }
 }
 
-/** What this process still holds open in the folder. */
-async function listOpenFiles(): Promise<string[]> {
-  const open = await readdir("/proc/self/fd").catch(() => []);
-  const paths = await Promise.all(open.map((name) => readlink(join("/proc/self/fd", name)).catch(() => "")));
-  return paths.filter((path) => path.startsWith(folder.path));
-}
-
 test("whatever pieces, cancels, cuts, resumes and expiry meet, only whole assets are left", async () => {
   let completed = 0;
   for (const seed of SEEDS) {
@@ -155,7 +148,7 @@ test("whatever pieces, cancels, cuts, resumes and expiry meet, only whole assets
     const ids = [...(usage.assetsByRoom.get(room.code)?.keys() ?? [])];
     const files = await readdir(join(assetDirectory, room.code));
     expect(files.sort(), `seed ${seed}`).toEqual(ids.flatMap((id) => [`${id}.asset`, `${id}.json`]).sort());
-    expect(await listOpenFiles(), `seed ${seed}`).toEqual([]);
+    expect(await listOpenFiles(folder.path), `seed ${seed}`).toEqual([]);
     for (const device of devices) {
       device.read();
       for (const { assetId, sha256: expected } of device.completed) {

@@ -15,7 +15,7 @@ import type { RelayServerOptions } from "../../src/options.js";
 import type { RelayState } from "../../src/relayState.js";
 import type { RelayRoom } from "../../src/rooms/room.js";
 import type { GroupSyncBridge } from "../../src/services/group.js";
-import { AssetClient, createContent, sha256 } from "../support/assetClient.js";
+import { AssetClient, createContent, listOpenFiles, sha256 } from "../support/assetClient.js";
 import { addRoom, createTestState } from "../support/context.js";
 
 const CHUNK = SECURE_ASSET_CHUNK_BYTES;
@@ -357,6 +357,16 @@ test("a download goes on where it was cut, and only in turn", async () => {
   await expect(client.next("asset:download:complete")).rejects.toThrow(
     "Attachment transfer was not started.",
   );
+});
+
+test("downloads that nobody goes on with hold no file open", async () => {
+  await client.upload("t", createContent(2 * CHUNK));
+  const start = { type: "asset:download:start", assetId: "asset", acknowledgedChunks: true } as const;
+  for (let index = 0; index < 50; index++) {
+    client.send({ ...start, requestId: `r${index}` });
+    await client.next("asset:download:chunk");
+  }
+  expect(await listOpenFiles(folder.path)).toEqual([]);
 });
 
 test("sending waits for who reads slowly, and a cancel is heard meanwhile", async () => {

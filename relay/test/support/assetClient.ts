@@ -1,4 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
+import { readdir, readlink } from "node:fs/promises";
+import { join } from "node:path";
 import {
   type AssetClientMessage,
   type AssetRelayMessage,
@@ -23,6 +25,13 @@ export const createContent = (length: number): Buffer => {
   if (length > 0) content[0] = 0x7e;
   return content;
 };
+
+/** What this process holds open in a folder. */
+export async function listOpenFiles(folder: string): Promise<string[]> {
+  const open = await readdir("/proc/self/fd").catch(() => []);
+  const paths = await Promise.all(open.map((name) => readlink(join("/proc/self/fd", name)).catch(() => "")));
+  return paths.filter((path) => path.startsWith(folder));
+}
 
 /** A client of a room that moves attachments, without a network between it and the relay. */
 export class AssetClient {

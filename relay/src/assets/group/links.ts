@@ -10,7 +10,7 @@ import type { GroupPeerConnection } from "@vantorel/protocol/v2";
 import type { RelayState } from "../../relayState.js";
 import { collectDurableAssetIds } from "../../rooms/durableAssetIds.js";
 import type { RelayRoom } from "../../rooms/room.js";
-import { type AssetDownloads, type AssetReceiver, endAssetDownload } from "../downloads.js";
+import type { AssetDownloads, AssetReceiver } from "../downloads.js";
 
 /** How long the other computers may take to say whether they have an asset. */
 const SOURCE_ANSWER_MS = 3000;
@@ -105,9 +105,7 @@ export function detachLink({ links }: GroupAssets, connection: GroupPeerConnecti
   if (!link) return;
   links.delete(connection);
   for (const end of link.subscriptions) end();
-  void link.queue.run(async () => {
-    for (const id of link.downloads.keys()) await endAssetDownload(link.downloads, id);
-  });
+  link.downloads.clear();
   for (const [requestId, reply] of [...link.replies])
     reply({
       type: "asset:transfer:error",

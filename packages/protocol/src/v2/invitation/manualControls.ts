@@ -10,6 +10,9 @@ import type { ManualPairingResult } from "./manualApproval.js";
 export const MANUAL_PAIRING_UPDATE_REQUIRED =
   "Update Vantorel on both devices to connect with a six-digit code.";
 
+/** With it closes who shows somebody else's request at the moment. */
+export const MANUAL_PAIRING_BUSY_CLOSE = 4429;
+
 /** The sealed messages between the secret's exchange and the user's decision, in their order. */
 export type ManualPairingControl =
   | { readonly type: "manual.approval.request"; readonly deviceName: string }

@@ -1,3 +1,5 @@
+import { errorTreeContainsCode } from "../errors.js";
+import { MANUAL_PAIRING_BUSY_CLOSE } from "../invitation/manualControls.js";
 import type { EnvelopeInboxRules } from "../wire/envelopeInbox.js";
 import { createEnvelopeInbox } from "../wire/envelopeInbox.js";
 import { startHandshakeTimer } from "./handshake.js";
@@ -40,8 +42,9 @@ export async function serveRoute(
     await ("invitationId" in entrance ? pair(state, route, entrance) : reconnect(state, route, entrance));
   } catch (error) {
     if (!socket.isStopped) report(state, "secure_listener_connection_failed", error);
-    if (error instanceof Error && error.message === INBOX_RULES.codes.invalid)
-      socket.close(4403, "Invalid secure frame");
+    if (errorTreeContainsCode(error, INBOX_RULES.codes.invalid)) socket.close(4403, "Invalid secure frame");
+    if (errorTreeContainsCode(error, "manual_pairing_busy"))
+      socket.close(MANUAL_PAIRING_BUSY_CLOSE, "Another device is connecting");
   } finally {
     state.routes.delete(route);
     clearTimeout(route.timer);

@@ -92,6 +92,24 @@ test("a refused computer reads so at once, and its digits are worth nothing any 
   expect(await place.joinByCode(device, "desktop-third").happened(1)).toEqual(["open cloud"]);
 });
 
+test.each(["computer", "phone"])(
+  "who enters the digits while the request of another %s is on the screen reads that the computer is busy",
+  async (kind) => {
+    const { host } = place;
+    await host.host();
+    const asked = new Promise<void>((resolve) => {
+      host.decide = () => void resolve();
+    });
+    if (kind === "phone") host.manualApproval.begin("phone", "Phone");
+    else place.joinByCode(await place.switchOn(), "desktop-second");
+    await asked;
+    const third = place.joinByCode(await place.switchOn(), "desktop-third");
+    expect((await third.happened(1))[0]).toBe(
+      "error The other computer is busy with another request. Answer that first, then try again.",
+    );
+  },
+);
+
 test.each([
   ["the first", 0],
   ["the other when the first can't be stored", 1],

@@ -10,6 +10,7 @@ import {
   UNNAMED_DEVICE,
 } from "../../invitation/manualApproval.js";
 import {
+  MANUAL_PAIRING_BUSY_CLOSE,
   MANUAL_PAIRING_UPDATE_REQUIRED,
   manualControlInbox,
   readManualControl,
@@ -18,7 +19,7 @@ import {
 import { isSecureProfileControl } from "../../records/controls.js";
 import { SecureJsonSession } from "../../records/secureSession.js";
 import type { EnvelopeInbox } from "../../wire/envelopeInbox.js";
-import type { RawSocket } from "../../wire/rawSocket.js";
+import { closeEventOf, type RawSocket } from "../../wire/rawSocket.js";
 import { sendPairingFrame } from "../../wire/wireEnvelope.js";
 import { assertSecureReconnectProfile, type SecureReconnectProfile } from "../reconnectProfile.js";
 import { deriveManualPairingRelayMaterial } from "../relayAdmission.js";
@@ -29,6 +30,9 @@ import { proveSecret, requireProfileOf } from "./pairing.js";
 
 const EXPIRED = "The connection request expired. Enter the new code to try again.";
 const CANCELLED = "The connection request was cancelled. Enter the new code to try again.";
+/** The cloud relay says the second while somebody else waits there for the same computer. */
+const BUSY_CLOSES: readonly unknown[] = [MANUAL_PAIRING_BUSY_CLOSE, 1013];
+const BUSY = "The other computer is busy with another request. Answer that first, then try again.";
 /** What the user reads after each decision that has a sentence of its own. */
 const REFUSALS = new Map<unknown, string>([
   ["expired", EXPIRED],
@@ -51,7 +55,7 @@ export async function connectManualPairing(
     localFingerprintBase64,
   );
   const route = await openEndpoint(socket, relayUrl, admission);
-  return runHandshake(route, "Pairing failed", async (raw, onFailure) => {
+  const handshake = runHandshake(route, "Pairing failed", async (raw, onFailure) => {
     const timeoutMs = handshakeTimeoutOf(options);
     const offer = await requestOffer(raw, routeId, localDeviceId, timeoutMs);
     const { serverDeviceId, serverFingerprint } = offer;
@@ -77,6 +81,9 @@ export async function connectManualPairing(
       inbox.dispose();
       options.onManualPairingPending?.(null);
     }
+  });
+  return handshake.catch((error) => {
+    throw BUSY_CLOSES.includes(closeEventOf(route.raw)?.code) ? new Error(BUSY) : error;
   });
 }
 

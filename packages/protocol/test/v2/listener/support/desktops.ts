@@ -30,6 +30,12 @@ export class HostingDesktop {
   /** Answers the next questions about a computer; without one they wait. */
   decide: ((request: ManualPairingRequest) => boolean | undefined) | null = () => true;
   listener!: SecurePairingListener;
+  /** Phones ask the user through it as well. */
+  readonly manualApproval = new ManualPairingApproval((request) => {
+    if (!request) return;
+    const answer = this.decide?.(request);
+    if (answer !== undefined) setTimeout(() => this.manualApproval.decide(request.attemptId, answer));
+  });
   private readonly server = new WebSocketServer({
     host: "127.0.0.1",
     port: 0,
@@ -60,11 +66,6 @@ export class HostingDesktop {
   }
 
   async host(options: Partial<SecurePairingListenerOptions> = {}): Promise<SecurePairingListener> {
-    const manualApproval = new ManualPairingApproval((request) => {
-      if (!request) return;
-      const answer = this.decide?.(request);
-      if (answer !== undefined) setTimeout(() => manualApproval.decide(request.attemptId, answer));
-    });
     this.listener = await createSecurePairingListener({
       native: this.device.native,
       localDeviceId: "desktop-host-0000",
@@ -87,7 +88,7 @@ export class HostingDesktop {
       },
       onDiagnostic: (code, reason) => this.diagnostics.push(`${code}: ${reason}`),
       onManualPairingCodeChanged: (code) => this.codes.push(code),
-      manualApproval,
+      manualApproval: this.manualApproval,
       ...options,
     });
     return this.listener;

@@ -6,6 +6,7 @@ import { describeDocument } from "../rooms/describeRoom.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridgeCallbacks } from "../services/group.js";
 import { schedulePersistence } from "../state/persistence.js";
+import { describeFailure } from "./describeFailure.js";
 import { followGroupBase } from "./followGroupBase.js";
 import { mirrorGroupView } from "./mirrorGroupView.js";
 import { primaryConnectionsOf, windowsOf } from "./ownWindows.js";
@@ -13,7 +14,7 @@ import { primaryConnectionsOf, windowsOf } from "./ownWindows.js";
 const CANT_SAVE = "One of your computers can’t save changes at the moment. Check its storage.";
 
 /** Of another computer, only the system's text arrives, as "ENOSPC: no space left on device, write". */
-const isSystemFailure = (error: Error): boolean => "syscall" in error || /^E[A-Z]{2,}\b/.test(error.message);
+const isDiskFailure = ({ message }: Error): boolean => /^E[A-Z]{2,}\b/.test(message);
 
 /** What the relay does with the room when something happens in the group. */
 export function createBridgeCallbacks(
@@ -73,7 +74,8 @@ export function createBridgeCallbacks(
     onInvitationInvalidated: retractInvite,
     onError(error) {
       console.warn("Vantorel group synchronization:", error.message);
-      tellPeople(isSystemFailure(error) ? CANT_SAVE : error.message);
+      const sentence = describeFailure(error, isDiskFailure(error) ? CANT_SAVE : "");
+      if (sentence) tellPeople(sentence);
     },
     onPairingStarted: (attemptId) => tellWindows({ type: "group:join:started", attemptId }),
     onPairingEnded(attemptId) {

@@ -2,6 +2,9 @@
 export const messageOf = (error: unknown): string =>
   (error instanceof Error && error.message) || "Unknown failure";
 
-/** The text that a failure of the group has for the user, or the one given when it has none. */
+/** Codes, and what the system says, as "ENOSPC: no space left on device, write", are no sentences. */
+const SENTENCE = /^\p{Lu}.* .*\.$/su;
+
+/** The sentence that a failure has for the user, or the one given when it has none. */
 export const describeFailure = (error: unknown, fallback: string): string =>
-  (error instanceof Error && error.message) || fallback;
+  error instanceof Error && SENTENCE.test(error.message) ? error.message : fallback;

@@ -2,7 +2,7 @@ import type { RelayState } from "../relayState.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridge } from "../services/group.js";
 import { createBridgeCallbacks } from "./bridgeCallbacks.js";
-import { describeFailure } from "./describeFailure.js";
+import { describeFailure, messageOf } from "./describeFailure.js";
 
 /**
  * Joins the local desktop's room to its group and returns the bridge, started; undefined on a relay without
@@ -51,9 +51,10 @@ export async function openGroupOfWindow(
   } catch (error) {
     // That is no failure to open: this room isn't the one of the group.
     if (group.bridge) throw error;
-    console.warn("Vantorel group synchronization:", describeFailure(error, "failed"));
+    console.warn("Vantorel group synchronization:", messageOf(error));
+    // What replicas and stores say of their records is for nobody, though in sentences.
     const isForPeople = error instanceof Error && error.name === "Error" && !("code" in error);
-    const reason = isForPeople ? error.message : GROUP_NOT_OPENED;
+    const reason = isForPeople ? describeFailure(error, GROUP_NOT_OPENED) : GROUP_NOT_OPENED;
     if (reason === group.toldFailure) return undefined;
     group.toldFailure = reason;
     return reason;

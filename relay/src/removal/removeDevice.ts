@@ -1,4 +1,4 @@
-import { describeFailure } from "../group/describeFailure.js";
+import { messageOf } from "../group/describeFailure.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
 import {
@@ -95,10 +95,5 @@ function removeFromGroup(
   else
     room.meshBridge.node
       .remove(phoneId)
-      .catch((error) =>
-        console.warn(
-          "Vantorel group synchronization:",
-          describeFailure(error, "The phone is still a member."),
-        ),
-      );
+      .catch((error) => console.warn("Vantorel group synchronization:", messageOf(error)));
 }

@@ -89,6 +89,22 @@ test("an edit that the group refuses is told to nobody and leaves the room as it
   await vi.waitFor(() => expect(group.bridge.view.document.live.text).toBe("Milk"));
 });
 
+test("of what goes wrong in the group people are told sentences, never codes or what the system says", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  for (const message of [
+    "secure_handshake_failed",
+    "ENOSPC: no space left on device, write",
+    "These groups exceed the sync limit. Both groups were kept.",
+  ])
+    group.bridge.callbacks.onError(new Error(message));
+  warn.mockRestore();
+  await other.settle();
+  expect(other.received.map((told) => told.type === "error" && told.message)).toEqual([
+    "One of your computers can’t save changes at the moment. Check its storage.",
+    "These groups exceed the sync limit. Both groups were kept.",
+  ]);
+});
+
 test("who is removed by another desktop loses connection, credential and peer", async () => {
   const { group: members } = group.bridge.view;
   const kept = members.members.filter((member) => member.deviceId === "device-one");

@@ -14,9 +14,6 @@ export interface DesktopWindowFrameProps {
   children?: ReactNode;
 }
 
-/** A window that needs longer to finish goes from the screen before. */
-const FINISHED_UNSEEN_MS = 100;
-
 /** The title bar of a window, and below it the screen. Where the platform draws window buttons, it has none. */
 export function DesktopWindowFrame({
   title = "Vantorel",
@@ -32,9 +29,7 @@ export function DesktopWindowFrame({
   };
   const toggleMaximize = run("toggleMaximize");
   const close = async () => {
-    const timer = window.setTimeout(run("minimize"), FINISHED_UNSEEN_MS);
     await finish?.();
-    window.clearTimeout(timer);
     run("close")();
   };
   const onDoubleClick = ({ target }: MouseEvent) => {

@@ -4,7 +4,7 @@ import type { SessionContext } from "./context.js";
 /** Milliseconds; the relay's answer takes a few, and some hundred where there is much handwriting. */
 const MOMENT_MS = 2000;
 /** Nobody waits longer for a window to close. What is left waits for the next start. */
-const SENT_WITHIN_MS = 5000;
+const SENT_WITHIN_MS = 4000;
 const LOOK_INTERVAL_MS = 20;
 
 /** Follows one document at a time on its way to the relay, and tells when that takes longer than it should. */

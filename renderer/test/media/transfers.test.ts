@@ -96,12 +96,6 @@ test("of ten files dropped at once all arrive, and a picture that somebody waits
 test.each<[string, object, Uint8Array<ArrayBuffer>, string]>([
   ["no picture at all", {}, createContent(99), "Image bytes do not identify a supported raster image."],
   ["too large", { maxAssetSizeBytes: 9 }, new Uint8Array(PNG), "Asset exceeds the maximum local asset size."],
-  [
-    "no room",
-    { maxRoomAssetBytes: 9 },
-    new Uint8Array(PNG),
-    "This Vantorel group has reached its local asset storage limit.",
-  ],
 ])(
   "a refused picture (%s) is shown with a mark, leaves nothing behind and isn't sent again",
   async (_, limits, content, message) => {
@@ -123,6 +117,23 @@ test.each<[string, object, Uint8Array<ArrayBuffer>, string]>([
     close();
   },
 );
+
+test("a picture for which there is no room says so, and is sent by itself as soon as there is", async () => {
+  await relay.close();
+  let late = 0;
+  relay = await startTestRelay({ maxAssetsPerRoom: 1, now: () => Date.now() + late });
+  const window = await open("one");
+  await window.share(fileAttachment("former"), createContent(9));
+  const picture = pictureAttachment("picture");
+  const view = window.view([picture]);
+  const reason = "This Vantorel group has reached its local asset count limit.";
+  await expect(window.share(picture, new Uint8Array(PNG))).rejects.toThrow(reason);
+  expect(view.read()[picture.id]).toMatchObject({ status: "ready", unshared: reason });
+  await window.replicate(picture);
+  late = 60_000; // no note has the other one
+  await vi.waitFor(async () => expect(await stored()).toEqual(["picture.asset", "picture.json"]), 20_000);
+  await vi.waitFor(() => expect(view.read()[picture.id]).not.toHaveProperty("unshared"));
+});
 
 test("when one file arrives, a window asks for that one alone", async () => {
   const [one, other] = [await open("one"), await open("other")];

@@ -21,8 +21,8 @@ export class RelayHoldings {
   /** True for what it has, false for what it said that it lacks. */
   readonly #held = new Map<string, boolean>();
   readonly #outcomes = new Map<string, Outcome>();
-  /** What the relay will never take, with its reasons. Stays: asking again would only give the same answer. */
-  readonly #refused = new Map<string, string>();
+  /** What the relay doesn't take, with its reasons. Stays: asking again for what it never will gives the same answer. */
+  readonly #refused = new Map<string, { reason: string; isForGood: boolean }>();
 
   constructor(private readonly now: () => number) {}
 
@@ -45,12 +45,16 @@ export class RelayHoldings {
     if (isHeld) this.#refused.delete(key);
   }
 
-  refuse(key: string, reason: string): void {
-    this.#refused.set(key, reason);
+  refuse(key: string, reason: string, isForGood: boolean): void {
+    this.#refused.set(key, { reason, isForGood });
   }
 
   refusal(key: string): string | undefined {
-    return this.#refused.get(key);
+    return this.#refused.get(key)?.reason;
+  }
+
+  isRefusedForGood(key: string): boolean {
+    return this.#refused.get(key)?.isForGood === true;
   }
 
   /** The window and the relay both have the attachment: nothing is to be done until there is news of it. */

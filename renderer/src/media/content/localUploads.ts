@@ -1,6 +1,6 @@
 import { isImageAttachment } from "../../editors/text/media.js";
 import type { MediaAccess } from "../mediaAccess.js";
-import { mediaKey } from "../mediaKeys.js";
+import { attachmentMediaKey, mediaKey } from "../mediaKeys.js";
 import type { MediaAttachment } from "../mediaState.js";
 import { PENDING } from "../store/MediaStates.js";
 import { messageOf } from "../transfers/transferErrors.js";
@@ -91,7 +91,7 @@ export function markAttachmentMediaFailed(
   if (assetId === undefined) return;
   const key = mediaKey(code, assetId);
   const upload = context.localUploads.get(key);
-  context.relay.refuse(key, message);
+  context.relay.refuse(key, message, true);
   if (upload?.blob) {
     markAttachmentMediaReady(context, code, attachment, upload.blob);
     return;
@@ -119,6 +119,8 @@ export async function shareNewAttachment(
     throw error;
   }
   markAttachmentMediaReady(context, code, attachment, file);
+  const refusal = context.relay.refusal(attachmentMediaKey(code, attachment));
+  if (refusal !== undefined) throw new Error(refusal);
   // Neither here nor there: it would be gone with the window, and nobody would know.
   if (!isSent && !(await keeping)) throw new Error("Could not write local media storage.");
 }

@@ -85,7 +85,7 @@ async function sendMissing(
   attachment: MediaAttachment,
   assetId: string,
 ): Promise<boolean> {
-  if (context.relay.refusal(mediaKey(code, assetId)) !== undefined) return false;
+  if (context.relay.isRefusedForGood(mediaKey(code, assetId))) return false;
   if (await mediaAssetExistsOnRelay(context, code, access, assetId)) return false;
   const blob = await findLocalBlob(context, code, assetId);
   if (!blob) return false;

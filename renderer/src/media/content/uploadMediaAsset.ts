@@ -3,7 +3,7 @@ import type { MediaAccess } from "../mediaAccess.js";
 import { mediaKey } from "../mediaKeys.js";
 import type { MediaAttachment } from "../mediaState.js";
 import { chooseAttachmentKind, chooseMediaMimeType } from "../mediaTypes.js";
-import { isDefiniteRefusal, messageOf } from "../transfers/transferErrors.js";
+import { AssetTransferRefusal, isDefiniteRefusal, messageOf } from "../transfers/transferErrors.js";
 import { type AssetUpload, uploadSecureAsset } from "../transfers/uploadSecureAsset.js";
 import { type HttpAnswer, mediaAssetUrl, mediaAuthHeaders, putMediaWithProgress } from "./assetHttp.js";
 import type { MediaContext } from "./mediaContext.js";
@@ -45,13 +45,15 @@ export async function uploadMediaAsset(
         : uploadOverHttp(context, code, access, upload),
     );
   } catch (error) {
-    if (!isRecoverableMediaAssetUploadError(error)) {
-      relay.refuse(key, messageOf(error));
+    const isForGood = !isRecoverableMediaAssetUploadError(error);
+    if (isForGood || (error.cause instanceof AssetTransferRefusal && error.cause.isFull)) {
+      relay.refuse(key, messageOf(error), isForGood);
       states.notifyMediaStateListeners();
     }
     throw error;
   }
   relay.note(key, true);
+  states.notifyMediaStateListeners();
 }
 
 function explainSecureFailure(error: unknown): never {

@@ -3,9 +3,12 @@ import { type AssetRelayMessage, isPassingAssetRefusal } from "@vantorel/protoco
 /** The relay has said no. Its message is a sentence for the user. */
 export class AssetTransferRefusal extends Error {
   override readonly name = "AssetTransferRefusal";
+  /** It has no room just now. */
+  readonly isFull: boolean;
 
   constructor(refusal: AssetRelayMessage) {
     super("message" in refusal ? refusal.message : "");
+    this.isFull = "code" in refusal && refusal.code === "storage_unavailable";
   }
 }
 
@@ -23,5 +26,6 @@ const ABOUT_THE_TRANSFER = /^Attachment (transfer|chunk|session|resume) /;
 /** Whether the relay will refuse the same attachment again, however often it is sent. */
 export const isDefiniteRefusal = (failure: unknown): boolean =>
   failure instanceof AssetTransferRefusal &&
+  !failure.isFull &&
   !isPassingAssetRefusal(failure.message) &&
   !ABOUT_THE_TRANSFER.test(failure.message);

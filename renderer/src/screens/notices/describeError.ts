@@ -21,7 +21,7 @@ const MEDIA_ERRORS: readonly [RegExp, string][] = [
   ],
   [/not available|unavailable/i, "File unavailable. Open Vantorel on the sending device, then retry."],
   [/permission|EACCES|EPERM/i, "Can’t access this file. Check its permissions and try again."],
-  [/ENOSPC|quota/i, "Storage is full. Free some space and try again."],
+  [/ENOSPC|quota|not enough local/i, "Storage is full. Free some space and try again."],
 ];
 
 const FAILED_ACTIONS: Readonly<Record<MediaAction, string>> = {

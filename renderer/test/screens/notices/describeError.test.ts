@@ -27,6 +27,11 @@ it.each<[unknown, MediaAction, string]>([
     "File unavailable. Open Vantorel on the sending device, then retry.",
   ],
   [new Error("EACCES"), "download", "Can’t access this file. Check its permissions and try again."],
+  [
+    new Error("There is not enough local disk space to store this asset safely."),
+    "upload",
+    "Storage is full. Free some space and try again.",
+  ],
   [new Error("Disk Quota exceeded"), "upload", "Storage is full. Free some space and try again."],
   [
     new Error("Copying images is not supported here. Download the original instead."),

@@ -70,6 +70,11 @@ export class JoinedTexts implements NoteJoins {
     return this.start.deletedPinIds;
   }
   readonly keepElsewhere = (note: NuvrelNote): void => void this.homeless.push(note);
+  /** The same for a note that the room goes on without, or as it was. */
+  readonly leaveOut = (note: NuvrelNote): void => {
+    this.#joined.delete(note.id);
+    this.keepElsewhere(note);
+  };
 
   readonly joinTexts: NoteJoins["joinTexts"] = (notes) => {
     const { room, start } = this;

@@ -25,6 +25,7 @@ import {
 import { joinContinuedNotes } from "./continuedNotes.js";
 import { archiveUnseenContent } from "./deletedPins.js";
 import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.js";
+import { fitIntoRoom } from "./fitIntoRoom.js";
 import { JoinedTexts, type SettledTexts } from "./joinedTexts.js";
 import type { Submission } from "./submissions.js";
 import { findRecalledWords } from "./textHistory.js";
@@ -56,7 +57,7 @@ export function reduceDocumentUpdate(
   const texts = new JoinedTexts(start, room);
   const sides = [start.current, start.submitted];
   const merged = startJoinedTimer(mergeSubmission(room, message, start, texts, now), sides, now);
-  const settled = settleDocument(room, message, start, merged, texts.homeless, now);
+  const settled = settleDocument(room, message, start, merged, texts, now);
   return {
     ...settled,
     ...texts.settle(settled.document),
@@ -109,7 +110,7 @@ function settleDocument(
   message: DocumentUpdateMessage,
   { current, incoming, base, sentBase, decidedDeletions, deletedPinIds, recovered }: StartedSubmission,
   merged: LiveDocument,
-  homeless: readonly NuvrelNote[],
+  { homeless, leaveOut }: JoinedTexts,
   now: number,
 ): Omit<DocumentUpdate, "isTextEdit" | keyof SettledTexts> {
   let next = applyCreatorOwnership(current, merged, message.clientId);
@@ -122,7 +123,7 @@ function settleDocument(
   for (const id of [...scopeHealed.removedPinIds, ...healed.removedPinIds]) protectedRestoredPins.delete(id);
   if (healed.removedPinIds.length > 0)
     deletedPinIds = mergePinTombstonesStrict(deletedPinIds, healed.removedPinIds);
-  next = healed.document;
+  next = fitIntoRoom(healed.document, current, leaveOut);
 
   const bases = [base, sentBase].filter((document) => document !== undefined);
   const history = archiveUnseenContent(

@@ -652,3 +652,29 @@ test.each([
   const sent = { document: documentOf(note("live", written)), baseDocument: room.document };
   expect(accept(commit(room, update), sent).document.live.text).toBe(joined);
 });
+
+test.each([
+  { filledWith: "pins", count: 1999, text: "", added: ["a", "b"] },
+  {
+    filledWith: "megabytes",
+    count: 17,
+    text: "長".repeat(290_000),
+    added: ["a", "b"].map((text) => text.repeat(900_000)),
+  },
+])(
+  "when two devices fill a board with $filledWith at once, what has no place goes into the history, and the rest goes through",
+  ({ count, text, added }) => {
+    const pins = Array.from({ length: count }, (_, index) => note(`p${index}`, text));
+    const base = documentOf(note("live"), pins);
+    const [ours, theirs] = added.map((more) => note(more.slice(0, 9), more));
+    const room = commit(
+      roomOf(base),
+      accept(roomOf(base), { document: { ...base, pins: [...pins, ours!] } }),
+    );
+    const document = documentOf(note("live", "Milk"), [...pins, theirs!]);
+    const settled = accept(room, { document, baseDocument: base });
+    expect(settled.document.live.text).toBe("Milk");
+    expect(settled.document.pins.map(({ id }) => id)).toEqual([...pins, ours!].map(({ id }) => id));
+    expect(settled.autoDeletedNotes.map((entry) => entry.note.text)).toEqual([theirs!.text]);
+  },
+);

@@ -1,4 +1,4 @@
-import { isRecord } from "../values/primitives.js";
+import { isAbsentOr, isRecord } from "../values/primitives.js";
 import type { DeviceKind, PairingGroupState } from "./types.js";
 
 /** The local desktop included. */
@@ -46,4 +46,5 @@ const isValidMember = (value: unknown): boolean =>
   isGroupIdentifier(value.deviceId) &&
   isDeviceKind(value.deviceKind) &&
   normalizeDeviceName(value.deviceName) !== null &&
-  Number.isFinite(value.pairedAt);
+  Number.isFinite(value.pairedAt) &&
+  isAbsentOr(value.groupJoinedAt, Number.isFinite);

@@ -31,7 +31,10 @@ export interface PairingGroupMember {
   deviceId: string;
   deviceKind: DeviceKind;
   deviceName: string;
+  /** When it was set up, or paired with a computer. */
   pairedAt: number;
+  /** Its place among those of a group that has come together from several; in the unit of `pairedAt`. */
+  groupJoinedAt?: number;
 }
 
 /** The devices paired into a room. */

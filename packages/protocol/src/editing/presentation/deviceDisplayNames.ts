@@ -4,16 +4,18 @@ import { compareStableIdentifiers } from "../../values/identifiers.js";
 const UNNAMED_DEVICE = "Device";
 
 /**
- * A name of its own for every device, by device id. Of several devices with one name the first to pair keeps it
+ * A name of its own for every device, by device id. Of several devices with one name the first in the group keeps it
  * and the others are numbered; a number that some device carries in its own name is left out.
  */
 export function uniqueDeviceDisplayNames(
-  devices: readonly Pick<PairingGroupMember, "deviceId" | "deviceName" | "pairedAt">[],
+  devices: readonly Omit<PairingGroupMember, "deviceKind">[],
 ): Map<string, string> {
   const named = devices
     .toSorted(
       (left, right) =>
-        left.pairedAt - right.pairedAt || compareStableIdentifiers(left.deviceId, right.deviceId),
+        (left.groupJoinedAt ?? left.pairedAt) - (right.groupJoinedAt ?? right.pairedAt) ||
+        left.pairedAt - right.pairedAt ||
+        compareStableIdentifiers(left.deviceId, right.deviceId),
     )
     .map(({ deviceId, deviceName }) => ({ deviceId, name: deviceName.trim() || UNNAMED_DEVICE }));
   const ownNames = new Set(named.map(({ name }) => name.toLowerCase()));

@@ -22,7 +22,7 @@ import type {
 import { GroupControlError } from "./errors.js";
 
 const MAX_CONTROL_ID_LENGTH = 256;
-const MAX_ALIASES = 64;
+export const MAX_ALIASES = 64;
 /** Of members, removals, merges and operations alike. */
 export const MAX_CONTROL_ENTRIES = 512;
 
@@ -255,12 +255,15 @@ export function materializeGroupControlReplica(record: GroupControlReplica): { g
       schemaVersion: 1,
       groupId: replica.groupId,
       revision: replica.clock,
-      members: activeMembers(replica).map(({ deviceId, deviceKind, deviceName, pairedAt }) => ({
-        deviceId,
-        deviceKind,
-        deviceName,
-        pairedAt,
-      })),
+      members: activeMembers(replica).map(
+        ({ deviceId, deviceKind, deviceName, pairedAt, groupJoinedAt }) => ({
+          deviceId,
+          deviceKind,
+          deviceName,
+          pairedAt,
+          ...(groupJoinedAt !== undefined && { groupJoinedAt }),
+        }),
+      ),
     },
   };
 }

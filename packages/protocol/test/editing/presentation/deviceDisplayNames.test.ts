@@ -28,6 +28,20 @@ it.each([
   expect(devices.map(({ deviceId }) => shown.get(deviceId))).toEqual(expected);
 });
 
+it("a computer that joins a group comes after all that were there, though it was set up before them", () => {
+  const device = (deviceId: string, pairedAt: number, groupJoinedAt: number) => ({
+    deviceId,
+    deviceName: "vm",
+    pairedAt,
+    groupJoinedAt,
+  });
+  expect([...uniqueDeviceDisplayNames([device("c", 1, 9), device("a", 3, 8), device("b", 2, 8)])]).toEqual([
+    ["b", "vm"],
+    ["a", "vm (1)"],
+    ["c", "vm (2)"],
+  ]);
+});
+
 it("devices paired at the same time are told apart by their ids, whatever these are", () => {
   const devices = ["b", "__proto__", "B"].map((deviceId) => ({ deviceId, deviceName: "Phone", pairedAt: 1 }));
   expect([...uniqueDeviceDisplayNames(devices)]).toEqual([

@@ -68,7 +68,7 @@ async function build(product, mode = "production") {
   writeFileSync(stamp, state);
 }
 
-/** VANTOREL_CLOUD_RELAY names the cloud relay of this build; without one the application brings its own. */
+/** Names the cloud relay for all who run this build without saying which one they want. */
 function configureCloudRelay() {
   const file = join(root, "dist/desktop/cloud-relay-public-config.generated.json");
   const cloudRelayUrl = process.env.VANTOREL_CLOUD_RELAY;
@@ -79,7 +79,6 @@ function configureCloudRelay() {
 async function startDesktop(mode, args) {
   installPrograms("start");
   await build("desktop", mode);
-  configureCloudRelay();
   // In this process: another one would open the window 50 ms later. The arguments are those of a start by itself, which
   // the application repeats when it starts anew.
   const main = join(root, "dist/desktop/main.js");

@@ -3,7 +3,11 @@ import { join } from "node:path";
 import tls from "node:tls";
 import { createCloudRelay } from "@vantorel/cloud-relay";
 import { ownCertificate } from "@vantorel/cloud-relay/certificate";
-import { CLOUD_RELAY_CONFIG_FILE_NAME, loadCloudRelayPublicConfig } from "./cloudRelayPublicConfig.js";
+import {
+  CLOUD_RELAY_CONFIG_FILE_NAME,
+  loadCloudRelayPublicConfig,
+  parseCloudRelayUrl,
+} from "./cloudRelayPublicConfig.js";
 
 /** Where devices meet that can't see each other; no device pairs without one, even in the local network. */
 export interface CloudRelayAccess {
@@ -16,15 +20,19 @@ export interface CloudRelayAccess {
 const PORT_DISTANCE = 10_000;
 const HIGHEST_PORT = 65_535;
 
-/** The cloud relay that the build names; without one, a relay for the devices that reach this computer anyway. */
+/**
+ * The cloud relay that this process was given, else the one that the build names; without either, a relay for the devices
+ * that reach this computer anyway.
+ */
 export async function findCloudRelay(
   programFolder: string,
   userData: string,
   relayPort: number,
+  given = process.env.VANTOREL_CLOUD_RELAY,
 ): Promise<CloudRelayAccess> {
   const config = join(programFolder, CLOUD_RELAY_CONFIG_FILE_NAME);
-  if (!existsSync(config)) return startOwnCloudRelay(join(userData, "cloud-relay"), relayPort);
-  const { cloudRelayUrl: url } = loadCloudRelayPublicConfig(config);
+  if (!given && !existsSync(config)) return startOwnCloudRelay(join(userData, "cloud-relay"), relayPort);
+  const url = given ? parseCloudRelayUrl(given) : loadCloudRelayPublicConfig(config).cloudRelayUrl;
   if (!url) throw new Error("cloud_relay_config_unavailable");
   return { url, close: async () => {} };
 }

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { rm, writeFile } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { LiveDocument } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
@@ -30,10 +30,7 @@ export class Computer {
     const environment: NodeJS.ProcessEnv = { DISPLAY: display };
     if (cloud) {
       environment.NODE_EXTRA_CA_CERTS = join(cloud.folder, "data/cloud-relay/relay.crt");
-      await writeFile(
-        join(folder, "cloud-relay-public-config.generated.json"),
-        JSON.stringify({ cloudRelayUrl: `wss://127.0.0.1:${cloud.port + 10_000}/v2/connect` }),
-      );
+      environment.VANTOREL_CLOUD_RELAY = `wss://127.0.0.1:${cloud.port + 10_000}/v2/connect`;
     }
     return new Computer(program, folder, port, environment);
   }

@@ -41,6 +41,8 @@ import type {
 } from "./records.js";
 
 const MAX_MERGES = 64;
+/** Each has both groups with all members that they ever had, and whoever connects gets them all. */
+const MAX_MERGES_BYTES = 4 * 1024 * 1024;
 const MAX_MAPPINGS = 64;
 /** A message between members carries a state and little else, so that whatever is committed can be sent. */
 export const MAX_GROUP_SYNC_STATE_BYTES = MAX_SECURE_APPLICATION_MESSAGE_BYTES - 64 * 1024;
@@ -182,15 +184,27 @@ function joinReceipts(
   return [...receipts.values()].sort((a, b) => compareStableIdentifiers(a.receiptId, b.receiptId));
 }
 
-/** Computers that paired at the same time may have more receipts together than fit: the oldest have done their duty. */
+/** The receipts that still fit, the newest first: whoever was away from one of the others has to pair again. */
 function keepNewestReceipts(receipts: GroupControlMergeReceipt[]): GroupControlMergeReceipt[] {
-  if (receipts.length <= MAX_MERGES) return receipts;
-  const newest = new Set(receipts.toSorted((a, b) => b.admission.at - a.admission.at).slice(0, MAX_MERGES));
-  return receipts.filter((receipt) => newest.has(receipt));
+  let bytes = 0;
+  const newest = receipts
+    .toSorted((a, b) => b.admission.at - a.admission.at)
+    .slice(0, MAX_MERGES)
+    .filter((receipt, index) => {
+      bytes += partBytes(receipt);
+      return index === 0 || bytes <= MAX_MERGES_BYTES;
+    });
+  return newest.length === receipts.length
+    ? receipts
+    : receipts.filter((receipt) => newest.includes(receipt));
 }
 
-/** The mappings of both sides, each led on to where the import took its group. */
+/**
+ * The mappings of both sides, each led on to where the import took its group. When there are too many, those go whose
+ * groups the control record has given up.
+ */
 function extendMappings(
+  { aliases }: GroupControlReplica,
   imports: readonly GroupDocumentImportMapping[],
   earlier: readonly GroupDocumentImportMapping[],
 ): GroupDocumentImportMapping[] {
@@ -198,7 +212,10 @@ function extendMappings(
     const next = imports.find(({ sourceGroupId }) => sourceGroupId === mapping.targetGroupId);
     return next ? composeGroupDocumentImportMappings(mapping, next) : mapping;
   });
-  return mergeGroupDocumentImportMappings([...imports, ...extended]);
+  const mappings = mergeGroupDocumentImportMappings([...imports, ...extended]);
+  if (mappings.length <= MAX_MAPPINGS) return mappings;
+  const known = new Set(aliases.map(({ groupId }) => groupId));
+  return mappings.filter(({ sourceGroupId }) => known.has(sourceGroupId));
 }
 
 /**
@@ -246,8 +263,11 @@ export function prepareGroupSyncMerge(
     version: 1,
     control: replica,
     document,
-    merges: joinReceipts(joinReceipts(local.merges, remote.merges), [receipt]),
-    documentMappings: extendMappings(mappings, [...local.documentMappings, ...remote.documentMappings]),
+    merges: keepNewestReceipts(joinReceipts(joinReceipts(local.merges, remote.merges), [receipt])),
+    documentMappings: extendMappings(replica, mappings, [
+      ...local.documentMappings,
+      ...remote.documentMappings,
+    ]),
   };
   if (!isWithinLimits(proposal)) throw tooMuch();
   return proposal;
@@ -273,10 +293,11 @@ function joinMembership(
   const known = joinedMemberships.get(local.control);
   if (known?.of.every((value, index) => value === of[index])) return known.joined;
   const receipts = joinReceipts(local.merges, remote.merges);
+  const control = mergeGroupControlReplicaWithReceipts(local.control, remote.control, sender, receipts);
   const result: Membership = {
-    control: mergeGroupControlReplicaWithReceipts(local.control, remote.control, sender, receipts),
+    control,
     merges: keepNewestReceipts(receipts),
-    documentMappings: extendMappings([], [...local.documentMappings, ...remote.documentMappings]),
+    documentMappings: extendMappings(control, [], [...local.documentMappings, ...remote.documentMappings]),
   };
   const keep = <Value>(ours: Value, joined: Value) => (sameJson(ours, joined) ? ours : joined);
   const joined = {
@@ -335,7 +356,7 @@ export function mergeGroupSyncStates(
     control,
     document,
     merges,
-    documentMappings: isOneGroup ? joined.documentMappings : extendMappings(mappings, earlier),
+    documentMappings: isOneGroup ? joined.documentMappings : extendMappings(control, mappings, earlier),
   };
   if (!isWithinLimits(merged)) throw new Error(OVER_LIMIT);
   return keepKnown(merged, remote);

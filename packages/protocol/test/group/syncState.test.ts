@@ -155,6 +155,38 @@ test("empty live notes of merged groups take no place of a pin, and too many pin
   );
 });
 
+test("however many groups have joined one, more can; members who meet two newcomers apart end with the same group", () => {
+  const [one, two, three, four] = [0, 1, 2, 3].map((index) => withPins(index, 1)) as Computer[] as [
+    Computer,
+    Computer,
+    Computer,
+    Computer,
+  ];
+  one.pair(two, NOW);
+  const { control, documentMappings } = one.state;
+  const former = Array.from({ length: 62 }, (_, index) => `group:${index + 10}`);
+  const aliases = former.map((groupId) => ({ groupId, incarnationId: "first" }));
+  const mappings = former.map((sourceGroupId) => {
+    const step = { sourceGroupId, targetGroupId: control.groupId };
+    return { ...step, steps: [{ ...step, remap: true }] };
+  });
+  for (const computer of [one, two])
+    computer.state = normalizeGroupSyncStateMappings({
+      ...one.state,
+      control: { ...control, aliases: [...aliases, ...control.aliases] },
+      documentMappings: [...documentMappings, ...mappings],
+    });
+
+  one.pair(three, NOW + 1);
+  two.pair(four, NOW + 2);
+  const all = [one, two, three, four];
+  for (const computer of [...all, ...all])
+    for (const other of all) if (computer.lists(other)) computer.receive(other);
+  for (const computer of all) expect(computer.text).toBe(one.text);
+  expect(one.view.document.pins).toHaveLength(4);
+  expect(one.state.control).toMatchObject({ aliases: { length: 64 }, members: { length: 4 } });
+});
+
 test("a state with one thing wrong is none, and mappings get their normal form", () => {
   const [a, b] = [withPins(0, 1), withPins(1, 1)];
   a.pair(b, NOW);

@@ -13,6 +13,7 @@ import { GroupControlError } from "./errors.js";
 import {
   activeMembers,
   canonicalize,
+  MAX_ALIASES,
   MAX_CONTROL_ENTRIES,
   memberKey,
   projectRef,
@@ -65,6 +66,29 @@ function joinAlias(left: GroupControlAlias, right: GroupControlAlias): GroupCont
   throw new GroupControlError("group-mismatch", "The same group identifier has a different incarnation.");
 }
 
+/**
+ * The ids of all groups that have become this one. When there are too many, everybody gives up the same ones. The first is
+ * the group's own.
+ */
+function aliasesUnion(left: GroupControlReplica, right: GroupControlReplica): readonly GroupControlAlias[] {
+  const union = joinLists(left.aliases, right.aliases, (alias) => alias.groupId, joinAlias);
+  if (union.length <= MAX_ALIASES) return union;
+  union.sort((one, other) => compareStableIdentifiers(one.groupId, other.groupId));
+  return [union[0]!, ...union.slice(1 - MAX_ALIASES)];
+}
+
+/** Whether the record's group has been the other one, as far as it still knows. */
+export const hasAliasesOf = ({ aliases }: GroupControlReplica, other: GroupControlReplica): boolean => {
+  const kept = aliases.map(({ groupId }) => groupId).sort(compareStableIdentifiers);
+  const isGivenUp = (groupId: string) =>
+    kept.length === MAX_ALIASES && groupId > kept[0]! && groupId < kept[1]!;
+  return other.aliases.every(
+    ({ groupId, incarnationId }) =>
+      isGivenUp(groupId) ||
+      aliases.some((known) => known.groupId === groupId && known.incarnationId === incarnationId),
+  );
+};
+
 /** They only tell a repeated change from a new one. When there are too many, everybody gives up the same ones. */
 function operationsUnion(
   left: GroupControlReplica,
@@ -86,7 +110,7 @@ export function joinRecords(left: GroupControlReplica, right: GroupControlReplic
     version: 1,
     groupId,
     incarnationId,
-    aliases: joinLists(left.aliases, right.aliases, (alias) => alias.groupId, joinAlias),
+    aliases: aliasesUnion(left, right),
     clock: Math.max(left.clock, right.clock),
     members: joinLists(left.members, right.members, memberKey, joinMember),
     removals: joinLists(left.removals, right.removals, memberKey, joinRemoval),

@@ -4,7 +4,7 @@ import { hasBoundedNesting, isAbsentOr, isRecord, isWholeNumber } from "../../va
 import { once } from "../once.js";
 import type { GroupControlMemberRef, GroupControlMergeReceipt, GroupControlReplica } from "../records.js";
 import { GroupControlError } from "./errors.js";
-import { finishJoin, joinRecords, requireKnownMembers } from "./join.js";
+import { finishJoin, hasAliasesOf, joinRecords, requireKnownMembers } from "./join.js";
 import { derivePairedMerge, MAX_ADMISSION_AHEAD_MS } from "./pairing.js";
 import {
   canonicalize,
@@ -89,11 +89,6 @@ export function chooseReceipt(
 
 const hasMembersOf = (record: GroupControlReplica, other: GroupControlReplica): boolean =>
   other.members.every((member) => record.members.some((known) => sameEnrollment(known, member)));
-
-const hasAliasesOf = (record: GroupControlReplica, other: GroupControlReplica): boolean =>
-  other.aliases.every(({ groupId, incarnationId }) =>
-    record.aliases.some((known) => known.groupId === groupId && known.incarnationId === incarnationId),
-  );
 
 const sameScope = (left: GroupControlReplica, right: GroupControlReplica): boolean =>
   left.groupId === right.groupId &&

@@ -4,9 +4,10 @@ import {
   keepOnlyLocalMember,
   removePairingGroupMember,
 } from "../../storage/pairingGroupStore.js";
-import { PAIRING_CODE_KEY } from "../../storage/storageKeys.js";
+import { documentJournalKey, PAIRING_CODE_KEY } from "../../storage/storageKeys.js";
 import { readStorageKey } from "../../storage/windowStorage.js";
 import { revokeDevices } from "../devices/deviceRecords.js";
+import type { DocumentState } from "../document/documentState.js";
 import { listNotes } from "../document/listNotes.js";
 import type { SessionContext } from "./context.js";
 import { changeDevices, storeGroup } from "./devices.js";
@@ -20,10 +21,6 @@ const UNCHECKED =
 const NOT_SAVED = "Reconnected, but couldn’t save the pairing. Restart Vantorel and try again.";
 
 const TRIES = 3;
-/**
- * A try fails when something is written meanwhile. That one doesn't count. And the page is loaded anew afterwards, which
- * takes no letters for a moment: whoever is writing comes to a pause first.
- */
 const WRITING_PAUSE_MS = 1000;
 /** As long the main window may take to move; then the pin board looks where it belongs. */
 const PRIMARY_MOVES_WITHIN_MS = 20_000;
@@ -75,20 +72,10 @@ async function relocate(context: SessionContext): Promise<boolean> {
     context,
     revokeDevices(context.devices, keepOnlyLocalMember(view.group, deviceId).removedDeviceIds),
   );
-  const wait = (time: number) => new Promise<void>((resolve) => void clock.after(time, resolve));
-  for (let failures = 0; failures < TRIES; ) {
-    const standaloneCode = createRoomCode();
-    if (standaloneCode === code) continue;
-    const { document, deletedPinIds } = context.documents;
-    // In either window: both are loaded anew.
-    const ages = listNotes(document).map(({ updatedAt }) => clock.now() - updatedAt);
-    const sinceWritten = Math.min(...ages.filter((age) => age >= 0));
-    const pause = environment.isComposing() ? WRITING_PAUSE_MS : WRITING_PAUSE_MS - sinceWritten;
-    if (pause > 0) {
-      await wait(pause);
-      continue;
-    }
-    const hasMoved = await relocation.relocateToStandaloneRoom(storage, {
+  const hasMoved = await moveInPause(context, ({ document, deletedPinIds }) => {
+    let standaloneCode = code;
+    while (standaloneCode === code) standaloneCode = createRoomCode();
+    return relocation.relocateToStandaloneRoom(storage, {
       previousCode: code,
       standaloneCode,
       clientId,
@@ -100,14 +87,36 @@ async function relocate(context: SessionContext): Promise<boolean> {
       deletedPinIds,
       history: context.view.autoDeletedNotes,
     });
-    if (hasMoved) {
-      context.show({ selfRemoved: true });
-      return true;
-    }
-    if (context.documents.document === document) failures++;
+  });
+  if (!hasMoved) return fail(context, REMOVED);
+  context.show({ selfRemoved: true });
+  return true;
+}
+
+/**
+ * Moves as soon as nobody writes, in either window: both are loaded anew, which takes no letters for a moment. A try fails when
+ * something is written meanwhile, and then doesn't count.
+ */
+async function moveInPause(
+  context: SessionContext,
+  tryToMove: (documents: DocumentState) => Promise<boolean>,
+): Promise<boolean> {
+  const { clock, storage, isComposing } = context.environment;
+  const { code, boardId } = context.window;
+  const readBoard = () => readStorageKey(storage, documentJournalKey(code, boardId));
+  const wait = (time: number) => new Promise<void>((resolve) => void clock.after(time, resolve));
+  for (let failures = 0; failures < TRIES; ) {
+    const { documents } = context;
+    const board = readBoard();
+    const ages = listNotes(documents.document).map(({ updatedAt }) => clock.now() - updatedAt);
+    const sinceWritten = Math.min(...ages.filter((age) => age >= 0));
+    const pause = isComposing() ? WRITING_PAUSE_MS : WRITING_PAUSE_MS - sinceWritten;
+    if (pause > 0) await wait(pause);
+    else if (await tryToMove(documents)) return true;
+    else if (context.documents.document === documents.document && readBoard() === board) failures++;
     else await wait(WRITING_PAUSE_MS);
   }
-  return fail(context, REMOVED);
+  return false;
 }
 
 /** Whether the relay has this desktop in another room, to which the window is on its way now. */
@@ -144,10 +153,10 @@ async function moveToRoom(context: SessionContext, canonicalCode: string): Promi
     context.documents = { ...documents, outbox: { baseDocument: null, document, unknownBase: true } };
     recordDocuments(context, documents);
   }
-  let hasMoved = false;
-  if (await relocation!.awaitRoomRelocationCleanup(storage, previousCode))
-    for (let attempt = 0; attempt < TRIES && !hasMoved; attempt++)
-      hasMoved = await relocation!.relocateDesktopRoom(storage, {
+  const hasMoved =
+    (await relocation!.awaitRoomRelocationCleanup(storage, previousCode)) &&
+    (await moveInPause(context, () =>
+      relocation!.relocateDesktopRoom(storage, {
         previousCode,
         canonicalCode,
         clientId,
@@ -155,7 +164,8 @@ async function moveToRoom(context: SessionContext, canonicalCode: string): Promi
         relatedClientIds: [boardId],
         group: view.group,
         history: view.autoDeletedNotes,
-      });
+      }),
+    ));
   if (hasMoved) {
     context.connection?.drop(true, 1000, "Canonical group restored");
     environment.reopen();

@@ -170,3 +170,38 @@ test("a desktop brings everything into its group's room, wherever it is killed o
     window.close();
   }
 });
+
+test.each(["main", "board"])(
+  "a desktop reaches its group's room also when somebody writes in the %s window during each try",
+  async (where) => {
+    const storage = new MortalStorage();
+    storage.setItem(PAIRING_CODE_KEY, "654321");
+    const reopen = vi.fn();
+    let text = "a";
+    const moving: typeof relocation = {
+      ...relocation,
+      relocateDesktopRoom(...request) {
+        const moved = relocation.relocateDesktopRoom(...request);
+        if (text.length < 6) {
+          text += "b";
+          (where === "board" ? board : window).write(text);
+        }
+        return moved;
+      },
+    };
+    const window: TestWindow = new TestWindow({ roomCode: "654321" }, storage, undefined, {
+      relocation: moving,
+      reopen,
+    });
+    const board = new TestWindow({ roomCode: "654321", auxiliary: true }, storage, window.clock);
+    await window.connect({ code: "654321", document: documentOf(note("live"), [], { version: 5 }) });
+    window.lose();
+    await window.connect({ document: documentOf(note("other"), [], { version: 9 }) });
+    await vi.waitFor(() => {
+      window.clock.advance(1000);
+      expect(reopen).toHaveBeenCalled();
+    });
+    expect(textsOf(start(storage))).toContain("abbbbb");
+    for (const page of [window, board]) page.close();
+  },
+);

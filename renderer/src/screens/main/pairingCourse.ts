@@ -95,6 +95,10 @@ export const isPaired = ({ facts, isRemembered }: PairingCourse): boolean =>
 
 const isInGroup = (facts: SessionFacts): boolean => isMember(facts, facts.deviceId) && hasRemoteMember(facts);
 
+/** Whether the window goes without its session: its user wants no other devices, and isn't about to connect one. */
+export const isAlone = ({ view, isLocalOnly, addDeviceBaseline, isJoining }: PairingCourse): boolean =>
+  view === "editor" && isLocalOnly && addDeviceBaseline === null && !isJoining;
+
 /** The user's answer counts only for the request that is shown, and in time. */
 export const canDecide = (
   request: PendingManualPairing | null | undefined,

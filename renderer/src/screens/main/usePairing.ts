@@ -3,7 +3,7 @@ import { useCallback, useEffect, useReducer, useRef } from "react";
 import type { DesktopSyncSession } from "../../sync/session/desktopSyncSession.js";
 import { useSyncSession } from "../../sync/session/useSyncSession.js";
 import type { PairingScreenProps } from "../pairing/PairingScreen.js";
-import { canDecide, type PairingCourse, reducePairing } from "./pairingCourse.js";
+import { canDecide, isAlone, type PairingCourse, reducePairing } from "./pairingCourse.js";
 import { resolvePairingVisibility } from "./pairingFeedback.js";
 import {
   hasNewMember,
@@ -29,7 +29,7 @@ export function usePairing(deviceName: string, onCanonicalDeviceName: (name: str
   const isAddDeviceOpen = course.addDeviceBaseline !== null;
   const session = useSyncSession({
     deviceName,
-    enabled: !(course.view === "editor" && course.isLocalOnly && !isAddDeviceOpen),
+    enabled: !isAlone(course),
     onCanonicalDeviceName(name) {
       if (name !== deviceName) onCanonicalDeviceName(name);
     },

@@ -1,6 +1,7 @@
 import type { PairingGroupMember, PendingManualPairing, RoomPeer } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import {
+  isAlone,
   openPairingCourse,
   type PairingCourse,
   type PairingEvent,
@@ -97,6 +98,13 @@ test("a join that fails leads back to where it began, and the end of an earlier 
   expect(joining).toMatchObject({ view: "editor", isJoining: true });
   expect(follow(joining, { pairingError: "Full." })).toMatchObject({ view: "pairing", isJoining: false });
   expect(follow(joining, { pairingError: "Full.", hasPins: true }).view).toBe("editor");
+});
+
+test("who went on without pairing and joins a device after the next start keeps the connection for that", () => {
+  const course = openPairingCourse({ isEditorEntered: false, isLocalOnly: true, isRemembered: false });
+  const joining = follow(course, {}, { type: "joinStarted", attemptId: "first" });
+  expect(isAlone(joining)).toBe(false);
+  expect(isAlone(follow(joining, { type: "joinEnded", attemptId: "first" }))).toBe(true);
 });
 
 test("without its last other device the window begins anew; while there is one it stays", () => {

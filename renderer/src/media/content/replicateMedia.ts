@@ -21,20 +21,25 @@ export async function ensureAttachmentsReplicated(
   attachments: readonly MediaAttachment[],
 ): Promise<void> {
   if (!access.assetToken) return;
-  const { relay, localUploads } = context;
+  const { relay, localUploads, replications } = context;
   const assets = new Map<string, MediaAttachment>();
+  const underWay: Promise<unknown>[] = [];
   for (const attachment of attachments) {
     const { assetId, uploadingDeviceId } = attachment;
     if (assetId === undefined) continue;
     const key = mediaKey(code, assetId);
-    if (!relay.isSettled(key, uploadingDeviceId !== undefined) && !localUploads.has(key))
+    const running = replications.get(key);
+    // A long film holds up nobody else.
+    if (running !== undefined) underWay.push(running.catch(() => {}));
+    else if (!relay.isSettled(key, uploadingDeviceId !== undefined) && !localUploads.has(key))
       assets.set(assetId, attachment);
   }
   let isChanged = false;
   await runWorkerPool([...assets], REPLICATIONS_AT_ONCE, async ([assetId, attachment]) => {
     const replicate = () => replicateAsset(context, code, access, attachment, assetId);
-    isChanged = (await runOnce(context.replications, mediaKey(code, assetId), replicate)) || isChanged;
+    isChanged = (await runOnce(replications, mediaKey(code, assetId), replicate)) || isChanged;
   });
+  await Promise.all(underWay);
   if (isChanged) announceAvailableAssets(context.events);
 }
 

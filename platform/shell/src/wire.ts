@@ -11,14 +11,26 @@ const BYTES_MARK = "\u0001";
 export function pack(message: unknown): Uint8Array<ArrayBuffer> {
   const arrays: Uint8Array[] = [];
   let size = 0;
-  const json = JSON.stringify(message, function (this: Record<string, unknown>, key, value) {
-    const item = this[key]; // as it was before toJSON, which would make a list of numbers of a Buffer
-    if (!(item instanceof Uint8Array))
-      return typeof value === "string" && value[0] === BYTES_MARK ? BYTES_MARK + value : value;
-    arrays.push(item);
-    size += item.length;
-    return `${BYTES_MARK}${size - item.length},${item.length}`;
-  });
+  /** Copies only what holds bytes. A replacer would come too late: of a Buffer, JSON first makes a list of numbers. */
+  function mark(value: unknown): unknown {
+    if (typeof value === "string") return value[0] === BYTES_MARK ? BYTES_MARK + value : value;
+    if (typeof value !== "object" || value === null) return value;
+    if (value instanceof Uint8Array) {
+      arrays.push(value);
+      size += value.length;
+      return `${BYTES_MARK}${size - value.length},${value.length}`;
+    }
+    const members = value as Record<string, unknown>;
+    let marked = members;
+    for (const key of Object.keys(members)) {
+      const member = mark(members[key]);
+      if (member === members[key]) continue;
+      if (marked === members) marked = (Array.isArray(value) ? [...value] : { ...value }) as typeof members;
+      marked[key] = member;
+    }
+    return marked;
+  }
+  const json = JSON.stringify(mark(message));
   const head = new TextEncoder().encode(json);
   const out = new Uint8Array(4 + head.length + size);
   new DataView(out.buffer).setUint32(0, head.length, true);

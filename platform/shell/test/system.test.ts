@@ -33,6 +33,7 @@ describe("clipboard", () => {
     const png = pngPicture({ width: 3, height: 2 });
     expect(await clipboard.writePng(png)).toBe(true);
     await expect.poll(async () => Buffer.from((await clipboard.readPng()) ?? [])).toEqual(png);
+    expect(await clipboard.readText()).toBe("");
   });
 
   test("what is no picture leaves the clipboard alone", async () => {

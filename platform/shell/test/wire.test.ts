@@ -13,7 +13,8 @@ test.each([
 });
 
 test("bytes of a Buffer arrive as bytes, also from inside a larger buffer", () => {
-  const packed = pack([Buffer.from("abc")]);
+  const toJSON = () => expect.fail("A list of numbers takes seconds, and there may be too many for one.");
+  const packed = pack([Object.assign(Buffer.from("abc"), { toJSON })]);
   const larger = new Uint8Array(packed.length + 20);
   larger.set(packed, 7);
   expect(unpack(larger.subarray(7, 7 + packed.length))).toEqual([bytes(97, 98, 99)]);

@@ -70,7 +70,7 @@ const powershell = (script: string) => [
 ];
 const WINDOWS: ClipboardTool = {
   formats: powershell(
-    `$c::GetDataObject().GetFormats(); if ($c::ContainsImage()) { '${PNG}' }; if ($c::ContainsFileDropList()) { 'FileNameW' }`,
+    `$c::GetDataObject().GetFormats(); if ($c::ContainsText()) { 'text/plain' }; if ($c::ContainsImage()) { '${PNG}' }; if ($c::ContainsFileDropList()) { 'FileNameW' }`,
   ),
   read(format) {
     if (format === PNG)
@@ -120,7 +120,8 @@ export function createClipboard(environment: NodeJS.ProcessEnv): Clipboard {
   return {
     formats,
     read,
-    readText: async () => (await read(tool.text)).toString(),
+    // Asked for a text, some programs give out the bytes of the picture that they have.
+    readText: async () => ((await formats()).includes(tool.text) ? (await read(tool.text)).toString() : ""),
     writeText: (text) => write(tool.text, text),
     async readPng() {
       if (!(await formats()).includes(PNG)) return null;

@@ -1,5 +1,5 @@
-import type { MouseEvent, ReactNode } from "react";
-import { LEGAL_ADDRESSES, WEBSITE_ADDRESS } from "../../buildSettings.js";
+import type { ReactNode } from "react";
+import { WEBSITE_ADDRESS } from "../../buildSettings.js";
 import { Button } from "../../controls/Button.js";
 import { useBriefly } from "../../controls/useBriefly.js";
 import { copyText } from "../content/copyNote.js";
@@ -9,17 +9,11 @@ import styles from "./PairingScreen.module.css";
 
 const openWebsite = () => void window.open(WEBSITE_ADDRESS, "_blank", "noopener,noreferrer");
 
+/** No link of the page: the browser would show its address in a bubble of its own. */
 const LegalLink = ({ kind, children }: { kind: "terms" | "privacy"; children: ReactNode }) => (
-  <a
-    href={LEGAL_ADDRESSES[kind]}
-    className={styles.link}
-    onClick={(event: MouseEvent) => {
-      event.preventDefault();
-      openLegalLink(kind);
-    }}
-  >
+  <button type="button" className={styles.link} onClick={() => openLegalLink(kind)}>
     {children}
-  </a>
+  </button>
 );
 
 /** Where the other devices get the application from. */

@@ -25,6 +25,8 @@ import {
 /** After that long without a chunk, nobody goes on with a resumable upload any more. */
 export const SECURE_ASSET_RESUME_TTL_MS = 10 * 60_000;
 const MAX_UPLOADS_PER_CONNECTION = 2;
+/** Uploads that a device's former connections have left, each with its file: those of two windows. */
+const MAX_LEFT_UPLOADS = 2 * MAX_UPLOADS_PER_CONNECTION;
 
 const WRITER: AssetWriter = {
   temporaryEnding: ".v2.tmp",
@@ -99,6 +101,9 @@ export async function beginSecureAssetUpload(
     if (earlier.holder) throw new AssetHttpError(409, PASSING_ASSET_REFUSALS.underWay);
     await abandonSecureAssetUpload(state, earlier);
   }
+  const isLeft = (upload: SecureAssetUpload) => upload.deviceId === deviceId && upload.holder === null;
+  const left = [...state.secureAssetLocks.values()].filter(isLeft);
+  for (const upload of left.slice(0, -MAX_LEFT_UPLOADS)) void abandonSecureAssetUpload(state, upload);
 
   // Known to everybody before the first wait: nobody begins the same meanwhile, and whoever ends it waits for it.
   const upload: SecureAssetUpload = {

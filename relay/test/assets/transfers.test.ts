@@ -325,6 +325,15 @@ test.each(["device-client", "device-other"])(
   },
 );
 
+test("a device that comes and goes leaves no more than a few uploads behind", async () => {
+  for (let index = 0; index < 20; index++) {
+    await client.start("t", TEXT, { resumable: true, assetId: `a${index}` });
+    await client.disconnect();
+    client = new AssetClient(relay, room);
+  }
+  expect((await listOpenFiles(folder.path)).length).toBeLessThan(7);
+});
+
 test("an upload that nobody goes on with is given up after ten minutes", async () => {
   await client.start("t", createContent(2 * CHUNK), { resumable: true });
   await client.disconnect();

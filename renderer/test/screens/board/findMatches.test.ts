@@ -11,5 +11,5 @@ test.each([
   ["nothing", "  ", []],
 ])("in %o the search for %o marks whole characters", (text, query, marked) => {
   expect(findMatches(text, query).map(([start, end]) => text.slice(start, end))).toEqual(marked);
-  if (marked.length > 0) expect(holdsMatch(text, query)).toBe(true);
+  if (marked.length > 0) expect(holdsMatch({ text }, query)).toBe(true);
 });

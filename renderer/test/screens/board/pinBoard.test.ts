@@ -34,6 +34,12 @@ const button = (name: string) => page.getByRole("button", { name, exact: true })
 const card = (name: string) => page.locator("[data-pin-id]", { hasText: name });
 const texts = () => page.evaluate(() => window.board.room.document.pins.map(({ text }) => text).sort());
 const selected = () => page.locator("[data-pin-id] > [aria-pressed=true]").allInnerTexts();
+const marked = () =>
+  page.evaluate(() =>
+    [...(CSS.highlights.get("match") ?? [])].map(({ startContainer, startOffset, endOffset }) =>
+      startContainer.textContent!.slice(startOffset, endOffset),
+    ),
+  );
 const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
 async function boxOf(name: string) {
   const { x, y, width, height } = (await card(name).boundingBox())!;
@@ -97,7 +103,9 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await page.keyboard.press("Enter");
   await page.keyboard.type("soup");
   await page.getByRole("status").getByText("1 result").waitFor();
+  await expect.poll(marked).toEqual(["Soup"]);
   await page.keyboard.press("Escape");
+  await expect.poll(marked).toEqual([]);
   await card("Soup").getByLabel("Select pin").focus();
   await page.keyboard.press("Enter");
   await expect.poll(focused).toBe("Edit saved pin");

@@ -6,6 +6,7 @@ import {
   memo,
   type ReactElement,
   useCallback,
+  useEffect,
   useLayoutEffect,
   useRef,
 } from "react";
@@ -14,6 +15,7 @@ import { useBoardScreen } from "../BoardContext.js";
 import { PinEditorInCard } from "../editor/PinEditorInCard.js";
 import { UNKNOWN_POSITION } from "../geometry/board.js";
 import { recordPinContentHeight } from "../geometry/cardSize.js";
+import { markMatches } from "../preview/markMatches.js";
 import type { BoardState } from "../state/boardState.js";
 import { selectOnlyPin } from "../state/boardState.js";
 import { openPin } from "../state/pinActions.js";
@@ -51,7 +53,9 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   const depths = new Map(board.order.map((id, depth) => [id, depth]));
   const selected = new Set(selection);
   const result = board.currentResult;
-  const highlight = panel === "search" ? query : "";
+  const searched = panel === "search" ? query : "";
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => markMatches(element.current!, searched, board.viewport.subscribe), [board, searched]);
   const cards = pins.map(
     (pin): PlacedCard => ({
       id: pin.id,
@@ -67,6 +71,7 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the events are those of the cards' buttons
     <div
+      ref={element}
       className={pins.length <= MOST_LIT ? styles.lit : undefined}
       onClick={(event) => {
         const id = event.detail === 0 ? cardAround(event.target) : null;
@@ -128,7 +133,7 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
         );
         const level = LEVELS[place] + (depths.get(id) ?? 0);
         const { left, top, width, height } = card;
-        const inputs = [pin, left, top, width, height, level, isSelected, isEditing, highlight, extras];
+        const inputs = [pin, left, top, width, height, level, isSelected, isEditing, extras];
         return elementOf(index, inputs, () => (
           <PinCard
             key={board.keyOf(id)}
@@ -140,7 +145,6 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
             level={level}
             isSelected={isSelected}
             isEditing={isEditing}
-            highlight={highlight}
             onContentHeight={recordHeight}
           >
             {extras}

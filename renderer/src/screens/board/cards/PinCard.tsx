@@ -17,7 +17,6 @@ export interface PinCardProps {
   level: number;
   isSelected: boolean;
   isEditing: boolean;
-  highlight: string;
   onContentHeight: (id: string, height: number) => void;
   /** The editor, and what can be done with the card once it was near the window. */
   children?: ReactNode;
@@ -66,7 +65,6 @@ export const PinCard = memo(function PinCard({ pin, left, top, width, height, ..
           <PinContentPreview
             pin={trimPinForDisplay(pin)}
             width={width}
-            highlight={card.highlight}
             onContentHeight={isEditing ? undefined : card.onContentHeight}
           />
         )}
@@ -76,13 +74,13 @@ export const PinCard = memo(function PinCard({ pin, left, top, width, height, ..
   );
 });
 
-interface PinContentPreviewProps extends Pick<PinCardProps, "pin" | "width" | "highlight"> {
+interface PinContentPreviewProps extends Pick<PinCardProps, "pin" | "width"> {
   /** Not while the pin is open: its editor also shows the blank lines at the end. */
   onContentHeight: PinCardProps["onContentHeight"] | undefined;
 }
 
 const PinContentPreview = memo(function PinContentPreview(props: PinContentPreviewProps) {
-  const { pin, width, highlight, onContentHeight } = props;
+  const { pin, width, onContentHeight } = props;
   const { code, mediaAuth } = useBoardScreen();
   return (
     <>
@@ -91,7 +89,6 @@ const PinContentPreview = memo(function PinContentPreview(props: PinContentPrevi
         mediaAuth={mediaAuth}
         note={pin}
         surfaceWidth={width}
-        highlight={highlight}
         onHeightChange={onContentHeight && ((height) => onContentHeight(pin.id, height))}
       />
       {pin.drawings.length > 0 && (

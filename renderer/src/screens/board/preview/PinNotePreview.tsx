@@ -2,7 +2,6 @@ import type { NuvrelNote } from "@vantorel/protocol";
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { NO_MEDIA_STATES, noteTypography, RichTextPreview } from "../../../editors/index.js";
 import { type MediaAccess, useAttachmentMedia } from "../../../media/index.js";
-import { markMatches } from "./markMatches.js";
 import styles from "./preview.module.css";
 
 export interface PinNotePreviewProps {
@@ -11,8 +10,6 @@ export interface PinNotePreviewProps {
   note: NuvrelNote;
   /** In board units, or pixels in a list. */
   surfaceWidth: number;
-  /** Marked wherever it stands in the text. */
-  highlight?: string;
   /** Whole units that the text needs. */
   onHeightChange?: ((height: number) => void) | undefined;
 }
@@ -20,15 +17,13 @@ export interface PinNotePreviewProps {
 const BLANK = "Blank pin";
 
 /** A saved pin's text with its pictures and files, line for line as the editor shows it. */
-export function PinNotePreview({ note, surfaceWidth, highlight = "", ...props }: PinNotePreviewProps) {
+export function PinNotePreview({ note, surfaceWidth, ...props }: PinNotePreviewProps) {
   const element = useRef<HTMLDivElement>(null);
   const { text, richText, attachments, drawings } = note;
   const isBlank = text === "" && attachments.length === 0 && drawings.length === 0;
   const isNear = useNearness(element, attachments.length > 0);
   const mediaStates = useAttachmentMedia(props.code, props.mediaAuth, isNear ? attachments : NOTHING);
   useHeightReports(element, note, props.onHeightChange);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text is marked anew
-  useLayoutEffect(() => markMatches(element.current!, highlight), [highlight, text, richText]);
   return (
     <div ref={element} className={styles.text} style={noteTypography(surfaceWidth)}>
       <RichTextPreview

@@ -1,3 +1,5 @@
+import { type NuvrelNote, rememberEach } from "@vantorel/protocol";
+
 /** A stretch of a text in UTF-16 code units. */
 export type TextMatch = readonly [start: number, end: number];
 
@@ -6,8 +8,12 @@ const characters = new Intl.Segmenter();
 /** The sigma has a form of its own at the end of words, which would make a word another than its beginning. */
 const fold = (text: string): string => text.toLocaleLowerCase().replaceAll("ς", "σ");
 
-/** Whether the text holds what is searched for, in any letter case. Nothing is in every text. */
-export const holdsMatch = (text: string, query: string): boolean => fold(text).includes(fold(query.trim()));
+/** All pins are searched at each letter. */
+const foldNote = rememberEach(({ text }: Pick<NuvrelNote, "text">) => fold(text));
+
+/** Whether the note's text holds what is searched for, in any letter case. Nothing is in every text. */
+export const holdsMatch = (note: Pick<NuvrelNote, "text">, query: string): boolean =>
+  foldNote(note).includes(fold(query.trim()));
 
 /** Where whole characters of the text hold what is searched for, from left to right. */
 export function findMatches(text: string, query: string): TextMatch[] {

@@ -1,32 +1,86 @@
 import { mediaAtomAround } from "../../../editors/index.js";
 import { findMatches } from "./findMatches.js";
+import styles from "./preview.module.css";
 
-/** Marks what is searched for within an element's text; returns what takes the marks away again. */
-export function markMatches(element: HTMLElement, query: string): () => void {
-  if (query.trim() === "") return () => {};
-  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
-  const found: { node: Text; matches: ReturnType<typeof findMatches> }[] = [];
-  while (texts.nextNode()) {
-    const node = texts.currentNode as Text;
-    const matches = findMatches(node.data, query);
-    if (matches.length > 0 && !mediaAtomAround(node)) found.push({ node, matches });
+/** Under which the stylesheet knows the matches. */
+const MATCH = "match";
+/** Milliseconds after which the window gets a chance to take the next letter. */
+const SLICE_MS = 5;
+/** Cards that are filled, written in or moved one after the other are looked through together. */
+const SETTLED_AFTER_MS = 100;
+/** The window paints no more without a pause. Where many cards are in sight, each shows fewer. */
+const MOST_MARKS = 1000;
+
+/**
+ * Marks what is searched for in the cards that are in sight, also in those that come there later; returns what ends that.
+ * The marks come after the letter and leave the page's elements alone. `follow` tells whenever the board moves.
+ */
+export function markMatches(
+  cards: HTMLElement,
+  query: string,
+  follow: (moved: () => void) => () => void,
+): () => void {
+  if (query.trim() === "") {
+    CSS.highlights.delete(MATCH);
+    return () => {};
   }
-  const marks = found.flatMap(({ node, matches }) =>
-    // From the last to the first, so that the places before them stay.
-    matches.toReversed().map(([start, end]) => {
-      const mark = document.createElement("mark");
-      const match = node.splitText(start);
-      match.splitText(end - start);
-      match.replaceWith(mark);
-      mark.append(match);
-      return mark;
-    }),
-  );
-  return () => {
-    for (const mark of marks) {
-      const { parentNode } = mark;
-      mark.replaceWith(...mark.childNodes);
-      parentNode?.normalize();
-    }
+  let timer = 0;
+  const begin = () => {
+    const matches = listMatches(cards, query);
+    const marks = new Highlight();
+    const goOn = () => {
+      const end = performance.now() + SLICE_MS;
+      while (performance.now() < end) {
+        const { done, value } = matches.next();
+        if (value) marks.add(value);
+        if (done) {
+          CSS.highlights.set(MATCH, marks);
+          return;
+        }
+      }
+      timer = window.setTimeout(goOn);
+    };
+    goOn();
   };
+  const beginAfter = (delay: number) => {
+    window.clearTimeout(timer);
+    timer = window.setTimeout(begin, delay);
+  };
+  const observer = new MutationObserver((changes) => {
+    if (changes.some(({ target }) => isInPreview(target))) beginAfter(SETTLED_AFTER_MS);
+  });
+  observer.observe(cards, { childList: true, characterData: true, subtree: true });
+  const stopFollowing = follow(() => beginAfter(SETTLED_AFTER_MS));
+  beginAfter(0);
+  return () => {
+    observer.disconnect();
+    stopFollowing();
+    window.clearTimeout(timer);
+  };
+}
+
+const isInPreview = (node: Node): boolean =>
+  (node instanceof Element ? node : node.parentElement)?.closest(`.${styles.text}`) != null;
+
+function isInSight(element: Element): boolean {
+  const { left, top, right, bottom } = element.getBoundingClientRect();
+  return right > 0 && left < innerWidth && bottom > 0 && top < innerHeight;
+}
+
+/** Null for each text that was looked through, so that nobody waits long for the next. */
+function* listMatches(cards: HTMLElement, query: string): Generator<StaticRange | null> {
+  const previews = [...cards.querySelectorAll(`.${styles.text}`)].filter(isInSight);
+  const mostInEach = Math.ceil(MOST_MARKS / previews.length);
+  for (const preview of previews) {
+    const texts = document.createTreeWalker(preview, NodeFilter.SHOW_TEXT);
+    for (let left = mostInEach; left > 0 && texts.nextNode(); ) {
+      const node = texts.currentNode as Text;
+      yield null;
+      const matches = findMatches(node.data, query);
+      if (matches.length === 0 || mediaAtomAround(node)) continue;
+      for (const [startOffset, endOffset] of matches.slice(0, left))
+        yield new StaticRange({ startContainer: node, startOffset, endContainer: node, endOffset });
+      left -= matches.length;
+    }
+  }
 }

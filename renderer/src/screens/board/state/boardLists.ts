@@ -23,7 +23,7 @@ export const filterPins = (
   colors.length === 0 ? pins : pins.filter(({ color }) => colors.includes(color ?? "default"));
 
 export const searchPins = (pins: readonly NuvrelNote[], query: string): readonly NuvrelNote[] =>
-  query.trim() === "" ? pins : pins.filter(({ text }) => holdsMatch(text, query));
+  query.trim() === "" ? pins : pins.filter((pin) => holdsMatch(pin, query));
 
 /** From back to front: pins that nobody has put anywhere yet lie at the back. */
 export function sortBackToFront(pins: readonly NuvrelNote[], order: readonly string[]): readonly string[] {

@@ -156,7 +156,7 @@ test("the page's title bar moves the window and its edges resize it, within the 
 });
 
 test("editable text has the edit menu, whose entries act like keys", async () => {
-  const { window } = await openWindow({ editMenu: ["cut", "separator", "paste", "selectAll"] });
+  const { window } = await openWindow({ editMenu: ["cut", "separator", "paste", "undo"] });
   await window.reveal();
   await opened.shell.clipboard.writeText("pasted ");
   await window.evaluate("document.querySelector('textarea').setSelectionRange(0, 0)");
@@ -164,6 +164,19 @@ test("editable text has the edit menu, whose entries act like keys", async () =>
   await useDisplay("mousemove", x + 100, y + 50, "click", 3, "sleep", 0.1, "key", "Down", "Return"); // cut is disabled
   const text = () => window.evaluate("document.querySelector('textarea').value");
   await until(text).toContain("pasted");
+
+  const undo = () => useDisplay("click", 3, "sleep", 0.1, "key", "Down", "Down", "Return");
+  await undo();
+  await until(text).not.toContain("pasted");
+  // A page with a history of its own.
+  await window.evaluate(
+    `addEventListener("keydown", (event) => {
+      event.preventDefault();
+      document.title = event.ctrlKey + event.key;
+    })`,
+  );
+  await undo();
+  await until(() => window.evaluate("document.title")).toBe("truez");
   window.close();
 });
 

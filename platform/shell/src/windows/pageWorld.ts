@@ -1,5 +1,6 @@
 import { toApplication } from "../pageAddress.js";
 import type { PageReport, PageSettings } from "../pageReports.js";
+import type { EditAction } from "../types.js";
 import frame from "../window/world/frame.js?raw";
 import keys from "../window/world/keys.js?raw";
 import links from "../window/world/links.js?raw";
@@ -89,9 +90,19 @@ function followReports(window: ChromiumWindow, page: Page): (report: PageReport)
   };
 }
 
+/** The modifiers of shortcuts, as the browser numbers them. */
+const COMMAND = process.platform === "darwin" ? 4 : 2;
+const SHIFT = 8;
+const Z = { key: "z", code: "KeyZ", windowsVirtualKeyCode: 90 };
+/** A page may have a history of its own, and knows these by their keys alone. */
+const HISTORY_KEYS: Partial<Record<EditAction, object>> = {
+  undo: { ...Z, modifiers: COMMAND },
+  redo: { ...Z, modifiers: COMMAND | SHIFT },
+};
+
 /** As if the user had pressed the key of this command, so the page sees the events of real editing. */
-function runEditCommand({ devTools, sessionId }: Page, command: string): void {
-  const key = { type: "keyDown", key: "", commands: [command] };
+function runEditCommand({ devTools, sessionId }: Page, command: EditAction): void {
+  const key = { type: "keyDown", key: "", ...HISTORY_KEYS[command], commands: [command] };
   devTools.send("Input.dispatchKeyEvent", key, sessionId).catch(() => {}); // the page may have gone
 }
 

@@ -207,7 +207,11 @@ it("a copied drawing can be pasted elsewhere, alone and on a clear ground", asyn
   await setDrawings([square("a", 100, 100, { filled: true }), square("b", 130, 130, { color: "#FF0000" })]);
   await press("Select drawings");
   await drawAlong([110, 100], [110, 100]);
-  await page.keyboard.press("Control+c");
+  // A Russian keyboard has another letter on that key.
+  await page.evaluate(() => {
+    const key = { key: "\u0441", code: "KeyC", ctrlKey: true, bubbles: true };
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", key));
+  });
   await page.getByText("Copied as PNG").waitFor();
   const pixels = await page.evaluate(async () => {
     const [item] = await navigator.clipboard.read();

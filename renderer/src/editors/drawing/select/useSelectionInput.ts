@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from "react";
+import { letterOf } from "../../../controls/letterOf.js";
 import { PNG_EXCLUDED_SELECTOR } from "../../png/pngExclusion.js";
 import type { CanvasSession } from "../CanvasSession.js";
 
@@ -36,7 +37,7 @@ export function useSelectionInput(
       const { key, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
       // A line break is typed too, though it isn't the browser that inserts it.
       if (key === "Enter" && (event.target as HTMLElement).isContentEditable) session.select([]);
-      const isCopy = key.toLowerCase() === "c" && (ctrlKey || metaKey) && !altKey && !shiftKey;
+      const isCopy = letterOf(event) === "c" && (ctrlKey || metaKey) && !altKey && !shiftKey;
       const isDelete = key === "Backspace" || key === "Delete";
       if (!isCopy && !isDelete) return;
       event.preventDefault();

@@ -11,8 +11,8 @@ import { findWindow, openX11Frame, takeX11Window, X11Frame } from "./x11Frame.js
 const ARRIVAL_MS = 10_000;
 /** The browser itself hears of changed displays, and takes its time to follow. */
 const SCREEN_CHANGE_MS = 1_000;
-/** A page that takes longer than this to appear shows at least its window. */
-const PAINT_WAIT_MS = 1_000;
+/** A page that still shows nothing then never will; on a busy machine the first picture takes seconds. */
+const PAINT_WAIT_MS = 10_000;
 
 export type WorkArea = Rect & { primary: boolean };
 

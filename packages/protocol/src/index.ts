@@ -52,6 +52,7 @@ export * from "./editing/threeWayNote/waypoints.js";
 export * from "./merge/baseless.js";
 export * from "./merge/conflictPins.js";
 export { addsContent } from "./merge/droppedContent.js";
+export * from "./merge/isLiveNoteContinued.js";
 export * from "./merge/noteComparison.js";
 export * from "./merge/threeWay.js";
 export * from "./messages/acceptList.js";

@@ -1,9 +1,8 @@
 import {
-  addsContent,
   createNoteFinder,
   type DocumentUpdateMessage,
   findNote,
-  hasNuvrelNoteContent,
+  isLiveNoteContinued,
   type LiveDocument,
   newNoteIds,
 } from "@vantorel/protocol";
@@ -113,9 +112,7 @@ export function findFormerIds(
     const present = findNow(id, place) ? id : findNoteId(id);
     if (present !== id) formerIds.set(present, id);
   }
-  // A live note that somebody's timer has cleared too early goes on in the next one.
-  const [former, live] = [before.live, after.live];
-  const isContinued = !findNow(former.id, 0) && hasNuvrelNoteContent(former) && !addsContent(former, [live]);
-  if (isContinued && !findNote(before, live.id)) formerIds.set(live.id, former.id);
+  const isMoved = [...formerIds.values()].includes(before.live.id);
+  if (!isMoved && isLiveNoteContinued(before, after)) formerIds.set(after.live.id, before.live.id);
   return formerIds;
 }

@@ -213,8 +213,12 @@ export function LivePinEditor(props: LivePinEditorProps) {
     editor.current?.setScrollTop(0);
     if (!isDrawing && overlay === null) editor.current?.focusAtEnd();
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another note counts.
-  useEffect(() => beginNote(), [note.id]);
+  const openId = useRef("");
+  useEffect(() => {
+    const formerId = openId.current;
+    openId.current = note.id;
+    if (formerId !== note.id && props.renamedNotes?.get(formerId) !== note.id) beginNote();
+  }, [note.id, props.renamedNotes]);
 
   return (
     <>

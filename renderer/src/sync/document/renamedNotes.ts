@@ -1,4 +1,4 @@
-import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
+import { isLiveNoteContinued, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
 import { mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { listNotes } from "./listNotes.js";
@@ -22,15 +22,17 @@ export const enterGroup = <State extends { readonly groupIds: readonly string[] 
 
 /**
  * Notes that the newer document has under other ids. A group that becomes part of another one renames its notes, and
- * tells the windows nothing of it; but the new ids follow from the old ones.
+ * tells the windows nothing of it; but the new ids follow from the old ones. The live note has another one as well where
+ * somebody's timer has cleared it too early.
  */
 export function findRenamedNotes(
   known: LiveDocument,
   newer: LiveDocument,
   groupIds: readonly string[],
 ): RenamedNotes {
-  if (groupIds.length < 2 || (known.pins === newer.pins && known.live.id === newer.live.id))
-    return NO_RENAMED_NOTES;
+  if (known.pins === newer.pins && known.live.id === newer.live.id) return NO_RENAMED_NOTES;
+  const renamed = new Map<string, string>();
+  if (isLiveNoteContinued(known, newer)) renamed.set(known.live.id, newer.live.id);
   const targetGroupId = groupIds.at(-1)!;
   const mappings = groupIds.slice(0, -1).map((sourceGroupId) => ({
     sourceGroupId,
@@ -38,7 +40,6 @@ export function findRenamedNotes(
     steps: [{ sourceGroupId, targetGroupId, remap: true }],
   }));
   const present = new Set(listNotes(newer).map(({ id }) => id));
-  const renamed = new Map<string, string>();
   for (const { id } of listNotes(known)) {
     if (present.has(id)) continue;
     const ids = mappings.map((mapping) => mapGroupDocumentImportedId(mapping, id));

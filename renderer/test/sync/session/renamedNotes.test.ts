@@ -47,6 +47,15 @@ test("who isn't writing sees the shared live note", () => {
   expect(window.state.document.active.text).toBe("Tea");
 });
 
+test("the live note that a computer has cleared too early is still the same one", () => {
+  window.update(documentOf(note("next", "Bread, eggs"), before.pins, { version: 6 }), {
+    updatedBy: "group:mesh",
+  });
+  expect(window.state.renamedNotes.get("live")).toBe("next");
+  window.update(documentOf(note("last"), before.pins, { version: 7 }), { updatedBy: "group:mesh" });
+  expect(window.state.renamedNotes.has("next")).toBe(false);
+});
+
 test("an open pin stays open, also where the new ids come with the next connection", async () => {
   const { setDocument } = window.session.operations;
   window.update(setDocument((document) => ({ ...document, active: document.pins[0]! })));

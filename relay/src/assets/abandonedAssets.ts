@@ -31,23 +31,26 @@ function collectHeldAssetIds({ rooms }: AssetStore): Set<string> {
   return new Set(ids.flatMap((id) => [id, `${id}-preview`]));
 }
 
-const listAssets = ({ directory, usage }: AssetStore) =>
-  [...usage.assetsByRoom].flatMap(([roomCode, assets]) =>
-    [...assets.keys()].map((assetId) => ({
-      roomCode,
-      assetId,
-      paths: getAssetPaths(join(directory, roomCode), assetId),
-    })),
-  );
+/** All that the store has, with whether a note holds it. */
+function* listAssets(store: AssetStore) {
+  const held = collectHeldAssetIds(store);
+  for (const [roomCode, assets] of [...store.usage.assetsByRoom])
+    for (const assetId of [...assets.keys()]) yield { roomCode, assetId, isHeld: held.has(assetId) };
+}
+
+type Asset = { roomCode: string; assetId: string };
+
+const findPaths = ({ directory }: AssetStore, { roomCode, assetId }: Asset) =>
+  getAssetPaths(join(directory, roomCode), assetId);
 
 /** Notes on the disk which assets are in use, once a day for each. */
 export async function noteHeldAssets(store: AssetStore): Promise<void> {
-  const held = collectHeldAssetIds(store);
   const now = store.now();
-  for (const { assetId, paths } of listAssets(store)) {
-    if (!held.has(assetId) || now - (store.heldAt.get(paths.metadata) ?? 0) < DAY_MS) continue;
-    store.heldAt.set(paths.metadata, now);
-    await setHeldAt(paths.metadata, now);
+  for (const { isHeld, ...asset } of listAssets(store)) {
+    const key = getAssetLockKey(asset.roomCode, asset.assetId);
+    if (!isHeld || now - (store.heldAt.get(key) ?? 0) < DAY_MS) continue;
+    store.heldAt.set(key, now);
+    await setHeldAt(findPaths(store, asset).metadata, now);
   }
 }
 
@@ -67,13 +70,13 @@ export async function reserveAssetSpace(
 
 /** Deletes assets that no note has held for long, the oldest first. False when there are none. */
 async function deleteAbandonedAssets(store: AssetStore): Promise<boolean> {
-  const held = collectHeldAssetIds(store);
   const abandoned = [];
-  for (const asset of listAssets(store)) {
-    if (held.has(asset.assetId)) continue;
-    const status = await readFileStatus(asset.paths.metadata).catch(() => null);
+  for (const { isHeld, ...asset } of listAssets(store)) {
+    if (isHeld) continue;
+    const paths = findPaths(store, asset);
+    const status = await readFileStatus(paths.metadata).catch(() => null);
     const heldAt = Number(status?.mtimeMs ?? Number.POSITIVE_INFINITY);
-    if (store.now() - heldAt >= KEPT_MS) abandoned.push({ ...asset, heldAt });
+    if (store.now() - heldAt >= KEPT_MS) abandoned.push({ ...asset, paths, heldAt });
   }
   abandoned.sort((left, right) => left.heldAt - right.heldAt);
   let isAnyDeleted = false;

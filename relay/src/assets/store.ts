@@ -11,7 +11,7 @@ export interface AssetStore extends AssetFolder, AssetSpace {
   now: () => number;
   /** Whose notes hold the assets. */
   rooms: ReadonlyMap<string, RelayRoom>;
-  /** When it was last noted that a note holds an asset, by the path of its metadata. */
+  /** When it was last noted that a note holds an asset, by lock key. */
   heldAt: Map<string, number>;
   /** Held by a write over HTTP from its beginning to its end. */
   assetWriteLocks: AssetLocks;

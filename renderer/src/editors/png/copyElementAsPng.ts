@@ -3,12 +3,22 @@ import { blobToDataUrl, rasterizeSvgToClipboard } from "./rasterize.js";
 
 type Styled = Element & ElementCSSInlineStyle;
 
+const afterFrames = (count: number): Promise<unknown> =>
+  new Promise((done) => requestAnimationFrame(() => done(count > 1 ? afterFrames(count - 1) : null)));
+
 /** Copies an element as it is shown, by its pixels where the shell can, else by drawing it again. */
 export async function copyElementAsPng(element: HTMLElement): Promise<boolean> {
   const bridge = globalThis.nuvrelClipboard;
   if (bridge?.captureRect) {
-    const { left, top, width, height } = element.getBoundingClientRect();
-    return bridge.captureRect({ x: left, y: top, width, height });
+    const { dataset } = document.documentElement;
+    dataset.copying = ""; // the style sheets take away what floats over it, and the caret
+    try {
+      await afterFrames(2); // it is on the screen without them
+      const { left, top, width, height } = element.getBoundingClientRect();
+      return await bridge.captureRect({ x: left, y: top, width, height });
+    } finally {
+      delete dataset.copying;
+    }
   }
   const width = Math.max(1, element.offsetWidth);
   const height = Math.max(1, element.offsetHeight);

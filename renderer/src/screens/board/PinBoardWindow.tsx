@@ -1,15 +1,18 @@
 import { isSixDigits } from "@vantorel/protocol";
-import { useMemo, useState } from "react";
-import { openWindowStorage } from "../../storage/keptStorage.js";
+import { useMemo, useState, useSyncExternalStore } from "react";
+import { followWindowStorage, openWindowStorage } from "../../storage/keptStorage.js";
 import { useSyncSession } from "../../sync/session/useSyncSession.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
 import { loadDesktopPreferences } from "../settings/preferences.js";
 import { PinBoard } from "./PinBoard.js";
 
+/** The user changes that in the other window. */
+const readSpellCheck = (): boolean => loadDesktopPreferences(openWindowStorage()).spellCheck;
+
 /** The second window: the pin board of the room. */
 export function PinBoardWindow() {
   const [roomCode] = useState(() => new URLSearchParams(location.search).get("code"));
-  const [{ spellCheck }] = useState(() => loadDesktopPreferences(openWindowStorage()));
+  const spellCheck = useSyncExternalStore(followWindowStorage, readSpellCheck);
   const session = useSyncSession({ auxiliary: true, ...(isSixDigits(roomCode) && { roomCode }) });
   const { clientId, assetToken } = session;
   const mediaAuth = useMemo(() => ({ clientId, assetToken }), [clientId, assetToken]);

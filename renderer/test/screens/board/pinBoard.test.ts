@@ -164,6 +164,24 @@ it("a deleted pin that was only drawn can be told from others in the history", a
   await page.keyboard.press("Escape");
 });
 
+it("a pin is copied as a picture without its open menu and whatever else floats over it", async () => {
+  await card("Soup").getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await button("Pin options").click();
+  await page.evaluate(() => {
+    const covers = () => [...document.querySelectorAll("[data-png-excluded]")];
+    const captureRect = async () => {
+      document.title = String(covers().map((cover) => Number(getComputedStyle(cover).opacity)));
+      return true;
+    };
+    Object.assign(window, { nuvrelClipboard: { captureRect } });
+  });
+  await page.getByRole("menuitem", { name: "Copy as PNG" }).click();
+  await page.getByRole("menuitem", { name: "Copied as PNG" }).waitFor();
+  expect(await page.title()).toMatch(/^0(,0)+$/);
+  await page.evaluate(() => Reflect.deleteProperty(window, "nuvrelClipboard"));
+});
+
 it("a pin that gets another id stays open in its place, with its caret and all that can be taken back", async () => {
   await card("Soup").getByLabel("Select pin").focus();
   await page.keyboard.press("Enter");

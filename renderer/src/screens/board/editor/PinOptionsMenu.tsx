@@ -22,22 +22,10 @@ export interface PinOptionsMenuProps {
 /** Milliseconds that the menu says so after a copy. */
 const COPIED_FOR = 2000;
 
-const afterFrames = (count: number): Promise<unknown> =>
-  new Promise((done) => requestAnimationFrame(() => done(count > 1 ? afterFrames(count - 1) : null)));
-
 /** Copies the card as one sees it, without anything that floats over it. */
 async function copyPinAsPng(inside: HTMLElement | null): Promise<boolean> {
   const card = inside?.closest<HTMLElement>("[data-pin-id]");
-  if (!card) return false;
-  card.dataset.copying = "";
-  try {
-    await afterFrames(2); // it is on the screen without them
-    return await copyElementAsPng(card);
-  } catch {
-    return false;
-  } finally {
-    delete card.dataset.copying;
-  }
+  return card ? copyElementAsPng(card).catch(() => false) : false;
 }
 
 export function PinOptionsMenu({ toolbar, onPopupChange, ...actions }: PinOptionsMenuProps) {

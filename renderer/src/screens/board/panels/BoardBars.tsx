@@ -2,6 +2,7 @@ import { Minus, Plus } from "lucide-react";
 import { useEffect, useRef, useSyncExternalStore } from "react";
 import { IconButton } from "../../../controls/IconButton.js";
 import { HistoryIcon, MoreIcon, PencilIcon, SearchIcon } from "../../../editors/icons/icons.js";
+import { PNG_EXCLUDED } from "../../../editors/index.js";
 import { useBoardScreen } from "../BoardContext.js";
 import { percentToZoom } from "../geometry/zoom.js";
 import type { BoardPanel, BoardState } from "../state/boardState.js";
@@ -18,7 +19,7 @@ export function BoardBars({ state }: { state: BoardState }) {
     board.change({ panel: isOpen ? null : wanted, shownEntry: null });
   return (
     <>
-      <div className={`${styles.bar} ${styles.left}`}>
+      <div className={`${styles.bar} ${styles.left}`} {...PNG_EXCLUDED}>
         <IconButton
           label="History"
           aria-expanded={panel === "history"}
@@ -45,7 +46,7 @@ export function BoardBars({ state }: { state: BoardState }) {
           <MoreIcon width={22} height={22} />
         </IconButton>
       </div>
-      <div className={`${styles.bar} ${styles.right}`}>
+      <div className={`${styles.bar} ${styles.right}`} {...PNG_EXCLUDED}>
         <button
           type="button"
           className={`${styles.word} ${styles.strong}`}
@@ -107,7 +108,12 @@ export function ZoomControls() {
   };
   return (
     // biome-ignore lint/a11y/useSemanticElements: no fields are grouped here
-    <div role="group" aria-label="Pin board zoom controls" className={`${styles.bar} ${styles.zoom}`}>
+    <div
+      role="group"
+      aria-label="Pin board zoom controls"
+      className={`${styles.bar} ${styles.zoom}`}
+      {...PNG_EXCLUDED}
+    >
       <IconButton label="Zoom out" disabled={percent <= 0} onClick={stepZoomPercent(-ZOOM_STEP)}>
         <Minus size={20} />
       </IconButton>

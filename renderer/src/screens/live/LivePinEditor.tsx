@@ -36,6 +36,7 @@ import { LiveTray } from "./toolbar/LiveTray.js";
 import { useToolbarModes } from "./toolbar/useToolbarModes.js";
 import { useAutoDelete } from "./useAutoDelete.js";
 import { useEditingReports } from "./useEditingReports.js";
+import { useNextNote } from "./useNextNote.js";
 import { useNoteEditing } from "./useNoteEditing.js";
 import { endUploads, useNoteMedia } from "./useNoteMedia.js";
 import { useRemoteCaret } from "./useRemoteCaret.js";
@@ -208,17 +209,11 @@ export function LivePinEditor(props: LivePinEditorProps) {
   );
 
   // Another note begins plain, with the caret in it.
-  const beginNote = useEffectEvent(() => {
+  useNextNote(note.id, props.renamedNotes, () => {
     resetFormatting();
     editor.current?.setScrollTop(0);
     if (!isDrawing && overlay === null) editor.current?.focusAtEnd();
   });
-  const openId = useRef("");
-  useEffect(() => {
-    const formerId = openId.current;
-    openId.current = note.id;
-    if (formerId !== note.id && props.renamedNotes?.get(formerId) !== note.id) beginNote();
-  }, [note.id, props.renamedNotes]);
 
   return (
     <>

@@ -65,7 +65,7 @@ export function joinRoomContent(
   now: number = Date.now(),
   findOwnWords: (note: NuvrelNote) => WrittenText = () => [],
 ): RoomContent | null {
-  const { room, base } = shareLiveNote(group, dropVoidClearing(group, changed, origin), origin);
+  const { room, base } = shareLiveNote(group, dropVoidClearing(group, changed, origin, now), origin);
   const deletedPinIds = new Set([...group.deletedPinIds, ...room.deletedPinIds]);
   const current = applyPinTombstones(group.document, deletedPinIds);
   const homeless: NuvrelNote[] = [];
@@ -152,7 +152,12 @@ function findUnseenByDeletion(
 }
 
 /** Somebody in the group has written on since the deadline by which the room's timer has cleared the live note. */
-function dropVoidClearing(group: RoomContent, room: RoomContent, base: RoomContent | null): RoomContent {
+function dropVoidClearing(
+  group: RoomContent,
+  room: RoomContent,
+  base: RoomContent | null,
+  now: number,
+): RoomContent {
   if (!base) return room;
   const { live, autoClearDeadline } = base.document;
   const isClearing = ({ id, note, deletionReason }: AutoDeletedNote) =>
@@ -160,6 +165,7 @@ function dropVoidClearing(group: RoomContent, room: RoomContent, base: RoomConte
   const isVoid =
     group.document.live.id === live.id &&
     group.document.autoClearDeadline !== autoClearDeadline &&
+    (group.document.autoClearDeadline ?? now + 1) > now &&
     !hasNuvrelNoteContent(room.document.live) &&
     room.history.some(isClearing);
   if (!isVoid) return room;

@@ -84,7 +84,7 @@ test.each([
   const base = clearAt(write("n", "Eggs"), 20);
   const { document, historyEntry } = expireAutoClear(base.document, 20, 20)!;
   const room = { document, history: [historyEntry!], deletedPinIds: ["n"] };
-  const joined = joinRoomContent(clearAt(write("n", text), deadline), room, base)!;
+  const joined = joinRoomContent(clearAt(write("n", text), deadline), room, base, 20)!;
   expect(joined.document.live.text).toBe(left);
   expect(joined.history).toEqual(left === "" ? room.history : []);
 });

@@ -414,9 +414,12 @@ test("what is written in a live note while another computer puts a new one in it
     expect([document.live.id, ...history.map((entry) => entry.note.text)]).toEqual(["next", "Milk, bread"]);
 });
 
-test("a timer that hadn't heard of the newest letters doesn't clear the note of who is writing them", async () => {
+test.each([
+  ["while somebody is writing them", 20_000, "Milk, bread!", []],
+  ["only before their own time is over", 30_000, "!", ["Milk, bread"]],
+])("a timer that hadn't heard of the newest letters clears no note %s", async (_, now, text, archived) => {
   const timer = { autoClearSeconds: 15, deletionReason: "timer" } as const;
-  const [one, two, three] = createDesktops(3, "Milk") as [Desktop, Desktop, Desktop];
+  const [one, two, three] = createDesktops(3, "Milk", () => now) as Desktop[] as [Desktop, Desktop, Desktop];
   const links = [one.connect(two)[0], one.connect(three)[0]];
   let deadline = 20_000;
   const write = (desktop: Desktop, text: string) =>
@@ -447,9 +450,10 @@ test("a timer that hadn't heard of the newest letters doesn't clear the note of 
   await settle(10);
   await one.typeLive((text) => `${text}!`);
   await settle(10);
-  for (const { text, node } of [one, two, three]) {
-    expect(text).toBe("Milk, bread!");
-    expect(node.view.history).toEqual([]);
+  for (const desktop of [one, two, three]) {
+    const { node } = desktop;
+    expect(desktop.text).toBe(text);
+    expect(node.view.history.map(({ note }) => note.text)).toEqual(archived);
     expect(node.view.document.pins).toEqual([]);
     expect(node.view.document.autoClearDeadline).not.toBeNull();
   }

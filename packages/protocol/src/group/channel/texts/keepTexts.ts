@@ -318,7 +318,11 @@ function findHiddenTexts(known: State, written: State): IdentifiedNote[] {
  * A timer that hadn't heard of the newest deadline has cleared the live note of somebody who is writing. That clearing is
  * void: the note goes on in the next one, as it does for a letter that was on its way.
  */
-export function continueClearedNote(writer: DocumentWriter, sides: readonly [State, State]): void {
+export function continueClearedNote(
+  writer: DocumentWriter,
+  sides: readonly [State, State],
+  now: number,
+): void {
   for (const [index, side] of sides.entries()) {
     const { clock, history, deletedHistoryIds } = sides[1 - index]!;
     const { live } = readView(side).document;
@@ -329,7 +333,9 @@ export function continueClearedNote(writer: DocumentWriter, sides: readonly [Sta
       id === live.id && deletionReason !== "manual";
     const isCleared =
       allHistory(history).some(isClearing) || deletedHistoryIds.some((id) => id.startsWith(prefix));
-    if (!isCleared || hasSeen(clock, selectedGroupDocumentTimer(side))) continue;
+    const timer = selectedGroupDocumentTimer(side);
+    const isOver = timer.value.autoClearDeadline !== null && timer.value.autoClearDeadline <= now;
+    if (!isCleared || isOver || hasSeen(clock, timer)) continue;
     const former = nameForNextNote(joinContent(note).joined, note.origin);
     const next = entryOf(writer.document.notes, readView(writer.document).document.live.id);
     const joined = next ? joinVersions(readVersion(findShown(next.content)), former) : former;

@@ -14,17 +14,21 @@ import { answerError, type ClientRequest, type MessageOf } from "./clientRequest
 const MAX_SUBMISSIONS = 16;
 
 /** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */
-export function updateDocument(request: ClientRequest, message: MessageOf<"document:update">) {
+export function updateDocument(request: ClientRequest, received: MessageOf<"document:update">) {
   const { relay, room, clientId } = request;
   const sender = room.clients.get(clientId);
   if (!sender) throw new Error("The sender has left the room.");
+  const previous = room.submissions.get(clientId);
+  const goesOn = previous?.connection === sender;
+  // With each letter it names what the first one was made from. Words that came since would seem to be new.
+  const isContinued = goesOn && previous.document.version === received.document.version;
+  const message = isContinued ? { ...received, baseDocument: undefined } : received;
   const input = followNoteIds(
     recallLastAnswer(room, sender),
     message,
     findLastSubmission(room, sender, message),
   );
   // After a lost connection a client goes through its changes again. The room may have more of them by now.
-  const goesOn = room.submissions.get(clientId)?.connection === sender;
   if (message.transient && !goesOn && isOvertaken(input.message.document, input.last)) {
     // Its next one won't tell either what it was made from.
     if (message.unknownBase) rememberSubmission(room, sender, room.submissions.get(clientId)!);

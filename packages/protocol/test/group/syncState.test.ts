@@ -187,6 +187,27 @@ test("however many groups have joined one, more can; members who meet two newcom
   expect(one.state.control).toMatchObject({ aliases: { length: 64 }, members: { length: 4 } });
 });
 
+test("a member that was away for more merges than the group tells of pairs again", () => {
+  const [one, two, three, away] = [0, 1, 2, 3].map((index) => withPins(index, 1)) as Computer[] as [
+    Computer,
+    Computer,
+    Computer,
+    Computer,
+  ];
+  one.pair(away, NOW);
+  one.pair(two, NOW);
+  one.pair(three, NOW);
+  one.state = { ...one.state, merges: one.state.merges.slice(-1) };
+  expect(() => away.receive(one)).toThrow("another group incarnation");
+  away.pair(one, NOW);
+  for (const other of [two, three, two, three, away]) {
+    one.receive(other);
+    other.receive(one);
+  }
+  for (const other of [two, three, away]) expect(other.text).toBe(one.text);
+  expect(one.state.control.members).toHaveLength(4);
+});
+
 test("a state with one thing wrong is none, and mappings get their normal form", () => {
   const [a, b] = [withPins(0, 1), withPins(1, 1)];
   a.pair(b, NOW);

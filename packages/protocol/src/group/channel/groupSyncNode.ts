@@ -271,8 +271,8 @@ export class GroupSyncNode {
         recalled: this.#options.writer ? observed.recalled : undefined,
       };
       const cleared = new DocumentWriter(edited, edit.actor, state.document);
-      const unaware = { ...edited, clock: observed.document.clock };
-      continueClearedNote(cleared, [state.document, unaware], this.#now());
+      const { clock } = observed.document;
+      continueClearedNote(cleared, state.document, { ...edited, clock }, this.#now());
       const written = keepUnreadTexts(state.document, cleared.finish(), edit);
       const writer = new DocumentWriter(written, edit.actor, state.document);
       const readSides = () => [readView(state.document).document, { ...after, active: after.live }];
@@ -416,7 +416,10 @@ export class GroupSyncNode {
       document.groupId === groupId ? document : forkGroupDocumentReplica(document, groupId).state;
     const theirs = inGroup(offered);
     const sides = [inGroup(current), pairedClock ? { ...theirs, clock: pairedClock } : theirs] as const;
-    const continued = this.#write(merged, (writer) => continueClearedNote(writer, sides, this.#now()));
+    const continued = this.#write(merged, (writer) => {
+      continueClearedNote(writer, sides[0], sides[1], this.#now());
+      continueClearedNote(writer, sides[1], sides[0], this.#now());
+    });
     return this.#write(continued, (writer, member) => {
       if (pairedClock) this.#brought.add(sides[0], merged.document);
       joinHiddenTexts(writer, () => documentActorsOf(merged, member), this.#brought);

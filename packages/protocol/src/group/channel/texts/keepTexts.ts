@@ -316,31 +316,31 @@ function findHiddenTexts(known: State, written: State): IdentifiedNote[] {
 
 /**
  * A timer that hadn't heard of the newest deadline has cleared the live note of somebody who is writing. That clearing is
- * void: the note goes on in the next one, as it does for a letter that was on its way.
+ * void: the note goes on in the next one, as it does for a letter that was on its way. `cleared` is the side of the timer.
  */
 export function continueClearedNote(
   writer: DocumentWriter,
-  sides: readonly [State, State],
+  written: State,
+  cleared: Pick<State, "clock" | "history" | "deletedHistoryIds">,
   now: number,
 ): void {
-  for (const [index, side] of sides.entries()) {
-    const { clock, history, deletedHistoryIds } = sides[1 - index]!;
-    const { live } = readView(side).document;
-    const note = entryOf(side.notes, live.id);
-    if (!note || !hasNuvrelNoteContent(live) || Object.hasOwn(writer.document.notes, live.id)) continue;
-    const prefix = createAutoDeleteEntryId(live.id, 0).slice(0, -1);
-    const isClearing = ({ note: { id }, deletionReason }: AutoDeletedNote) =>
-      id === live.id && deletionReason !== "manual";
-    const isCleared =
-      allHistory(history).some(isClearing) || deletedHistoryIds.some((id) => id.startsWith(prefix));
-    const timer = selectedGroupDocumentTimer(side);
-    const isOver = timer.value.autoClearDeadline !== null && timer.value.autoClearDeadline <= now;
-    if (!isCleared || isOver || hasSeen(clock, timer)) continue;
-    const former = nameForNextNote(joinContent(note).joined, note.origin);
-    const next = entryOf(writer.document.notes, readView(writer.document).document.live.id);
-    const joined = next ? joinVersions(readVersion(findShown(next.content)), former) : former;
-    if (joined) writer.continueLiveNote(live, joined);
-  }
+  const { live } = readView(written).document;
+  const note = entryOf(written.notes, live.id);
+  if (!note || !hasNuvrelNoteContent(live) || Object.hasOwn(writer.document.notes, live.id)) return;
+  const timer = selectedGroupDocumentTimer(written);
+  const { autoClearDeadline } = timer.value;
+  if (hasSeen(cleared.clock, timer) || (autoClearDeadline !== null && autoClearDeadline <= now)) return;
+  const prefix = createAutoDeleteEntryId(live.id, 0).slice(0, -1);
+  const isClearing = ({ note: { id }, deletionReason }: AutoDeletedNote) =>
+    id === live.id && deletionReason !== "manual";
+  const isByTimer =
+    allHistory(cleared.history).some(isClearing) ||
+    cleared.deletedHistoryIds.some((id) => id.startsWith(prefix));
+  if (!isByTimer) return;
+  const former = nameForNextNote(joinContent(note).joined, note.origin);
+  const next = entryOf(writer.document.notes, readView(writer.document).document.live.id);
+  const joined = next ? joinVersions(readVersion(findShown(next.content)), former) : former;
+  if (joined) writer.continueLiveNote(live, joined);
 }
 
 /**

@@ -51,11 +51,13 @@ async function replicateAsset(
   attachment: MediaAttachment,
   assetId: string,
 ): Promise<boolean> {
-  const { relay } = context;
+  const { relay, localUploads } = context;
   const { connection } = relay;
   const key = mediaKey(code, assetId);
   try {
     const isFetched = await fetchMissing(context, code, access, assetId);
+    // The editor puts an attachment into its note a moment before it begins to send it.
+    if (localUploads.has(key)) return false;
     const isSent = await sendMissing(context, code, access, attachment, assetId);
     const previewId = isImageAttachment(attachment) ? previewAssetId(assetId) : null;
     const isPreviewMoved =

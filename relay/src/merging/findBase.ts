@@ -52,7 +52,7 @@ export interface StartedSubmission {
   /** The deletions that the message decides. */
   decidedDeletions: ReadonlySet<string>;
   /** All deletions of the room, with those of this submission. */
-  deletedPinIds: Set<string>;
+  deletedPinIds: ReadonlySet<string>;
   /** What the timer had cleared while the client, offline, had switched it off. */
   recovered: AutoDeletedNote | null;
 }

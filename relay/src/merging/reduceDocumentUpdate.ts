@@ -33,7 +33,7 @@ import { findRecalledWords } from "./textHistory.js";
 /** What the room becomes when it takes a submission. */
 export interface DocumentUpdate extends SettledTexts {
   document: LiveDocument;
-  deletedPinIds: Set<string>;
+  deletedPinIds: ReadonlySet<string>;
   protectedRestoredPins: Map<string, number>;
   /** The sender wrote in the note that it has open. */
   isTextEdit: boolean;

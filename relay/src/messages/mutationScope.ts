@@ -1,6 +1,7 @@
 import type { RelayMessage } from "@vantorel/protocol";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
+import { listDeletions } from "../rooms/describeRoom.js";
 import { findShownHistory } from "../rooms/messageSpace.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridge } from "../services/group.js";
@@ -68,7 +69,7 @@ async function closeScope(
 function rebase(room: RelayRoom, message: RelayMessage): RelayMessage {
   switch (message.type) {
     case "document:updated":
-      return { ...message, document: room.document, deletedPinIds: [...room.deletedPinIds] };
+      return { ...message, document: room.document, deletedPinIds: listDeletions(room.deletedPinIds) };
     case "history:updated":
       return { ...message, autoDeletedNotes: findShownHistory(room) };
     case "group:updated":

@@ -1,9 +1,12 @@
-import type { RelayMessage, RoomSnapshot } from "@vantorel/protocol";
+import { type RelayMessage, type RoomSnapshot, rememberEach } from "@vantorel/protocol";
 import type { RelayState } from "../relayState.js";
 import { autoClearRemainingMs } from "./autoClearDeadline.js";
 import { getPeers } from "./broadcast.js";
 import { findShownHistory } from "./messageSpace.js";
 import type { RelayRoom } from "./room.js";
+
+/** Up to thousands, which every letter has with it: where nobody has deleted anything, the very same list. */
+export const listDeletions = rememberEach((ids: ReadonlySet<string>) => [...ids]);
 
 /** The room's document as everybody is told of its last change. */
 export const describeDocument = (
@@ -15,7 +18,7 @@ export const describeDocument = (
   type: "document:updated",
   autoClearRemainingMs: autoClearRemainingMs(room, options.now()),
   document: room.document,
-  deletedPinIds: [...room.deletedPinIds],
+  deletedPinIds: listDeletions(room.deletedPinIds),
   updatedBy,
   transient,
 });
@@ -29,7 +32,7 @@ export const describeRoom = ({ options }: RelayState, room: RelayRoom, assetToke
   document: room.document,
   autoDeletedNotes: findShownHistory(room),
   consumedHistoryIds: [...room.consumedHistoryIds],
-  deletedPinIds: [...room.deletedPinIds],
+  deletedPinIds: listDeletions(room.deletedPinIds),
   peers: getPeers(room),
   group: room.group,
   restarts: room.restarts,

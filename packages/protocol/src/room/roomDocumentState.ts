@@ -15,7 +15,7 @@ export interface RoomDocumentState {
   /** Ids that left the history or never made it in; neither the timer nor a client adds them again. */
   consumedHistoryIds: Set<string>;
   /** Saved pins that are deleted for good. */
-  deletedPinIds: Set<string>;
+  deletedPinIds: ReadonlySet<string>;
   /** Saved pin restored from the history to the document version of that moment. */
   protectedRestoredPins: Map<string, number>;
 }

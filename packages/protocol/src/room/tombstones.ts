@@ -6,15 +6,16 @@ import { dropOldest } from "./roomDocumentState.js";
 
 /**
  * The deletions with the ids added as the newest. A full list lets its oldest go: refusing would end all editing
- * of a room that has seen 2000 deletions. What is no id is skipped.
+ * of a room that has seen 2000 deletions. What is no id is skipped. The same set where there is nothing to add.
  */
 export function mergePinTombstonesStrict(
   deletedPinIds: ReadonlySet<string>,
   pinIds: Iterable<string>,
-): Set<string> {
+): ReadonlySet<string> {
+  const added = [...pinIds].filter((id) => id.length > 0 && id.length <= MAX_SYNC_IDENTIFIER_LENGTH);
+  if (added.length === 0 && deletedPinIds.size <= MAX_SYNC_PINS) return deletedPinIds;
   const merged = new Set(deletedPinIds);
-  for (const id of pinIds) {
-    if (id.length === 0 || id.length > MAX_SYNC_IDENTIFIER_LENGTH) continue;
+  for (const id of added) {
     merged.delete(id);
     merged.add(id);
   }

@@ -40,10 +40,14 @@ function makeRoom({ environment, window }: SessionContext): boolean {
   return true;
 }
 
-/** A long text takes milliseconds to hand over. So that doesn't hold up the letter, and several are announced at once. */
+/**
+ * A long text takes milliseconds to hand over. So that doesn't hold up the letter, and several are announced at once. A
+ * board that is connected hears of everything from the relay.
+ */
 function announceSoon(context: SessionContext): void {
-  const { window, environment } = context;
-  if (window.isBoard || context.isAnnouncing) return;
+  const { window, environment, view } = context;
+  const isBoardConnected = view.peers.some(({ clientId }) => clientId === window.boardId);
+  if (window.isBoard || isBoardConnected || context.isAnnouncing) return;
   context.isAnnouncing = true;
   environment.clock.after(ANNOUNCE_WITHIN_MS, () => {
     context.isAnnouncing = false;

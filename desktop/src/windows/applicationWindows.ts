@@ -175,10 +175,14 @@ export class ApplicationWindows {
   }
 }
 
-/** Resolves when the page has been painted or loaded, could not be loaded, or has gone. */
+/** A page that still shows nothing so long after it has loaded never will. */
+const PAINT_WAIT_MS = 5_000;
+
+/** Resolves when the page has been painted, could not be loaded, or has gone. */
 function hasSomethingToShow(window: ShellWindow): Promise<void> {
   return new Promise((done) => {
-    for (const event of ["ready", "loaded", "closed"] as const) window.on(event, done);
+    for (const event of ["ready", "closed"] as const) window.on(event, done);
+    window.on("loaded", () => void setTimeout(done, PAINT_WAIT_MS).unref());
     let failed = false;
     window.on("load-failed", ({ code, text, mainFrame }) => {
       if (!mainFrame || code === ABORTED || failed) return;

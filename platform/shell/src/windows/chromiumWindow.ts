@@ -228,7 +228,9 @@ export class ChromiumWindow implements ShellWindow {
       if (frameId === page.targetId) this.address = toApplication(url);
     });
     on("Page.lifecycleEvent", ({ frameId, name }) => {
-      if (name === "firstPaint" && frameId === page.targetId && !this.#showsError) this.#events.emit("ready");
+      // The first paint may be that of an empty page.
+      if (name === "firstContentfulPaint" && frameId === page.targetId && !this.#showsError)
+        this.#events.emit("ready");
     });
     // The page's own scripts can't open windows; what else does (a form, say) gets as far as this.
     on("Page.windowOpen", ({ url }) => this.options.openRequested(toApplication(url)));

@@ -2,7 +2,7 @@ import type { DrawingErasure, DrawingPath } from "../../note/types.js";
 import { type DrawingSurfaceSize, drawingPointBounds } from "./drawingBounds.js";
 import type { DrawingPosition } from "./drawingPoints.js";
 import { distanceToSegment, isPointInPolygon } from "./geometry.js";
-import { isWhollyErased } from "./isWhollyErased.js";
+import { createErasureBudget, isWhollyErased } from "./isWhollyErased.js";
 
 const DEFAULT_TOLERANCE = 0.025;
 
@@ -28,12 +28,13 @@ export function hitTestDrawing(
   tolerance: number = DEFAULT_TOLERANCE,
   size?: DrawingSurfaceSize,
 ): string | null {
+  const budget = createErasureBudget();
   const hit = drawings.findLast(
     (drawing) =>
       (isNearLine(point, drawing.points, tolerance + drawing.width / 2) ||
         (drawing.filled === true && isPointInPolygon(point, drawing.points))) &&
       !isPointErased(drawing, point) &&
-      !(size && isWhollyErased(drawing, size)),
+      !(size && isWhollyErased(drawing, size, budget)),
   );
   return hit?.id ?? null;
 }
@@ -48,13 +49,14 @@ export function lassoSelectDrawings(
   size?: DrawingSurfaceSize,
 ): string[] {
   if (lasso.length < 3) return [];
+  const budget = createErasureBudget();
   return drawings
     .filter((drawing) => {
       const { points } = drawing;
-      if (size && isWhollyErased(drawing, size)) return false;
-      if (points.some((point) => isPointInPolygon(point, lasso))) return true;
       const { minX, minY, maxX, maxY } = drawingPointBounds(points);
-      return isPointInPolygon({ x: (minX + maxX) / 2, y: (minY + maxY) / 2 }, lasso);
+      const centre = { x: (minX + maxX) / 2, y: (minY + maxY) / 2 };
+      const isWithin = [...points, centre].some((point) => isPointInPolygon(point, lasso));
+      return isWithin && !(size && isWhollyErased(drawing, size, budget));
     })
     .map((drawing) => drawing.id);
 }

@@ -4,8 +4,14 @@ import { distanceToSegment, isPointInPolygon } from "./geometry.js";
 
 /** Fractions of the surface's shorter side between two places that are looked at: about two pixels. */
 const STEP = 0.005;
-/** Places times eraser points; more would hold up a window. Such a drawing counts as visible. */
-const MAX_COMPARISONS = 5_000_000;
+/** Places times eraser points; more would hold up a window. What is left then counts as visible. */
+const MAX_COMPARISONS = 2_000_000;
+
+/** What may be spent on all drawings that are looked at together. */
+export interface ErasureBudget {
+  comparisons: number;
+}
+export const createErasureBudget = (): ErasureBudget => ({ comparisons: MAX_COMPARISONS });
 
 const known = new WeakMap<DrawingPath, boolean>();
 
@@ -13,16 +19,26 @@ const known = new WeakMap<DrawingPath, boolean>();
  * Whether an eraser has gone over all of a drawing's ink. Such a drawing may still lie in a note, since every device
  * decides for itself what to do with it. Records are never changed in place, so each is looked at once.
  */
-export function isWhollyErased(drawing: DrawingPath, size: DrawingSurfaceSize): boolean {
+export function isWhollyErased(
+  drawing: DrawingPath,
+  size: DrawingSurfaceSize,
+  budget: ErasureBudget = createErasureBudget(),
+): boolean {
   if (!drawing.erasures?.length) return false;
   const before = known.get(drawing);
   if (before !== undefined) return before;
-  const isErased = isCovered(drawing, size);
-  known.set(drawing, isErased);
+  const isFirst = budget.comparisons === MAX_COMPARISONS;
+  const isErased = isCovered(drawing, size, budget);
+  // Where others have spent it, the next look may come further.
+  if (budget.comparisons > 0 || isFirst) known.set(drawing, isErased);
   return isErased;
 }
 
-function isCovered(drawing: DrawingPath, { width, height }: DrawingSurfaceSize): boolean {
+function isCovered(
+  drawing: DrawingPath,
+  { width, height }: DrawingSurfaceSize,
+  budget: ErasureBudget,
+): boolean {
   const shorterSide = Math.min(width, height);
   const place = ({ x, y }: DrawingPoint): DrawingPoint => ({
     x: (x * width) / shorterSide,
@@ -30,14 +46,13 @@ function isCovered(drawing: DrawingPath, { width, height }: DrawingSurfaceSize):
   });
   const line = drawing.points.map(place);
   const erasures = drawing.erasures!.map(({ points, radius }) => ({ points: points.map(place), radius }));
-  let comparisons = 0;
   const isErased = (point: DrawingPoint): boolean =>
     erasures.some(({ points, radius }) => {
-      comparisons += points.length;
+      budget.comparisons -= points.length;
       return points.some((to, index) => distanceToSegment(point, points[index - 1] ?? to, to) <= radius);
     });
   for (const point of placesOfInk(drawing, line))
-    if (!isErased(point) || comparisons > MAX_COMPARISONS) return false;
+    if (budget.comparisons <= 0 || !isErased(point)) return false;
   return true;
 }
 

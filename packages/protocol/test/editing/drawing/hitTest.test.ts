@@ -95,6 +95,17 @@ it.each([
   expect(drawingsBottomExtent([drawing], size) > 0).toBe(!isErased);
 });
 
+it("a note full of drawings that are hard to judge costs no more than one of them", () => {
+  const erasures = [{ id: "e", radius: 100, points: [{ x: 0.5, y: 0.5 }] }];
+  const sheet = stroke("a", box, { kind: "shape", filled: true, width: 100, erasures });
+  const drawings = Array.from({ length: 2048 }, (_, index) => ({ ...sheet, id: `${index}` }));
+  const start = performance.now();
+  drawingsBottomExtent(drawings, { width: 400, height: 200 });
+  hitTestDrawing(drawings, { x: 0.3, y: 1 }, 0.1, { width: 400, height: 200 });
+  // One alone takes a tenth of a second; all of them took minutes.
+  expect(performance.now() - start).toBeLessThan(5000);
+});
+
 it("bounds cover the named drawings, and as many points as a note can hold", () => {
   const drawings = [
     stroke("a", [

@@ -1,5 +1,6 @@
 import {
   applyEraserStroke,
+  createErasureBudget,
   createId,
   type DrawingErasure,
   type DrawingPath,
@@ -45,8 +46,9 @@ export function startErasing(canvas: GestureCanvas, start: DrawingPoint): Gestur
     },
     finish() {
       const { size } = canvas.surface;
+      const budget = createErasureBudget();
       const isGone = (drawing: DrawingPath) =>
-        drawing.erasures?.some(({ id }) => id === erasure.id) && isWhollyErased(drawing, size);
+        drawing.erasures?.some(({ id }) => id === erasure.id) && isWhollyErased(drawing, size, budget);
       canvas.commit(canvas.drawings.filter((drawing) => !isGone(drawing)));
     },
   };

@@ -3,6 +3,7 @@ import {
   type DrawingPath,
   type LiveDocument,
   mergeListByIdThreeWay,
+  type NoteColor,
   type NuvrelNote,
   type RichText,
 } from "@vantorel/protocol";
@@ -40,6 +41,11 @@ export const setImageWidth =
       attachment.id === attachmentId ? ({ ...attachment, displayWidth } as Attachment) : attachment,
     ),
   });
+
+export const setColor =
+  (color: NoteColor): NoteChange =>
+  (note) =>
+    note.color === color ? note : { ...note, color };
 
 export const clearNote: NoteChange = ({ richText: _, ...note }) => ({
   ...note,

@@ -3,24 +3,16 @@ import {
   getAutoClearSeconds,
   hasNuvrelNoteContent,
   MAX_SYNC_PINS,
-  type TextSelection,
 } from "@vantorel/protocol";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useElementSize } from "../../controls/useElementSize.js";
 import { useEscape } from "../../controls/useEscape.js";
-import {
-  DEFAULT_FORMATTING_STATE,
-  type FormattingState,
-  type RichTextEditorHandle,
-} from "../../editors/index.js";
 import { followWindowStorage } from "../../storage/keptStorage.js";
 import { FORMATTING_CONTEXT_RESET_KEY } from "../../storage/storageKeys.js";
 import { CHANGE_TOO_LARGE } from "../../sync/session/desktopSyncSession.js";
 import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
-import { clearDrawings, clearNote, setDrawings, setImageWidth, setText } from "../content/noteChanges.js";
-import { usePinContent } from "../content/usePinContent.js";
-import { useRefusals } from "../content/useRefusals.js";
-import { FIRST_DRAWING_SETTINGS } from "../tools/drawingSettings.js";
+import { clearNote, setColor } from "../content/noteChanges.js";
+import { useOpenNote } from "../note/useOpenNote.js";
 import { LiveHeader } from "./LiveHeader.js";
 import { LivePinDialogs, type Overlay } from "./LivePinDialogs.js";
 import styles from "./LivePinEditor.module.css";
@@ -28,6 +20,7 @@ import type { LivePinEditorProps } from "./LivePinEditorProps.js";
 import { NotePaper } from "./NotePaper.js";
 import { deleteSavedPin, returnToLivePin } from "./note/boardPins.js";
 import * as changes from "./note/colourAndTimer.js";
+import { createDocumentEdits } from "./note/createDocumentEdits.js";
 import { NoteTools } from "./noteTools/NoteTools.js";
 import { openPinBoard } from "./openPinBoard.js";
 import { PinActions } from "./PinActions.js";
@@ -37,7 +30,6 @@ import { useToolbarModes } from "./toolbar/useToolbarModes.js";
 import { useAutoDelete } from "./useAutoDelete.js";
 import { useEditingReports } from "./useEditingReports.js";
 import { useNextNote } from "./useNextNote.js";
-import { useNoteEditing } from "./useNoteEditing.js";
 import { endUploads, useNoteMedia } from "./useNoteMedia.js";
 import { useRemoteCaret } from "./useRemoteCaret.js";
 import { useSavePin } from "./useSavePin.js";
@@ -53,36 +45,21 @@ const FULL_BOARD = "The pin board is full. Delete a pin there, then try again.";
 
 /** The main window's screen: the live note with everything that can be done to it. */
 export function LivePinEditor(props: LivePinEditorProps) {
-  const { code, clientId, deviceId, document, devices } = props;
+  const { code, clientId, deviceId, document, devices, renamedNotes, onDocumentChange: setDocument } = props;
   const note = document.active;
   const isSavedPin = note.id !== document.live.id && document.pins.some(({ id }) => id === note.id);
   const hasContent = hasNuvrelNoteContent(note);
   const color = note.color ?? document.defaultColor;
   const autoClearSeconds = getAutoClearSeconds(document);
 
-  const editor = useRef<RichTextEditorHandle>(null);
-  const paper = useRef<HTMLElement>(null);
-  const boardButton = useRef<HTMLButtonElement>(null);
-  const size = useElementSize(paper) ?? FIRST_SIZE;
-  const layout = note.layout ?? createNoteLayout(size.width, size.height);
-
   const [overlay, setOverlay] = useState<Overlay | null>(null);
   const closeOverlay = () => setOverlay(null);
   if (overlay === "palette" && !hasContent) closeOverlay();
   const [error, setError] = useState<string | null>(null);
-  const [refusals, dropRefused] = useRefusals(editor);
-  const settings = useSettings(() => editor.current?.focus());
-  const [formatting, setFormatting] = useState<FormattingState>(DEFAULT_FORMATTING_STATE);
-  const [drawing, setDrawing] = useState(FIRST_DRAWING_SETTINGS);
-  const [isDrawingSelected, setDrawingSelected] = useState(false);
-  const [deselectSignal, setDeselectSignal] = useState(0);
   const [popup, setPopup] = useState({ isOpen: false, closeSignal: 0 });
   const closePopup = () => setPopup(({ closeSignal }) => ({ isOpen: false, closeSignal: closeSignal + 1 }));
 
-  const remoteCaret = useRemoteCaret(devices, note);
   const reports = useEditingReports(props.onEditingChange);
-  const keptText = props.keptTexts?.get(note.id)?.runs;
-  const endWaiting = useWaitingCaret(editor, note, keptText);
   const modes = useToolbarModes({
     hold() {
       const { style, offsetHeight } = paper.current!;
@@ -90,7 +67,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
     },
     release: () => Object.assign(paper.current?.style ?? {}, { height: "", flex: "" }),
     onDrawingChange(isNowDrawing) {
-      editing.setDocument(changes.suspendAutoClear(isNowDrawing));
+      setDocument(changes.suspendAutoClear(isNowDrawing));
       reports.stop();
     },
     focusEditor: () => editor.current?.focus(),
@@ -98,37 +75,37 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const { mode } = modes.state;
   const isDrawing = mode === "drawing";
 
-  const editing = useNoteEditing(document, props.renamedNotes, props.keptTexts, {
-    clientId,
-    isDrawing,
-    layout,
-    setDocument: props.onDocumentChange,
-    showTextLimit: () => editor.current?.showTextLimit(),
-    showRefusal() {
-      setError(CHANGE_TOO_LARGE);
-      dropRefused();
-    },
-  });
+  const edits = createDocumentEdits(setDocument, () => setError(CHANGE_TOO_LARGE));
   const access = { clientId, assetToken: props.assetToken };
-  const mediaStates = useNoteMedia({ code, access, deviceId, devices, document, editing });
-  const content = usePinContent({
-    kind: "livePin",
-    code,
-    access,
+  const keptText = props.keptTexts?.get(note.id)?.runs;
+  const open = useOpenNote({
     note,
-    editor,
-    paper,
-    isHidden: isDrawing || isDrawingSelected,
-    uploadingDeviceId: deviceId,
-    changeNote(formerId, change) {
-      const noteId = props.renamedNotes?.get(formerId) ?? formerId;
-      if (!editing.changeNote(noteId, change)) props.onChangeDeletedNote(noteId, change);
+    keptText,
+    renamedNotes,
+    tool: isDrawing ? modes.state.tool : null,
+    undoes: isDrawing ? "drawing" : undefined,
+    write: (next, previous) => edits.write(next, previous, { clientId, isSuspended: isDrawing, layout }),
+    content: {
+      kind: "livePin",
+      code,
+      access,
+      uploadingDeviceId: deviceId,
+      changeNote(formerId, change) {
+        const noteId = renamedNotes?.get(formerId) ?? formerId;
+        if (!edits.changeNote(noteId, change)) props.onChangeDeletedNote(noteId, change);
+      },
+      onUploadEnd: (attachment) => setDocument((current) => endUploads(current, deviceId, [attachment])),
+      showError: setError,
     },
-    onUploadEnd: (attachment) =>
-      editing.setDocument((current) => endUploads(current, deviceId, [attachment])),
-    onResize: (id, width) => editing.applyNoteChange(note.id, setImageWidth(id, width), { kind: "editing" }),
-    showError: setError,
   });
+  const { editor, paper, content, editing } = open;
+  const size = useElementSize(paper) ?? FIRST_SIZE;
+  const layout = note.layout ?? createNoteLayout(size.width, size.height);
+  const boardButton = useRef<HTMLButtonElement>(null);
+  const settings = useSettings(() => editor.current?.focus());
+  const remoteCaret = useRemoteCaret(devices, note);
+  const endWaiting = useWaitingCaret(editor, note, keptText);
+  const mediaStates = useNoteMedia({ code, access, deviceId, devices, document, setDocument });
   useAutoDelete({
     document,
     presentationDeadline: props.autoClearPresentationDeadline,
@@ -137,9 +114,10 @@ export function LivePinEditor(props: LivePinEditorProps) {
   });
 
   // A window that was killed while somebody drew in it never said that he had finished.
-  useEffect(() => void editing.setDocument(changes.resumeAutoClear), [editing]);
+  const resumeAutoClear = useEffectEvent(() => void setDocument(changes.resumeAutoClear));
+  useEffect(() => resumeAutoClear(), []);
 
-  const savePin = useSavePin(editing, layout, boardButton);
+  const savePin = useSavePin(setDocument, layout, boardButton);
   const save = (button: Element) => {
     closeOverlay();
     if (isSavedPin) return;
@@ -147,23 +125,14 @@ export function LivePinEditor(props: LivePinEditorProps) {
     else if (document.pins.length >= MAX_SYNC_PINS) setError(FULL_BOARD);
   };
 
-  const goOnAt = (selection: TextSelection | null) => {
-    // The note hasn't changed on the screen yet.
-    const scrollTop = editor.current?.getScrollTop() ?? 0;
-    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.goOnAt(selection, scrollTop));
-  };
-  const undo = () => {
-    if (isDrawing) editing.undoDrawingChange();
-    else goOnAt(editing.undoLastChange());
-  };
-  useUndoKeys(!settings.isVisible, undo, () => goOnAt(editing.redoLastChange()));
+  useUndoKeys(!settings.isVisible, open.undo, open.redo);
   const isNoteInReach = !settings.isVisible && !isDrawing && error === null;
   useStrayLetters(isNoteInReach && (overlay === null || overlay === "palette"), () =>
     editor.current?.focus(),
   );
 
   const closeColourPalette = () => {
-    if (!isSavedPin) editing.setDocument(changes.keepColor);
+    if (!isSavedPin) setDocument(changes.keepColor);
     closeOverlay();
   };
   const putToolsAway = () => {
@@ -176,10 +145,8 @@ export function LivePinEditor(props: LivePinEditorProps) {
     if (next === "devices") reports.stop();
   };
   const openDevices = props.renderDevices && (() => openOverlay("devices"));
-  const setAutoDeleteSeconds = (seconds: number) =>
-    editing.setDocument(changes.setAutoDeleteSeconds(seconds));
-  const clearShownPin = () => editing.applyNoteChange(note.id, clearNote, { kind: "editing" });
-  const clearAllDrawings = () => editing.applyNoteChange(note.id, clearDrawings, { kind: "drawing" });
+  const setAutoDeleteSeconds = (seconds: number) => setDocument(changes.setAutoDeleteSeconds(seconds));
+  const clearShownPin = () => editing.change(clearNote);
 
   useEscape([
     { isOpen: error !== null, close: () => setError(null) },
@@ -194,7 +161,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
       },
     },
     { isOpen: content.selectedAttachmentId !== null, close: () => content.selectAttachment(null) },
-    { isOpen: isDrawingSelected, close: () => setDeselectSignal((signal) => signal + 1) },
+    { isOpen: open.isDrawingSelected, close: open.dropDrawings },
     { isOpen: isDrawing, close: modes.exitDrawingMode },
     { isOpen: mode === "formatting", close: modes.exitTextFormattingMode },
   ]);
@@ -223,16 +190,13 @@ export function LivePinEditor(props: LivePinEditorProps) {
             note={note}
             isMenuOpen={overlay === "pinOptions"}
             onMenuChange={(isOpen) => setOverlay(isOpen ? "pinOptions" : null)}
-            onReturnHome={() => editing.setDocument((current) => returnToLivePin(current))}
+            onReturnHome={() => setDocument((current) => returnToLivePin(current))}
             onShowInfo={() => openOverlay("pinInfo")}
             onClear={clearShownPin}
             onDelete={() => {
               // What can't be kept in the history isn't deleted.
               if (!props.onArchiveDeletedNote(note)) return;
-              editing.forget(note.id);
-              editing.setDocument((current, renamed) =>
-                deleteSavedPin(current, renamed.get(note.id) ?? note.id),
-              );
+              setDocument((current, renamed) => deleteSavedPin(current, renamed.get(note.id) ?? note.id));
             }}
           />
         ) : (
@@ -252,15 +216,12 @@ export function LivePinEditor(props: LivePinEditorProps) {
           />
         )}
         <NotePaper
-          paper={paper}
-          editor={editor}
-          note={note}
-          refusals={refusals}
+          open={open}
           color={color}
           layout={layout}
           size={size}
+          isLeavingDrawing={modes.state.isLeavingDrawing}
           text={{
-            keptText,
             mediaStates,
             spellCheck: props.preferences.spellCheck,
             ariaLabel: isSavedPin ? "Edit pin" : "Live pin",
@@ -269,46 +230,28 @@ export function LivePinEditor(props: LivePinEditorProps) {
               endWaiting();
               reports.writing(selectionAfter, note.id);
               remoteCaret.noteOwnText(text);
-              editing.applyNoteChange(note.id, changes.settleColor(setText(text, richText, attachments)), {
-                kind: "editing",
-                selectionBefore,
-                selectionAfter,
-              });
+              open.text.onChange(text, richText, attachments, selectionAfter, selectionBefore);
             },
             onSelectionChange(selection, isCarried) {
               // Who only reads would seem to write behind everybody else.
               if (!isCarried && editor.current?.isFocused()) reports.caretMoved(selection, note.id);
             },
             onBlur: () => reports.stop(),
-            onToolbarStateChange: setFormatting,
             onAttachmentActivate(id) {
               closeOverlay();
-              content.selectAttachment(id);
+              open.text.onAttachmentActivate(id);
             },
-            onAttachmentDragChange: content.setAttachmentDragging,
             onFilesInsert(files, selection) {
               closeOverlay();
               void content.insertAttachmentFiles(files, selection);
             },
           }}
-          drawing={{
-            isDrawing,
-            isLeaving: modes.state.isLeavingDrawing,
-            hasSelection: isDrawingSelected,
-            tool: modes.state.tool,
-            settings: drawing,
-            deselectSignal,
-            onSelectionChange: setDrawingSelected,
-            onBeginChange: () => editing.beginDrawingChange(),
+          canvas={{
             onChange(drawings, previous) {
               reports.writing();
-              editing.applyNoteChange(
-                note.id,
-                changes.settleColor(setDrawings(drawings, previous)),
-                "continued",
-              );
+              open.canvas.onChange(drawings, previous);
             },
-            onTouch: () => popup.isOpen && closePopup(),
+            onCanvasTouch: () => popup.isOpen && closePopup(),
           }}
         >
           {hasContent && !isDrawing && (
@@ -320,9 +263,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
               autoClearDeadline={props.autoClearPresentationDeadline}
               onOpenPalette={() => openOverlay("palette")}
               onClosePalette={closeColourPalette}
-              onColorChange={(next) =>
-                editing.applyNoteChange(note.id, changes.setShownPinColour(next), { kind: "editing" })
-              }
+              onColorChange={(next) => editing.change(setColor(next))}
               onSave={save}
               onClear={clearShownPin}
               onAutoClearChange={setAutoDeleteSeconds}
@@ -331,17 +272,10 @@ export function LivePinEditor(props: LivePinEditorProps) {
           {content.layer}
         </NotePaper>
         <LiveTray
-          note={note}
+          open={open}
           modes={modes}
-          editor={editor}
-          formatting={formatting}
-          drawing={drawing}
-          onDrawingSettingsChange={setDrawing}
           closePopupsSignal={popup.closeSignal}
           onPopupOpenChange={(isOpen) => setPopup((before) => ({ ...before, isOpen }))}
-          canUndoDrawing={editing.canUndoDrawing(note)}
-          onUndoDrawing={undo}
-          onClearDrawings={clearAllDrawings}
         >
           <PinActions
             content={content}
@@ -350,7 +284,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
               closeOverlay();
               modes.enterTextFormattingMode();
             }}
-            onUndo={undo}
+            onUndo={open.undo}
             onDraw={() => {
               closeOverlay();
               modes.enterDrawingMode();

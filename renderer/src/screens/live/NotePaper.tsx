@@ -1,48 +1,29 @@
-import { type DrawingPath, NOTE_TEXT_METRICS, type NoteLayout, type NuvrelNote } from "@vantorel/protocol";
-import { type CSSProperties, type ReactNode, type RefObject, useCallback, useState } from "react";
+import { NOTE_TEXT_METRICS, type NoteLayout, type NuvrelNote } from "@vantorel/protocol";
+import { type CSSProperties, type ReactNode, useCallback, useState } from "react";
 import {
   DrawingCanvas,
-  type DrawingTool,
+  type DrawingCanvasProps,
   notePaper,
   noteTypography,
   RichTextEditor,
-  type RichTextEditorHandle,
   type ScrollMetrics,
 } from "../../editors/index.js";
 import type { RichTextEditorProps } from "../../editors/text/RichTextEditor.js";
-import { canvasSettingsOf, type DrawingSettings } from "../tools/drawingSettings.js";
+import type { OpenNote } from "../note/useOpenNote.js";
 import styles from "./NotePaper.module.css";
 import { ScrollBar } from "./ScrollBar.js";
 
-/** What the drawing layer needs beside the note. */
-export interface PaperDrawing {
-  /** The tools of drawing mode are out. */
-  isDrawing: boolean;
-  /** They are about to go. */
-  isLeaving: boolean;
-  hasSelection: boolean;
-  tool: DrawingTool;
-  settings: DrawingSettings;
-  /** Another value drops the selection. */
-  deselectSignal: number;
-  onSelectionChange: (hasSelection: boolean) => void;
-  onBeginChange: () => void;
-  onChange: (drawings: DrawingPath[], previous: DrawingPath[]) => void;
-  onTouch: () => void;
-}
-
 export interface NotePaperProps {
-  paper: RefObject<HTMLElement | null>;
-  editor: RefObject<RichTextEditorHandle | null>;
-  note: NuvrelNote;
-  /** Raised when a change was refused: the text is shown anew, without it. */
-  refusals: number;
+  open: OpenNote;
   color: NuvrelNote["color"];
   /** The note's own, or that of the paper. */
   layout: NoteLayout;
   size: { width: number; height: number };
-  text: Omit<RichTextEditorProps, "ref" | "text" | "richText" | "attachments" | "editable">;
-  drawing: PaperDrawing;
+  /** The drawing tools are about to go: one may write already. */
+  isLeavingDrawing: boolean;
+  /** What the live note's text and drawings do beside what those of any open note do. */
+  text: Partial<RichTextEditorProps>;
+  canvas: Partial<DrawingCanvasProps>;
   /** What lies on the paper. */
   children: ReactNode;
 }
@@ -57,7 +38,8 @@ const isSameScroll = (before: ScrollMetrics, next: ScrollMetrics): boolean =>
   );
 
 /** The note itself: text, and drawings over it, which scroll together. */
-export function NotePaper({ paper, editor, note, layout, size, text, drawing, ...props }: NotePaperProps) {
+export function NotePaper({ open, layout, size, text, canvas, ...props }: NotePaperProps) {
+  const { note, editor } = open;
   const [scrollTop, setScrollTop] = useState(0);
   const [scroll, setScroll] = useState(NOT_SCROLLABLE);
   const [drawingHeight, setDrawingHeight] = useState(0);
@@ -69,7 +51,6 @@ export function NotePaper({ paper, editor, note, layout, size, text, drawing, ..
     (next: number) => setDrawingHeight((before) => (Math.abs(next - before) <= TOLERANCE ? before : next)),
     [],
   );
-  const { isDrawing, hasSelection, settings } = drawing;
   const paperStyle = notePaper(props.color);
   const glow =
     (props.color ?? "default") === "default"
@@ -78,15 +59,12 @@ export function NotePaper({ paper, editor, note, layout, size, text, drawing, ..
   const style = { ...paperStyle, "--glow": glow, "--content-offset": `${scrollTop}px` } as CSSProperties;
 
   return (
-    <section ref={paper} className={styles.paper} style={style} data-note-id={note.id}>
+    <section ref={open.paper} className={styles.paper} style={style} data-note-id={note.id}>
       <RichTextEditor
-        key={props.refusals}
+        key={open.refusals}
+        {...open.text}
         {...text}
-        ref={editor}
-        text={note.text}
-        richText={note.richText}
-        attachments={note.attachments}
-        editable={!isDrawing || drawing.isLeaving}
+        editable={!open.isDrawing || props.isLeavingDrawing}
         contentMinHeight={drawingHeight}
         className={styles.text}
         style={noteTypography(size.width, NOTE_TEXT_METRICS.protectedBottom)}
@@ -95,19 +73,12 @@ export function NotePaper({ paper, editor, note, layout, size, text, drawing, ..
       />
       <DrawingCanvas
         key={note.id}
-        active={isDrawing || hasSelection}
-        passiveSelectable
-        {...canvasSettingsOf(settings, isDrawing ? drawing.tool : "select")}
-        drawings={note.drawings}
+        {...open.canvas}
+        {...canvas}
         layout={layout}
-        deselectSignal={drawing.deselectSignal}
         getContentOffsetY={() => scrollTop}
         getMaximumScrollY={() => Math.max(0, scroll.maximum)}
         onScrollTo={(offset) => editor.current?.setScrollTop(offset)}
-        onSelectionChange={drawing.onSelectionChange}
-        onBeginChange={drawing.onBeginChange}
-        onChange={drawing.onChange}
-        onCanvasTouch={drawing.onTouch}
         onContentHeightChange={takeDrawingHeight}
       />
       <ScrollBar {...scroll} offset={scrollTop} height={size.height} />

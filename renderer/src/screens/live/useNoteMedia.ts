@@ -4,13 +4,11 @@ import {
   type LiveDocument,
   type NuvrelNote,
 } from "@vantorel/protocol";
-import { useEffect, useMemo } from "react";
+import { useEffect, useEffectEvent, useMemo } from "react";
 import type { MediaStates } from "../../editors/index.js";
 import { type MediaAccess, useAttachmentMedia } from "../../media/index.js";
 import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
-import { placeAttachments } from "../content/placeAttachments.js";
-import type { NoteEditing } from "./note/NoteEditing.js";
-import { replaceNote } from "./note/updateActiveNote.js";
+import type { DocumentChange } from "../content/noteChanges.js";
 
 export interface NoteMedia {
   code: string;
@@ -19,11 +17,11 @@ export interface NoteMedia {
   /** The others of the group. */
   devices: readonly ConnectedDevice[];
   document: LiveDocument;
-  editing: NoteEditing;
+  setDocument: (change: DocumentChange) => unknown;
 }
 
 /** What the attachments of the open note look like, and what is still to be told of those that this device uploads. */
-export function useNoteMedia({ code, access, deviceId, devices, document, editing }: NoteMedia): MediaStates {
+export function useNoteMedia({ code, access, deviceId, devices, document, ...host }: NoteMedia): MediaStates {
   const { active, live, pins } = document;
   const uploadingOnPins = useMemo(() => listUploads(pins, deviceId), [pins, deviceId]);
   const uploading = useMemo(
@@ -35,20 +33,15 @@ export function useNoteMedia({ code, access, deviceId, devices, document, editin
   );
   const states = useAttachmentMedia(code, access, [...shown.values()]);
 
+  const tellEnd = useEffectEvent((ended: readonly Attachment[]) =>
+    host.setDocument((current) => endUploads(current, deviceId, ended)),
+  );
   // An upload may have ended when nobody was there to say so.
   useEffect(() => {
     const ended = uploading.filter(({ id }) => (states[id]?.status ?? "pending") !== "pending");
-    if (ended.length === 0) return;
-    editing.setDocument((current) => endUploads(current, deviceId, ended));
-  }, [uploading, states, deviceId, editing]);
+    if (ended.length > 0) tellEnd(ended);
+  }, [uploading, states]);
 
-  useEffect(() => {
-    if (placeAttachments(active) === active) return;
-    editing.setDocument((current) => {
-      const placed = placeAttachments(current.active);
-      return placed === current.active ? current : replaceNote(current, { ...placed, updatedAt: Date.now() });
-    });
-  }, [active, editing]);
   return useMemo(() => awaitUploads(states, active.attachments, devices), [states, active, devices]);
 }
 

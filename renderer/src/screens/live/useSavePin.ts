@@ -1,15 +1,15 @@
-import { MEDIA_PLACEHOLDER, NOTE_COLORS, type NoteLayout } from "@vantorel/protocol";
+import { type LiveDocument, MEDIA_PLACEHOLDER, NOTE_COLORS, type NoteLayout } from "@vantorel/protocol";
 import { type RefObject, useEffect, useRef } from "react";
+import type { DocumentChange } from "../content/noteChanges.js";
 import { animatePinTransfer, type PinTransferAnimation } from "./flight/animatePinTransfer.js";
 import { saveLivePin } from "./note/boardPins.js";
-import type { NoteEditing } from "./note/NoteEditing.js";
 
 /**
  * Puts the live note on the board and shows it fly there. It is saved when the button is pressed and not when the card
  * arrives: the timer can't clear it any more, and the next note can be written at once. False when nothing was saved.
  */
 export function useSavePin(
-  editing: NoteEditing,
+  setDocument: (change: DocumentChange) => LiveDocument,
   layout: NoteLayout,
   boardButton: RefObject<HTMLElement | null>,
 ): (button: Element) => boolean {
@@ -17,13 +17,12 @@ export function useSavePin(
   useEffect(() => () => flight.current?.cancel(), []);
   return (button) => {
     const sourceRect = button.getBoundingClientRect();
-    const { active } = editing.document;
-    let noteId = active.id;
-    const next = editing.setDocument((document, renamed) => {
-      noteId = renamed.get(active.id) ?? active.id;
-      return saveLivePin(document, noteId, layout);
+    let saved: LiveDocument["active"] | undefined;
+    const next = setDocument((document) => {
+      saved = document.active;
+      return saveLivePin(document, saved.id, layout);
     });
-    if (next.active.id === noteId) return false;
+    if (!saved || next.active.id === saved.id) return false;
     const targetElement = boardButton.current;
     if (!targetElement) return true;
     const color = next.defaultColor;
@@ -34,7 +33,7 @@ export function useSavePin(
       targetElement,
       backgroundColor: NOTE_COLORS[color],
       foregroundColor: color === "default" ? "#fff" : "#09090b",
-      text: active.text.replaceAll(MEDIA_PLACEHOLDER, ""),
+      text: saved.text.replaceAll(MEDIA_PLACEHOLDER, ""),
     });
     return true;
   };

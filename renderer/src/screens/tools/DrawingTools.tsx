@@ -1,31 +1,24 @@
 import { type DrawingTool, DrawingToolbar } from "../../editors/index.js";
-import { changeInk, commitColor, type DrawingSettings, inkOf, type KnownColors } from "./drawingSettings.js";
+import { clearDrawings } from "../content/noteChanges.js";
+import type { OpenNote } from "../note/useOpenNote.js";
+import { changeInk, commitColor, inkOf, type KnownColors } from "./drawingSettings.js";
 
 export interface DrawingToolsProps {
+  open: OpenNote;
   tool: DrawingTool;
-  settings: DrawingSettings;
-  onSettingsChange: (change: (settings: DrawingSettings) => DrawingSettings) => void;
   knownColors: KnownColors;
   visible: boolean;
   optionsVisible: boolean;
   /** Another value closes the open popup. */
   closePopupsSignal?: number;
   onPopupOpenChange?: (isOpen: boolean) => void;
-  canUndo: boolean;
-  canClear: boolean;
   onToolChange: (tool: DrawingTool) => void;
-  onUndo: () => void;
-  onClear: () => void;
   onClose: () => void;
 }
 
-/** The drawing toolbar with its settings. */
-export function DrawingTools({
-  settings,
-  onSettingsChange: change,
-  knownColors,
-  ...toolbar
-}: DrawingToolsProps) {
+/** The drawing toolbar, at work on an open note. */
+export function DrawingTools({ open, knownColors, ...toolbar }: DrawingToolsProps) {
+  const { drawing: settings, setDrawing: change } = open;
   const { tool } = toolbar;
   return (
     <DrawingToolbar
@@ -36,6 +29,10 @@ export function DrawingTools({
       penSize={settings.sizes.pen}
       highlighterSize={settings.sizes.highlighter}
       eraserSize={settings.sizes.eraser}
+      canUndo={open.canUndo}
+      canClear={open.note.drawings.length > 0}
+      onUndo={open.undo}
+      onClear={() => open.editing.change(clearDrawings, { kind: "drawing" })}
       onColorChange={(color) => change((before) => changeInk(before, tool, { color }))}
       onColorCommit={(color) => change((before) => commitColor(before, tool, color, knownColors))}
       onOpacityChange={(opacity) => change((before) => changeInk(before, tool, { opacity }))}

@@ -15,8 +15,10 @@ import {
   textEditSpan,
 } from "@vantorel/protocol";
 
-/** Changes of a note that can be taken back one by one. Older ones are joined: undoing everything leads to the start. */
-const MAX_STEPS = { editing: 80, drawing: 40 };
+/**
+ * Changes of either kind that can be taken back one by one. Older ones are joined: undoing everything leads to the start.
+ */
+const MAX_STEPS = 100;
 
 /** What a later text of the note has of one that a change led to. To compare the two wouldn't tell equal letters apart. */
 interface LeftText {
@@ -65,19 +67,22 @@ export interface HistoryStep {
   selection: TextSelection | null;
 }
 
-/**
- * A change made here. Nothing that was taken back before it can be repeated after it. `limit` bounds the steps of both
- * kinds together.
- */
+/** A change made here. Nothing that was taken back before it can be repeated after it. */
 export function recordChange(
   history: NoteHistory,
   change: EditHistoryEntry,
   record: ChangeRecord,
-  limit?: number,
+  limit = MAX_STEPS,
 ): NoteHistory {
   if (record === "continued") return continueDrawing(history, change);
   const own = [...history.own, { ...record, ...change, left: leaveAll(change.localAfter) }];
   return { ...history, own: joinOldest(own, record.kind, limit), undone: [] };
+}
+
+/** Whether the gesture that was announced last has drawn something. */
+export function isDrawnFurther({ own }: NoteHistory): boolean {
+  const newest = own.findLast(({ kind }) => kind === "drawing");
+  return newest !== undefined && newest.before !== newest.localAfter;
 }
 
 /** The newest drawing goes on: a gesture reports what it has drawn so far. */
@@ -200,8 +205,8 @@ function placeChange(change: UndoneChange, before: NuvrelNote, localAfter: Nuvre
   };
 }
 
-export const canUndoDrawing = ({ own }: NoteHistory, { drawings }: NuvrelNote): boolean =>
-  drawings.length > 0 || own.some(({ kind }) => kind === "drawing");
+export const canUndo = ({ own, others }: NoteHistory, note: NuvrelNote, only?: UndoableChanges): boolean =>
+  findNewest(own, others, note, only) !== undefined;
 
 function findNewest(
   own: readonly OwnChange[],
@@ -262,9 +267,9 @@ const joinChanges = <Change extends EditHistoryEntry>(first: Change, second: Edi
     : repeatChange(first.localAfter, first.before, second.before),
 });
 
-function joinOldest(own: OwnChange[], kind: OwnChange["kind"], limit?: number): OwnChange[] {
-  const same = limit === undefined ? own.filter((change) => change.kind === kind) : own;
-  if (same.length <= (limit ?? MAX_STEPS[kind])) return own;
+function joinOldest(own: OwnChange[], kind: OwnChange["kind"], limit: number): OwnChange[] {
+  const same = own.filter((change) => change.kind === kind);
+  if (same.length <= limit) return own;
   const [first, second] = same as [OwnChange, OwnChange];
   const { selectionBefore } = first;
   const joined = { ...joinChanges(first, second), ...(selectionBefore && { selectionBefore }) };

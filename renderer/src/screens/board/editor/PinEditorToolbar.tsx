@@ -1,5 +1,5 @@
-import { NOTE_COLORS, NOTE_SWATCH_COLORS, type NoteColor, type NuvrelNote } from "@vantorel/protocol";
-import { type RefObject, useRef } from "react";
+import { NOTE_COLORS, NOTE_SWATCH_COLORS, type NoteColor } from "@vantorel/protocol";
+import { useRef } from "react";
 import bars from "../../../controls/bars.module.css";
 import { IconButton, KEEPS_FOCUS } from "../../../controls/IconButton.js";
 import { Swatch } from "../../../controls/Swatch.js";
@@ -13,14 +13,9 @@ import {
   TextFormatIcon,
   UndoIcon,
 } from "../../../editors/icons/icons.js";
-import {
-  type DrawingTool,
-  type FormattingState,
-  PNG_EXCLUDED,
-  type RichTextEditorHandle,
-} from "../../../editors/index.js";
+import { type DrawingTool, PNG_EXCLUDED } from "../../../editors/index.js";
+import type { OpenNote } from "../../note/useOpenNote.js";
 import { DrawingTools } from "../../tools/DrawingTools.js";
-import type { DrawingSettings } from "../../tools/drawingSettings.js";
 import { FormattingTools } from "../../tools/FormattingTools.js";
 import { PIN_COLOUR_NAMES } from "../pinColours.js";
 import styles from "./PinNoteEditor.module.css";
@@ -33,49 +28,35 @@ export type PinEditorPopup = "colours" | "options";
 export interface PinEditorToolbarProps extends Omit<PinOptionsMenuProps, "toolbar"> {
   mode: PinEditorMode;
   popup: PinEditorPopup | null;
-  note: NuvrelNote;
+  open: OpenNote;
   zoom: number;
-  editor: RefObject<RichTextEditorHandle | null>;
-  formatting: FormattingState;
   tool: DrawingTool;
-  drawing: DrawingSettings;
-  canUndo: boolean;
   onPopupChange: (popup: PinEditorPopup | null) => void;
   onEnterMode: (mode: "rich" | "draw") => void;
   onLeaveMode: () => void;
   onToolChange: (tool: DrawingTool) => void;
-  onDrawingSettingsChange: (change: (settings: DrawingSettings) => DrawingSettings) => void;
-  onUndo: () => void;
   onColorChange: (color: NoteColor) => void;
-  onPaste: () => void;
-  onAddMedia: () => void;
-  onClearDrawings: () => void;
 }
 
 /** Hangs below the open card and keeps its size at every zoom. */
 export function PinEditorToolbar(props: PinEditorToolbarProps) {
-  const { mode, popup, note } = props;
+  const { mode, popup, open } = props;
   const toolbar = useRef<HTMLDivElement>(null);
   useViewportClamp(toolbar, true, 1 / props.zoom);
   return (
     <div ref={toolbar} className={styles.toolbar} data-mode={mode} {...PNG_EXCLUDED}>
       {mode === "actions" && <Actions {...props} />}
       {mode === "rich" && (
-        <FormattingTools editor={props.editor} state={props.formatting} visible onClose={props.onLeaveMode} />
+        <FormattingTools editor={open.editor} state={open.formatting} visible onClose={props.onLeaveMode} />
       )}
       {mode === "draw" && (
         <DrawingTools
+          open={open}
           tool={props.tool}
-          settings={props.drawing}
-          onSettingsChange={props.onDrawingSettingsChange}
           knownColors="comeFirst"
           visible
           optionsVisible={props.tool !== "select"}
-          canUndo={props.canUndo}
-          canClear={note.drawings.length > 0}
           onToolChange={props.onToolChange}
-          onUndo={props.onUndo}
-          onClear={props.onClearDrawings}
           onClose={props.onLeaveMode}
         />
       )}
@@ -85,7 +66,7 @@ export function PinEditorToolbar(props: PinEditorToolbarProps) {
   );
 }
 
-function Actions({ popup, note, onPopupChange, ...props }: PinEditorToolbarProps) {
+function Actions({ popup, open, onPopupChange, ...props }: PinEditorToolbarProps) {
   const toggle = (wanted: PinEditorPopup) => () => onPopupChange(popup === wanted ? null : wanted);
   const closeThen = (action: () => void) => () => {
     onPopupChange(null);
@@ -96,7 +77,7 @@ function Actions({ popup, note, onPopupChange, ...props }: PinEditorToolbarProps
       <IconButton label="Text formatting" {...KEEPS_FOCUS} onClick={() => props.onEnterMode("rich")}>
         <TextFormatIcon />
       </IconButton>
-      <IconButton label="Undo" {...KEEPS_FOCUS} disabled={!props.canUndo} onClick={props.onUndo}>
+      <IconButton label="Undo" {...KEEPS_FOCUS} disabled={!open.canUndo} onClick={open.undo}>
         <UndoIcon />
       </IconButton>
       <IconButton label="Draw on pin" onClick={() => props.onEnterMode("draw")}>
@@ -108,13 +89,18 @@ function Actions({ popup, note, onPopupChange, ...props }: PinEditorToolbarProps
         {...KEEPS_FOCUS}
         onClick={toggle("colours")}
       >
-        <i className={styles.dot} style={{ background: NOTE_COLORS[note.color ?? "default"] }} />
+        <i className={styles.dot} style={{ background: NOTE_COLORS[open.note.color ?? "default"] }} />
       </IconButton>
-      <button type="button" className={styles.word} {...KEEPS_FOCUS} onClick={closeThen(props.onPaste)}>
+      <button
+        type="button"
+        className={styles.word}
+        {...KEEPS_FOCUS}
+        onClick={closeThen(open.content.pasteIntoPin)}
+      >
         <PasteIcon />
         Paste
       </button>
-      <IconButton label="Add media" {...KEEPS_FOCUS} onClick={closeThen(props.onAddMedia)}>
+      <IconButton label="Add media" {...KEEPS_FOCUS} onClick={closeThen(open.content.openMediaPicker)}>
         <AttachmentIcon />
       </IconButton>
       <IconButton
@@ -129,7 +115,7 @@ function Actions({ popup, note, onPopupChange, ...props }: PinEditorToolbarProps
   );
 }
 
-function Colours({ note, onColorChange, onPopupChange }: PinEditorToolbarProps) {
+function Colours({ open, onColorChange, onPopupChange }: PinEditorToolbarProps) {
   const popover = useRef<HTMLDivElement>(null);
   useViewportClamp(popover, true);
   return (
@@ -148,7 +134,7 @@ function Colours({ note, onColorChange, onPopupChange }: PinEditorToolbarProps) 
             role="option"
             label={name}
             color={NOTE_SWATCH_COLORS[color]}
-            aria-selected={color === (note.color ?? "default")}
+            aria-selected={color === (open.note.color ?? "default")}
             {...KEEPS_FOCUS}
             onClick={() => onColorChange(color)}
           />

@@ -1,4 +1,4 @@
-import type { NoteColor, NuvrelNote, TextRun, TextSelection } from "@vantorel/protocol";
+import type { NoteColor, NuvrelNote, TextRun } from "@vantorel/protocol";
 import {
   type CSSProperties,
   type KeyboardEvent,
@@ -11,26 +11,20 @@ import {
 import { letterOf } from "../../../controls/letterOf.js";
 import {
   atomId,
-  DEFAULT_FORMATTING_STATE,
   DrawingCanvas,
   type DrawingTool,
-  type FormattingState,
   mediaAtomAround,
   notePaper,
   noteTypography,
   RichTextEditor,
-  type RichTextEditorHandle,
 } from "../../../editors/index.js";
 import { type MediaAccess, useAttachmentMedia } from "../../../media/index.js";
-import { clearDrawings, clearNote, setDrawings, setImageWidth, setText } from "../../content/noteChanges.js";
+import { clearNote, setColor } from "../../content/noteChanges.js";
 import type { PinContentHost } from "../../content/PinContent.js";
-import { placeAttachments } from "../../content/placeAttachments.js";
-import { usePinContent } from "../../content/usePinContent.js";
-import { useRefusals } from "../../content/useRefusals.js";
-import { canvasSettingsOf, FIRST_DRAWING_SETTINGS } from "../../tools/drawingSettings.js";
+import type { NoteEditingHost } from "../../note/NoteEditing.js";
+import { useOpenNote } from "../../note/useOpenNote.js";
 import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import { type PinEditorMode, type PinEditorPopup, PinEditorToolbar } from "./PinEditorToolbar.js";
-import { PinNoteEditing, type PinNoteHost } from "./PinNoteEditing.js";
 import styles from "./PinNoteEditor.module.css";
 import { useCaretInView } from "./useCaretInView.js";
 import { useSettled } from "./useSettled.js";
@@ -43,6 +37,8 @@ export interface PinNoteEditorProps {
   note: NuvrelNote;
   /** What its text has of the one that stood there before, where comparing can't tell. */
   keptText: readonly TextRun[] | undefined;
+  /** Former ids of pins, with the present ones. */
+  renamedNotes: ReadonlyMap<string, string> | undefined;
   /** Of the card, in board units. */
   width: number;
   height: number;
@@ -50,7 +46,7 @@ export interface PinNoteEditorProps {
   zoom: number;
   initialSelectedAttachmentId: string | null;
   onInitialAttachmentConsumed: () => void;
-  onChange: PinNoteHost["onChange"];
+  onChange: NoteEditingHost["write"];
   /** Changes a pin that may be closed by now. */
   changeNote: PinContentHost["changeNote"];
   onDelete: () => void;
@@ -63,60 +59,37 @@ export interface PinNoteEditorProps {
 
 /** Edits a saved pin where it lies, with the tools of the live note below its card. */
 export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEditorProps) {
-  const { code, mediaAuth, keptText } = props;
-  const editor = useRef<RichTextEditorHandle>(null);
-  const paper = useRef<HTMLElement>(null);
+  const { code, mediaAuth } = props;
   const whole = useRef<HTMLDivElement>(null);
-  const host = useRef<PinNoteHost>(null!);
-  const [refusals, dropRefused] = useRefusals(editor);
-  host.current = {
-    onChange: props.onChange,
-    showTextLimit: () => editor.current?.showTextLimit(),
-    dropRefused,
-  };
-  const [editing] = useState(() => new PinNoteEditing(note, () => host.current));
-  useLayoutEffect(() => editing.receive(note, keptText), [editing, note, keptText]);
-
   const [mode, setMode] = useState<PinEditorMode>("actions");
   const [popup, setPopup] = useState<PinEditorPopup | null>(null);
-  const [formatting, setFormatting] = useState<FormattingState>(DEFAULT_FORMATTING_STATE);
   const [tool, setTool] = useState<DrawingTool>("select");
-  const [drawing, setDrawing] = useState(FIRST_DRAWING_SETTINGS);
-  const [isDrawingSelected, setDrawingSelected] = useState(false);
-  const [deselectSignal, setDeselectSignal] = useState(0);
   const [isResizing, setResizing] = useState(false);
-  const dropDrawings = () => {
-    setDeselectSignal((signal) => signal + 1);
-    setDrawingSelected(false);
-  };
-
   const states = useAttachmentMedia(code, mediaAuth, note.attachments);
   const isSettled = useSettled(note.attachments, states);
-  const isDrawing = mode === "draw";
-  const content = usePinContent({
-    kind: "pinNote",
-    code,
-    access: mediaAuth,
+  const open = useOpenNote({
     note,
-    editor,
-    paper,
-    zoom,
-    isHidden: isDrawing || isDrawingSelected || !isSettled,
-    changeNote: props.changeNote,
-    onResize: (id, share) => editing.applyPinNoteChange(setImageWidth(id, share)),
-    onResizingChange: setResizing,
+    keptText: props.keptText,
+    renamedNotes: props.renamedNotes,
+    tool: mode === "draw" ? tool : null,
+    undoes: "recorded",
+    write: props.onChange,
+    isHidden: !isSettled,
+    content: {
+      kind: "pinNote",
+      code,
+      access: mediaAuth,
+      zoom,
+      changeNote: props.changeNote,
+      onResizingChange: setResizing,
+    },
   });
-  const selectAttachment = (id: string) => {
-    dropDrawings();
-    content.selectAttachment(id);
-  };
+  const { editor, content, editing } = open;
 
   const followCaret = useCaretInView(editor);
   const isAtKeyboard = useRef(false);
 
   const begin = useEffectEvent(() => {
-    // Earlier versions kept attachments beside the text, where the first letter would lose them.
-    editing.applyPinNoteChange(placeAttachments, null);
     editor.current?.focusAtEnd();
     if (props.initialSelectedAttachmentId === null) return;
     content.selectAttachment(props.initialSelectedAttachmentId);
@@ -134,21 +107,13 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
   useLayoutEffect(() => keepContentHeight(), [note, isResizing]);
 
   const focusSoon = () => requestAnimationFrame(() => editor.current?.focus());
-  const goOnAt = (selection: TextSelection | null) => {
-    // The note hasn't changed on the screen yet.
-    const scrollTop = editor.current?.getScrollTop() ?? 0;
-    if (selection && !isDrawing) requestAnimationFrame(() => editor.current?.goOnAt(selection, scrollTop));
-  };
-  const undo = () => goOnAt(editing.undoPinNoteChange());
   const clearPinNote = () => {
-    editing.applyPinNoteChange(clearNote);
+    editing.change(clearNote);
     setPopup(null);
     focusSoon();
   };
-  const setColor = (color: NoteColor) => {
-    editing.applyPinNoteChange((current) =>
-      (current.color ?? "default") === color ? current : { ...current, color },
-    );
+  const chooseColor = (color: NoteColor) => {
+    editing.change(setColor(color));
     setPopup(null);
   };
   const leaveMode = () => {
@@ -161,7 +126,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     content.selectAttachment(null);
     if (next === "draw") {
       setTool("pen");
-      dropDrawings();
+      open.dropDrawings();
       whole.current!.focus({ preventScroll: true }); // the keys are still the pin's
     }
     setMode(next);
@@ -174,9 +139,9 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     const isCommand = (ctrlKey || metaKey) && !altKey;
     const find = () => {
       if (key === "escape" && event.nativeEvent.isComposing) return null;
-      if (key === "escape" && isDrawingSelected) return dropDrawings;
-      if (isCommand && key === "z") return shiftKey ? () => goOnAt(editing.redoPinNoteChange()) : undo;
-      if (isCommand && key === "y") return () => goOnAt(editing.redoPinNoteChange());
+      if (key === "escape" && open.isDrawingSelected) return open.dropDrawings;
+      if (isCommand && key === "z") return shiftKey ? open.redo : open.undo;
+      if (isCommand && key === "y") return open.redo;
       if (key !== "escape") return null;
       if (popup)
         return () => {
@@ -211,43 +176,31 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         const atom = mediaAtomAround(event.target);
         if (!atom) return;
         event.preventDefault();
-        selectAttachment(atomId(atom));
+        open.text.onAttachmentActivate(atomId(atom));
       }}
     >
       <section
-        ref={paper}
+        ref={open.paper}
         className={styles.paper}
         style={notePaper(note.color)}
         data-settled={isSettled || undefined}
       >
         <RichTextEditor
-          key={refusals}
-          ref={editor}
-          text={note.text}
-          richText={note.richText}
-          attachments={note.attachments}
-          keptText={keptText}
+          key={open.refusals}
+          {...open.text}
           mediaStates={states}
           surfaceWidth={width}
-          editable={!isDrawing}
+          editable={!open.isDrawing}
           spellCheck={props.spellCheck}
           ariaLabel="Edit saved pin"
           className={styles.text}
           style={noteTypography(width)}
-          onChange={(next, richText, attachments, selectionAfter, selectionBefore) => {
-            editing.applyPinNoteChange(setText(next, richText, attachments), {
-              kind: "editing",
-              selectionBefore,
-              selectionAfter,
-            });
+          onChange={(...change) => {
+            open.text.onChange(...change);
             followCaret();
           }}
           // Whoever points at a place sees it.
           onSelectionChange={() => isAtKeyboard.current && followCaret()}
-          onToolbarStateChange={setFormatting}
-          onAttachmentActivate={selectAttachment}
-          onAttachmentDragChange={content.setAttachmentDragging}
-          onFilesInsert={content.insertAttachmentFiles}
           onScroll={content.measureMediaFrame}
           onScrollMetricsChange={({ content: height }) => {
             contentHeight.current = height;
@@ -255,46 +208,25 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
           }}
         />
         <DrawingCanvas
-          active={isDrawing || isDrawingSelected}
-          passiveSelectable
-          {...canvasSettingsOf(drawing, isDrawing ? tool : "select")}
-          drawings={note.drawings}
+          {...open.canvas}
           layout={scalePinLayoutToWidth(note, width)}
           selectionEdgePadding={0}
           allowVerticalContentGrowth={false}
-          deselectSignal={deselectSignal}
           getMaximumScrollY={() => 0}
-          onSelectionChange={(hasSelection) => {
-            setDrawingSelected(hasSelection);
-            if (hasSelection) content.selectAttachment(null);
-          }}
-          onBeginChange={() => editing.beginDrawing()}
-          onChange={(drawings, previous) =>
-            editing.applyPinNoteChange(setDrawings(drawings, previous), "continued")
-          }
         />
         {content.layer}
       </section>
       <PinEditorToolbar
         mode={mode}
         popup={popup}
-        note={note}
+        open={open}
         zoom={zoom}
-        editor={editor}
-        formatting={formatting}
         tool={tool}
-        drawing={drawing}
-        canUndo={editing.canUndo}
         onPopupChange={setPopup}
         onEnterMode={enterMode}
         onLeaveMode={leaveMode}
         onToolChange={setTool}
-        onDrawingSettingsChange={setDrawing}
-        onUndo={undo}
-        onColorChange={setColor}
-        onPaste={() => void content.pasteIntoPin()}
-        onAddMedia={content.openMediaPicker}
-        onClearDrawings={() => editing.applyPinNoteChange(clearDrawings)}
+        onColorChange={chooseColor}
         onClear={clearPinNote}
         onDuplicate={props.onDuplicate}
         onBringToFront={props.onBringToFront}

@@ -2,23 +2,10 @@ import {
   computeAutoClearDeadline,
   getAutoClearSeconds,
   type LiveDocument,
-  type NoteColor,
   normalizeAutoClearSeconds,
 } from "@vantorel/protocol";
-import type { NoteChange as PlainNoteChange } from "../../content/noteChanges.js";
-import type { NoteChange } from "./NoteEditing.js";
 
 // What the live note alone has: the colour of what is written next, and the time after which it is cleared.
-
-/** The first thing that is put into a note settles its colour. */
-export const settleColor =
-  (change: PlainNoteChange): NoteChange =>
-  (note, { defaultColor }) => ({ ...change(note), color: note.color ?? defaultColor });
-
-export const setShownPinColour =
-  (color: NoteColor): NoteChange =>
-  (note) =>
-    note.color === color ? note : { ...note, color };
 
 export const setAutoDeleteSeconds =
   (seconds: number) =>

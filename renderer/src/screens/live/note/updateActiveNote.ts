@@ -3,6 +3,8 @@ import {
   getAutoClearSeconds,
   hasNuvrelNoteContent,
   type LiveDocument,
+  mergeNoteThreeWay,
+  type NoteLayout,
   type NuvrelNote,
   withCreator,
 } from "@vantorel/protocol";
@@ -18,30 +20,36 @@ export const replaceNote = (document: LiveDocument, note: NuvrelNote): LiveDocum
 });
 
 export interface NoteUpdate {
-  /** The note that is meant. Nothing happens when another one is open by now. */
-  noteId: string;
   clientId: string;
   /** The time doesn't run while someone draws. */
   isSuspended: boolean;
-  now?: number;
+  /** What a note gets that has none yet. */
+  layout: NoteLayout;
 }
 
-/** Changes the open note. Its time for being cleared begins anew. */
+/**
+ * The document with a new version of the open note; unchanged when another one is open by now. What others have done since
+ * `previous` is joined with it. The time for being cleared begins anew.
+ */
 export function updateActiveNote(
   document: LiveDocument,
-  { noteId, clientId, isSuspended, now = Date.now() }: NoteUpdate,
-  change: (note: NuvrelNote, document: LiveDocument) => NuvrelNote,
+  changed: NuvrelNote,
+  previous: NuvrelNote,
+  { clientId, isSuspended, layout }: NoteUpdate,
 ): LiveDocument {
-  const { active } = document;
-  if (active.id !== noteId) return document;
-  const changed = change(active, document);
-  if (changed === active || changed.id !== noteId) return document;
-  const note = reconcileCreatedByClientId(active, changed, clientId, noteId === document.live.id);
+  const { active, defaultColor } = document;
+  if (active.id !== changed.id) return document;
+  const { updatedAt } = changed;
+  const joined = active === previous ? changed : mergeNoteThreeWay(changed, previous, active);
+  // The first thing that is put into a note settles its colour.
+  const color = joined.color ?? (hasNuvrelNoteContent(joined) ? defaultColor : undefined);
+  const settled = { ...joined, ...(color && { color }), layout: joined.layout ?? layout, updatedAt };
+  const note = reconcileCreatedByClientId(active, settled, clientId, active.id === document.live.id);
   return {
     ...replaceNote(document, note),
     autoClearDeadline: isSuspended
       ? null
-      : computeAutoClearDeadline(getAutoClearSeconds(document), note, now),
+      : computeAutoClearDeadline(getAutoClearSeconds(document), note, updatedAt),
   };
 }
 

@@ -4,7 +4,7 @@ import { clearNote } from "../../../../src/screens/content/noteChanges.js";
 import { placeAttachments } from "../../../../src/screens/content/placeAttachments.js";
 import { saveLivePin } from "../../../../src/screens/live/note/boardPins.js";
 import { setAutoDeleteSeconds } from "../../../../src/screens/live/note/colourAndTimer.js";
-import { contentOf, insertPicture, openEditing, write } from "./openEditing.js";
+import { contentOf, insertPicture, openEditing, write } from "../../note/openEditing.js";
 
 const LAYOUT = { version: 1, width: 424, height: 425 } as const;
 const save = (document: LiveDocument) => saveLivePin(document, document.active.id, LAYOUT);
@@ -12,8 +12,8 @@ const save = (document: LiveDocument) => saveLivePin(document, document.active.i
 it("a save in the last moment before the timer keeps the text; a note that is cleared already isn't saved empty", () => {
   const opened = openEditing();
   opened.change(write(0, "Taxi 7419\n \n"));
-  opened.editing.setDocument(setAutoDeleteSeconds(15));
-  const { document } = opened.editing;
+  opened.setDocument(setAutoDeleteSeconds(15));
+  const { document } = opened;
   const deadline = document.autoClearDeadline!;
   expect(deadline).not.toBeNull();
 
@@ -30,12 +30,12 @@ it("a save in the last moment before the timer keeps the text; a note that is cl
 it("a second press on the button, and a note of blanks, save nothing", () => {
   const opened = openEditing();
   opened.change(write(0, "note"));
-  const { document } = opened.editing;
+  const { document } = opened;
   const once = save(document);
   expect(saveLivePin(once, document.active.id, LAYOUT)).toBe(once);
   opened.change(clearNote);
   opened.change(write(0, " \n "));
-  expect(save(opened.editing.document)).toBe(opened.editing.document);
+  expect(save(opened.document)).toBe(opened.document);
 });
 
 it("attachments that earlier versions kept beside the text get a place at its end", () => {
@@ -57,9 +57,9 @@ it("attachments that earlier versions kept beside the text get a place at its en
 
 it("the time until a note is cleared begins with each change and stands still while someone draws", () => {
   const opened = openEditing();
-  opened.editing.setDocument(setAutoDeleteSeconds(30));
-  expect(opened.editing.document.autoClearDeadline).toBeNull();
+  opened.setDocument(setAutoDeleteSeconds(30));
+  expect(opened.document.autoClearDeadline).toBeNull();
   opened.change(write(0, "x"));
-  const { autoClearDeadline, active } = opened.editing.document;
+  const { autoClearDeadline, active } = opened.document;
   expect(autoClearDeadline).toBe(computeAutoClearDeadline(30, active, active.updatedAt));
 });

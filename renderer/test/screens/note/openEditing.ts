@@ -10,8 +10,10 @@ import {
   remapInlineAttachmentOffsets,
   remapRichTextAfterEdit,
 } from "@vantorel/protocol";
-import { type NoteChange, NoteEditing } from "../../../../src/screens/live/note/NoteEditing.js";
-import type { ChangeRecord } from "../../../../src/screens/undo/noteHistory.js";
+import type { DocumentChange, NoteChange } from "../../../src/screens/content/noteChanges.js";
+import { createDocumentEdits } from "../../../src/screens/live/note/createDocumentEdits.js";
+import { NoteEditing } from "../../../src/screens/note/NoteEditing.js";
+import type { ChangeRecord } from "../../../src/screens/undo/noteHistory.js";
 
 /** A window's editing with a session that takes every change up to a length, and other devices that change the same note. */
 export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Infinity) {
@@ -20,28 +22,35 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
   document = { ...document, active: open, live: open };
   const notices: string[] = [];
   const renamed = new Map<string, string>();
-  const editing = new NoteEditing(document, () => ({
+  const setDocument = (change: DocumentChange) => {
+    const changed = change(document, renamed);
+    if (changed.active.text.length <= maximumLength) document = changed;
+    return document;
+  };
+  const edits = createDocumentEdits(setDocument, () => notices.push("refused"));
+  const update = {
     clientId: "desktop",
-    isDrawing: false,
+    isSuspended: false,
     layout: { version: 1, width: 424, height: 425 },
-    setDocument: (change) => {
-      const changed = change(document, renamed);
-      if (changed.active.text.length <= maximumLength) document = changed;
-      return document;
-    },
+  } as const;
+  const editing = new NoteEditing(open, () => ({
+    write: (note, previous) => edits.write(note, previous, update),
     showTextLimit: () => notices.push("text limit"),
-    showRefusal: () => notices.push("refused"),
+    dropRefused() {},
   }));
   return {
     editing,
+    edits,
     notices,
+    setDocument,
+    get document(): LiveDocument {
+      return document;
+    },
     get note(): NuvrelNote {
       return document.active;
     },
     /** As the tools and the text editor do. */
-    change(change: NoteChange, record: ChangeRecord = { kind: "editing" }) {
-      return editing.applyNoteChange(document.active.id, change, record);
-    },
+    change: (change: NoteChange, record?: ChangeRecord) => editing.change(change, record),
     /** The session has the note under another id, and hasn't shown that yet. */
     rename(id: string) {
       const note = { ...document.active, id };
@@ -52,7 +61,7 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
       const { id } = document.active;
       const note = { ...change(document.active), updatedAt: document.active.updatedAt + 1 };
       document = { ...document, active: note, live: note } satisfies LiveDocument;
-      editing.receive(document, new Map(id === note.id ? [] : [[id, note.id]]));
+      editing.receive(note, undefined, new Map(id === note.id ? [] : [[id, note.id]]));
     },
   };
 }

@@ -26,16 +26,16 @@ it("whatever was done here in any order can be taken back; what others wrote mea
           opened.change(deleted > 0 ? write(offset, "", deleted) : write(offset, written));
           if (opened.note.text !== before) own++;
         } else {
-          opened.receive((note) => write(offset, written)(note, null!));
+          opened.receive((note) => write(offset, written)(note));
           others += written;
         }
       }
       const end = opened.note.text;
-      for (let step = 0; step < own; step++) opened.editing.undoLastChange();
+      for (let step = 0; step < own; step++) opened.editing.undo();
       const { text } = opened.note;
       expect([...text].sort().join("")).toBe([...start, ...others].sort().join(""));
       expect([...text].filter((letter) => start.includes(letter)).join("")).toBe(start);
-      for (let step = 0; step < own; step++) opened.editing.redoLastChange();
+      for (let step = 0; step < own; step++) opened.editing.redo();
       expect(opened.note.text).toBe(end);
     }),
     { numRuns: 300 },

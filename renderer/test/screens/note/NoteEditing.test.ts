@@ -30,11 +30,11 @@ it.each([
     const before = contentOf(opened.note);
     opened.change(change);
     const after = contentOf(opened.note);
-    if (others) opened.receive((note) => write(note.text.length, others)(note, null!));
+    if (others) opened.receive((note) => write(note.text.length, others)(note));
     const keptText = others ?? "";
-    opened.editing.undoLastChange();
+    opened.editing.undo();
     expect(contentOf(opened.note)).toEqual({ ...before, text: before.text + keptText });
-    opened.editing.redoLastChange();
+    opened.editing.redo();
     expect(contentOf(opened.note)).toEqual({ ...after, text: after.text + keptText });
   }
 });
@@ -47,9 +47,9 @@ it("undoing everything leads back to the start, however much was written, and re
   opened.change(insertPicture("picture", 3));
   for (let stroke = 0; stroke < 60; stroke++) opened.change(draw(`line-${stroke}`), { kind: "drawing" });
   const after = contentOf(opened.note);
-  for (let step = 0; step < 300; step++) opened.editing.undoLastChange();
+  for (let step = 0; step < 300; step++) opened.editing.undo();
   expect(contentOf(opened.note)).toEqual(before);
-  for (let step = 0; step < 300; step++) opened.editing.redoLastChange();
+  for (let step = 0; step < 300; step++) opened.editing.redo();
   expect(contentOf(opened.note)).toEqual(after);
 });
 
@@ -63,42 +63,42 @@ it("undo begins with what was done here; what arrived from elsewhere comes after
       drawings: [{ ...line("phone"), points: points.slice(0, length) }],
     }));
   }
-  opened.receive((note) => write(0, "a ")(note, null!));
-  opened.editing.undoLastChange();
+  opened.receive((note) => write(0, "a ")(note));
+  opened.editing.undo();
   expect(contentOf(opened.note)).toMatchObject({ text: "a note", drawings: ["phone"] });
-  opened.editing.undoLastChange();
+  opened.editing.undo();
   expect(opened.note.text).toBe("note");
-  opened.editing.undoLastChange();
+  opened.editing.undo();
   expect(opened.note.drawings).toEqual([]);
-  for (let step = 0; step < 3; step++) opened.editing.redoLastChange();
+  for (let step = 0; step < 3; step++) opened.editing.redo();
   expect(contentOf(opened.note)).toMatchObject({ text: "a note!", drawings: ["phone"] });
 });
 
 it("drawing mode takes back drawings only, also those that were there before, the newest first", () => {
   const opened = openEditing({ drawings: [line("old"), line("older")] });
-  opened.editing.beginDrawingChange();
+  opened.editing.beginDrawing();
   opened.change(draw("new"), "continued");
-  opened.receive((note) => draw("phone")(note, null!));
+  opened.receive((note) => draw("phone")(note));
   opened.change(write(0, "text"));
   const drawings = () => contentOf(opened.note).drawings;
-  opened.editing.undoDrawingChange();
+  opened.editing.undo("drawing");
   expect(drawings()).toEqual(["old", "older", "phone"]);
-  opened.editing.undoDrawingChange();
-  opened.editing.undoDrawingChange();
+  opened.editing.undo("drawing");
+  opened.editing.undo("drawing");
   expect(drawings()).toEqual(["old"]);
   expect(opened.note.text).toBe("text");
-  for (let step = 0; step < 3; step++) opened.editing.redoLastChange();
+  for (let step = 0; step < 3; step++) opened.editing.redo();
   expect(drawings().sort()).toEqual(["new", "old", "older", "phone"]);
 });
 
 it("a step that has no room in the note waits until there is some", () => {
   const opened = openEditing({ text: "x".repeat(60_000) });
   opened.change(write(0, "", 50_000));
-  opened.receive((note) => write(0, "y".repeat(60_000))(note, null!));
-  opened.editing.undoLastChange();
+  opened.receive((note) => write(0, "y".repeat(60_000))(note));
+  opened.editing.undo();
   expect(opened.notices).toEqual(["text limit"]);
-  opened.receive((note) => write(0, "", 60_000)(note, null!));
-  opened.editing.undoLastChange();
+  opened.receive((note) => write(0, "", 60_000)(note));
+  opened.editing.undo();
   expect(opened.note.text).toBe("x".repeat(60_000));
 });
 
@@ -106,9 +106,9 @@ it("a change that the session can't keep is told, and nothing remembers it", () 
   const opened = openEditing({ text: "full" }, 5);
   expect(opened.change(write(4, "!"))).toBe(true);
   expect(opened.change(write(5, "more"))).toBe(false);
-  expect(opened.editing.changeNote(opened.note.id, (note) => ({ ...note, text: "full!more" }))).toBe(true);
+  expect(opened.edits.changeNote(opened.note.id, (note) => ({ ...note, text: "full!more" }))).toBe(true);
   expect(opened.notices).toEqual(["refused", "refused"]);
-  opened.editing.undoLastChange();
+  opened.editing.undo();
   expect(opened.note.text).toBe("full");
 });
 
@@ -116,18 +116,17 @@ it("what was done can be taken back after the note got another id", () => {
   const opened = openEditing({ text: "Milk" });
   opened.change(write(4, " and honey"));
   opened.receive((note) => ({ ...note, id: "another" }));
-  opened.editing.undoLastChange();
+  opened.editing.undo();
   expect(opened.note).toMatchObject({ id: "another", text: "Milk" });
 });
 
 it("what is written before the window hears of the note's other id is in the note, and can be taken back", () => {
   const opened = openEditing({ text: "Milk" });
-  const formerId = opened.note.id;
   opened.change(write(4, " and"));
   opened.rename("another");
-  expect(opened.editing.applyNoteChange(formerId, write(8, " honey"), { kind: "editing" })).toBe(true);
+  expect(opened.change(write(8, " honey"))).toBe(true);
   expect(opened.note).toMatchObject({ id: "another", text: "Milk and honey" });
-  opened.editing.undoLastChange();
-  opened.editing.undoLastChange();
+  opened.editing.undo();
+  opened.editing.undo();
   expect(opened.note.text).toBe("Milk");
 });

@@ -1,0 +1,45 @@
+import { findNote, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
+import type { DocumentChange, NoteChange } from "../../content/noteChanges.js";
+import { type NoteUpdate, replaceNote, updateActiveNote } from "./updateActiveNote.js";
+
+/** Changes notes through the session, which refuses what it can't keep. */
+export function createDocumentEdits(
+  setDocument: (change: DocumentChange) => LiveDocument,
+  onRefusal: () => void,
+) {
+  /** The document after the change; null when it was refused. */
+  const edit = (change: DocumentChange): LiveDocument | null => {
+    let before: LiveDocument | undefined;
+    let wanted: LiveDocument | undefined;
+    const after = setDocument((document, renamed) => {
+      before = document;
+      wanted = change(document, renamed);
+      return wanted;
+    });
+    if (after !== before || wanted === before) return after;
+    onRefusal();
+    return null;
+  };
+  return {
+    /** The open note after the change; null when it was refused, or another one is open by now. */
+    write(note: NuvrelNote, previous: NuvrelNote, update: NoteUpdate): NuvrelNote | null {
+      let { id } = note;
+      const after = edit((document, renamed) => {
+        id = renamed.get(note.id) ?? note.id;
+        if (id === note.id) return updateActiveNote(document, note, previous, update);
+        return updateActiveNote(document, { ...note, id }, { ...previous, id }, update);
+      });
+      return after?.active.id === id ? after.active : null;
+    },
+    /** Changes a note that may not be open any more. False when the document has none of that id. */
+    changeNote(noteId: string, change: NoteChange): boolean {
+      let isFound = false;
+      edit((document) => {
+        const note = findNote(document, noteId);
+        isFound = note !== undefined;
+        return note ? replaceNote(document, { ...change(note), updatedAt: Date.now() }) : document;
+      });
+      return isFound;
+    },
+  };
+}

@@ -1,0 +1,99 @@
+import { hasSameContent, type NuvrelNote, type TextRun, type TextSelection } from "@vantorel/protocol";
+import { isWithinTextLimit } from "../../editors/index.js";
+import type { NoteChange } from "../content/noteChanges.js";
+import {
+  type ChangeRecord,
+  canUndo,
+  EMPTY_HISTORY,
+  type HistoryStep,
+  isDrawnFurther,
+  type NoteHistory,
+  recordChange,
+  recordOthersChange,
+  redoChange,
+  type UndoableChanges,
+  undoChange,
+} from "../undo/noteHistory.js";
+
+export interface NoteEditingHost {
+  /**
+   * Takes over a new version of the note, and returns the note as it is then; null when it can't be kept. `previous` is the
+   * version that was changed: what others have done since then is joined with it. `isContinued`: it is more of the change
+   * before.
+   */
+  write(note: NuvrelNote, previous: NuvrelNote, isContinued: boolean): NuvrelNote | null;
+  showTextLimit(): void;
+  /** The change wasn't taken. What the user sees of it must go as well. */
+  dropRefused(): void;
+}
+
+/** What is done to the open note, and the way back. */
+export class NoteEditing {
+  #note: NuvrelNote;
+  #history: NoteHistory = EMPTY_HISTORY;
+
+  constructor(
+    note: NuvrelNote,
+    readonly host: () => NoteEditingHost,
+  ) {
+    this.#note = note;
+  }
+
+  canUndo(only?: UndoableChanges): boolean {
+    return canUndo(this.#history, this.#note, only);
+  }
+
+  /**
+   * Takes the note as the session has it. What is new in it was changed elsewhere; `keptText` is what it left of the text.
+   * `renamed`: former ids of notes, with the present ones. Another note begins without a history.
+   */
+  receive(note: NuvrelNote, keptText?: readonly TextRun[], renamed?: ReadonlyMap<string, string>): void {
+    const before = this.#note;
+    this.#note = note;
+    if (note.id !== before.id && note.id !== renamed?.get(before.id)) this.#history = EMPTY_HISTORY;
+    else if (note !== before && !hasSameContent(before, note))
+      this.#history = recordOthersChange(this.#history, { before, localAfter: note }, keptText);
+  }
+
+  /** False when nothing changed. */
+  change(change: NoteChange, record: ChangeRecord | null = { kind: "editing" }): boolean {
+    const before = this.#note;
+    const changed = change(before);
+    if (changed === before) return false;
+    if (!isWithinTextLimit(before.text, changed.text)) {
+      this.host().showTextLimit();
+      return false;
+    }
+    const isContinued = record === "continued" && isDrawnFurther(this.#history);
+    const note = this.host().write({ ...changed, updatedAt: Date.now() }, before, isContinued);
+    if (!note) {
+      this.host().dropRefused();
+      return false;
+    }
+    this.#note = note;
+    if (record) this.#history = recordChange(this.#history, { before, localAfter: note }, record);
+    return true;
+  }
+
+  /** Announces a gesture with the drawing tools, which reports its changes as continued. */
+  beginDrawing(): void {
+    const change = { before: this.#note, localAfter: this.#note };
+    this.#history = recordChange(this.#history, change, { kind: "drawing" });
+  }
+
+  /** Takes back the newest change. Returns where the user goes on in the text; null where that stays the same. */
+  undo(only?: UndoableChanges): TextSelection | null {
+    return this.#step(undoChange(this.#history, this.#note, only));
+  }
+
+  redo(): TextSelection | null {
+    return this.#step(redoChange(this.#history, this.#note));
+  }
+
+  /** A step that the note has no room for stays where it is. */
+  #step(step: HistoryStep | null): TextSelection | null {
+    if (!step || !this.change(() => step.note, null)) return null;
+    this.#history = step.history;
+    return step.selection;
+  }
+}

@@ -50,6 +50,15 @@ it.each([
 });
 
 it.each<[string, DrawingPath, (string | RegExp)[], string[]]>([
+  ...["url(http://127.0.0.1:1/a#b)", "u\\72l(//127.0.0.1/a)", "red url(#a)"].map(
+    (color): [string, DrawingPath, string[], string[]] => [
+      `${color} is no colour`,
+      drawing("p", line, { color }),
+      ['fill="#FFFFFF"'],
+      ["127.0.0.1", "url"],
+    ],
+  ),
+  ["others have colours of any kind", drawing("p", line, { color: "hsl(90deg 50% 50%)" }), ["hsl(90deg"], []],
   ["a pen stroke is one filled outline", drawing("p", line), [/<path d="M [^"]+Z" fill="#FFE566"/], ["mask"]],
   [
     "a highlighter stroke is darker where it lies on itself",

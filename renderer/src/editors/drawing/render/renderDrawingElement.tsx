@@ -38,13 +38,18 @@ export function getMaskArea(drawing: DrawingPath, size: DrawingSurfaceSize, surf
   };
 }
 
+/** What may be painted with: other text, as `url(…)`, could have the window call whatever address somebody wrote there. */
+const COLOUR = /^(#[\da-f]{3,8}|[a-z]+|(rgba?|hsla?|hwb|(ok)?l(ab|ch)|color)\([^()]*\))$/i;
+const DEFAULT_COLOUR = "#FFFFFF";
+
 /** The drawing without what was erased from it, or null where there is nothing to see. */
 export function renderDrawingElement(
-  drawing: DrawingPath,
+  given: DrawingPath,
   size: DrawingSurfaceSize,
   surfaceHeight: number,
   instanceId: string,
 ): ReactElement | null {
+  const drawing = COLOUR.test(given.color) ? given : { ...given, color: DEFAULT_COLOUR };
   if (drawing.kind === "shape") return renderShape(drawing, size);
   const outline = inkStrokeSvgPath(drawing, size);
   if (outline === "") return null;

@@ -84,8 +84,7 @@ export async function beginSecureAssetUpload(
   const descriptor = describeUpload(message);
   const isResumable = message.resumable === true;
   const lockKey = getAssetLockKey(roomCode, descriptor.assetId);
-  const findEarlier = () => state.secureAssetLocks.get(lockKey);
-  let earlier = findEarlier();
+  const earlier = state.secureAssetLocks.get(lockKey);
   if (earlier && isResumable && isContinuedBy(earlier, uploader, descriptor)) {
     const nextIndex = await resumeUpload(state, uploads, earlier, descriptor);
     if (nextIndex !== null) return nextIndex;
@@ -97,13 +96,8 @@ export async function beginSecureAssetUpload(
     throw new AssetHttpError(409, "Attachment transfer already exists.");
   if (descriptor.kind === "image" && !message.mimeType.startsWith("image/"))
     throw new AssetHttpError(415, "Image assets require an image Content-Type.");
-  for (earlier = findEarlier(); earlier; earlier = findEarlier()) {
-    if (earlier.holder) throw new AssetHttpError(409, PASSING_ASSET_REFUSALS.underWay);
-    await abandonSecureAssetUpload(state, earlier);
-  }
-  const isLeft = (upload: SecureAssetUpload) => upload.deviceId === deviceId && upload.holder === null;
-  const left = [...state.secureAssetLocks.values()].filter(isLeft);
-  for (const upload of left.slice(0, -MAX_LEFT_UPLOADS)) void abandonSecureAssetUpload(state, upload);
+  await abandonLeftUploads(state, deviceId, lockKey);
+  if (state.secureAssetLocks.has(lockKey)) throw new AssetHttpError(409, PASSING_ASSET_REFUSALS.underWay);
 
   // Known to everybody before the first wait: nobody begins the same meanwhile, and whoever ends it waits for it.
   const upload: SecureAssetUpload = {
@@ -126,6 +120,17 @@ export async function beginSecureAssetUpload(
     await abandonSecureAssetUpload(state, upload);
     throw error;
   }
+}
+
+/** Of the uploads that no connection runs any more, that of the asset ends, and the oldest of a device that left many. */
+async function abandonLeftUploads(state: AssetUploads, deviceId: string, lockKey: string): Promise<void> {
+  const left = [...state.secureAssetLocks.values()].filter(({ holder }) => holder === null);
+  const own = left.filter((upload) => upload.deviceId === deviceId);
+  const abandoned = [
+    ...left.filter((upload) => upload.lockKey === lockKey),
+    ...own.slice(0, -MAX_LEFT_UPLOADS),
+  ];
+  await Promise.all(abandoned.map((upload) => abandonSecureAssetUpload(state, upload)));
 }
 
 const describeUpload = (message: AssetUploadStartMessage): AssetTransferDescriptor => ({

@@ -38,6 +38,7 @@ export function createWebsiteWindow(url: string, parent: ShellWindow, shell: Web
     minimum: { width: 360, height: 400 },
     visible: parent.state.visible,
     parent,
+    menuTitle: "Page",
     menu: [
       { label: "Back", key: "Alt+Left", run: () => window.goBack() },
       {
@@ -45,7 +46,7 @@ export function createWebsiteWindow(url: string, parent: ShellWindow, shell: Web
         key: "CommandOrControl+R",
         run: () => load(isVantorelWebsiteUrl(window.address) ? window.address : retryUrl),
       },
-      { label: "Close", key: "CommandOrControl+W", run: () => window.close() },
+      { label: "Close", key: "CommandOrControl+W", startsGroup: true, run: () => window.close() },
       { key: "Escape", run: () => window.close() },
     ],
     mayNavigate(address, redirect) {
@@ -76,7 +77,8 @@ const errorPage = (failedUrl: string) => `<!doctype html>
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'">
 <title>Vantorel</title>
 <style>
-  body { margin: 0; min-height: 100vh; display: grid; place-content: center; justify-items: center; gap: 12px;
+  html { min-height: 100%; display: flex; flex-direction: column }
+  body { margin: 0; flex: 1; display: grid; place-content: center; justify-items: center; gap: 12px;
     padding: 32px; box-sizing: border-box; text-align: center; background: #222027; color: #f3f1f7;
     font: 14px/20px "Segoe UI", system-ui, sans-serif }
   h1 { margin: 0; font-size: 22px; line-height: 28px; font-weight: 600 }

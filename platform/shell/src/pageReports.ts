@@ -1,4 +1,4 @@
-import type { EditAction } from "./types.js";
+import type { EditAction, MenuItem } from "./types.js";
 
 /** Which edges of a window move with the pointer, by points of the compass; none: the whole window moves. */
 export type Edges = "" | "n" | "s" | "e" | "w" | "ne" | "nw" | "se" | "sw";
@@ -18,6 +18,7 @@ export interface PageSettings {
   frameless: boolean;
   dark: boolean;
   editMenu: readonly EditAction[];
-  menu: readonly { label?: string; key: string }[];
+  menuTitle?: string | undefined;
+  menu: readonly Omit<MenuItem, "run">[];
   mac: boolean;
 }

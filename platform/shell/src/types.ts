@@ -39,6 +39,12 @@ export interface DesktopShell {
   readonly secrets: SecretStore;
   readonly updates: UpdateEngine | null;
 }
+export interface MenuItem {
+  label?: string; // without one it's a key only
+  key: string; // as "Alt+Left", "CommandOrControl+R", "Escape"
+  startsGroup?: boolean; // below a line
+  run(): void;
+}
 export interface WindowOptions {
   kind: "application" | "website";
   title: string;
@@ -48,7 +54,8 @@ export interface WindowOptions {
   visible: boolean;
   parent?: ShellWindow; // closes with it
   editMenu?: readonly EditAction[]; // for editable text; elsewhere there is no menu
-  menu?: readonly { label?: string; key: string; run(): void }[]; // keys as "Alt+Left", "CommandOrControl+R", "Escape"; without label: a key only
+  menuTitle?: string; // shows the menu in a bar at the top, not just at the pointer
+  menu?: readonly MenuItem[];
   mayNavigate(address: string, redirect: boolean): boolean;
   openRequested(address: string): void; // the page asked for a new window and got none
 }

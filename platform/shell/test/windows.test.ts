@@ -180,6 +180,24 @@ test("editable text has the edit menu, whose entries act like keys", async () =>
   window.close();
 });
 
+test("a window's menu opens from its bar and at the pointer, and an open menu gets the keys before the window", async () => {
+  const chosen: string[] = [];
+  const run = (name: string) => () => void chosen.push(name);
+  const menu = [
+    { label: "Back", key: "Alt+Left", run: run("back") },
+    { label: "Close", key: "CommandOrControl+W", startsGroup: true, run: run("close") },
+    { key: "Escape", run: run("escape") },
+  ];
+  const { window } = await openWindow({ menuTitle: "Page", menu });
+  await window.reveal();
+  const { x, y } = window.contentBounds;
+  await useDisplay("mousemove", x + 25, y + 14, "click", 1, "sleep", 0.1, "key", "Down", "Down", "Return");
+  await until(() => chosen).toEqual(["close"]);
+  await useDisplay("mousemove", x + 200, y + 300, "click", 3, "sleep", 0.1, "key", "Escape", "Escape");
+  await until(() => chosen).toEqual(["close", "escape"]);
+  window.close();
+});
+
 test("a keyboard for another script copies and pastes as well", async () => {
   const { window } = await openWindow();
   await window.reveal();

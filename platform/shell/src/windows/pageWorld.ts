@@ -26,15 +26,17 @@ function isDark(color: string): boolean {
 
 /** Gives a page, before it runs, the manners of a desktop window: its keys, menus, links, title bar and edges. */
 export async function addPageWorld(window: ChromiumWindow, page: Page): Promise<void> {
-  const { kind, background, editMenu = [], menu = [] } = window.options;
+  const { kind, background, editMenu = [], menu = [], menuTitle } = window.options;
   const settings: PageSettings = {
     frameless: kind === "application",
     dark: isDark(background),
     editMenu,
-    menu: menu.map(({ label, key }) => ({ key, ...(label === undefined ? {} : { label }) })),
+    menuTitle,
+    menu: menu.map(({ run: _run, ...item }) => item),
     mac: process.platform === "darwin",
   };
-  const scripts = [keys, links, menus, frame].map((text) => `{\n${text}\n}`).join("\n");
+  // An open menu gets its keys before the window does.
+  const scripts = [menus, keys, links, frame].map((text) => `{\n${text}\n}`).join("\n");
   const report = `(message) => ${BINDING}(JSON.stringify(message))`;
   const source = `((settings, report) => {\n${scripts}\n})(${JSON.stringify(settings)}, ${report});`;
   const act = followReports(window, page);

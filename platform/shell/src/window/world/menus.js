@@ -23,10 +23,41 @@ const STYLE = `
   button:disabled { opacity: 0.45; }
   hr { margin: 4px 0; border: 0; border-top: 1px solid currentColor; opacity: 0.2; }`;
 
+const BAR_STYLE = `
+  :host { all: initial; display: block; flex: none; height: 28px; }
+  div { position: fixed; inset: 0 0 auto; z-index: 2147483646; height: 28px; box-sizing: border-box; padding: 3px 4px;
+    font: 13px system-ui, sans-serif; user-select: none; cursor: default; background: #fff; color: #1c1b20; }
+  div.dark { background: #2e2c34; color: #f2f1f5; }
+  button { all: unset; padding: 0 9px; border-radius: 4px; line-height: 22px; }
+  button:hover, button:focus-visible { background: #8884; }`;
+
 /** @typedef {{ label: string; enabled: boolean; run(): void } | null} Item */
 
 /** Closes the open menu. */
 let closeMenu = () => {};
+/**
+ * What the open menu does with a key.
+ * @type {((event: KeyboardEvent) => void) | null}
+ */
+let steerMenu = null;
+addEventListener("keydown", (event) => steerMenu?.(event), true);
+
+/**
+ * An element whose inside the page can't reach.
+ * @param {string} name
+ * @param {string} style
+ */
+function createSheltered(name, style) {
+  const host = document.createElement(name);
+  const root = host.attachShadow({ mode: "closed" });
+  const sheet = new CSSStyleSheet(); // allowed under every content policy, unlike a style element
+  sheet.replaceSync(style);
+  root.adoptedStyleSheets = [sheet];
+  const content = document.createElement("div");
+  content.classList.toggle("dark", settings.dark);
+  root.append(content);
+  return { host, content };
+}
 
 /**
  * Shows the items (null: a line) at this place, without taking the focus from the text.
@@ -36,15 +67,9 @@ let closeMenu = () => {};
  */
 function showMenu(items, x, y) {
   closeMenu();
-  const host = document.createElement("vantorel-menu");
-  const root = host.attachShadow({ mode: "closed" });
-  const sheet = new CSSStyleSheet(); // allowed under every content policy, unlike a style element
-  sheet.replaceSync(STYLE);
-  root.adoptedStyleSheets = [sheet];
-  const menu = document.createElement("div");
+  const { host, content: menu } = createSheltered("vantorel-menu", STYLE);
   menu.popover = "manual"; // above everything else on the page
   menu.role = "menu";
-  menu.classList.toggle("dark", settings.dark);
   /** @type {HTMLButtonElement[]} */
   const buttons = [];
   for (const item of items) {
@@ -69,8 +94,7 @@ function showMenu(items, x, y) {
   const choose = (chosen) => {
     for (const button of buttons) button.classList.toggle("chosen", button === chosen);
   };
-  /** @param {KeyboardEvent} event */
-  const steer = (event) => {
+  steerMenu = (event) => {
     event.preventDefault();
     event.stopImmediatePropagation();
     const at = buttons.findIndex((button) => button.classList.contains("chosen"));
@@ -88,7 +112,6 @@ function showMenu(items, x, y) {
     if (event.composedPath()[0] !== host && event.target !== host) closeMenu();
   };
   menu.addEventListener("mousedown", (event) => event.preventDefault()); // the text keeps focus and selection
-  root.append(menu);
   document.documentElement.append(host);
   menu.showPopover();
   menu.style.left = `${Math.max(0, Math.min(x, innerWidth - menu.offsetWidth - 4))}px`;
@@ -99,9 +122,9 @@ function showMenu(items, x, y) {
   closeMenu = () => {
     listening.abort();
     host.remove();
+    steerMenu = null;
     closeMenu = () => {};
   };
-  addEventListener("keydown", steer, options);
   addEventListener("pointerdown", leave, options);
   addEventListener("wheel", leave, { ...options, passive: true });
   addEventListener("blur", () => closeMenu(), listening);
@@ -132,10 +155,34 @@ function itemsFor(target) {
           },
     );
   }
-  return settings.menu.flatMap(({ label }, index) =>
-    label === undefined ? [] : [{ label, enabled: true, run: () => report({ type: "menu", index }) }],
-  );
+  return windowItems();
 }
+
+/** @returns {Item[]} */
+const windowItems = () =>
+  settings.menu.flatMap(({ label, startsGroup }, index) => {
+    if (label === undefined) return [];
+    const item = { label, enabled: true, run: () => report({ type: "menu", index }) };
+    return startsGroup ? [null, item] : [item];
+  });
+
+/** @param {string} title */
+function drawMenuBar(title) {
+  const { host, content: bar } = createSheltered("vantorel-menu-bar", BAR_STYLE);
+  const button = document.createElement("button");
+  button.textContent = title;
+  button.ariaHasPopup = "menu";
+  button.addEventListener("click", (event) => {
+    const { left, bottom } = button.getBoundingClientRect();
+    if (event.isTrusted) showMenu(windowItems(), left, bottom + 3);
+  });
+  bar.append(button);
+  document.body.before(host); // which keeps its place free at the top of the page
+}
+
+const { menuTitle } = settings;
+if (menuTitle !== undefined && top === window)
+  addEventListener("DOMContentLoaded", () => drawMenuBar(menuTitle));
 
 /** @param {HTMLElement} element */
 function isTextField(element) {

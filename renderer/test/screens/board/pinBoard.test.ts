@@ -131,6 +131,23 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(focused).toBe("Edit saved pin");
 });
 
+it("who is writing in a pin that others delete goes on in it, where it lay", async () => {
+  await card("Soup").getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Edit saved pin");
+  const place = await boxOf("Soup");
+  await page.keyboard.type(" and br");
+  await page.evaluate(() =>
+    window.board.receive((document) => ({
+      ...document,
+      pins: document.pins.filter(({ id }) => id !== "Soup"),
+    })),
+  );
+  await page.keyboard.type("ead");
+  expect(await texts()).toContain("Soup first line and bread");
+  expect(await boxOf("Soup")).toEqual(place);
+});
+
 it("a word that is being composed in a pin when others delete it is in the history with the pin", async () => {
   await card("Soup").getByLabel("Select pin").focus();
   await page.keyboard.press("Enter");

@@ -119,6 +119,7 @@ export async function shareNewAttachment(
     throw error;
   }
   markAttachmentMediaReady(context, code, attachment, file);
+  // Sent by itself once there is room; until then the user has to know.
   const refusal = context.relay.refusal(attachmentMediaKey(code, attachment));
   if (refusal !== undefined) throw new Error(refusal);
   // Neither here nor there: it would be gone with the window, and nobody would know.

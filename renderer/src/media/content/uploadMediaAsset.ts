@@ -3,7 +3,7 @@ import type { MediaAccess } from "../mediaAccess.js";
 import { mediaKey } from "../mediaKeys.js";
 import type { MediaAttachment } from "../mediaState.js";
 import { chooseAttachmentKind, chooseMediaMimeType } from "../mediaTypes.js";
-import { AssetTransferRefusal, isDefiniteRefusal, messageOf } from "../transfers/transferErrors.js";
+import { isDefiniteRefusal, isFullRelay, messageOf } from "../transfers/transferErrors.js";
 import { type AssetUpload, uploadSecureAsset } from "../transfers/uploadSecureAsset.js";
 import { type HttpAnswer, mediaAssetUrl, mediaAuthHeaders, putMediaWithProgress } from "./assetHttp.js";
 import type { MediaContext } from "./mediaContext.js";
@@ -46,7 +46,9 @@ export async function uploadMediaAsset(
     );
   } catch (error) {
     const isForGood = !isRecoverableMediaAssetUploadError(error);
-    if (isForGood || (error.cause instanceof AssetTransferRefusal && error.cause.isFull)) {
+    // What was only passed on came from another device, which has it.
+    const isHereAlone = isUrgent && error instanceof Error && isFullRelay(error.cause);
+    if (isForGood || isHereAlone) {
       relay.refuse(key, messageOf(error), isForGood);
       states.notifyMediaStateListeners();
     }

@@ -20,12 +20,16 @@ export const messageOf = (failure: unknown): string => (failure instanceof Error
 export const isRetryableSecureTransferError = (failure: unknown): boolean =>
   !(failure instanceof AssetTransferRefusal) && RETRYABLE.test(messageOf(failure));
 
+/** Whether the relay would take it if it had room. */
+export const isFullRelay = (failure: unknown): boolean =>
+  failure instanceof AssetTransferRefusal && failure.isFull;
+
 /** These refusals speak of one transfer that went wrong, not of what it carried. */
 const ABOUT_THE_TRANSFER = /^Attachment (transfer|chunk|session|resume) /;
 
 /** Whether the relay will refuse the same attachment again, however often it is sent. */
 export const isDefiniteRefusal = (failure: unknown): boolean =>
   failure instanceof AssetTransferRefusal &&
-  !failure.isFull &&
+  !isFullRelay(failure) &&
   !isPassingAssetRefusal(failure.message) &&
   !ABOUT_THE_TRANSFER.test(failure.message);

@@ -220,6 +220,15 @@ test("a page that has left the entry page is refused on every channel", async ()
   );
 });
 
+test("a page loads nothing from elsewhere, and all of its own", async () => {
+  const refused = `new Promise((done) => {
+    const tell = (reports) => done(reports.map(({ body }) => [body.effectiveDirective, body.blockedURL]));
+    new ReportingObserver(tell, { types: ["csp-violation"], buffered: true }).observe();
+    document.body.style.backgroundImage = "url(http://127.0.0.1:9/)";
+  })`;
+  expect(await liveNote.evaluate(refused)).toEqual([["img-src", "http://127.0.0.1:9/"]]);
+});
+
 test("a page goes nowhere else, opens no window and gets no permission", async () => {
   const { address } = liveNote;
   await liveNote.evaluate("location.href = 'https://other.example/'; 0");

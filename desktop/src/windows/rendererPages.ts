@@ -5,6 +5,22 @@ import {
   resolvePackagedRendererPath,
 } from "../security/pageTrust.js";
 
+/**
+ * Whatever a phone writes into a note, a window loads nothing but its own files and what it has made itself, and speaks to
+ * this computer alone: over the bridge and with the relay, whose attachments a development build may fetch as well.
+ */
+const CONTENT_POLICY = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self'",
+  "style-src-attr 'unsafe-inline'", // of pasted text, which tells its formats that way
+  "font-src 'self' data:",
+  "img-src 'self' blob: data:",
+  "connect-src 'self' blob: data: ws://127.0.0.1:* http://127.0.0.1:*",
+  "base-uri 'none'",
+  "form-action 'none'",
+].join("; ");
+
 /** Answers the page scheme with the built pages below this folder; whatever else is asked for isn't there. */
 export function installPackagedRendererProtocol(
   shell: Pick<DesktopShell, "servePages" | "fileResponse">,
@@ -14,7 +30,9 @@ export function installPackagedRendererProtocol(
   shell.servePages(async ({ method, address }) => {
     if (method !== "GET") return new Response(null, { status: 405, headers: { Allow: "GET" } });
     const path = resolvePackagedRendererPath(address, rendererRoot);
-    return path ? shell.fileResponse(path).catch(notFound) : notFound();
+    const response = path ? await shell.fileResponse(path).catch(notFound) : notFound();
+    response.headers.set("content-security-policy", CONTENT_POLICY);
+    return response;
   }, PACKAGED_RENDERER_ENTRY_URL);
 }
 

@@ -1,4 +1,4 @@
-import { dropOldest, type RelayMessage } from "@vantorel/protocol";
+import { dropOldest, type LiveDocument, type RelayMessage } from "@vantorel/protocol";
 import { followNoteIds, rememberOwnIds } from "../group/followNoteIds.js";
 import { reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
@@ -13,6 +13,9 @@ import { answerError, type ClientRequest, type MessageOf } from "./clientRequest
 /** More than the windows and phones of one group. */
 const MAX_SUBMISSIONS = 16;
 
+/** What each connection has sent last, as it was sent: with the notes that count as deleted. */
+const lastSent = new WeakMap<RoomConnection, LiveDocument>();
+
 /** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */
 export function updateDocument(request: ClientRequest, received: MessageOf<"document:update">) {
   const { relay, room, clientId } = request;
@@ -20,9 +23,10 @@ export function updateDocument(request: ClientRequest, received: MessageOf<"docu
   if (!sender) throw new Error("The sender has left the room.");
   const previous = room.submissions.get(clientId);
   const goesOn = previous?.connection === sender;
-  // With each letter it names what the first one was made from. Words that came since would seem to be new.
+  // A window names with each letter what the first one was made from. Words that came since would seem to be new.
   const isContinued = goesOn && previous.document.version === received.document.version;
-  const message = isContinued ? { ...received, baseDocument: undefined } : received;
+  const baseDocument = received.baseDocument && isContinued ? lastSent.get(sender) : received.baseDocument;
+  const message = { ...received, baseDocument };
   const input = followNoteIds(
     recallLastAnswer(room, sender),
     message,
@@ -47,6 +51,7 @@ export function updateDocument(request: ClientRequest, received: MessageOf<"docu
       "Your pins have become too large to synchronize. This change was not applied.",
     );
   rememberSubmission(room, sender, rememberOwnIds(update.submission, input.ownIds));
+  lastSent.set(sender, received.document);
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
   changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, update.texts);
 

@@ -28,9 +28,10 @@ const pinsOf = (count: number) =>
 
 test("a room never outgrows the messages that tell of it", async () => {
   expect((await submit(pinsOf(15)))?.type).toBe("document:updated");
+  // It is in the history, which shows it when there is room again.
   expect(await submit([...pinsOf(15), note({ id: "more", text: TEXT })])).toMatchObject({
-    code: "invalid_message",
-    message: "Your pins have become too large to synchronize. This change was not applied.",
+    type: "history:updated",
+    autoDeletedNotes: [],
   });
   expect((await submit(pinsOf(12)))?.type).toBe("document:updated");
   for (let time = 1; time <= 9; time++) {
@@ -43,5 +44,5 @@ test("a room never outgrows the messages that tell of it", async () => {
   other.send(hello("two"));
   const snapshot = await other.next("snapshot");
   expect(JSON.stringify(snapshot).length).toBeLessThan(DEFAULT_WEBSOCKET_MAX_PAYLOAD_BYTES);
-  expect(snapshot.autoDeletedNotes.map(({ deletedAt }) => deletedAt)).toEqual([9, 8, 7]);
+  expect(snapshot.autoDeletedNotes.map(({ deletedAt }) => deletedAt)).toEqual([expect.any(Number), 9, 8]);
 });

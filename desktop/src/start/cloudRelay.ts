@@ -37,11 +37,28 @@ export async function findCloudRelay(
   return { url, close: async () => {} };
 }
 
+const MIB = 2 ** 20;
+/**
+ * Enough for all devices of one user. Every account of this computer reaches the relay, and counts as the same network:
+ * together they get no more of its disk and memory than that.
+ */
+const OWN_RELAY_LIMITS = {
+  storedBytes: 64 * MIB,
+  uploadBytes: 16 * MIB,
+  bufferedBytes: MIB / 2,
+  socketsPerAddress: 128,
+};
+
 /** Its address is the same at every start: paired phones remember it. */
 async function startOwnCloudRelay(folder: string, relayPort: number): Promise<CloudRelayAccess> {
   const port = relayPort + (relayPort + PORT_DISTANCE > HIGHEST_PORT ? -PORT_DISTANCE : PORT_DISTANCE);
   const certificate = await ownCertificate(folder);
-  const relay = await createCloudRelay({ port, tls: certificate, dataFolder: folder });
+  const relay = await createCloudRelay({
+    port,
+    tls: certificate,
+    dataFolder: folder,
+    limits: OWN_RELAY_LIMITS,
+  });
   trustCertificate(certificate.cert, port);
   console.error(`This computer is its own cloud relay: ${relay.url}, certificate ${certificate.certFile}`);
   return relay;

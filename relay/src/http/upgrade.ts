@@ -1,5 +1,6 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
+import { localWindowProtocol } from "@vantorel/protocol/v2";
 import type { WebSocket, WebSocketServer } from "ws";
 import type { RelayState } from "../relayState.js";
 import {
@@ -7,7 +8,8 @@ import {
   isPairingAttemptBlocked,
   recordFailedPairingAttempt,
 } from "../rooms/attemptLimiter.js";
-import { isAllowedSecureV2RequestOrigin } from "./origins.js";
+import { constantTimeEqual } from "../rooms/credentials.js";
+import { isAllowedSecureV2RequestOrigin, singleHeader } from "./origins.js";
 import type { HandshakeReservation } from "./pendingHandshakes.js";
 import { retryAfterSeconds, writeContentFreeUpgradeResponse, writeUpgradeRejection } from "./responses.js";
 
@@ -64,6 +66,7 @@ function admitSecureUpgrade(
   const attempts = relay.attempts.secureUpgrade;
   // The server turns away a stranger's page; that must not use up the attempts of this computer's own windows.
   if (!isAllowedSecureV2RequestOrigin(request, relay.options.windowOrigin)) return () => {};
+  if (isOwnWindow(relay, request)) return () => {};
   const now = relay.options.now();
   const key = getPairingAttemptKey(request.socket.remoteAddress);
   if (isPairingAttemptBlocked(attempts, key, limit, windowMs, now)) {
@@ -79,6 +82,13 @@ function admitSecureUpgrade(
   if (reservation.refusedFor === "address") writeUpgradeRejection(socket, 429, "Too Many Requests");
   else writeUpgradeRejection(socket, 503, "Service Unavailable");
   return null;
+}
+
+/** Only the windows know their session: other accounts of this computer, which have the same address, can't use it up. */
+function isOwnWindow({ options }: RelayState, request: IncomingMessage): boolean {
+  const sessionId = options.secureTransport?.localBootstrap?.sessionId;
+  const offered = singleHeader(request, "sec-websocket-protocol") ?? "";
+  return sessionId !== undefined && constantTimeEqual(offered, localWindowProtocol(sessionId));
 }
 
 function handOver(

@@ -125,12 +125,12 @@ test("secure sockets that say nothing can't be piled up", async () => {
   await expect.poll(async () => upgrade("/sync/v2")).toEqual({ status: 429, retryAfter: "60" });
 });
 
-test("neither a stranger's page nor a crowd in the network keeps this computer's windows out", async () => {
+test("neither a stranger's page, a crowd in the network nor another account keeps this computer's windows out", async () => {
   const gateway = { initialize: async () => {}, accept() {}, close: async () => {} };
   relay = await startRelay({
     maxPendingV2HandshakesGlobal: 1,
     v2HandshakeAttemptLimit: 2,
-    secureTransport: {} as never,
+    secureTransport: { localBootstrap: { sessionId: "session" } } as never,
     services: { createSecureGateway: () => gateway as never },
   });
   for (let count = 0; count < 3; count++)
@@ -138,6 +138,10 @@ test("neither a stranger's page nor a crowd in the network keeps this computer's
   expect(await upgrade("/sync/v2", {}, "127.0.0.2")).toMatchObject({ status: 101 });
   expect(await upgrade("/sync/v2", {}, "127.0.0.3")).toMatchObject({ status: 503 });
   expect(await upgrade("/sync/v2")).toMatchObject({ status: 101 });
+  while ((await upgrade("/sync/v2")).status !== 429);
+  const offer = (name: string) => upgrade("/sync/v2", { "Sec-WebSocket-Protocol": name });
+  expect(await offer("vantorel.window.guessed")).toMatchObject({ status: 429 });
+  expect(await offer("vantorel.window.session")).toMatchObject({ status: 101 });
 });
 
 test("who is refused can't keep the connection by never closing it", async () => {

@@ -20,6 +20,9 @@ export const VANTOREL_SECURE_CAPABILITIES: readonly string[] = Object.freeze([
 /** The capabilities that the LAN advertisement names. */
 export const V2_BOOTSTRAP_CAPABILITIES = VANTOREL_SECURE_CAPABILITIES;
 
+/** The subprotocol by which a desktop's own window tells its relay, before anything else, that it belongs there. */
+export const localWindowProtocol = (sessionId: string): string => `vantorel.window.${sessionId}`;
+
 /** The text that asks the cloud relay for a sign of life on a socket, and its answer on the same socket. */
 export const VANTOREL_CLOUD_RELAY_HEARTBEAT_REQUEST = "vantorel.relay.heartbeat.v1";
 export const VANTOREL_CLOUD_RELAY_HEARTBEAT_RESPONSE = "vantorel.relay.heartbeat-ack.v1";

@@ -1,6 +1,7 @@
 import { createId } from "@vantorel/protocol";
 import {
   createSandboxRelaySocketFactory,
+  localWindowProtocol,
   SecureClientSocket,
   type SecureRouteDiagnostic,
 } from "@vantorel/protocol/v2";
@@ -46,7 +47,7 @@ export const openRelaySocket: OpenRelaySocket = (profile) => {
       target: { mode: "reconnect", profile },
       createRawSocket: createSandboxRelaySocketFactory(
         DEPLOYMENT_ENVIRONMENT,
-        (url, protocols) => new WebSocket(url, protocols),
+        (url) => new WebSocket(url, localWindowProtocol(profile.sessionId)),
       ),
       createMessageId: () => createId("secure-record"),
       onRouteDiagnostic: logRoute,

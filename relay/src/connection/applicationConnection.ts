@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { isClientMessage, SerialQueue, trustPins } from "@vantorel/protocol";
 import { prepareSandboxFromWindow } from "../group/sandbox.js";
 import { dispatchClientMessage } from "../messages/dispatch.js";
@@ -25,6 +26,12 @@ const TCP_KEEP_ALIVE_DELAY_MS = 30_000;
 /** What one client may have sent ahead of the relay: two of the largest messages. Above that it has to wait. */
 const MAX_UNHANDLED_BYTES = 32 * 1024 * 1024;
 
+/**
+ * How long the messages of one client are handled in a row. What others have sent meanwhile is only read when the event
+ * loop comes round.
+ */
+const MAX_TURN_MS = 5;
+
 /** Serves one client from its first message to its end, whichever way its socket came. */
 export function handleApplicationConnection(
   relay: RelayState,
@@ -46,12 +53,19 @@ export function handleApplicationConnection(
   socket.readText = (data, parse) => readInRoom(connection, data, parse);
   const messages = new SerialQueue();
   let unhandledBytes = 0;
+  let handlingMs = 0;
   socket.on("message", (data, _isBinary, value) => {
     const size = data.length + MESSAGE_OVERHEAD_BYTES;
     unhandledBytes += size;
     if (unhandledBytes > MAX_UNHANDLED_BYTES) socket.pause();
     void messages.run(async () => {
+      if (handlingMs > MAX_TURN_MS) {
+        await setImmediate();
+        handlingMs = 0;
+      }
+      const startedAt = performance.now();
       await handleInTurn(relay, connection, data, value);
+      handlingMs += performance.now() - startedAt;
       const isHeldBack = unhandledBytes > MAX_UNHANDLED_BYTES;
       unhandledBytes -= size;
       if (isHeldBack && unhandledBytes <= MAX_UNHANDLED_BYTES) socket.resume();

@@ -93,7 +93,8 @@ async function handleOutsideScope(
       invite(request, message);
       return true;
     case "device:removal-check":
-      await checkRemoval(request, message);
+      // Another device may take its time to answer, and nobody's letters wait for that.
+      void checkRemoval(request, message);
       return true;
     case "device:rename":
       if (bridge) await renameGroupMember(request, bridge, message);

@@ -1,10 +1,11 @@
 import { EventEmitter } from "node:events";
+import { createManualDeleteHistoryEntry } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { expect, test } from "vitest";
 import { handleApplicationConnection } from "../../src/connection/applicationConnection.js";
 import { acquireRoomMutationBarrier } from "../../src/rooms/mutationBarrier.js";
 import { addRoom, createTestState } from "../support/context.js";
-import { hello } from "../support/relay.js";
+import { hello, startRelay } from "../support/relay.js";
 
 test("a client that sends faster than the relay works has to wait", async () => {
   const folder = await temporaryFolder();
@@ -39,4 +40,22 @@ test("a client that sends faster than the relay works has to wait", async () => 
   await expect.poll(() => isPaused).toBe(false);
   socket.emit("close");
   await folder.remove();
+});
+
+test("a client that has much to say lets others speak in between", async () => {
+  const relay = await startRelay();
+  const window = await relay.join("one");
+  const phone = await relay.join("phone");
+  const { live } = window.document;
+  const deletions = Array.from({ length: 300 }, (_, index) => ({
+    type: "history:archive",
+    code: "123456",
+    clientId: "phone",
+    entry: createManualDeleteHistoryEntry({ ...live, id: `note-${index}`, text: "words" }, "default", index),
+  }));
+  for (const deletion of deletions) phone.send(deletion);
+  await window.next("history:archived");
+  await window.settle();
+  expect(window.received.filter(({ type }) => type === "history:archived").length).toBeLessThan(250);
+  await relay.close();
 });

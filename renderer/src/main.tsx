@@ -8,7 +8,10 @@ import { awaitWindowStorage, openWindowStorage } from "./storage/keptStorage.js"
 import "./styles/base.css";
 
 const isPinBoard = new URLSearchParams(location.search).get("view") === "pinboard";
-if (isPinBoard) document.title = "Vantorel — Pin Board"; // the desktop lists its windows by this
+if (isPinBoard) {
+  document.title = "Vantorel — Pin Board"; // the desktop lists its windows by this
+  document.body.style.background = "var(--board)"; // also while its screen is still being read
+}
 
 /**
  * The page's one step: the storage must be right before the screens read it. The live note is imported above, so that the

@@ -4,6 +4,7 @@ import { Notice, useNotice } from "../../controls/Notice.js";
 import type { ToggledMark } from "./EditorCommands.js";
 import { EditorController, type EditorInputs } from "./EditorController.js";
 import { type MediaStates, NO_MEDIA_STATES } from "./media.js";
+import { firstLinesOf } from "./model/lineLimit.js";
 import { TEXT_LIMIT_NOTICE } from "./model/textLimit.js";
 import { caretRectAt } from "./view/caretRect.js";
 import { findMediaAtom } from "./view/mediaAtom.js";
@@ -66,8 +67,21 @@ export interface RichTextEditorProps
 
 const NO_ATTACHMENTS: readonly Attachment[] = [];
 
-/** The text surface of a pin. The host owns the note and hears of every change through `onChange`. */
-export function RichTextEditor({
+/**
+ * The text surface of a pin. The host owns the note and hears of every change through `onChange`. Of a note from elsewhere with
+ * more lines than a window can show, one sees the beginning, and nobody can write in it: the rest would be lost. Unless that
+ * is blank: such a note has no tools to clear it.
+ */
+export function RichTextEditor({ ref, ...props }: RichTextEditorProps) {
+  const text = firstLinesOf(props.text);
+  return text.length === props.text.length || props.text.trim() === "" ? (
+    <TextSurface {...props} text={text} ref={ref} />
+  ) : (
+    <TextSurface {...props} text={text} editable={false} onChange={() => {}} />
+  );
+}
+
+function TextSurface({
   ref,
   spellCheck = true,
   ariaLabel = "Live pin",

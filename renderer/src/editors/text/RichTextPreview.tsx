@@ -14,6 +14,7 @@ import {
   type MediaStates,
   NO_MEDIA_STATES,
 } from "./media.js";
+import { firstLinesOf } from "./model/lineLimit.js";
 import styles from "./RichTextPreview.module.css";
 import { ZERO_WIDTH_SPACE } from "./view/caretAnchor.js";
 import { describeNote } from "./view/describeNote.js";
@@ -39,7 +40,8 @@ export interface RichTextPreviewProps {
 
 /** A note's text as the editor shows it, for reading only. Attachments without a place in the text follow it. */
 export const RichTextPreview = memo(function RichTextPreview(props: RichTextPreviewProps) {
-  const { text, richText, attachments, mediaStates = NO_MEDIA_STATES, className = "", style } = props;
+  const { richText, attachments, mediaStates = NO_MEDIA_STATES, className = "", style } = props;
+  const text = firstLinesOf(props.text);
   const { surfaceWidth, contentWidth } = props;
   const placed = placeAttachments(text, attachments);
   const shown = new Set(placed.values());

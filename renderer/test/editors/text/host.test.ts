@@ -299,3 +299,23 @@ describe("the formatting toolbar", () => {
     expect((await note()).text).toBe("x");
   });
 });
+
+it("of a note from elsewhere with too many lines one sees the beginning, and nothing can be written over the rest", async () => {
+  const region = page.getByRole("textbox");
+  const shown = await page.evaluate(() => {
+    const { note, receive } = window.editors;
+    receive({ text: `first${"\n".repeat(900_000)}last` });
+    return note().text.length;
+  });
+  expect(shown).toBe(900_009);
+  await expect.poll(() => region.getAttribute("aria-readonly")).toBe("true");
+  expect(await region.evaluate((element) => element.childElementCount)).toBe(10_000);
+  await region.click();
+  await page.keyboard.type("x");
+  expect(await page.evaluate(() => window.editors.note().text.length)).toBe(900_009);
+  await page.evaluate(() => window.editors.receive({ text: "\n".repeat(900_000) }));
+  await region.click();
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type("new");
+  expect(await page.evaluate(() => window.editors.note().text)).toBe("new");
+});

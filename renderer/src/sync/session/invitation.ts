@@ -1,7 +1,6 @@
 import { createRoomCode, type RelayMessage, type RoomPeer } from "@vantorel/protocol";
 import { parseSecurePairingInvitationUrl } from "@vantorel/protocol/v2";
 import { repeat } from "../../clock.js";
-import { consolidateDesktopDrafts } from "../history/consolidateDesktopDrafts.js";
 import { type SessionContext, send } from "./context.js";
 
 /** The relay's invitations live ten minutes at most. */
@@ -9,14 +8,12 @@ const OFFER_INTERVAL_MS = 60_000;
 const FIRST_REDRAW_DELAY_MS = 250;
 const MAX_REDRAW_DELAY_MS = 4000;
 
-const UNPREPARED = "Couldn’t prepare your Pins. Restart Vantorel before pairing.";
-
 /**
  * Makes the digits that the window shows usable, as soon as the relay has everything that was written here: whoever
- * joins then finds it. Called whenever that may have changed.
+ * joins then finds it. What the pin board is just sending follows as to all others. Called whenever that may have changed.
  */
 export function prepareInvitation(context: SessionContext): void {
-  const { window, documents, history, pairing, view, environment } = context;
+  const { window, documents, history, pairing, view } = context;
   const { invitation } = pairing;
   const { pairingInviteCode: code, sandboxPairingRequired } = view;
   if (window.isBoard || invitation.preparedCode === code || !documents.isReady || sandboxPairingRequired)
@@ -25,16 +22,7 @@ export function prepareInvitation(context: SessionContext): void {
   if (documents.outbox || archives.length + deletes.length > 0) return;
 
   invitation.preparedCode = code;
-  const drafts = consolidateDesktopDrafts(environment.storage, {
-    code: window.code,
-    primaryClientId: window.clientId,
-    auxiliaryClientId: window.boardId,
-    currentDocument: documents.document,
-    currentDeletedPinIds: documents.deletedPinIds,
-    currentHistory: view.autoDeletedNotes,
-  });
-  if (drafts) offer(context);
-  else context.show({ pairingError: UNPREPARED });
+  offer(context);
 }
 
 function offer(context: SessionContext): void {

@@ -42,7 +42,8 @@ function relocateAfterRemoval(context: SessionContext): Promise<boolean> {
   return pairing.relocation;
 }
 
-function stayAway(context: SessionContext, sentence: string): void {
+/** There will be no connection until the window opens anew. */
+export function stayAway(context: SessionContext, sentence: string): void {
   context.show({ status: "error" });
   showTrouble(context, "connection", sentence);
 }

@@ -89,7 +89,7 @@ export function receiveMessage(context: SessionContext, message: RelayMessage): 
 /** The connection begins with all that the room has. */
 function receiveRoom(context: SessionContext, snapshot: RoomSnapshot): void {
   if (followRoom(context, snapshot)) return;
-  followSandboxImport(context, snapshot);
+  if (!followSandboxImport(context, snapshot)) return;
   context.documents = enterGroup(context.documents, snapshot.group.groupId);
   const beginsPlain = context.isNew && !context.hasChosenColor && !context.window.isBoard;
   const plan = planSnapshot(context, snapshot, { beginsPlain, now: context.environment.clock.now() });

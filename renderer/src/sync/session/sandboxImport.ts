@@ -6,21 +6,31 @@ import { createJournal, openDocument } from "../document/documentState.js";
 import { readHistoryCommands } from "../history/historyCommands.js";
 import { openHistory } from "../history/historyState.js";
 import type { SessionContext } from "./context.js";
+import { stayAway } from "./moving.js";
+
+const NOT_STORED =
+  "Local data could not finish preparing. Existing data was kept. Reopen Vantorel and try again.";
+const NOT_CONNECTED = "Connect could not finish. Existing data was kept. Reopen Vantorel and try again.";
 
 /**
  * In a sandbox that has left the group of the real users, the main window goes on with the notes' new ids. What it had
- * not sent yet would come a second time under the old ones.
+ * not sent yet would come a second time under the old ones. False: they couldn't be stored, and the connection ends.
  */
-export function followSandboxImport(context: SessionContext, snapshot: RoomSnapshot): void {
+export function followSandboxImport(context: SessionContext, snapshot: RoomSnapshot): boolean {
   const { documents, environment, window } = context;
   const { sandboxDocumentImport: mapping, sandboxPairingRequired } = snapshot;
   const { clock, sandbox, storage } = environment;
-  if (!sandbox || window.isBoard || sandboxPairingRequired || !isGroupDocumentImportMapping(mapping)) return;
-  if (deepEqual(mapping, documents.sandboxDocumentImport)) return;
+  if (!sandbox || window.isBoard || sandboxPairingRequired || !isGroupDocumentImportMapping(mapping))
+    return true;
+  if (deepEqual(mapping, documents.sandboxDocumentImport)) return true;
   const { clientId, code } = window;
   const ids = stageSandboxDocumentImport(storage, { code, clientId, owner: "main" }, mapping, snapshot);
-  // The next connection tells of it again.
-  if (!ids) return;
+  if (!ids) {
+    context.connection?.drop(true);
+    stayAway(context, NOT_STORED);
+    context.show({ pairingError: NOT_CONNECTED });
+    return false;
+  }
   // The memory may be newer than what the storage had space for.
   const journal = { ...remapJournal(createJournal(documents)!, ids), sandboxDocumentImport: mapping };
   context.documents = openDocument({ role: "primary", journal }, clock.now());
@@ -28,4 +38,5 @@ export function followSandboxImport(context: SessionContext, snapshot: RoomSnaps
     readHistoryCommands(storage, code, "main"),
     readHistoryCommands(storage, code, "board"),
   );
+  return true;
 }

@@ -32,6 +32,22 @@ test("what a sandbox's window hadn't sent yet comes once, under the ids of the n
   window.close();
 });
 
+test("new ids that can't be stored end the connection, and the user reads why: nothing leaves under the old ones", async () => {
+  const sandbox = { isPairingRequired: async () => true, preparePairing: async () => {} };
+  const window = new TestWindow({}, undefined, undefined, { sandbox });
+  window.write("typed");
+  window.storage.capacity = 100;
+  const document = documentOf(note(imported("live")), [], { version: 6 });
+  await window.connect({ document, sandboxDocumentImport });
+  expect(window.state).toMatchObject({
+    status: "error",
+    error: "Local data could not finish preparing. Existing data was kept. Reopen Vantorel and try again.",
+  });
+  window.clock.advance(10_000);
+  expect([window.take("document:update"), window.sockets]).toEqual([[], 1]);
+  window.close();
+});
+
 test("a pin that the board changes before it knows the new ids is still the same pin", async () => {
   const sandbox = { isPairingRequired: async () => true, preparePairing: async () => {} };
   const window = new TestWindow({}, undefined, undefined, { sandbox });

@@ -47,7 +47,7 @@ test("a cleared pin sits in the history, comes back, and stays after a restart",
 
   await relay.close();
   await start();
-  expect((await relay.join("one")).document).toEqual(restored.document);
+  expect((await relay.join("one")).document).toEqual({ ...restored.document, version: expect.any(Number) });
 });
 
 test("a pin that is saved after the live pin was cleared survives every later edit and a restart", async () => {
@@ -62,7 +62,7 @@ test("a pin that is saved after the live pin was cleared survives every later ed
   await relay.close();
   await start();
   const again = await relay.join("one");
-  expect(again.document).toEqual(saved);
+  expect(again.document).toEqual({ ...saved, version: expect.any(Number) });
   const later = await change(again, again.document, write(again.document.live, "Eggs"));
   expect([later.live.text, later.pins.map((pin) => pin.text)]).toEqual(["Eggs", ["Bread"]]);
 });

@@ -25,3 +25,12 @@ test(
   () => expectFaultlessRuns(20, runGroup),
   600_000,
 );
+
+test(
+  "after power cuts only the last moment is missing",
+  () =>
+    expectFaultlessRuns(20, (seed, options) =>
+      runGroup(seed, { ...options, killsOften: true, clears: false, deletes: false }),
+    ),
+  600_000,
+);

@@ -9,3 +9,12 @@ test(
   () => expectFaultlessRuns(40, runPeople),
   600_000,
 );
+
+test(
+  "after power cuts only the last moment is missing",
+  () =>
+    expectFaultlessRuns(40, (seed, options) =>
+      runPeople(seed, { ...options, powerCuts: true, clears: false, deletes: false }),
+    ),
+  600_000,
+);

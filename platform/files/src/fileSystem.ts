@@ -1,4 +1,3 @@
-import { writeSync } from "node:fs";
 import * as disk from "node:fs/promises";
 import { dirname } from "node:path";
 
@@ -6,11 +5,6 @@ import { dirname } from "node:path";
 export interface FileSystem {
   link(existing: string, path: string): Promise<void>;
   mkdir(path: string, options: { recursive: true; mode?: number }): Promise<string | undefined>;
-  /**
-   * Adds to a file that was opened with "a". The content outlives the process from then on, and a power cut once the file
-   * was synced. Throws when the disk takes only a part of it.
-   */
-  append(file: disk.FileHandle, content: Uint8Array): void;
   open(path: string, flags: "r" | "wx" | "a", mode?: number): Promise<disk.FileHandle>;
   readFile(path: string): Promise<Buffer>;
   readdir(path: string): Promise<string[]>;
@@ -19,13 +13,7 @@ export interface FileSystem {
   rm(path: string, options?: { recursive?: boolean; force?: boolean }): Promise<void>;
 }
 
-export const realFileSystem: FileSystem = {
-  ...disk,
-  append(file, content) {
-    if (writeSync(file.fd, content) < content.length)
-      throw Object.assign(new Error("The disk is full."), { code: "ENOSPC" });
-  },
-};
+export const realFileSystem: FileSystem = disk;
 
 /** True when an operation failed because the file or folder doesn't exist. */
 export function isMissing(error: unknown): boolean {

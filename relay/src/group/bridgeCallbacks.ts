@@ -5,9 +5,9 @@ import { scheduleAutoDelete } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridgeCallbacks } from "../services/group.js";
-import { schedulePersistence } from "../state/persistence.js";
 import { describeFailure } from "./describeFailure.js";
 import { followGroupBase } from "./followGroupBase.js";
+import { createGroupLog } from "./groupLog.js";
 import { mirrorGroupView } from "./mirrorGroupView.js";
 import { primaryConnectionsOf, windowsOf } from "./ownWindows.js";
 
@@ -40,6 +40,7 @@ export function createBridgeCallbacks(
   };
 
   return {
+    log: createGroupLog(relay, room),
     onView: (view, findNoteId) => mirrorGroupView(relay, room, localDeviceId, view, findNoteId),
     onBase(base) {
       followBase(base);
@@ -49,15 +50,6 @@ export function createBridgeCallbacks(
       if (room.unsharedReason === reason) return; // once, not at every letter
       tellPeople(reason);
       noteUnshared(reason);
-    },
-    onUnsettled(changes) {
-      room.unsettledChanges = changes;
-    },
-    onPowerCut() {
-      // What a client sends again may come with the group's text as well. Only by comparing is it recognised.
-      room.textHistory = { since: room.document.version + 1, steps: [] };
-      // The group tells that only once, and the process may be killed before the room shows its text.
-      schedulePersistence(relay);
     },
     onPresentationChange() {
       const { document } = room;

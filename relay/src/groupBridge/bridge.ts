@@ -1,3 +1,4 @@
+import { deepCopy } from "@vantorel/protocol";
 import { isGroupSyncStateStandalone } from "@vantorel/protocol/group";
 import type {
   GroupMesh,
@@ -27,9 +28,8 @@ export async function createGroupSyncBridge(
   localDeviceId: string,
   callbacks: GroupSyncBridgeCallbacks,
 ): Promise<GroupSyncBridge> {
-  const { onBase, onPowerCut, onUnsettled } = callbacks;
-  const notes = { unsettled: room.unsettledChanges ?? [], onPowerCut, onUnsettled };
-  const files = new CheckpointFiles(options.stateFile, parts.fileSystem, notes);
+  const { log, onBase } = callbacks;
+  const files = new CheckpointFiles(options.stateFile, parts.fileSystem, log);
   const sandbox = createSandboxPolicy(files, options, localDeviceId);
   const now = parts.now ?? Date.now;
   const opened = await openCheckpoint({ files, options, room, localDeviceId, sandbox, onBase, now });
@@ -92,19 +92,12 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
     shareOwnContent: () => shareOwnContent(bridge),
     mirror: () => mirrorGroup(bridge),
     findNoteId: (id) => bridge.shown.ids.noteId(id),
-    findEarlierWords(note, withOthers) {
-      const { beginning, node } = bridge.runtime;
-      return node.findOwnWords(note, beginning, withOthers);
-    },
-    recall(document) {
-      bridge.recalled = document;
-    },
     publishPresence: (presence) => bridge.runtime.presence.publish(presence),
     bootstrapFor(deviceId) {
       const { mesh, node, read } = bridge.runtime;
       if (!read().view.group.members.some((member) => member.deviceId === deviceId)) return null;
       const deliveries = mesh.privateState.deliveries.filter(({ recipient }) => recipient === deviceId);
-      return { state: node.state, profiles: deliveries.map(({ route }) => route) };
+      return { state: deepCopy(node.safe), profiles: deliveries.map(({ route }) => route) };
     },
     prepareSandboxPairing: () => prepareSandboxPairing(bridge),
     prepareForDataReset: () => prepareForDataReset(bridge),
@@ -163,7 +156,6 @@ async function start(bridge: BridgeState): Promise<void> {
   await settleStandalone(bridge);
   mirrorGroup(bridge);
   await shareOwnContent(bridge);
-  bridge.runtime.beginning = bridge.runtime.node.shared.document;
 }
 
 async function close(bridge: BridgeState): Promise<void> {
@@ -174,6 +166,8 @@ async function close(bridge: BridgeState): Promise<void> {
   const { mesh, node, presence } = bridge.runtime;
   presence.close();
   await node.drain();
+  // The others are to have the last letter before the links end.
+  await bridge.files.settle();
   try {
     await mesh.close();
   } finally {

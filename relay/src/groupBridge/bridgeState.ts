@@ -1,8 +1,7 @@
-import type { LiveDocument } from "@vantorel/protocol";
 import type {
-  GroupDocumentReplicaState,
   GroupPresence,
   GroupSyncNode,
+  GroupSyncState,
   GroupSyncView,
   ObservedGroupState,
 } from "@vantorel/protocol/group";
@@ -28,9 +27,9 @@ export interface GroupRuntime {
   readonly node: GroupSyncNode;
   readonly mesh: GroupMesh;
   readonly presence: GroupPresence;
-  /** The document as it was when people could begin to write, with what the room had of its own. */
-  beginning: GroupDocumentReplicaState;
   isMeshStarted: boolean;
+  /** Stores a state that holds what the room has changed: the disk gets both at once. */
+  persistRoomChange(state: GroupSyncState): Promise<void>;
   /** For reading only: whoever asks for the same state gets the same object. */
   read(): SharedContent;
 }
@@ -54,8 +53,6 @@ export interface BridgeState {
 
   /** What the room shows of the group; whatever people change there is judged against it. */
   shown: SharedContent;
-  /** What clients had before the change that is being made. */
-  recalled?: LiveDocument;
   /** Changes on their way from the room into the group. Meanwhile the room stays as it is. */
   busy: number;
   needsMirror: boolean;

@@ -3,7 +3,7 @@ import type { GroupRoom } from "../services/group.js";
 import type { BridgeState } from "./bridgeState.js";
 import { settleStandalone } from "./goAlone.js";
 import { joinToGroup, mirrorGroup } from "./mirrorGroup.js";
-import { hasSameContent, type RoomContent, readRoomContent, renameDocument } from "./roomContent.js";
+import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
 import { toError } from "./toError.js";
 
 const STORAGE_FULL = "Sync storage is full. Your data was kept.";
@@ -23,11 +23,9 @@ export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Pro
   const { observed } = bridge.shown;
   return whileBusy(bridge, async () => {
     const after = readRoomContent(room);
-    const { recalled } = bridge;
-    bridge.recalled = undefined;
     if (hasSameContent(before, after)) return;
     try {
-      await writeChange(bridge, before, after, { ...observed, recalled });
+      await writeChange(bridge, before, after, observed, true);
     } catch (error) {
       if (!isWithoutPlace(error)) throw error;
       if (room.groupBase === undefined) bridge.callbacks.onBase(before);
@@ -41,7 +39,8 @@ export const changeGroupDocument = (
   bridge: BridgeState,
   before: RoomContent,
   after: RoomContent,
-): Promise<void> => whileBusy(bridge, () => writeChange(bridge, before, after, bridge.shown.observed))();
+): Promise<void> =>
+  whileBusy(bridge, () => writeChange(bridge, before, after, bridge.shown.observed, false))();
 
 /** Writes what the room has and the group lacks, if anything. Where that can't be, the room keeps it and says so. */
 export async function shareOwnContent(bridge: BridgeState): Promise<void> {
@@ -50,8 +49,7 @@ export async function shareOwnContent(bridge: BridgeState): Promise<void> {
   if (room.groupBase === undefined || !isMember || bridge.isRetiring || bridge.isClosing) return;
   const content = readRoomContent(room);
   try {
-    const observed = { ...shown.observed, recalled: content.document };
-    await whileBusy(bridge, () => writeChange(bridge, content, content, observed))();
+    await whileBusy(bridge, () => writeChange(bridge, content, content, shown.observed, true))();
   } catch (error) {
     if (isWithoutPlace(error)) callbacks.onUnshared(describeRefusal(error));
     else callbacks.onError(toError(error));
@@ -86,13 +84,15 @@ async function writeChange(
   before: RoomContent,
   after: RoomContent,
   observed: ObservedGroupState,
+  isFromRoom: boolean,
 ): Promise<void> {
   const { callbacks, room, runtime } = bridge;
   const { node } = runtime;
   const { groupId } = node.shared.document;
   // After a pairing the notes have other ids, and what the room kept for itself belongs to this change too.
-  const isDirect = room.groupBase === undefined && observed.document.groupId === groupId;
-  const change = isDirect ? { before, after, observed } : rebase(bridge, before, after, observed);
+  const hasOwn = room.groupBase !== undefined;
+  const isDirect = !hasOwn && observed.document.groupId === groupId;
+  const change = isDirect ? { before, after, observed } : rebase(bridge, before, after);
   try {
     await node.updateDocument(
       change.before.document,
@@ -100,27 +100,22 @@ async function writeChange(
       change.after.history,
       change.after.deletedPinIds,
       change.observed,
+      isFromRoom ? runtime.persistRoomChange : undefined,
     );
   } catch (error) {
     if (node.shared.document.groupId === groupId) throw error;
-    return writeChange(bridge, before, after, observed);
+    return writeChange(bridge, before, after, observed, isFromRoom);
   }
-  if (room.groupBase !== undefined) callbacks.onBase(undefined);
+  if (hasOwn) callbacks.onBase(undefined);
 }
 
 /** The same change, made in what the group has now. */
-function rebase(
-  bridge: BridgeState,
-  before: RoomContent,
-  after: RoomContent,
-  { recalled }: ObservedGroupState,
-) {
-  const { view, observed, ids } = bridge.runtime.read();
+function rebase(bridge: BridgeState, before: RoomContent, after: RoomContent) {
+  const { view, observed } = bridge.runtime.read();
   const { groupBase = before } = bridge.room;
   const joined = joinToGroup(bridge, after, groupBase);
   if (!joined) throw new Error(STORAGE_FULL);
-  const known = recalled && renameDocument(recalled, ids);
-  return { before: view, after: joined, observed: { ...observed, recalled: known } };
+  return { before: view, after: joined, observed };
 }
 
 const isGroupFull = (error: unknown): boolean =>

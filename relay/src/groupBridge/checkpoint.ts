@@ -18,7 +18,7 @@ export interface GroupSyncCheckpoint {
   readonly sandboxDocumentImport?: GroupDocumentImportMapping;
   readonly sandboxDocumentImportArchive?: string;
   readonly sandboxDocumentImportSourceHash?: string;
-  /** Counts the power cuts that may have taken away what others had heard. After each, this desktop has another name. */
+  /** Earlier versions counted here the power cuts that had taken what others had heard. After each, this desktop has another name. */
   readonly writer?: number;
   /** How ids changed when this desktop left a group and took its notes along, newest last. A new group's state can't tell. */
   readonly documentImports?: readonly GroupDocumentImportMapping[];

@@ -1,4 +1,5 @@
 import { basename, dirname } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import {
   createFileOnce,
   type FileSystem,
@@ -10,58 +11,42 @@ import {
   syncFolderOf,
 } from "@vantorel/files";
 import { SerialQueue } from "@vantorel/protocol";
+import type { GroupLog } from "../services/group.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
-import {
-  CheckpointLog,
-  describeDocumentChange,
-  readNotedCheckpoint,
-  removeOutdatedLogs,
-} from "./checkpointLog.js";
-import { describeForRoom, takeInChanges } from "./unsettledChanges.js";
+import { describeChange, takeInChanges } from "./checkpointChanges.js";
+import { readFormerLog, removeFormerLogs } from "./formerLog.js";
 
 /** So long after the last change the checkpoint itself follows. */
 const PAUSE_MS = 2000;
-/** An endless burst is summed up before it takes long to read. */
-const MAX_NOTED_BYTES = 8 * 1024 * 1024;
+/** The room's log begins anew with all of them whenever the room is stored. */
+const MAX_NOTED_CHARS = 256 * 1024;
+/** Far more than a sync takes on a disk that works. */
+const SLOW_DISK_MS = 3000;
 
-/** Only a disk that settles nothing any more has so many left. */
-const MAX_UNSETTLED = 1000;
-
-/** Changes that a power cut may still take from the checkpoint's log: the room's own log tells them as well. */
-export interface RoomNotes {
-  /** As the room's log tells them; replaced, never changed. */
-  readonly unsettled: readonly string[];
-  onUnsettled(changes: readonly string[]): void;
-  /** The power may have failed since the group was open last. */
-  onPowerCut(): void;
-}
-
-/** The checkpoint and what lies beside it. A file is named by its ending; the checkpoint itself has none. */
+/**
+ * The checkpoint and what lies beside it. A file is named by its ending; the checkpoint itself has none. What only changes the
+ * notes, as each letter does, is noted in the room's log, and the checkpoint follows in the next pause.
+ */
 export class CheckpointFiles {
-  readonly #log: CheckpointLog;
-  /** The checkpoint as the file and its log tell it together; undefined when the next one must be written whole. */
+  /** The checkpoint as the file and the room's log tell it together; undefined when the next one must be written whole. */
   #known: GroupSyncCheckpoint | undefined;
-  #unsettled: readonly string[];
   readonly #writing = new SerialQueue();
   #timer: NodeJS.Timeout | undefined;
 
   constructor(
     readonly path: string,
     readonly fileSystem: FileSystem = realFileSystem,
-    readonly room?: RoomNotes,
-  ) {
-    this.#unsettled = room?.unsettled ?? [];
-    this.#log = new CheckpointLog(path, fileSystem);
-  }
+    readonly log?: GroupLog,
+  ) {}
 
   /** The parsed content; null when there is no file. */
   async read(ending = ""): Promise<unknown> {
     const text = await readIfPresent(this.path + ending, this.fileSystem);
     if (!text || ending !== "") return text && JSON.parse(text.toString());
-    const { value } = await readNotedCheckpoint(this.path, text, this.fileSystem);
-    return isGroupSyncCheckpoint(value) && this.#unsettled.length > 0
-      ? takeInChanges(value, this.#unsettled)
-      : value;
+    const value = await readFormerLog(this.path, text, this.fileSystem);
+    if (!isGroupSyncCheckpoint(value)) return value;
+    this.#known = takeInChanges(value, this.log?.changes ?? []);
+    return this.#known;
   }
 
   async has(ending: string): Promise<boolean> {
@@ -71,63 +56,46 @@ export class CheckpointFiles {
   /** Resolves when the file holds exactly this value, power cut included. A failure leaves the old one. */
   async write(value: unknown, ending = ""): Promise<void> {
     await this.#createFolder();
-    if (ending !== "") return this.#replace(this.path + ending, Buffer.from(JSON.stringify(value)));
+    if (ending !== "") return this.#replace(this.path + ending, JSON.stringify(value));
     this.#known = undefined;
-    const last = this.#unsettled.at(-1);
     await this.#writing.run(() => this.#writeWhole(value));
     this.#known = value as GroupSyncCheckpoint;
-    this.#settle(last);
   }
 
   /**
-   * Stores the next state of the checkpoint. Resolves when it outlives the process. Where only the document has changed,
-   * that is noted: then a power cut may still take it back until `settled`, and the file follows in the next pause.
+   * Stores the next state of the checkpoint. Resolves when it outlives the process, and `whenSafe` tells when a power cut can't
+   * take it back any more. `isFromRoom`: it holds what the room has changed.
    */
-  async follow(next: GroupSyncCheckpoint): Promise<void> {
-    const change = this.#known && describeDocumentChange(this.#known, next);
+  async follow(next: GroupSyncCheckpoint, isFromRoom = false): Promise<void> {
+    const { log } = this;
+    const change = log && this.#known && describeChange(this.#known, next);
     if (!change) return this.write(next);
-    const text = JSON.stringify(change);
-    const noted = describeForRoom(this.#known!, text);
-    // At once: should the file be written meanwhile, then with this change.
+    log.add(change, isFromRoom);
     this.#known = next;
-    try {
-      this.#log.append(text);
-    } catch {
-      return this.write(next);
-    }
-    this.#tellRoom([...this.#unsettled.slice(1 - MAX_UNSETTLED), noted]);
-    // Nobody waits for it here, and whoever does learns of a failure.
-    this.settled().then(
-      () => this.#settle(noted),
-      () => {},
-    );
     clearTimeout(this.#timer);
-    const pause = this.#log.bytes > MAX_NOTED_BYTES ? 0 : PAUSE_MS;
+    const length = log.changes.reduce((sum, { length }) => sum + length, 0);
     // Should it fail, the log still tells everything.
-    this.#timer = setTimeout(() => this.catchUp().catch(() => {}), pause).unref();
+    const catchUp = () => this.catchUp().catch(() => {});
+    this.#timer = setTimeout(catchUp, length > MAX_NOTED_CHARS ? 0 : PAUSE_MS).unref();
   }
 
-  #tellRoom(unsettled: readonly string[]): void {
-    this.#unsettled = unsettled;
-    this.room?.onUnsettled(unsettled);
+  /**
+   * Resolves when a power cut can't take what is stored by now: on a disk that fails, when it works again. Undefined where the
+   * checkpoint itself has all of it.
+   */
+  whenSafe(): Promise<void> | undefined {
+    return this.log?.changes.length ? this.log.whenSafe() : undefined;
   }
 
-  /** All up to that change survives a power cut by now. */
-  #settle(noted: string | undefined): void {
-    const at = noted === undefined ? -1 : this.#unsettled.lastIndexOf(noted);
-    if (at >= 0) this.#tellRoom(this.#unsettled.slice(at + 1));
-  }
-
-  /** Resolves when all that was stored until now survives a power cut. */
-  settled(): Promise<void> {
-    // Where the log can't be kept, the checkpoint itself has to tell everything.
-    return this.#log.settled().catch(() => this.catchUp());
+  /** Waits until that, but not for a disk that takes nothing. */
+  async settle(): Promise<void> {
+    await Promise.race([this.log?.whenSafe(), wait(SLOW_DISK_MS, undefined, { ref: false })]);
   }
 
   /** Writes into the checkpoint itself what was only noted. */
   catchUp(): Promise<void> {
     return this.#writing.run(async () => {
-      if (this.#known && this.#log.bytes > 0) await this.#writeWhole(this.#known);
+      if (this.#known && this.log?.changes.length) await this.#writeWhole(this.#known);
     });
   }
 
@@ -136,25 +104,22 @@ export class CheckpointFiles {
     clearTimeout(this.#timer);
     await this.catchUp().catch(() => {});
     this.#known = undefined;
-    await this.#log.close();
   }
 
   async #writeWhole(value: unknown): Promise<void> {
-    const text = Buffer.from(JSON.stringify(value));
-    try {
-      await this.#log.begin(text);
-      await this.#replace(this.path, text);
-    } finally {
-      // A failure doesn't tell which content the file has now.
-      const present = await readIfPresent(this.path, this.fileSystem).catch(() => undefined);
-      if (present !== undefined) await this.#log.keep(present);
-    }
+    const { log } = this;
+    const count = log?.changes.length ?? 0;
+    // After a power cut the group must not have what the room lacks: its client would send that again, as something new.
+    await this.settle();
+    await this.#replace(this.path, JSON.stringify(value));
+    log?.forget(count);
   }
 
-  async #replace(path: string, text: Buffer): Promise<void> {
+  async #replace(path: string, text: string): Promise<void> {
     const { fileSystem } = this;
-    await replaceFile(path, text, { fileSystem });
-    if (!text.equals(await fileSystem.readFile(path)))
+    const content = Buffer.from(text);
+    await replaceFile(path, content, { fileSystem });
+    if (!content.equals(await fileSystem.readFile(path)))
       throw new Error("The group checkpoint could not be verified.");
   }
 
@@ -179,21 +144,16 @@ export class CheckpointFiles {
     const { fileSystem, path } = this;
     const isOwn = (name: string) => name.startsWith(`${basename(path)}.`) && isInterruptedWrite(name);
     await removeLeftovers(dirname(path), isOwn, fileSystem);
-    await removeOutdatedLogs(path, await this.#takeInLog(), fileSystem);
-  }
-
-  /** The checkpoint's text, with all that the last process has only noted. */
-  async #takeInLog(): Promise<Buffer | null> {
-    const { fileSystem, path } = this;
-    const text = await readIfPresent(path, fileSystem);
-    if (!text) return null;
-    const { value, hasLog, hasLostPower } = await readNotedCheckpoint(path, text, fileSystem);
-    if (hasLostPower) this.room?.onPowerCut();
-    if (!(hasLog || this.#unsettled.length > 0) || !isGroupSyncCheckpoint(value)) return text;
-    // On a full disk the logs stay.
-    await this.write(takeInChanges(value, this.#unsettled)).catch(() => {});
-    await this.close();
-    return fileSystem.readFile(path);
+    const stored = await readIfPresent(path, fileSystem);
+    const value = await this.read();
+    if (isGroupSyncCheckpoint(value) && JSON.stringify(value) !== stored?.toString())
+      try {
+        await this.write(value);
+      } catch {
+        // On a full disk the notes stay where they are.
+        return;
+      }
+    await removeFormerLogs(path, fileSystem);
   }
 
   async #createFolder(): Promise<void> {

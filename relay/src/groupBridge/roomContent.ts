@@ -3,12 +3,11 @@ import {
   addsContent,
   applyPinTombstones,
   archiveHomelessNotes,
-  createNoteFinder,
   deepEqualSameKeys,
-  findTextChanges,
   hasNuvrelNoteContent,
   isValidLiveDocument,
   joinDrawings,
+  joinNoteTexts,
   type LiveDocument,
   mergeAutoDeletedNotes,
   type NoteJoins,
@@ -26,7 +25,6 @@ import {
   mapGroupDocumentImportedId,
 } from "@vantorel/protocol/group";
 import { joinContinuedNotes } from "../merging/continuedNotes.js";
-import { joinRepeatedTexts } from "../merging/joinRepeatedTexts.js";
 
 /** What a room and its group have in common, as either has it. */
 export type RoomContent = GroupDocumentView;
@@ -71,18 +69,13 @@ export function joinRoomContent(
   const homeless: NuvrelNote[] = [];
   const joins: NoteJoins = {
     // What is written at the next start may have got through before the last one ended.
-    joinTexts: (notes) => joinRepeatedTexts(notes, findOwnWords(notes.current), true)?.bundle ?? null,
+    joinTexts: (notes) => joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null,
     joinDrawings,
     deletedPinIds,
     keepElsewhere: (note) => void homeless.push(note),
   };
   const joined = base
-    ? reconcileStaleDocument(
-        current,
-        followWrittenNotes(room.document, current, base.document),
-        base.document,
-        joins,
-      )
+    ? reconcileStaleDocument(current, room.document, base.document, joins)
     : reconcileUnknownStaleDocument(
         ...joinContinuedNotes(current, room.document, findOwnWords),
         deletedPinIds,
@@ -110,27 +103,6 @@ export function joinRoomContent(
     deletedPinIds: [...deletedPinIds],
   };
 }
-
-/**
- * The room's document with the group's version of each note that came from there, after the base, and was written on since. A
- * power cut may leave such an earlier text in the room, and nobody wrote that a second time.
- */
-function followWrittenNotes(room: LiveDocument, group: LiveDocument, base: LiveDocument): LiveDocument {
-  const [findInGroup, findInBase] = [group, base].map(createNoteFinder) as [NoteFinder, NoteFinder];
-  const follow = (note: NuvrelNote, place: number): NuvrelNote => {
-    const shared = findInGroup(note.id, place);
-    return shared && !findInBase(note.id, place) && isEarlierNote(note, shared) ? shared : note;
-  };
-  const [live, ...pins] = [room.live, ...room.pins].map(follow) as [NuvrelNote, ...NuvrelNote[]];
-  return { ...room, live, pins };
-}
-
-type NoteFinder = ReturnType<typeof createNoteFinder>;
-
-/** Whether the later note has all of it. */
-const isEarlierNote = (note: NuvrelNote, later: NuvrelNote): boolean =>
-  !addsContent({ ...note, text: "" }, [later]) &&
-  findTextChanges(note, later).every(({ start, end }) => start === end);
 
 /** What people wrote in notes that were deleted meanwhile by somebody who hadn't seen it. */
 function findUnseenByDeletion(

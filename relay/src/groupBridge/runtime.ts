@@ -38,6 +38,8 @@ export function openRuntime(
   const onError = whileActive(callbacks.onError);
 
   const { clearedTexts, ...opened } = checkpoint;
+  const persist = (state: GroupSyncState, isFromRoom?: boolean) =>
+    files.follow({ ...opened, state, ...readClearedTexts(node) }, isFromRoom);
   const node = new GroupSyncNode({
     initialState: checkpoint.state,
     localDeviceId,
@@ -45,8 +47,8 @@ export function openRuntime(
     now: parts.now,
     writer: checkpoint.writer,
     clearedTexts,
-    persist: (state) => files.follow({ ...opened, state, ...readClearedTexts(node) }),
-    whenDurable: () => files.settled(),
+    persist: (state) => persist(state),
+    whenSafe: () => files.whenSafe(),
     onState() {
       if (isCurrent() && !bridge.isClosing) onState();
     },
@@ -108,8 +110,8 @@ export function openRuntime(
     node,
     mesh,
     presence,
-    beginning: checkpoint.state.document,
     isMeshStarted: false,
+    persistRoomChange: (state) => persist(state, true),
     read() {
       const state = node.shared;
       if (last?.state !== state) last = { state, content: readContent(node, checkpoint) };

@@ -9,11 +9,11 @@ import { consolidatePersistedDesktopShadowRooms } from "../consolidation/consoli
 import { announceManualPairing } from "../group/ownWindows.js";
 import type { RelayOptions } from "../options.js";
 import type { RelayState } from "../relayState.js";
-import { noteRestart } from "../rooms/noteRestart.js";
 import type { RelayRoom } from "../rooms/room.js";
+import { skipLostVersions } from "../rooms/skipLostVersions.js";
 import type { RelayServices } from "../services/relayServices.js";
 import { openPersistence } from "../state/persistence.js";
-import { loadRooms } from "../state/stateFile.js";
+import { loadRooms, persistRooms } from "../state/stateFile.js";
 import { resolveAdvertisedUrls } from "../transportPolicy.js";
 
 /** The relay as its options and its files tell it, before anybody is connected. */
@@ -59,7 +59,6 @@ async function openStoredState(
 ): Promise<{ rooms: Map<string, RelayRoom>; assetStore: AssetStore }> {
   const { stateFile, recoverInvalidStateFile } = options;
   const rooms = await loadRooms(stateFile, recoverInvalidStateFile === true, options.now(), fileSystem);
-  noteRestart(rooms, options.now());
   const directory =
     options.assetDirectory ?? (stateFile ? join(dirname(stateFile), "assets") : ".nuvrel-assets");
   await mkdir(directory, { recursive: true });
@@ -68,5 +67,11 @@ async function openStoredState(
   await cleanupInterruptedAssetWrites(directory);
   const folder = { directory, verificationCache: new Map() };
   if (stateFile) await consolidatePersistedDesktopShadowRooms(rooms, stateFile, folder);
+  skipLostVersions(rooms);
+  // Before anybody hears of the new numbers: else the next power cut could take them as well. With a full disk people go on.
+  if (stateFile && rooms.size > 0)
+    await persistRooms(stateFile, rooms, fileSystem).catch((error) =>
+      console.warn("Vantorel could not persist relay state:", error),
+    );
   return { rooms, assetStore: await openAssetStore(folder, options, rooms) };
 }

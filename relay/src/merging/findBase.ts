@@ -1,7 +1,6 @@
 import {
   type AutoDeletedNote,
   applyPinTombstones,
-  createNoteFinder,
   type DocumentUpdateMessage,
   findNote,
   findOfflineTimerOffRecovery,
@@ -11,7 +10,6 @@ import {
   normalizeTimerOff,
   type RoomDocumentState,
 } from "@vantorel/protocol";
-import type { GroupSyncBridge } from "../services/group.js";
 import {
   composeRenames,
   findNoteRenames,
@@ -26,12 +24,11 @@ import {
   renameSubmission,
   type Submission,
 } from "./submissions.js";
-import { hasSameText, type TextHistory, type TextOrigin } from "./textHistory.js";
+import type { TextHistory, TextOrigin } from "./textHistory.js";
 
 /** The part of a room that a submission is merged into. */
 export interface MergingRoom extends Readonly<RoomDocumentState> {
   readonly textHistory: TextHistory;
-  readonly meshBridge?: Pick<GroupSyncBridge, "findEarlierWords">;
 }
 
 /** A submission and what it started from. All documents call each note by the same id. */
@@ -42,8 +39,6 @@ export interface StartedSubmission {
   incoming: LiveDocument;
   base?: LiveDocument;
   baseTexts: BaseTexts;
-  /** The room had all of it until a power cut. */
-  isRecalled: boolean;
   /** What the client gave as its base; it may have submitted more since. */
   sentBase?: LiveDocument;
   renames: NoteRenames;
@@ -92,13 +87,12 @@ export function findBase(
   const texts =
     unanswered && earlier
       ? followSubmission(earlier)
-      : followVersion(room.textHistory, isOwnVersion(room, sentBase) ? base?.version : undefined, earlier);
+      : followVersion(room.textHistory, base?.version, earlier);
   return {
     current: renameNotes(room.document, renames),
     submitted,
     incoming,
     base,
-    isRecalled: !base && message.unknownBase === true && message.transient === true,
     baseTexts: addMissingTexts(texts, missing, renames),
     sentBase: sentBase && renameNotes(sentBase, renames),
     renames: composeRenames(unanswered?.renames, renames),
@@ -107,17 +101,6 @@ export function findBase(
     deletedPinIds: dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds,
     recovered,
   };
-}
-
-/** After a power failure the room uses numbers again by which clients know other texts. */
-function isOwnVersion({ documentHistory }: MergingRoom, sentBase: LiveDocument | undefined): boolean {
-  const own = sentBase && documentHistory.get(sentBase.version);
-  if (!own) return true;
-  const find = createNoteFinder(own);
-  return [sentBase.live, ...sentBase.pins].every((note, place) => {
-    const known = find(note.id, place);
-    return known !== undefined && hasSameText(known, note);
-  });
 }
 
 /** By its id, a note that the client began with, though what it started from lacks it. Some have no known origin. */

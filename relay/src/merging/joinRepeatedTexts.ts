@@ -17,37 +17,17 @@ interface NoteVersions {
 
 /**
  * Joins two versions of a text of which the incoming one may have words that the current one got from the same place
- * already: nobody remembers that. `own` are the current one's words from there. With `hasOthers` the incoming one may have
- * got all others from the current one, too, and be from before most of them were written.
+ * already, and others that it got from there: nobody remembers that. `own` are the current one's words from there. Undefined
+ * where the incoming version has none of them.
  */
-export function joinRepeatedTexts(
-  notes: NoteVersions,
-  own: WrittenText,
-  hasOthers = false,
-): JoinedNoteText | null {
-  const joined = joinSameTexts(notes, own, hasOthers, hasOthers);
-  return joined === undefined ? joinNoteTexts(notes, { mayRepeat: true }) : joined;
-}
-
-/** The same, but undefined where the incoming version has none of those words. Only with `mayBeOlder` it may be so old. */
-export function joinSameTexts(
-  notes: NoteVersions,
-  own: WrittenText,
-  hasOthers: boolean,
-  mayBeOlder = false,
-): JoinedNoteText | null | undefined {
+export function joinSameTexts(notes: NoteVersions, own: WrittenText): JoinedNoteText | null | undefined {
   if (own.length === 0) return undefined;
-  const all = mayBeOlder ? countWritten(notes) : Number.POSITIVE_INFINITY;
-  const repeated = findRepeated(notes, own, MIN_REPEATED_PART, all);
+  const repeated = findRepeated(notes, own, MIN_REPEATED_PART, countWritten(notes));
   if (repeated.length === 0) return undefined;
-  const whole = hasOthers ? findRepeated(notes, [{ start: 0, end: notes.current.text.length }], 0) : [];
+  const whole = findRepeated(notes, [{ start: 0, end: notes.current.text.length }], 0);
   // Either comparison may miss some that the other one finds.
   return joinRecalled(notes, unite([...repeated, ...whole]));
 }
-
-/** Joins a text with an incoming one that it has grown from, though it may have lost some of that since. */
-export const joinEarlierText = (notes: NoteVersions): JoinedNoteText | null =>
-  joinRecalled(notes, findRepeated(notes, [{ start: 0, end: notes.current.text.length }], 0));
 
 function joinRecalled(notes: NoteVersions, repeated: WrittenText): JoinedNoteText | null {
   const { base, kept, words } = recallBase(notes, repeated);

@@ -13,15 +13,8 @@ import {
   type WrittenText,
 } from "@vantorel/protocol";
 import type { MergingRoom, StartedSubmission } from "./findBase.js";
-import { joinRepeatedTexts, joinSameTexts } from "./joinRepeatedTexts.js";
 import type { Submission } from "./submissions.js";
-import {
-  findKeptNow,
-  findRecalledWords,
-  hasSameText,
-  type KnownTexts,
-  type TextOrigin,
-} from "./textHistory.js";
+import { findKeptNow, hasSameText, type KnownTexts, type TextOrigin } from "./textHistory.js";
 
 /** What became of the texts of one submission. */
 export interface SettledTexts {
@@ -62,7 +55,7 @@ export class JoinedTexts implements NoteJoins {
 
   constructor(
     readonly start: StartedSubmission,
-    readonly room: Pick<MergingRoom, "textHistory" | "meshBridge">,
+    readonly room: Pick<MergingRoom, "textHistory">,
   ) {}
 
   readonly joinDrawings = joinDrawings;
@@ -80,24 +73,21 @@ export class JoinedTexts implements NoteJoins {
     const { room, start } = this;
     const { base, current } = notes;
     const origin = start.baseTexts.originOf(base.id);
-    const kept = origin && findKeptNow(room.textHistory, base, origin, current);
-    const recalled = findRecalledWords(room.textHistory, current, start.incoming.version);
+    const isRenamed = [...start.renames.values()].includes(base.id);
+    const kept = origin && findKeptNow(room.textHistory, base, origin, current, isRenamed);
     if (!kept) {
-      // What the relay has forgotten, as after a power failure, the client may send again.
+      // What the relay has forgotten, the client may send again.
       this.#forgotten.add(base.id);
-      const earlier = room.meshBridge?.findEarlierWords(current) ?? recalled;
-      return joinRepeatedTexts(notes, earlier)?.bundle ?? null;
+      return joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null;
     }
-    const joined =
-      joinSameTexts(notes, recalled, false, true) ??
-      joinNoteTexts(notes, { kept, written: start.baseTexts.writtenOf(base) });
+    const joined = joinNoteTexts(notes, { kept, written: start.baseTexts.writtenOf(base) });
     if (joined) this.#joined.set(base.id, joined);
     return joined?.bundle ?? null;
   };
 
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledTexts {
-    const { current, submitted, base, baseTexts, renames, formerIds, isRecalled } = this.start;
+    const { current, submitted, base, baseTexts, renames, formerIds } = this.start;
     const { originVersion = next.version, toldNoteIds } = baseTexts;
     const [findInBase, findBefore, findAfter] = [base, current, next].map(createNoteFinder);
     const keptTexts = new Map<string, readonly TextRun[]>();
@@ -114,7 +104,7 @@ export class JoinedTexts implements NoteJoins {
       if (text.origin.version !== originVersion || text.origin.kept) origins.set(id, text.origin);
       if (text.written.length > 0) written.set(id, text.written);
     }
-    const texts = { kept: keptTexts, formerIds, ...(isRecalled && { isRecalled }) };
+    const texts = { kept: keptTexts, formerIds };
     return { texts, submission: { document: submitted, origins, originVersion, written, renames } };
   }
 

@@ -8,7 +8,6 @@ import {
   deepEqualSameKeys,
   findNote,
   getAutoClearSeconds,
-  hasNuvrelNoteContent,
   healGeneratedEmptyConflictPins,
   healScopeConflictPins,
   isValidChangedDocument,
@@ -28,7 +27,6 @@ import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.j
 import { fitIntoRoom } from "./fitIntoRoom.js";
 import { JoinedTexts, type SettledTexts } from "./joinedTexts.js";
 import type { Submission } from "./submissions.js";
-import { findRecalledWords } from "./textHistory.js";
 
 /** What the room becomes when it takes a submission. */
 export interface DocumentUpdate extends SettledTexts {
@@ -68,40 +66,24 @@ export function reduceDocumentUpdate(
 /** What both the room and the client have written. */
 function mergeSubmission(
   room: MergingRoom,
-  { unknownBase, transient }: DocumentUpdateMessage,
+  { unknownBase }: DocumentUpdateMessage,
   { current, submitted, base, sentBase, deletedPinIds, recovered }: StartedSubmission,
   joins: NoteJoins,
   now: number,
 ): LiveDocument {
   // Deleted pins may still be there: text that the merge put into one of them would go with it.
   const remaining = applyPinTombstones(current, deletedPinIds);
-  const findKnownWords = (note: NuvrelNote) =>
-    room.meshBridge?.findEarlierWords(note, true) ??
-    (base ? findRecalledWords(room.textHistory, note, submitted.version) : []);
   let merged = submitted;
   if (base) {
-    if (!deepEqualSameKeys(base, remaining)) {
-      const sides = joinContinuedNotes(remaining, submitted, findKnownWords, base);
-      merged = reconcileStaleDocument(...sides, base, joins);
-    }
+    if (!deepEqualSameKeys(base, remaining))
+      merged = reconcileStaleDocument(remaining, submitted, base, joins);
   } else if (unknownBase || submitted.version !== room.document.version) {
-    let sides: [LiveDocument, LiveDocument] = [remaining, submitted];
-    // One that isn't the client's last is what it had from here, before a power cut took that from the room.
-    if (unknownBase && transient)
-      sides = joinContinuedNotes(remaining, saveFormerLiveNote(submitted, remaining), "all");
-    else if (unknownBase) sides = joinContinuedNotes(remaining, submitted, findKnownWords);
+    const sides = unknownBase ? joinContinuedNotes(remaining, submitted) : ([remaining, submitted] as const);
     merged = reconcileUnknownStaleDocument(...sides, deletedPinIds, room.autoDeletedNotes);
   }
   return recovered && sentBase
     ? applyOfflineTimerOffRecovery(current, merged, submitted, sentBase, recovered, now)
     : merged;
-}
-
-/** Who began with a live note that the room has lost, and has another one now, goes on in it as in a saved pin. */
-function saveFormerLiveNote(lost: LiveDocument, { live, pins }: LiveDocument): LiveDocument {
-  const isKnown = findNote(lost, live.id) || pins.some(({ id }) => id === lost.live.id);
-  if (isKnown || ![live, lost.live].every(hasNuvrelNoteContent)) return lost;
-  return { ...lost, active: live, live, pins: [...lost.pins, lost.live] };
 }
 
 /** The merged document with what the room knows better than any client: creators, deletions, the clock. */

@@ -1,15 +1,12 @@
 import {
   composeRuns,
   createNoteFinder,
-  findChangesBetween,
   findRunsBetween,
   findTextChanges,
-  followWritten,
   holdsRuns,
   type LiveDocument,
   type NuvrelNote,
   type TextRun,
-  type WrittenText,
 } from "@vantorel/protocol";
 
 /**
@@ -31,8 +28,6 @@ export interface TextStep {
   kept: readonly TextRun[] | null;
   /** The id that the note had before. */
   formerId?: string;
-  /** A client has brought back what is new in it, after a power cut. */
-  isRecalled?: true;
 }
 
 /** What whoever changed the texts knows of that; the rest is found by comparing. */
@@ -41,8 +36,6 @@ export interface KnownTexts {
   kept?: ReadonlyMap<string, readonly TextRun[]>;
   /** Of notes that got another id, the former one. */
   formerIds?: ReadonlyMap<string, string>;
-  /** A client has brought back what is new in them, after a power cut. */
-  isRecalled?: true;
 }
 
 /** How a text that a client has relates to the room's: it holds these runs of that version's text, or all of it. */
@@ -74,13 +67,11 @@ export const hasSameText = (left: NuvrelNote, right: NuvrelNote): boolean =>
  * which letters were deleted: whoever is writing in it has all of it back.
  */
 export function followTexts(
-  { since: sinceBefore, steps }: TextHistory,
+  { since, steps }: TextHistory,
   before: LiveDocument,
   after: LiveDocument,
-  { kept: known, formerIds, isRecalled }: KnownTexts = {},
+  { kept: known, formerIds }: KnownTexts = {},
 ): TextHistory {
-  // Numbers that are passed over here may have been used before a power failure.
-  const since = sinceBefore > before.version ? after.version : sinceBefore;
   const findFormer = createNoteFinder(before);
   const { version } = after;
   const added: TextStep[] = [];
@@ -99,7 +90,6 @@ export function followTexts(
       noteId: note.id,
       kept,
       ...(formerId !== undefined && { formerId }),
-      ...(isRecalled && { isRecalled }),
     });
   }
   if (added.length === 0) return { since, steps };
@@ -135,39 +125,18 @@ export function findKept(
   return kept;
 }
 
-/** As `findKept`, for the room's present text. A version that the relay has lost may have had another one. */
+/**
+ * As `findKept`, for the room's present text. Where the two don't fit, a power cut took that version: what the room lacks of it
+ * is gone. But a note that was `renamed` is another one, as after the timer: whoever writes on in it has all of it back.
+ */
 export function findKeptNow(
   history: TextHistory,
   base: NuvrelNote,
   origin: TextOrigin,
   current: NuvrelNote,
+  isRenamed: boolean,
 ): readonly TextRun[] | undefined {
   const kept = findKept(history, base, origin);
-  return kept && holdsRuns(kept, base.text, current.text) ? kept : undefined;
-}
-
-/**
- * What the room's note has of words that a client has brought back since that version. Their author may not have heard that
- * they had arrived, and sends them again.
- */
-export function findRecalledWords(
-  { steps }: TextHistory,
-  { id, text }: NuvrelNote,
-  version: number,
-): WrittenText {
-  const later = steps.slice(steps.findLastIndex((step) => step.version <= version) + 1);
-  if (!later.some(({ isRecalled }) => isRecalled)) return [];
-  const words: WrittenText[number][] = [];
-  let noteId = id;
-  let left: readonly TextRun[] = [{ from: 0, to: 0, length: text.length }];
-  for (const { kept, formerId, isRecalled, ...step } of later.toReversed()) {
-    if (step.noteId !== noteId) continue;
-    const known = kept ?? [];
-    if (isRecalled)
-      for (const { nextStart: start, nextEnd: end } of findChangesBetween(known, 0, Number.MAX_SAFE_INTEGER))
-        words.push(...followWritten(left, [{ start, end }]));
-    left = composeRuns(known, left);
-    noteId = formerId ?? noteId;
-  }
-  return words.filter(({ start, end }) => start < end).sort((one, other) => one.start - other.start);
+  if (!kept || holdsRuns(kept, base.text, current.text)) return kept;
+  return isRenamed ? undefined : findRunsBetween(findTextChanges(base, current), base.text.length);
 }

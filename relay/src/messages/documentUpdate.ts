@@ -33,16 +33,11 @@ export function updateDocument(request: ClientRequest, received: MessageOf<"docu
     findLastSubmission(room, sender, message),
   );
   // After a lost connection a client goes through its changes again. The room may have more of them by now.
-  if (message.transient && !goesOn && isOvertaken(input.message.document, input.last)) {
-    // Its next one won't tell either what it was made from.
-    if (message.unknownBase) rememberSubmission(room, sender, room.submissions.get(clientId)!);
+  if (message.transient && !goesOn && isOvertaken(input.message.document, input.last))
     return broadcast(room, describeDocument(relay, room, clientId, message.transient));
-  }
   const update = reduceDocumentUpdate(input.room, input.message, input.last, relay.options.now());
   if ("refusal" in update) return answerError(request, update.refusal);
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
-  const known = input.message.baseDocument ?? (message.unknownBase && input.message.document);
-  if (known) room.meshBridge?.recall(known);
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
 
   if (isTooLarge(room, document))
@@ -80,11 +75,10 @@ function recallLastAnswer(room: RelayRoom, { socket }: RoomConnection): RelayRoo
 function findLastSubmission(
   { submissions }: RelayRoom,
   connection: RoomConnection,
-  { transient, unknownBase }: MessageOf<"document:update">,
+  { unknownBase }: MessageOf<"document:update">,
 ): Submission | undefined {
   const last = submissions.get(connection.peer.clientId);
-  const isFromHere = !unknownBase || transient;
-  return last?.connection === connection || isFromHere ? last : undefined;
+  return last?.connection === connection || !unknownBase ? last : undefined;
 }
 
 function rememberSubmission(

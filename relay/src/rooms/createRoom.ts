@@ -19,8 +19,8 @@ export function createRoom(code: string, revokedDeviceIds: readonly string[], no
     clients: new Map(),
     submissions: new Map(),
     textHistory: createTextHistory(document),
+    groupChanges: [],
     revokedDeviceIds: new Set(revokedDeviceIds),
     lastActiveAt: now,
-    restarts: [],
   };
 }

@@ -35,5 +35,4 @@ export const describeRoom = ({ options }: RelayState, room: RelayRoom, assetToke
   deletedPinIds: listDeletions(room.deletedPinIds),
   peers: getPeers(room),
   group: room.group,
-  restarts: room.restarts,
 });

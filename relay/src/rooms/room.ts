@@ -4,7 +4,6 @@ import type {
   RelayMessage,
   RoomDocumentState,
   RoomPeer,
-  RoomRestart,
 } from "@vantorel/protocol";
 import type { GroupDocumentView } from "@vantorel/protocol/group";
 import type { Submission } from "../merging/submissions.js";
@@ -14,7 +13,7 @@ import type { GroupSyncBridge } from "../services/group.js";
 import type { ApplicationRequest } from "../services/secureGateway.js";
 
 /**
- * Everything the relay knows of one room. The fields from `clients` on are never stored, but for the three marked. Its
+ * Everything the relay knows of one room. The fields from `clients` on are never stored, but for the two marked. Its
  * document and what belongs to it change through `changeRoom` alone.
  */
 export interface RelayRoom extends Readonly<RoomDocumentState> {
@@ -34,17 +33,12 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
    * opening tells whose change is whose. Undefined while both have the same, null when nobody knows. Noted with each change.
    */
   groupBase?: GroupDocumentView | null;
-  /**
-   * What the group has noted and a power cut may still take from it, as JSON that only the group reads. Noted with each change of
-   * the room: whatever the disk has of the room, the group has as well then.
-   */
-  unsettledChanges?: readonly string[];
+  /** What has changed in the group since its checkpoint was written, as JSON that only the group reads. The room's log tells it. */
+  groupChanges: readonly string[];
   /** Device ids and client ids. Stored. */
   revokedDeviceIds: Set<string>;
   /** Milliseconds since the epoch. Stored. */
   lastActiveAt: number;
-  /** The last ones, oldest first. Stored. */
-  restarts: readonly RoomRestart[];
   autoClearTimer?: NodeJS.Timeout;
   meshBridge?: GroupSyncBridge;
   /** Present while a change waits to be written into the group: what to send afterwards. */

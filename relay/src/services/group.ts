@@ -1,13 +1,11 @@
 import type {
   AutoDeletedNote,
   LiveDocument,
-  NuvrelNote,
   PairingGroupState,
   PendingManualPairing,
   RoomDocumentState,
   RoomPeer,
   TextSelection,
-  WrittenText,
 } from "@vantorel/protocol";
 import type { GroupDocumentImportMapping, GroupDocumentView } from "@vantorel/protocol/group";
 import type { GroupBootstrap } from "@vantorel/protocol/mesh";
@@ -24,7 +22,6 @@ export interface GroupRoom extends Readonly<RoomDocumentState> {
   readonly code: string;
   readonly group: PairingGroupState;
   readonly groupBase?: GroupDocumentView | null;
-  readonly unsettledChanges?: readonly string[];
 }
 
 /** What the group's replicated state says now. */
@@ -89,16 +86,6 @@ export interface GroupSyncBridge {
   mirror(): void;
   /** The id by which the room shows a note now: when groups join or part, notes get others. */
   findNoteId(id: string): string;
-  /**
-   * What was written of a note in this room before the group was opened; with `withOthers` what it had from others, too. After
-   * a power cut its clients may send that again.
-   */
-  findEarlierWords(note: NuvrelNote, withOthers?: boolean): WrittenText;
-  /**
-   * A client had this document before the change that is being made. What the room lacks of it went in a power cut, and others
-   * may still have it.
-   */
-  recall(document: LiveDocument): void;
   publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;
   /** Null for a device that is no member. */
   bootstrapFor(deviceId: string): GroupBootstrap | null;
@@ -106,16 +93,29 @@ export interface GroupSyncBridge {
   prepareForDataReset(): Promise<void>;
 }
 
+/** The room's log, which tells the group's changes as well: so the disk never has one without the other. */
+export interface GroupLog {
+  /** What has changed since the group's own file was written, oldest first, as JSON that only the group reads. */
+  readonly changes: readonly string[];
+  /**
+   * Notes one more; with `isFromRoom` it holds what the room has changed, and both are noted in one line. Throws, and the log is
+   * as before, when the disk doesn't take it.
+   */
+  add(change: string, isFromRoom: boolean): void;
+  /** The group's own file has that many of the oldest. */
+  forget(count: number): void;
+  /** Resolves when a power cut can't take what is noted by now: on a disk that fails, when it works again. */
+  whenSafe(): Promise<void>;
+}
+
 /** What the relay does when the group changes. */
 export interface GroupSyncBridgeCallbacks {
+  /** Absent where the relay stores nothing: then the group's own file tells each change. */
+  readonly log: GroupLog | undefined;
   /** `findNoteId` is the bridge's, as it will answer when the room shows the view. */
   onView(view: GroupSyncView, findNoteId?: GroupSyncBridge["findNoteId"]): void;
   /** The room's `groupBase` is another one from now on. */
   onBase(base: GroupDocumentView | null | undefined): void;
-  /** The room's `unsettledChanges` are others from now on. */
-  onUnsettled(changes: readonly string[]): void;
-  /** The power may have failed since the group was open last: then it may know more of the texts than the room. */
-  onPowerCut(): void;
   onPresentationChange(): void;
   onPeers(): void;
   onInvitationInvalidated(): void;

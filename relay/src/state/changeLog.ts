@@ -19,10 +19,10 @@ import { encodeRoom, type RoomTexts, writeMembers } from "./storedRoom.js";
 const MAX_NOTED_BYTES = 64 * 1024 * 1024;
 
 /**
- * What has changed since the state file was written. That file follows a burst of changes only when the burst has
- * ended, but clients are told of each change at once, and none of it may be gone when the process is killed. So
- * every change is noted here first. Nothing waits for the disk: the notes outlive the process at once, and a power cut a
- * moment later.
+ * What has changed since the state file was written. That file follows a burst of changes only when the burst has ended, but
+ * the windows and phones of this computer are told of each change at once. So every change is noted here first, in one line
+ * with what the room's group has of it. The line outlives the process at once, and a power cut as soon as it is synced: other
+ * computers wait for that.
  */
 export class ChangeLog {
   /** Two while the state file is being written: only the outcome shows which of them counts. */
@@ -32,10 +32,14 @@ export class ChangeLog {
   #appendedBytes = 0;
   /** Kept open: opening and closing a file takes longer than a note. */
   readonly #open = new Map<string, number>();
-  #hasNews = false;
+  /** How many notes there are, and up to which of them a power cut can't take any more. */
+  #noted = 0;
+  #safe = 0;
+  /** Who waits until that many are safe, in the order of the notes. */
+  #waiting: { readonly noted: number; readonly tell: () => void }[] = [];
   /** A log came into the folder: a power cut may still take its name, and all of it with that. */
   #hasNewName = false;
-  #settling: Promise<void> | undefined;
+  #syncing: Promise<void> | undefined;
 
   /** `stateText` is what the state file holds now. */
   constructor(
@@ -46,31 +50,36 @@ export class ChangeLog {
     this.attach(stateText);
   }
 
-  /** Notes what differs in the rooms since the last call. Never throws: the next write stores everything again. */
-  note(rooms: ReadonlyMap<string, RelayRoom>): void {
+  /**
+   * Notes what differs in the rooms since the last call. Returns what has kept the disk from taking it: then the next note
+   * tells everything again.
+   */
+  note(rooms: ReadonlyMap<string, RelayRoom>): unknown {
     if (this.#appendedBytes > MAX_NOTED_BYTES) this.#known = new Map();
     try {
       const known = new Map<string, KnownRoom>();
       const lines: Buffer[] = [];
       for (const room of rooms.values()) {
-        const members = encodeRoom(room);
-        lines.push(...describeChange(room, members, this.#known.get(room.code)));
-        known.set(room.code, { members, told: findToldTexts(room) });
+        const before = this.#known.get(room.code);
+        const present = describeRoom(room, before);
+        lines.push(...describeChange(room, present, before));
+        known.set(room.code, present);
       }
       if (lines.length > 0) {
         this.#write(lines);
-        this.#hasNews = true;
-        this.#settling ??= this.#settle();
+        this.#noted++;
+        this.#syncing ??= this.#sync();
       }
       this.#known = known;
-    } catch {
+      return undefined;
+    } catch (error) {
       // What may be half written now can't be built upon.
       this.#known = new Map();
+      return error;
     }
   }
 
   #write(lines: readonly Buffer[]): void {
-    // Only then: what is in the log may outlive a power cut already, and what takes its place doesn't yet.
     const isFull = this.#appendedBytes > MAX_NOTED_BYTES;
     for (const file of this.#files)
       if (isFull) this.#replace(file, lines);
@@ -78,22 +87,40 @@ export class ChangeLog {
     this.#appendedBytes = isFull ? 0 : this.#appendedBytes + lengthOf(lines);
   }
 
+  /** Resolves when a power cut can't take what is noted by now: on a disk that fails, when it works again. */
+  whenSafe(): Promise<void> {
+    const noted = this.#noted;
+    if (noted <= this.#safe) return Promise.resolve();
+    return new Promise((tell) => this.#waiting.push({ noted, tell }));
+  }
+
+  #tellSafe(noted: number): void {
+    this.#safe = Math.max(this.#safe, noted);
+    while (this.#waiting[0] && this.#waiting[0].noted <= this.#safe) this.#waiting.shift()!.tell();
+  }
+
   /** One sync after the other, each for all that was noted during the last one. */
-  async #settle(): Promise<void> {
-    while (this.#hasNews) {
+  async #sync(): Promise<void> {
+    while (this.#noted > this.#safe) {
       // Others get the change first: to begin a sync keeps this thread busy.
       await setImmediate();
-      this.#hasNews = false;
-      const files = this.#files;
+      const [files, noted] = [this.#files, this.#noted];
       const syncs: Promise<unknown>[] = files.map((file) => syncLog(file, this.files));
       if (this.#hasNewName) syncs.push(syncFolderOf(this.stateFile, this.files));
       this.#hasNewName = false;
-      // On a disk that fails, the state file is tried again.
-      await Promise.allSettled(syncs);
+      const outcomes = await Promise.allSettled(syncs);
       // One that was removed just before it was opened is there again, and empty.
       this.#remove(files.filter((file) => !this.#files.includes(file)));
+      if (outcomes.some(({ status }) => status === "rejected")) {
+        // The system may have dropped what it couldn't write, and take the next sync for a good one. So the next note, which
+        // comes with the state file at the latest, tells everything again.
+        this.#known = new Map();
+        this.#hasNewName = true;
+        break;
+      }
+      this.#tellSafe(noted);
     }
-    this.#settling = undefined;
+    this.#syncing = undefined;
   }
 
   #openLog(file: string): number {
@@ -108,7 +135,8 @@ export class ChangeLog {
   #replace(file: string, lines: readonly Buffer[]): void {
     this.#close(file);
     this.#hasNewName = true;
-    replaceLog(file, lines);
+    // What it takes the place of may be safe already.
+    replaceLog(file, lines, true);
   }
 
   /** One that can't be removed now means nothing any more, and goes at the next start. */
@@ -129,23 +157,25 @@ export class ChangeLog {
   /** Closes the log; a later note opens it again. */
   async close(): Promise<void> {
     for (const file of [...this.#open.keys()]) this.#close(file);
-    await this.#settling;
+    await this.#syncing;
   }
 
   /**
    * The state file is about to get this text, with all that was noted. Call the returned function when it has it;
    * where that isn't sure, find out and call `attach`.
    */
-  follow(stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): () => void {
+  begin(stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): () => void {
     const next = changeLogPath(this.stateFile, stateText);
     const earlier = this.#files.filter((file) => file !== next);
     this.#close(next);
     this.#files = [...earlier, next];
     beginLog(this.stateFile, stateText, rooms);
+    const noted = this.#noted;
     return () => {
       this.#files = [next];
       this.#appendedBytes = 0;
       this.#remove(earlier);
+      this.#tellSafe(noted);
     };
   }
 
@@ -173,39 +203,57 @@ function append(file: number, pieces: readonly Buffer[]): void {
 
 const LINE_BREAK = Buffer.from("\n");
 
+/** What the log has told of a room. */
 interface KnownRoom {
-  members: RoomTexts;
-  told: ToldTexts;
+  readonly members: RoomTexts;
+  readonly told: ToldTexts;
+  readonly groupChanges: readonly string[];
+}
+
+/**
+ * While a change of the room is on its way into the group, the room counts as it was before: so the disk has either both parts
+ * of the change or none. A new log has to tell all of the room, though.
+ */
+function describeRoom(room: RelayRoom, known: KnownRoom | undefined): KnownRoom {
+  const { groupChanges, meshBase } = room;
+  if (meshBase && known) return { ...known, groupChanges };
+  return { members: encodeRoom(room), told: findToldTexts(room), groupChanges };
 }
 
 /** A line with what is not as known of the room; nothing when all is. */
-function describeChange(room: RelayRoom, members: RoomTexts, known: KnownRoom | undefined): Buffer[] {
-  const changed = Object.entries(members).filter(
+function describeChange(room: RelayRoom, present: KnownRoom, known: KnownRoom | undefined): Buffer[] {
+  const changed = Object.entries(present.members).filter(
     ([name, text]) => name !== "code" && text !== known?.members[name],
   );
-  return changed.length === 0 && !hasNewTexts(room, known?.told) ? [] : writeLine(room, changed, known?.told);
+  // Those that the group's own file has are gone from the beginning of the list.
+  const last = known?.groupChanges.at(-1);
+  const groupChanges = present.groupChanges.slice(
+    last === undefined ? 0 : present.groupChanges.lastIndexOf(last) + 1,
+  );
+  const hasTexts = changed.length > 0 || hasNewTexts(present.told, known?.told);
+  return hasTexts || groupChanges.length > 0
+    ? writeLine(room, changed, groupChanges, hasTexts ? encodeTexts(room, known?.told) : undefined)
+    : [];
 }
 
 function writeLine(
-  room: RelayRoom,
+  { code }: RelayRoom,
   members: readonly [string, string | Buffer][],
-  told?: ToldTexts,
+  groupChanges: readonly string[],
+  notedTexts: string | undefined,
 ): Buffer[] {
+  const line: [string, string | Buffer][] = [["code", JSON.stringify(code)], ...members];
+  // They are JSON already.
+  if (groupChanges.length > 0) line.push(["groupChanges", `[${groupChanges.join()}]`]);
+  if (notedTexts !== undefined) line.push(["notedTexts", notedTexts]);
   // The line break comes first, so that a line torn by a full disk spoils no other.
-  return [
-    LINE_BREAK,
-    ...writeMembers([
-      ["code", JSON.stringify(room.code)],
-      ...members,
-      ["notedTexts", encodeTexts(room, told)],
-    ]),
-  ];
+  return [LINE_BREAK, ...writeMembers(line)];
 }
 
-function replaceLog(file: string, lines: readonly Buffer[]): void {
+function replaceLog(file: string, lines: readonly Buffer[], flush = false): void {
   const temporary = `${file}.tmp`;
   try {
-    writeFileSync(temporary, Buffer.concat(lines), { mode: PRIVATE_FILE_MODE });
+    writeFileSync(temporary, Buffer.concat(lines), { mode: PRIVATE_FILE_MODE, flush });
     renameSync(temporary, file);
   } catch (error) {
     rmSync(temporary, { force: true });
@@ -213,29 +261,35 @@ function replaceLog(file: string, lines: readonly Buffer[]): void {
   }
 }
 
+/** Whether the state file tells everything of the room. Without a line, its texts begin with the document. */
+function isPlain(room: RelayRoom): boolean {
+  const { submissions, history } = findToldTexts(room);
+  return history.since === room.document.version && submissions.size === 0 && !needsLog(room);
+}
+
+/**
+ * Whether the state file would be wrong without its log: the group's notes would take the place of the room's own, or lack
+ * what the room has given to the group.
+ */
+const needsLog = (room: RelayRoom): boolean =>
+  room.groupChanges.length > 0 || findToldTexts(room).base !== undefined;
+
 /**
  * Begins the log of a text that the state file is about to get: with what clients submitted last and how the texts have
  * changed, for which that file has no place. Never throws: it's the rooms that have to be stored.
  */
 export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
   const file = changeLogPath(stateFile, stateText);
-  const hasTexts = (room: RelayRoom) => {
-    const { submissions, history, base, changes } = findToldTexts(room);
-    // Without a line, the history begins with the document.
-    const isNewHistory = history.since === room.document.version;
-    return !isNewHistory || submissions.size + changes.length > 0 || base !== undefined;
-  };
-  const lines = [...rooms.values()].flatMap((room) => (hasTexts(room) ? writeLine(room, []) : []));
+  const lines = [...rooms.values()].flatMap((room) =>
+    isPlain(room) ? [] : writeLine(room, [], room.groupChanges, encodeTexts(room)),
+  );
   try {
     rmSync(file, { force: true });
     if (lines.length > 0) replaceLog(file, lines);
   } catch {}
 }
 
-/**
- * Resolves when the beginning of that log outlives a power cut; the state file may get the text then. Fails without a log
- * that has to tell what a room and its group had in common: the group's notes would take the place of the room's own.
- */
+/** Resolves when the beginning of that log outlives a power cut: only then the state file may get the text. */
 export async function settleLog(
   stateFile: string,
   stateText: Buffer,
@@ -244,7 +298,7 @@ export async function settleLog(
 ): Promise<void> {
   const path = changeLogPath(stateFile, stateText);
   const isThere = await syncLog(path, files);
-  if (!isThere && [...rooms.values()].some((room) => findToldTexts(room).base !== undefined))
+  if (!isThere && [...rooms.values()].some(needsLog))
     throw new Error("The rooms can't be stored without their log.");
 }
 

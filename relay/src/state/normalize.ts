@@ -5,12 +5,10 @@ import {
   isAutoDeletedNote,
   isRecord,
   isValidPairingGroupState,
-  isWholeNumber,
   type LiveDocument,
   MAX_SYNC_IDENTIFIER_LENGTH,
   mergeAutoDeletedNotes,
   type PairingGroupState,
-  type RoomRestart,
 } from "@vantorel/protocol";
 import {
   createRelayGroupId,
@@ -36,6 +34,10 @@ export const readTexts = (value: unknown, maximum = Number.POSITIVE_INFINITY): S
 export const readIdentifiers = (value: unknown, maximum: number): Set<string> =>
   new Set(readList(value).filter(isStoredIdentifier).slice(-maximum));
 
+/** What only the group reads. */
+export const readGroupChanges = (value: unknown): string[] =>
+  readList(value).map((change) => JSON.stringify(change));
+
 /** The stored protections of pins that the document still holds. */
 export function readProtectedPins(value: unknown, { pins }: LiveDocument): Map<string, number> {
   const saved = new Set(pins.map(({ id }) => id));
@@ -45,12 +47,6 @@ export function readProtectedPins(value: unknown, { pins }: LiveDocument): Map<s
     .filter(([pinId, version]) => saved.has(pinId) && Number.isFinite(version));
   return new Map(entries);
 }
-
-export const readRestarts = (value: unknown): RoomRestart[] =>
-  readList(value).filter(
-    (restart): restart is RoomRestart =>
-      isRecord(restart) && isWholeNumber(restart.at) && isWholeNumber(restart.version),
-  );
 
 /**
  * Device id to credential hash. Credentials that an older version stored in the clear come out hashed;

@@ -24,8 +24,6 @@ interface NotedTexts {
   steps: NotedStep[];
   /** What the room had in common with its group, where the log hasn't told it before. */
   base?: NotedBase;
-  /** The group's unsettled changes that the log hasn't told before. */
-  changes?: readonly unknown[];
 }
 
 /** Nothing while they have the same, null when nobody knows, else the difference to the room's. */
@@ -42,57 +40,34 @@ type NotedSubmission = [
   renames: [string, string][],
 ];
 
-type NotedStep = [
-  version: number,
-  noteId: string,
-  kept: number[] | null,
-  formerId?: string | null,
-  isRecalled?: true,
-];
+type NotedStep = [version: number, noteId: string, kept: number[] | null, formerId?: string | null];
 
 /** What the log has told of a room. */
 export interface ToldTexts {
   submissions: ReadonlySet<Submission>;
   history: TextHistory;
   base: RelayRoom["groupBase"];
-  changes: readonly string[];
 }
 
-/**
- * While a change waits for the group, it counts as the room's own: nobody knows after a kill whether the group has it.
- */
-export const findToldTexts = ({
-  submissions,
-  textHistory,
-  groupBase,
-  meshBase,
-  unsettledChanges = [],
-}: RelayRoom): ToldTexts => ({
+/** A change that is on its way into the group counts as the room's own: nobody knows after a kill whether the group has it. */
+export const findToldTexts = ({ submissions, textHistory, groupBase, meshBase }: RelayRoom): ToldTexts => ({
   submissions: new Set(submissions.values()),
   history: textHistory,
   base: groupBase === undefined ? meshBase : groupBase,
-  changes: unsettledChanges,
 });
 
-/** Those that have come since; what has been settled is gone from the beginning of the list. */
-const findNewChanges = (changes: readonly string[], told: ToldTexts | undefined): readonly string[] =>
-  changes.slice(changes.lastIndexOf(told?.changes.at(-1) ?? "") + 1);
-
 /** Whether there is anything that `told` lacks. */
-export const hasNewTexts = (room: RelayRoom, told: ToldTexts | undefined): boolean => {
-  const { submissions, history, base, changes } = findToldTexts(room);
-  return (
-    findNewChanges(changes, told).length > 0 ||
-    history !== told?.history ||
-    base !== told.base ||
-    [...submissions].some((submission) => !told.submissions.has(submission))
-  );
-};
+export const hasNewTexts = (
+  { submissions, history, base }: ToldTexts,
+  told: ToldTexts | undefined,
+): boolean =>
+  history !== told?.history ||
+  base !== told.base ||
+  [...submissions].some((submission) => !told.submissions.has(submission));
 
 /** The room's submissions and the steps of its texts as JSON, without those that the log has told before. */
 export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
-  const { base, changes } = findToldTexts(room);
-  const newChanges = findNewChanges(changes, told);
+  const { base } = findToldTexts(room);
   const { since, steps } = room.textHistory;
   const last = told?.history.steps.at(-1);
   const noted: NotedTexts = {
@@ -104,14 +79,11 @@ export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
     steps: steps.slice(last ? steps.lastIndexOf(last) + 1 : 0).map(describeStep),
     ...(base !== told?.base && { base: describeBase(room, base) }),
   };
-  const text = JSON.stringify(noted);
-  // They are JSON already, and may be long.
-  return newChanges.length > 0 ? `${text.slice(0, -1)},"changes":[${newChanges.join()}]}` : text;
+  return JSON.stringify(noted);
 }
 
-function describeStep({ version, noteId, kept, formerId, isRecalled }: TextStep): NotedStep {
+function describeStep({ version, noteId, kept, formerId }: TextStep): NotedStep {
   const step = [version, noteId, writeRuns(kept)] as const;
-  if (isRecalled) return [...step, formerId ?? null, isRecalled];
   return formerId === undefined ? [...step] : [...step, formerId];
 }
 
@@ -170,7 +142,6 @@ export interface ReadTexts {
   submissions: ReadonlyMap<string, ClientSubmission>;
   textHistory: TextHistory;
   groupBase?: RelayRoom["groupBase"];
-  unsettledChanges: readonly string[];
 }
 
 /** A room as it is stored. */
@@ -190,16 +161,15 @@ export function followNotedTexts(
 ): ReadTexts | undefined {
   if (noted === undefined) return told;
   try {
-    const { isWhole, submissions, since, steps, base, changes = [] } = noted as NotedTexts;
+    const { isWhole, submissions, since, steps, base } = noted as NotedTexts;
     const earlier = isWhole ? undefined : told;
     const known = earlier?.textHistory.steps ?? [];
     const added = steps.map(
-      ([version, noteId, kept, formerId, isRecalled]): TextStep => ({
+      ([version, noteId, kept, formerId]): TextStep => ({
         version,
         noteId,
         kept: readRuns(kept),
         ...(typeof formerId === "string" && { formerId }),
-        ...(isRecalled && { isRecalled }),
       }),
     );
     return {
@@ -212,10 +182,6 @@ export function followNotedTexts(
       ),
       textHistory: { since, steps: [...known, ...added].filter(({ version }) => version > since) },
       groupBase: base ? readBase(base, { document, autoDeletedNotes }) : earlier?.groupBase,
-      unsettledChanges: [
-        ...(earlier?.unsettledChanges ?? []),
-        ...changes.map((change) => JSON.stringify(change)),
-      ],
     };
   } catch {
     return undefined;
@@ -256,8 +222,8 @@ function readSubmission(
 export function readNotedTexts(
   told: unknown,
   document: LiveDocument,
-): Pick<RelayRoom, "submissions" | "textHistory" | "groupBase" | "unsettledChanges"> {
+): Pick<RelayRoom, "submissions" | "textHistory" | "groupBase"> {
   if (!isRecord(told)) return { submissions: new Map(), textHistory: createTextHistory(document) };
-  const { submissions, textHistory, groupBase, unsettledChanges } = told as unknown as ReadTexts;
-  return { submissions: new Map(submissions), textHistory, groupBase, unsettledChanges };
+  const { submissions, textHistory, groupBase } = told as unknown as ReadTexts;
+  return { submissions: new Map(submissions), textHistory, groupBase };
 }

@@ -128,7 +128,7 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
   clearTimeout(persistence.retryTimer);
   changes.note(rooms);
   const text = encodeRelayState(rooms);
-  const settle = changes.follow(text, rooms);
+  const settle = changes.begin(text, rooms);
   try {
     await storeWithLog(stateFile, text, rooms, files);
   } catch (error) {

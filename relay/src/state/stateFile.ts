@@ -119,11 +119,6 @@ export async function loadRooms(
   if (text !== null && state.version !== RELAY_STATE_SCHEMA_VERSION)
     await writeMigrationBackup(stateFile, text, state.version);
   if (requiresRewrite) await persistRooms(stateFile, rooms, files);
-  else if (changes.length > 0 && !encodeRelayState(rooms).equals(Buffer.from(text ?? "")))
-    // On a full disk they just stay where they are.
-    await persistRooms(stateFile, rooms, files).catch((error) =>
-      console.warn("Vantorel could not persist relay state:", error),
-    );
   return rooms;
 }
 
@@ -163,6 +158,7 @@ function applyChanges(
     const told = earlier?.notedTexts as ReadTexts | undefined;
     changed.set(change.code, {
       ...room,
+      groupChanges: addGroupChanges(earlier?.groupChanges, change),
       notedTexts: followNotedTexts(told, change.notedTexts, room),
     });
   }
@@ -171,6 +167,14 @@ function applyChanges(
       [room, { ...room, document: stored.get(code)?.document, notedTexts: undefined }].find(isStoredRoom) ??
       [],
   );
+}
+
+/** Each line tells only the new ones. Earlier versions had them beside the texts. */
+function addGroupChanges(known: unknown, { groupChanges, notedTexts }: Record<string, unknown>): unknown[] {
+  const added = groupChanges ?? (isRecord(notedTexts) ? notedTexts.changes : undefined);
+  const changes = Array.isArray(known) ? known : [];
+  if (Array.isArray(added)) changes.push(...added);
+  return changes;
 }
 
 /** Keeps the text of a file in an older form. The first backup ever made stays. */

@@ -15,9 +15,9 @@ import {
   normalizeAutoDeletedNotes,
   normalizePersistedDeviceCredentials,
   normalizePersistedPairingGroup,
+  readGroupChanges,
   readIdentifiers,
   readProtectedPins,
-  readRestarts,
   readTexts,
 } from "./normalize.js";
 import { readNotedTexts } from "./notedSubmissions.js";
@@ -53,9 +53,9 @@ export function readStoredRoom(
     protectedRestoredPins: readProtectedPins(stored.protectedRestoredPins, document),
     clients: new Map(),
     ...readNotedTexts(stored.notedTexts, document),
+    groupChanges: readGroupChanges(stored.groupChanges),
     revokedDeviceIds: readTexts(stored.revokedDeviceIds),
     lastActiveAt: Number.isFinite(lastActiveAt) ? (lastActiveAt as number) : now,
-    restarts: readRestarts(stored.restarts),
   };
   return { room, requiresRewrite: credentials.requiresRewrite || removedPinIds.length > 0 };
 }
@@ -109,7 +109,6 @@ export const encodeRoom = (room: RelayRoom, document: LiveDocument = room.docume
   protectedRestoredPins: writeTable(room, "protectedRestoredPins", "pinId", "restoredAtVersion"),
   revokedDeviceIds: writeList(room, "revokedDeviceIds"),
   lastActiveAt: JSON.stringify(room.lastActiveAt),
-  ...(room.restarts.length > 0 && { restarts: writeOnce(room.restarts) }),
 });
 
 /** A JSON object of members that are JSON already, in UTF-8 and in pieces: long texts are not copied. */

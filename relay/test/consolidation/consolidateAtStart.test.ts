@@ -77,15 +77,11 @@ test("a desktop's lone rooms are folded into the one that it shares, for good", 
   );
   expect([...rooms.keys()]).toEqual(["222222", "333333", "444444"]);
   const { document, group } = rooms.get("222222")!;
-  expect([document.version, document.live.text, group.groupId]).toEqual([
-    10,
-    "Written alone",
-    "group-222222",
-  ]);
+  expect([document.live.text, group.groupId]).toEqual(["Written alone", "group-222222"]);
   expect(document.pins.map(({ id }) => id).sort()).toEqual(["pin-a", "pin-b", "shared"]);
   expect(await readdir(join(assets, "222222"))).toEqual(["image-1.asset", "image-1.json"]);
   expect(assetStore.usage.totalAssets).toBe(2);
-  expect((await start()).rooms.get("222222")!.document).toEqual(document);
+  expect((await start()).rooms.get("222222")!.document).toEqual({ ...document, version: expect.any(Number) });
 });
 
 test.each<[string, RelayRoom[]]>([

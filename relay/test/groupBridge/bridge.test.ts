@@ -1,5 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { readFileSync, rmSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import type { DocumentUpdateMessage } from "@vantorel/protocol";
 import { afterEach, expect, test, vi } from "vitest";
@@ -277,49 +276,6 @@ test("what a window sends again after a kill is there once", async () => {
   await one.start();
   await send();
   expect(one.room.document.live.text).toBe("Milk eggs ");
-});
-
-test("nor is it there twice where it was made from what a power cut has taken from the room", async () => {
-  const [one] = (await startDesktops(1)) as [Desktop];
-  await one.type("Milk ");
-  const write = (text: string, updatedAt: number) => {
-    const live = { ...one.room.document.live, text, updatedAt };
-    return { ...one.room.document, live, active: live, version: 9 };
-  };
-  const [lost, document] = [write("Milk eggs ", 1), write("Milk eggs tea ", 2)];
-  const send = async () => {
-    await submit(one, { document: lost, unknownBase: true, transient: true });
-    await submit(one, { document });
-  };
-  await send();
-  await one.start();
-  await send();
-  expect([one.room.document.live.text, one.pins]).toEqual(["Milk eggs tea ", []]);
-});
-
-test("what others heard just before a power cut comes back, beside what was written since", async () => {
-  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
-  await pair(one, two);
-  await one.type("Milk ");
-  const folder = dirname(one.stateFile);
-  const log = join(folder, readdirSync(folder).find((name) => /^group-sync.*changes$/.test(name))!);
-  const [, ...stored] = readFileSync(log, "utf8").split("\n");
-  await one.type("eggs ");
-  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk eggs "));
-  // Until the disk has it for good, the room's own log has it as well.
-  await vi.waitFor(() => expect(one.room.unsettledChanges).toEqual([]));
-  await persistNow(one.relay);
-  const formerStart = Date.now() - 1e9;
-  writeFileSync(log, [formerStart, ...stored].join("\n"));
-
-  two.network.setOnline(two.deviceId, false);
-  await one.start();
-  expect(one.room.document.live.text).toBe("Milk ");
-  await one.type("bread ");
-  two.network.setOnline(two.deviceId, true);
-  const words = ({ room }: Desktop) => room.document.live.text.trim().split(" ").sort();
-  for (const desktop of [one, two])
-    await vi.waitFor(() => expect(words(desktop)).toEqual(["Milk", "bread", "eggs"]));
 });
 
 test("what was cleared before a restart and is deleted from the history after it is gone from the group's file", async () => {

@@ -1,5 +1,5 @@
 import { readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { GroupSyncCheckpoint } from "../../src/groupBridge/checkpoint.js";
 import { Desktop } from "./support/desktop.js";
@@ -95,18 +95,4 @@ test("a group that could not be opened, or not be started, is there with the nex
   isAway = false;
   await desktop.openGroup();
   expect([network.isOnline("pc0"), desktop.pins]).toEqual([true, ["Milk"]]);
-});
-
-test("a room that is killed while its group comes back from a power cut still knows of that", async () => {
-  await desktop.openGroup();
-  await desktop.type("Milk");
-  await desktop.startRelay();
-  expect(desktop.room.textHistory.steps).toHaveLength(1);
-  const folder = dirname(desktop.stateFile);
-  const log = (await readdir(folder)).find((name) => name.startsWith("group-sync-v1.json."))!;
-  const [, ...changes] = (await readFile(join(folder, log), "utf8")).split("\n");
-  await writeFile(join(folder, log), ['"another start"', ...changes].join("\n"));
-  expect(await Promise.race([desktop.disk.killAfter(1), desktop.openGroup()])).toBe("killed");
-  await desktop.startRelay();
-  expect(desktop.room.textHistory.steps).toEqual([]);
 });

@@ -62,35 +62,6 @@ test.each(failures)("what the disk kept out of the group (%s) is there after a k
   await one.start();
   await vi.waitFor(() => expect(two.room.document.live.text).toBe("Eggs"));
   expect([one.room.document.live.text, one.pins, two.pins]).toEqual(["Eggs", ["Milk"], ["Milk"]]);
-  // Should its client send that again, it is no second text.
-  expect(one.bridge.findEarlierWords(one.room.document.live)).toEqual([{ start: 0, end: 4 }]);
-});
-
-test("a restarted computer knows what its windows have seen, whoever wrote it", async () => {
-  const [one, two] = await startPair();
-  await one.type("Eggs");
-  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Eggs"));
-  await two.start();
-  const find = (withOthers: boolean) => two.bridge.findEarlierWords(two.room.document.live, withOthers);
-  expect([find(false), find(true)]).toEqual([[], [{ start: 0, end: 4 }]]);
-});
-
-test("and still knows it when it has joined another group, where its notes have other ids", async () => {
-  const network = new Network();
-  const [one, two] = [new Desktop(0, network), new Desktop(1, network)];
-  desktops.push(one, two);
-  for (const desktop of [one, two]) {
-    await desktop.start();
-    await desktop.type("Eggs");
-    await desktop.start();
-  }
-  const { pairingCode } = await one.bridge.mesh.host("654321");
-  await two.bridge.mesh.join(pairingCode);
-  await vi.waitFor(() => expect([...one.pins, ...two.pins]).toEqual(["Eggs", "Eggs"]));
-  const known = [one, two].map(({ bridge, room }) =>
-    [room.document.live, ...room.document.pins].flatMap((note) => bridge.findEarlierWords(note)),
-  );
-  expect(known).toEqual([[{ start: 0, end: 4 }], [{ start: 0, end: 4 }]]);
 });
 
 /** With fake timers: lets the next attempts come until the desktop's live note says that. */

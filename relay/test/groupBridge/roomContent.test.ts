@@ -46,34 +46,6 @@ test("what was begun in an empty live note is a pin beside another group's live 
 });
 
 test.each([
-  // What the group and the room have made of "1", and which of the group's letters came from the room.
-  ["1xaybz", "1abc", ["a", "b"], "1xaybcz"],
-  ["1xab", "1xabc", ["b"], "1xabc"],
-  ["1tea", "1milk", ["tea"], "1teamilk"],
-  ["1xyazbcd", "1awbcd", ["a", "bc"], "1xyawzbcd"],
-  // The room may have lost more of them.
-  ["1abcd", "1b", ["abcd"], "1abcd"],
-])("a room that may have been heard has %j and %j of the group's once", (shared, written, words, joined) => {
-  const own = words.map((word) => ({ start: shared.indexOf(word), end: shared.indexOf(word) + word.length }));
-  const find = () => own;
-  const { document } = joinRoomContent(write("n", shared), write("n", written), write("n", "1"), 1, find)!;
-  expect(document.live.text).toBe(joined);
-});
-
-test.each([
-  ["milk", ["Oat milk, bread"]],
-  ["Tea", ["Oat milk, bread", "Tea"]],
-])("a pin that came after the base, of which the room has %j, is there as %j", (text, joined) => {
-  const base = write("live", "");
-  const withPin = (text: string): RoomContent => {
-    const pins = [{ ...base.document.live, id: "pin", text }];
-    return { ...base, document: { ...base.document, pins } };
-  };
-  const { pins } = joinRoomContent(withPin("Oat milk, bread"), withPin(text), base)!.document;
-  expect(pins.map((pin) => pin.text).sort()).toEqual(joined);
-});
-
-test.each([
   ["Eggs, salt", 30, "Eggs, salt"],
   ["Eggs", 20, ""],
 ])("where the group has %j until %i, a room that cleared it at 20 leaves %j", (text, deadline, left) => {

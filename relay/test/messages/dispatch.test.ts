@@ -75,33 +75,6 @@ test("a client may go on from its last confirmation without a base, however much
   expect([document.live.text, document.pins]).toEqual([`Milk${"!".repeat(100)}`, []]);
 });
 
-test("what a client brings back after a power cut is there once, also where it never got the answer", async () => {
-  const write = (text: string, updatedAt: number, version: number) => {
-    const live = { ...desktop.document.live, text, updatedAt };
-    return { document: { ...desktop.document, active: live, live, version } };
-  };
-  const now = Date.now();
-  const bringBack = (client: TestClient) => {
-    const lost = { ...write("Milk!", now + 1, 50), unknownBase: true, transient: true };
-    client.send(request("one", "document:update", lost));
-    client.send(request("one", "document:update", { ...write("Milk! Rye", now + 2, 50), unknownBase: true }));
-  };
-  other.send(request("two", "document:update", write("Milk?", now, desktop.document.version)));
-  await other.settle();
-  bringBack(desktop);
-  await desktop.settle();
-
-  const { document } = await relay.join("three");
-  const live = { ...document.live, text: `${document.live.text}#` };
-  other.send(request("two", "document:update", { document: { ...document, active: live, live } }));
-  await other.settle();
-  const again = await relay.join("one");
-  bringBack(again);
-  await again.settle();
-  const { document: last } = await relay.join("four");
-  expect([last.live.text, last.pins]).toEqual([live.text, []]);
-});
-
 test("a document that can't be written back is refused, and the room works on", async () => {
   const { document } = desktop;
   // Such a text can be parsed, but no JSON can be made of its value again.

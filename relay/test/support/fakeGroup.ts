@@ -128,8 +128,6 @@ export class FakeBridge implements GroupSyncBridge {
   async settleStandalone() {}
   async shareOwnContent() {}
   findNoteId = (id: string) => id;
-  findEarlierWords = () => [];
-  recall = () => {};
   publishPresence(presence: unknown) {
     this.presence.push(presence);
   }

@@ -18,8 +18,6 @@ interface JournalFields {
   schemaVersion: 1;
   /** Pins that this window knows to be deleted, oldest first; the newest 2000. */
   deletedPinIds: readonly string[];
-  /** The newest restart of the relay that the window had heard of. */
-  restartedAt?: number;
   /** How the ids of this room's local data were changed when it came from another group. */
   sandboxDocumentImport?: GroupDocumentImportMapping;
   /** In the main window's journal: the pin board's revision up to which its changes are in this document. */

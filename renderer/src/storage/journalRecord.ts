@@ -80,7 +80,6 @@ export function parseDocumentJournal(storage: WindowStorage, text: string | null
     deletedPinIds: normalizeJournalTombstones(value.deletedPinIds),
     ...(isWholeNumber(value.acceptedRevision) && { acceptedRevision: value.acceptedRevision }),
     ...(acceptedDocument && { acceptedDocument }),
-    ...(isWholeNumber(value.restartedAt) && { restartedAt: value.restartedAt }),
     ...(isGroupDocumentImportMapping(value.sandboxDocumentImport) && {
       sandboxDocumentImport: value.sandboxDocumentImport,
     }),

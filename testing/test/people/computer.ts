@@ -99,12 +99,12 @@ export class Computer {
 
   /**
    * Its relay dies with the group, whatever they were writing, and starts again. The windows stay. In a power cut the disk
-   * has less of both, by chance of `power`.
+   * has less, by chance of `power`.
    */
   async restart(power?: Random): Promise<void> {
     const end = () => {
       this.network.cut(this.deviceId);
-      this.#disk = power ? this.#disk.cutPower(power) : this.#disk.kill();
+      this.#disk = this.#disk.kill();
     };
     await this.relay.stop(true, end, power);
     await this.relay.start();

@@ -4,6 +4,7 @@ import { Network, PAIRING_EXPIRED } from "../../../relay/test/groupBridge/suppor
 import { Computer } from "./computer.js";
 import { Delays } from "./delays.js";
 import { MemberPhone } from "./memberPhone.js";
+import { readMarks } from "./takenMarks.js";
 import { createWindowAuthor, Marks, saveLiveNote } from "./writing.js";
 
 const STEPS = 160;
@@ -19,6 +20,7 @@ interface Habits {
   leaves: boolean;
   /** Half of them because the power fails. */
   kills: boolean;
+  killsOften: boolean;
   saves: boolean;
   deletes: boolean;
   clears: boolean;
@@ -44,6 +46,7 @@ export async function runGroup(
     cuts: random() < 0.5,
     leaves: random() < 0.4,
     kills: random() < 0.4,
+    killsOften: false,
     saves: random() < 0.7,
     deletes: random() < 0.4,
     clears: random() < 0.3,
@@ -144,6 +147,7 @@ class GroupLife {
     const chance = random();
     if (isDue && this.canPair) this.pair();
     else if (chance < 0.2) this.act(pick(random, [...this.computers, ...this.phones]));
+    else if (habits.killsOften && random() < 0.02) await this.kill(pick(random, this.computers));
     else if (chance < 0.92) await this.deliver();
     else if (chance < 0.95) {
       if (habits.cuts) this.cut(pick(random, this.computers));
@@ -247,8 +251,15 @@ class GroupLife {
 
   async kill(computer: Computer): Promise<void> {
     const hasPower = this.random() < 0.5;
+    const others = [...this.computers, ...this.phones].filter((other) => other !== computer);
+    const elsewhere = readMarks(...others.map(({ replica }) => JSON.stringify(replica)));
     this.tell?.(`${this.computers.indexOf(computer)} ${hasPower ? "is killed" : "has no power"}`);
     await computer.restart(hasPower ? undefined : this.random);
+    if (!hasPower) {
+      const { takenMarks } = computer.relay;
+      for (const mark of takenMarks) if (!elsewhere.has(mark)) this.marks.lastMoments.add(mark);
+      this.tell?.(`that took ${takenMarks.join("")}`);
+    }
     this.#offline.delete(computer);
     if (this.random() < 0.5) this.clock.advance(2000);
   }

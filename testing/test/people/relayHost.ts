@@ -1,4 +1,4 @@
-import { cpSync, readdirSync, statSync, truncateSync } from "node:fs";
+import { cpSync, readdirSync, readFileSync, statSync, truncateSync } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { type FileSystem, isChangeLog, realFileSystem } from "@vantorel/files";
@@ -9,6 +9,7 @@ import type { CreateSecureGateway, SecureGatewayHost } from "@vantorel/relay/ser
 import { type Random, temporaryFolder } from "@vantorel/testing";
 import type { Delays } from "./delays.js";
 import { Link } from "./link.js";
+import { findTakenMarks } from "./takenMarks.js";
 
 /** The real relay, reached over links in memory. It can be closed or killed, and starts again with its own files. */
 export class RelayHost {
@@ -17,6 +18,8 @@ export class RelayHost {
   #folder!: Awaited<ReturnType<typeof temporaryFolder>>;
   links: Link[] = [];
   isDown = false;
+  /** What the last power cut has taken from the disk. */
+  takenMarks: readonly string[] = [];
   /** How much of each change log outlives a power cut. */
   #synced = new Map<string, number>();
 
@@ -98,6 +101,12 @@ export class RelayHost {
   /** By chance the disk has some of what wasn't synced. */
   #cutLogs(random: Random): void {
     const { path } = this.#folder;
+    const isFile = (name: string) => statSync(join(path, name)).isFile();
+    const readAll = () =>
+      readdirSync(path)
+        .filter(isFile)
+        .map((name) => readFileSync(join(path, name)));
+    const before = readAll();
     for (const name of readdirSync(path).filter(isChangeLog)) {
       const { size } = statSync(join(path, name));
       const synced = Math.min(size, this.#synced.get(name) ?? 0);
@@ -105,6 +114,7 @@ export class RelayHost {
       truncateSync(join(path, name), left);
       this.#synced.set(name, left);
     }
+    this.takenMarks = findTakenMarks(before, readAll());
   }
 
   /**

@@ -1,6 +1,7 @@
 import type { ScriptedClient } from "@vantorel/phone/scriptedClient";
 import { type AutoDeletedNote, type LiveDocument, MAX_AUTO_DELETED_NOTES } from "@vantorel/protocol";
 import { createRandom, ManualClock, pick, type Random } from "@vantorel/testing";
+import { Delays } from "./delays.js";
 import { Desktop, type DesktopWindow } from "./desktop.js";
 import { Phone } from "./phone.js";
 import { RelayHost } from "./relayHost.js";
@@ -17,6 +18,7 @@ interface Habits {
   reloads: boolean;
   restarts: boolean;
   crashes: boolean;
+  powerCuts: boolean;
   saves: boolean;
   deletes: boolean;
   clears: boolean;
@@ -37,6 +39,7 @@ export async function runPeople(
     reloads: random() < 0.6,
     restarts: random() < 0.4,
     crashes: random() < 0.3,
+    powerCuts: false,
     saves: random() < 0.8,
     deletes: random() < 0.6,
     clears: random() < 0.4,
@@ -45,7 +48,8 @@ export async function runPeople(
     ...only,
   };
   const clock = new ManualClock();
-  const relay = await RelayHost.open(clock.now);
+  const delays = habits.powerCuts ? new Delays() : undefined;
+  const relay = await RelayHost.open(clock.now, {}, {}, delays);
   try {
     return await new Room(random, habits, clock, relay, tell).run();
   } finally {
@@ -125,8 +129,18 @@ class Room {
       .join("\n    ");
   }
 
+  /** All of the computer loses its power; the phones stay. */
+  async cutPower(): Promise<void> {
+    this.desktop.crash();
+    await this.relay.stop(true, undefined, this.random);
+    await this.relay.start();
+    for (const mark of this.relay.takenMarks) this.marks.lastMoments.add(mark);
+    this.desktop.main.open();
+  }
+
   async step(): Promise<void> {
     const chance = this.random();
+    if (this.habits.powerCuts && !this.relay.isDown && this.random() < 0.015) return this.cutPower();
     if (chance < 0.3) this.act();
     else if (chance < 0.9) await this.deliver();
     else if (chance < 0.94) {
@@ -194,6 +208,8 @@ class Room {
         .map((link) => () => link.deliver(this.random() < 0.5)),
       ...this.windows.filter(({ hasNews }) => hasNews).map((window) => () => window.deliverNews()),
     ];
+    const { delays } = this.relay;
+    if (delays && !delays.isEmpty) ways.push(() => delays.endOne(this.random));
     if (ways.length > 0) pick(this.random, ways)();
     await settled();
     // Much of what was written, cleared and deleted arrives only when all come to rest in the end.
@@ -232,7 +248,9 @@ class Room {
 
   /** Now and then it takes so long that the windows do without it. */
   async restartRelay(): Promise<void> {
-    if (!this.relay.isDown) await this.relay.stop(this.random() < 0.5);
+    const isKilled = this.random() < 0.5;
+    // An end in order would wait for the disk, which goes on only with the next step.
+    if (!this.relay.isDown) await this.relay.stop(isKilled || this.habits.powerCuts);
     if (this.random() < 0.3) this.wait(70_000);
     if (this.random() < 0.7) await this.relay.start();
   }
@@ -242,7 +260,8 @@ class Room {
       await settled();
       const isBusy =
         this.relay.links.some(({ hasMessages }) => hasMessages) ||
-        this.windows.some(({ hasNews }) => hasNews);
+        this.windows.some(({ hasNews }) => hasNews) ||
+        this.relay.delays?.isEmpty === false;
       if (!isBusy) return;
       await this.deliver();
     }

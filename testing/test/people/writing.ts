@@ -41,6 +41,8 @@ export const createWindowAuthor = ({ operations, getState }: SyncSession): Autho
 
 /** Writes characters that nobody else writes, so that each can be looked for at the end. */
 export class Marks {
+  /** What a power cut has taken before any sync: these may be lost. */
+  readonly lastMoments = new Set<string>();
   #count = 0;
 
   constructor(readonly random: Random) {}
@@ -77,14 +79,16 @@ export class Marks {
     };
   }
 
-  /** Marks that are nowhere, and marks that one note has twice, or with `isAlone` two notes have. */
+  /** Marks that are nowhere without a reason, and marks that one note has twice, or with `isAlone` two notes have. */
   findFaults({ live, pins }: LiveDocument, history: readonly AutoDeletedNote[], isAlone = false): string[] {
     const texts = [live, ...pins].map(({ text }) => text);
     const shown = isAlone ? [texts.join("|")] : texts;
     const kept = [...shown, ...history.map(({ note }) => note.text)];
     const marks = Array.from({ length: this.#count }, (_, index) => String.fromCharCode(0x4e00 + index));
     return [
-      ...marks.filter((mark) => !kept.some((text) => text.includes(mark))).map((mark) => `${mark} is lost`),
+      ...marks
+        .filter((mark) => !this.lastMoments.has(mark) && !kept.some((text) => text.includes(mark)))
+        .map((mark) => `${mark} is lost`),
       ...marks
         .filter((mark) => shown.some((text) => text.split(mark).length > 2))
         .map((mark) => `${mark} is doubled`),

@@ -9,6 +9,7 @@ import type { GroupControlState, GroupMeshJournal } from "./records.js";
 /** What the mesh needs of the node that holds the group's state. */
 export interface MeshNode {
   /** The last stored state, for reading only. */
+  readonly safe: GroupSyncState;
   readonly shared: GroupSyncState;
   /** The handler is awaited before each new state is stored; when it fails, the old state stays. */
   setControlCommitHandler(handler: (next: GroupSyncState) => Promise<void>): void;

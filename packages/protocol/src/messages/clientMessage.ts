@@ -31,7 +31,7 @@ export interface DocumentUpdateMessage extends ClientEnvelope<"document:update">
    */
   baseDocument?: LiveDocument;
   deletedPinIds?: string[];
-  /** Nobody can tell what the document was made from. With `transient`, the relay itself had it until a power cut. */
+  /** Nobody can tell what the document was made from. */
   unknownBase?: true;
   transient?: true;
   autoClearIntervalMs?: 15000 | 30000 | 60000;

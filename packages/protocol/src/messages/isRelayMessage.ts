@@ -41,9 +41,6 @@ const isPeer = (value: unknown): boolean =>
   isBoolean(value.appActive) &&
   isPresence(value);
 
-const isRestart = (value: unknown): boolean =>
-  isRecord(value) && isFiniteNonNegative(value.at) && isFiniteNonNegative(value.version);
-
 const isPendingPairing = (value: unknown): boolean =>
   value === null ||
   (isRecord(value) &&
@@ -80,7 +77,6 @@ const RULES: { readonly [Type in Exclude<RelayMessage, AssetRelayMessage>["type"
     isListOf(message.deletedPinIds, isText) &&
     isListOf(message.peers, isPeer) &&
     isValidPairingGroupState(message.group) &&
-    isAbsentOr(message.restarts, (restarts) => isListOf(restarts, isRestart)) &&
     isAbsentOr(message.sharesDocuments, isTrue),
   error: ({ code, message }) => RELAY_ERROR_CODES.includes(code as RelayErrorCode) && isText(message),
   pong: () => true,

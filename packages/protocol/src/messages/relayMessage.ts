@@ -17,13 +17,6 @@ export interface RoomPeer {
   activeNoteId?: string;
 }
 
-/** The relay was started again, and the room came back with that version. */
-export interface RoomRestart {
-  /** Milliseconds since the epoch, more than that of any earlier one. */
-  at: number;
-  version: number;
-}
-
 /** What an admitted client receives first. */
 export interface RoomSnapshot {
   type: "snapshot";
@@ -43,11 +36,6 @@ export interface RoomSnapshot {
   deletedPinIds: string[];
   peers: RoomPeer[];
   group: PairingGroupState;
-  /**
-   * The last ones, oldest first. A power cut may take versions of which clients were told, and the room uses their numbers
-   * again. By this, a client that was away finds out that its own version may be another one.
-   */
-  restarts?: readonly RoomRestart[];
   /** The answer to a hello with the same: from here on, the window may tell only what the relay lacks. */
   sharesDocuments?: true;
 }

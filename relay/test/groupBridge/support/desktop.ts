@@ -1,4 +1,3 @@
-import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { deepCopy, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
@@ -16,6 +15,7 @@ import type { RelayState } from "../../../src/relayState.js";
 import { changeRoom } from "../../../src/rooms/changeRoom.js";
 import type { RelayRoom } from "../../../src/rooms/room.js";
 import type { GroupSyncBridge } from "../../../src/services/group.js";
+import type { ChangeLog } from "../../../src/state/changeLog.js";
 import { cancelScheduledPersistence, persistNow } from "../../../src/state/persistence.js";
 import { addClient, addRoom, type FakeSocket } from "../../support/context.js";
 import type { Network } from "./network.js";
@@ -68,17 +68,6 @@ class Disk {
       ...realFileSystem,
       rename: (from, to) => write(() => realFileSystem.rename(from, to)),
       link: (from, to) => write(() => realFileSystem.link(from, to)),
-      async open(path, flags, mode) {
-        if (flags !== "a") return realFileSystem.open(path, flags, mode);
-        const writeFile = async (content: string) => appendFileSync(path, content);
-        return { path, writeFile, sync: async () => {}, close: async () => {} } as never;
-      },
-      append: (file, content) => {
-        fail();
-        if (life === this.#life) appendFileSync((file as never as { path: string }).path, content);
-        // Whoever is dead turns to the checkpoint then, and waits for ever.
-        if (life !== this.#life || !count()) throw new Error("killed");
-      },
     };
     return {
       fileSystem,
@@ -88,6 +77,25 @@ class Disk {
           this.journal = deepCopy(journal);
         }),
       archiveJournal: () => write(async () => {}),
+      /** A room's log takes the group's changes as well. */
+      watchLog: (log: ChangeLog) => {
+        const note = log.note.bind(log);
+        let last: string | undefined;
+        log.note = (rooms) => {
+          const newest = [...rooms.values()].flatMap(({ groupChanges }) => groupChanges).at(-1);
+          if (newest === undefined || newest === last) return note(rooms);
+          try {
+            if (life !== this.#life) throw new Error("killed");
+            fail();
+            last = newest;
+            const failure = note(rooms);
+            if (!count()) throw new Error("killed");
+            return failure;
+          } catch (error) {
+            return error;
+          }
+        };
+      },
     };
   }
 }
@@ -142,7 +150,7 @@ export class Desktop {
       clearTimeout(this.room.autoClearTimer);
       this.network.cut(this.deviceId);
     }
-    const { fileSystem, ...journal } = this.disk.open();
+    const { fileSystem, watchLog, ...journal } = this.disk.open();
     const groupSync: Omit<GroupBridgeOptions, "manualApproval" | "environment"> = {
       localDeviceCredential: "c".repeat(43),
       localFingerprintBase64: fingerprint(this.index),
@@ -165,6 +173,7 @@ export class Desktop {
       },
       0,
     );
+    watchLog(this.relay.persistence!.changes);
     this.enterRoom(this.roomCode);
   }
 
@@ -200,6 +209,8 @@ export class Desktop {
       const document = { ...change(room.document), version: room.document.version + 1 };
       changeRoom(relay, room, { document, deletedPinIds: new Set([...room.deletedPinIds, ...deleted]) });
     });
+    // Then other computers may hear of it.
+    await relay.persistence!.changes.whenSafe();
   }
 
   pin(text: string): Promise<void> {

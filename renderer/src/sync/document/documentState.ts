@@ -70,8 +70,6 @@ export interface DocumentState {
   readonly awaitsPrimary: boolean;
   /** The main window: the pin board's revision that it took over last. */
   readonly accepted: AcceptedRevision | null;
-  /** The newest restart of the relay that this window has heard of. */
-  readonly restartedAt?: number | undefined;
   /** The groups that the room has belonged to, the present one last. */
   readonly groupIds: readonly string[];
   /** What has got new ids since the window opened. */
@@ -120,7 +118,6 @@ export function openDocument(
       journal?.acceptedRevision === undefined
         ? null
         : { revision: journal.acceptedRevision, document: journal.acceptedDocument ?? null },
-    restartedAt: (journal ?? primaryJournal)?.restartedAt,
     groupIds: groupId === undefined ? [] : [groupId],
     renamedNotes: NO_RENAMED_NOTES,
     isWriting: false,
@@ -131,8 +128,7 @@ export function openDocument(
 
 /** What to store; null when the key is to be removed: the pin board keeps a journal only while something waits. */
 export function createJournal(state: DocumentState): DocumentJournal | null {
-  const { role, document, outbox, accepted, revision, firstRevision, restartedAt, sandboxDocumentImport } =
-    state;
+  const { role, document, outbox, accepted, revision, firstRevision, sandboxDocumentImport } = state;
   const isBoard = role === "auxiliary";
   if (!outbox && isBoard) return null;
   return {
@@ -143,7 +139,6 @@ export function createJournal(state: DocumentState): DocumentJournal | null {
     ...(state.awaitsPrimary && { awaitsPrimary: true }),
     ...(accepted && { acceptedRevision: accepted.revision }),
     ...(accepted?.document && { acceptedDocument: accepted.document }),
-    ...(restartedAt !== undefined && { restartedAt }),
     ...(sandboxDocumentImport !== undefined && { sandboxDocumentImport }),
   };
 }

@@ -25,7 +25,6 @@ import {
   type FollowedTexts,
   type InFlightUpdate,
 } from "./documentState.js";
-import { hasLostWords, type RestoredRoom } from "./hasLostWords.js";
 import { isKnownInRoom, keepApart } from "./keepApart.js";
 import { listNotes } from "./listNotes.js";
 
@@ -62,13 +61,11 @@ function hearOf(state: DocumentState, { document, deletedPinIds }: RoomDocument)
  */
 export function receiveSnapshot(
   state: DocumentState,
-  snapshot: RestoredRoom,
+  snapshot: RoomDocument,
   now: number = Date.now(),
 ): DocumentState {
-  const hasLost = (known: LiveDocument) => hasLostWords(snapshot, known, state.restartedAt);
   const connected = {
     ...state,
-    restartedAt: snapshot.restarts?.at(-1)?.at ?? state.restartedAt,
     isReady: true,
     followsPrimary: state.awaitsPrimary,
     inFlight: [],
@@ -76,11 +73,8 @@ export function receiveSnapshot(
   };
   const heard = hearOf(connected, snapshot);
   const server = heard.server!;
-  const { document } = state;
-  let { outbox } = state;
-  // Against such a base, what the relay has lost would look deleted.
-  if (outbox?.baseDocument && hasLost(outbox.baseDocument)) outbox = { ...outbox, unknownBase: true };
-  const next = { ...heard, outbox, followedTexts: followRoom(state, server, false) };
+  const { document, outbox } = state;
+  const next = { ...heard, followedTexts: followRoom(state, server, false) };
   if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
   if (state.awaitsPrimary) return next;
   if (outbox && !state.isSent) {
@@ -89,12 +83,10 @@ export function receiveSnapshot(
     return beginSubmission(apart, apart.outbox ?? outbox, server.version);
   }
   if (outbox) return next;
-  const isLost = state.role === "primary" && hasLost(document);
-  if (!isLost && !isAhead(state, server)) return adoptFollowed(next, server);
+  if (!isAhead(state, server)) return adoptFollowed(next, server);
   return {
     ...next,
-    // Only what the room once had can be joined with its texts.
-    outbox: { baseDocument: isLost ? document : null, document, unknownBase: true },
+    outbox: { baseDocument: null, document, unknownBase: true },
     deletedPinIds: unionTombstones(state.deletedPinIds, next.deletedPinIds),
   };
 }
@@ -132,7 +124,7 @@ function moveIntoRoom(state: DocumentState, server: LiveDocument, now: number): 
 const isSameDocument = (document: LiveDocument, { active, version, ...server }: LiveDocument): boolean =>
   deepEqualSameKeys({ ...document, active, version }, { active, version, ...server });
 
-/** The relay has lost what it once confirmed to this window, as after a power failure, or begins anew. */
+/** The relay has lost what it once confirmed to this window, as with a state file from a backup, or begins anew. */
 function isAhead({ role, document }: DocumentState, server: LiveDocument): boolean {
   if (role === "auxiliary" || document.version < server.version) return false;
   const hasContent = ({ active, live }: LiveDocument) => [active, live].some(hasNuvrelNoteContent);

@@ -1,5 +1,4 @@
 import {
-  applyPinTombstones,
   type DocumentUpdateMessage,
   findDifference,
   getAutoClearSeconds,
@@ -8,7 +7,6 @@ import {
   MAX_SYNC_DOCUMENT_BYTES,
   type NuvrelNote,
 } from "@vantorel/protocol";
-import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { findDeletedPinIds } from "./deletedPins.js";
 import type { DocumentState } from "./documentState.js";
 import { listNotes } from "./listNotes.js";
@@ -47,11 +45,7 @@ export function submitDocument(state: DocumentState): Submitted | null {
   const reference = previous?.document ?? baseDocument;
   if (document.autoClearDeadline !== null && reference?.autoClearDeadline !== document.autoClearDeadline)
     submission.autoClearIntervalMs = interval as DocumentSubmission["autoClearIntervalMs"];
-  const way = previous
-    ? []
-    : submission.unknownBase
-      ? recallLostBase(submission, outbox)
-      : chooseWay(state, baseDocument!);
+  const way = previous || !baseDocument ? [] : chooseWay(state, baseDocument);
   const submissions = [
     ...way.map((step) => ({ ...submission, document: step, transient: true as const })),
     submission,
@@ -96,18 +90,7 @@ const hasSameWords = (left: NuvrelNote, right: NuvrelNote): boolean =>
   left.richText === right.richText &&
   left.attachments === right.attachments;
 
-/**
- * The relay has lost what this window began with, and gets it first: so it can tell that from what was written here since, and
- * others may still have it.
- */
-function recallLostBase(
-  { document: { version }, deletedPinIds }: DocumentSubmission,
-  { baseDocument }: PendingOutbox,
-): LiveDocument[] {
-  return baseDocument ? [{ ...applyPinTombstones(baseDocument, new Set(deletedPinIds)), version }] : [];
-}
-
-/** What the waiting document was made from; null where the relay has lost that, as after a power failure. */
+/** What the waiting document was made from; null where the relay has lost that. */
 function chooseUploadBaseDocument({ outbox, server }: DocumentState): LiveDocument | null {
   const base = outbox?.unknownBase ? null : (outbox?.baseDocument ?? null);
   return base && server && base.version > server.version ? null : base;

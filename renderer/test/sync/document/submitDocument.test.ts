@@ -60,18 +60,6 @@ test("each letter is sent with what it was made from: the relay may refuse the o
   }
 });
 
-test("a relay that has lost in a power cut what a change was made from gets that first", () => {
-  const journal = { schemaVersion: 1, state: "acknowledged", document: room, deletedPinIds: [] } as const;
-  const live = { ...room.live, text: "Milk and eggs" };
-  const written = edit(openDocument({ role: "primary", journal }), { active: live, live });
-  const left = documentOf(note("live", "Mi"), [], { version: 3 });
-  const { submissions } = submitDocument(receiveSnapshot(written, { document: left, deletedPinIds: [] }))!;
-  expect(submissions).toMatchObject([
-    { document: { version: 3, live: { text: "Milk" } }, unknownBase: true, transient: true },
-    { document: { version: 3, live: { text: "Milk and eggs" } } },
-  ]);
-});
-
 test("what was written in several places without a connection is told step by step where others wrote too", () => {
   const journal = { schemaVersion: 1, state: "acknowledged", document: room, deletedPinIds: [] } as const;
   const texts = ["Mil", "Milk", "Milky", "Milky ", "Milky w", "Milky wa", "my wa", "my way"];

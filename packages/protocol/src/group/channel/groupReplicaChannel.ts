@@ -34,6 +34,11 @@ export class GroupReplicaChannel<State> {
     return readState(this.#channel);
   }
 
+  /** The newest state that a power cut can't take back, for reading only: others may have no other. */
+  get safe(): State {
+    return this.#channel.safe.state.read() as State;
+  }
+
   /** Rises with every change for as long as the channel lives. */
   get revision(): number {
     return this.#channel.revision;

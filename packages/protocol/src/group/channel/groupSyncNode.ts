@@ -6,7 +6,7 @@ import { rememberEach } from "../../values/rememberEach.js";
 import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
 import { learnOwnRemoval } from "../control/ownRemoval.js";
 import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
-import { firstNameOf, groupDocumentActor } from "../document/identities.js";
+import { groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
 import { readView } from "../document/materialize.js";
 import { type CausalClock, entryOf } from "../document/registers.js";
@@ -40,14 +40,12 @@ import { findWordsOf } from "./texts/findWordsOf.js";
 import {
   BroughtTexts,
   continueClearedNote,
-  findSameNote,
-  findShown,
   joinHiddenTexts,
   keepUnreadTexts,
   keepUnseenNotes,
   RecentTexts,
 } from "./texts/keepTexts.js";
-import { actorOf, readSeen } from "./texts/letters.js";
+import { actorOf } from "./texts/letters.js";
 
 const ENROLLMENT_CHANGED = "This pending group enrollment was removed or changed. Scan a fresh pairing code.";
 
@@ -62,10 +60,10 @@ export interface GroupSyncNodeOptions {
   readonly writer?: number;
   /** What `clearedTexts` was when the state was stored. */
   readonly clearedTexts?: ClearedTexts["stored"];
-  /** Resolves when the state outlives a crash. */
+  /** Stores the state, which counts from then on. Others hear of it when it is safe. */
   readonly persist: PersistState;
-  /** Resolves when what was stored outlives a power cut as well, where `persist` doesn't wait for that. */
-  readonly whenDurable?: () => Promise<void>;
+  /** Resolves when a power cut can't take what is stored by now; undefined when it can't already. */
+  readonly whenSafe?: () => Promise<void> | undefined;
   readonly onState: (state: GroupSyncState, source: ChangeSource) => void;
   /** The live note will be cleared at another moment of this computer's clock. */
   readonly onPresentationChange?: () => void;
@@ -84,8 +82,6 @@ export interface GroupSyncView extends GroupDocumentView {
 export interface ObservedGroupState {
   readonly document: GroupDocumentReplicaState;
   readonly history: readonly AutoDeletedNote[];
-  /** What somebody still had. Where the edit brings some of it back, a power cut took that, and others may have it. */
-  readonly recalled?: LiveDocument;
 }
 
 const readGroup = rememberEach(materializeGroupControlReplica);
@@ -118,7 +114,7 @@ export class GroupSyncNode {
           ? offered
           : this.#merge(current, offered, carrier),
       persist: (state) => this.#persist(state, options.persist),
-      whenDurable: options.whenDurable,
+      whenSafe: options.whenSafe,
       onState: (state, source) => {
         this.#clocks.prune(state);
         options.onState(state, source);
@@ -150,6 +146,11 @@ export class GroupSyncNode {
     return this.#channel.shared;
   }
 
+  /** What others may have of it, for reading only: a power cut can't take that back any more. */
+  get safe(): GroupSyncState {
+    return this.#channel.safe;
+  }
+
   /** The last live notes that are gone; to be stored with each state that `persist` gets. */
   get clearedTexts(): ClearedTexts["stored"] {
     return this.#cleared.stored;
@@ -169,29 +170,15 @@ export class GroupSyncNode {
     return deepCopy({ ...materializeGroupControlReplica(state.control), ...readView(state.document) });
   }
 
-  /**
-   * The stretches of a note that this computer wrote; with `earlier` those that it had written when the document was that,
-   * and `withOthers` what that had from others, too. None where the note has another text in the group.
-   */
-  findOwnWords(
-    { id, text }: NuvrelNote,
-    earlier?: GroupDocumentReplicaState,
-    withOthers = false,
-  ): WrittenText {
-    const { localDeviceId, writer = 0 } = this.#options;
+  /** The stretches of a note that this computer wrote. None where the note has another text in the group. */
+  findOwnWords({ id, text }: NuvrelNote): WrittenText {
+    const { localDeviceId } = this.#options;
     const { shared } = this.#channel;
     const note = entryOf(shared.document.notes, id);
     const member = findActiveMember(shared, ({ deviceId }) => deviceId === localDeviceId);
     if (!note || !member) return [];
     const own = documentActorsOf(shared, member);
-    const before = earlier && findSameNote(earlier, id, note);
-    const known = before && readSeen(findShown(before.content));
-    const { value, written } = findWordsOf(note, (name) => {
-      const actor = actorOf(name);
-      if (!own.has(actor)) return withOthers ? (known?.get(name) ?? -1) : -1;
-      const isPresent = writer === 0 ? firstNameOf(actor) === actor : actor.endsWith(`:${writer}`);
-      return earlier && isPresent ? (known?.get(name) ?? -1) : Number.POSITIVE_INFINITY;
-    });
+    const { value, written } = findWordsOf(note, (name) => own.has(actorOf(name)));
     return value.text === text ? written : [];
   }
 
@@ -252,8 +239,9 @@ export class GroupSyncNode {
     history: readonly AutoDeletedNote[],
     deletedPinIds: readonly string[],
     observed = this.observe(),
+    persist?: PersistState,
   ): Promise<void> {
-    return this.#channel.mutate((state) => {
+    const change = (state: GroupSyncState) => {
       if (observed.document.groupId !== state.document.groupId)
         throw new Error("The group has become part of another one. Make the change again.");
       const member = this.#localMember(state);
@@ -268,7 +256,6 @@ export class GroupSyncNode {
         observed: observed.document,
         recent: this.#recent,
         cleared: this.#cleared,
-        recalled: this.#options.writer ? observed.recalled : undefined,
       };
       const cleared = new DocumentWriter(edited, edit.actor, state.document);
       const { clock } = observed.document;
@@ -281,7 +268,8 @@ export class GroupSyncNode {
       const next = freezeDeep(writer.finish());
       assertState(next);
       return { ...state, document: next };
-    });
+    };
+    return this.#channel.mutate(change, persist && ((state) => this.#persist(state, persist)));
   }
 
   /** Takes over what `rebase` makes of the document, in turn with all other changes. */
@@ -421,7 +409,7 @@ export class GroupSyncNode {
       continueClearedNote(writer, sides[1], sides[0], this.#now());
     });
     return this.#write(continued, (writer, member) => {
-      if (pairedClock) this.#brought.add(sides[0], merged.document);
+      if (pairedClock) this.#brought.add(sides[0]);
       joinHiddenTexts(writer, () => documentActorsOf(merged, member), this.#brought);
       keepUnseenNotes(writer, sides, [], pairedClock !== undefined);
       if (merged.document.history !== current.document.history) {

@@ -111,7 +111,7 @@ async function prepare(
   const { node, localDeviceId } = mesh.options;
   recordLan(mesh, "pairingProposalStarted");
   const remote = groupSyncMember(source, remoteDeviceId, remoteFingerprintBase64);
-  const { shared: state } = node;
+  const { safe: state } = node;
   const localMember = groupSyncMember(state, localDeviceId);
   const proposal = prepareGroupSyncMerge(
     state,

@@ -21,10 +21,10 @@ export interface GroupReplicaChannelOptions<State> {
   readonly validate: (state: unknown) => boolean;
   /** The current state with what a peer offers. */
   readonly merge: (current: State, offered: State, carrier: GroupSyncCarrier) => State | Promise<State>;
-  /** Resolves when the state outlives a crash. */
+  /** Stores the state, which counts from then on. Others hear of it when it is safe. */
   readonly persist: (state: State) => void | Promise<void>;
-  /** Resolves when what was stored outlives a power cut as well, where `persist` doesn't wait for that. */
-  readonly whenDurable?: () => Promise<void>;
+  /** Resolves when a power cut can't take what is stored by now; undefined when it can't already. */
+  readonly whenSafe?: () => Promise<void> | undefined;
   readonly onState: (state: State, source: ChangeSource, carrier?: GroupSyncCarrier) => void;
   readonly onError: (error: Error, carrier?: GroupSyncCarrier) => void;
   readonly now?: () => number;
@@ -41,13 +41,19 @@ export interface GroupReplicaChannelOptions<State> {
   readonly sharesState?: boolean;
 }
 
+interface Revision {
+  readonly state: HeldState;
+  readonly revision: number;
+}
+
 /** What the steps of a channel work on. */
 export interface ChannelState<State> {
   readonly options: GroupReplicaChannelOptions<State>;
-  /** Exactly what is stored; everything that leaves the channel is read from it. */
   state: HeldState;
   /** Rises with every change. It means nothing to others. */
   revision: number;
+  /** The newest state that a power cut can't take back. Others get nothing else. */
+  safe: Revision;
   isClosed: boolean;
   snapshotCount: number;
   readonly queue: SerialQueue;
@@ -61,10 +67,12 @@ export interface ChannelState<State> {
 
 export function createChannelState<State>(options: GroupReplicaChannelOptions<State>): ChannelState<State> {
   if (!options.validate(options.initialState)) throw new Error("Invalid group journal.");
+  const state = holdState(options, JSON.parse(JSON.stringify(options.initialState)));
   return {
     options,
-    state: holdState(options, JSON.parse(JSON.stringify(options.initialState))),
+    state,
     revision: 0,
+    safe: { state, revision: 0 },
     isClosed: false,
     snapshotCount: 0,
     queue: new SerialQueue(),

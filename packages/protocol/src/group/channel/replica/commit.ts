@@ -24,7 +24,7 @@ interface Origin<State> {
   readonly persist?: Persist<State>;
 }
 
-/** Makes a state the current one once it is stored, and offers it. When that fails, all stays as it was. */
+/** Makes a state the current one, and offers it once it is safe. When it can't be stored, all stays as it was. */
 export async function commit<State>(
   channel: ChannelState<State>,
   next: State,
@@ -48,10 +48,20 @@ export async function commit<State>(
   if (exceedsLimit(channel, state)) throw new Error("Sync storage is full. Your data was kept.");
   await timeStage("group.persist", () => persistVerified(state, persist ?? options.persist));
   channel.state = state;
-  channel.revision++;
+  const revision = ++channel.revision;
+  const settling = options.whenSafe?.();
+  if (settling === undefined) channel.safe = { state, revision };
   if (offer) rememberOfferedState(channel, offer);
   timeStage("group.onState", () => options.onState(readState(channel), source, offer?.peer.carrier));
-  timeStage("group.broadcast", () => offerToAll(channel));
+  const offerSafe = () => timeStage("group.broadcast", () => offerToAll(channel));
+  if (settling === undefined) return offerSafe();
+  // The next changes don't wait for that.
+  settling
+    .then(() => {
+      if (revision > channel.safe.revision) channel.safe = { state, revision };
+      offerSafe();
+    })
+    .catch(options.onError);
 }
 
 async function persistVerified<State>(state: HeldState, persist: Persist<State>): Promise<void> {

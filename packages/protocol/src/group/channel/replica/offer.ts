@@ -69,7 +69,8 @@ export function offerState<State>(
   kind: "hello" | "state",
   { trigger, isWhole = false }: OfferOptions,
 ): void {
-  const { options, revision, state } = channel;
+  const { options } = channel;
+  const { revision, state } = channel.safe;
   const { pending } = peer;
   if (channel.isClosed || !channel.peers.has(peer) || pending.size >= MAX_PENDING_OFFERS) return;
   if (kind === "state") {

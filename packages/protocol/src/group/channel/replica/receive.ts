@@ -111,7 +111,7 @@ function receiveFailure<State>(
   peer.sent.delete(id);
   channel.options.onError(new Error(message), peer.carrier);
   // The current revision would be refused again; it waits for the next refresh.
-  if (offer && offer.revision < channel.revision)
+  if (offer && offer.revision < channel.safe.revision)
     offerState(channel, peer, "state", { trigger: OFFER_TRIGGERS.error });
 }
 
@@ -167,11 +167,8 @@ async function takeOffer<State>(
       if (message.kind === "hello") offerState(channel, peer, "state", { trigger: OFFER_TRIGGERS.hello });
     };
     // Who has the answer may forget the state. But nobody else waits for the disk; without an answer it is offered again.
-    if (options.whenDurable)
-      options
-        .whenDurable()
-        .then(answer)
-        .catch(() => {});
+    const settling = options.whenSafe?.();
+    if (settling !== undefined) settling.then(answer).catch(() => {});
     else await answer();
   } catch (error) {
     const failure = error instanceof Error ? error : new Error("Group synchronization failed.");

@@ -4,18 +4,17 @@ import type { ReplicatedNote } from "../../records.js";
 import { findShown } from "./keepTexts.js";
 import { readLetters } from "./letters.js";
 
-/** A note's text as everybody sees it, with the stretches by some authors: of each the letters up to the one told. */
+/** A note's text as everybody sees it, with the stretches by some authors. */
 export function findWordsOf(
   { content }: ReplicatedNote,
-  findLast: (author: string) => number,
+  isWanted: (author: string) => boolean,
 ): { value: NoteContent; written: WrittenText } {
   const shown = findShown(content);
   let at = 0;
-  const written = readLetters(shown).runs.flatMap(({ author, first, length }) => {
+  const written = readLetters(shown).runs.flatMap(({ author, length }) => {
     const start = at;
     at += length;
-    const count = Math.min(length, findLast(author) - first + 1);
-    return count > 0 ? { start, end: start + count } : [];
+    return isWanted(author) ? { start, end: at } : [];
   });
   return { value: shown.value, written };
 }

@@ -5,7 +5,6 @@ import type { Attachment, NuvrelNote } from "../../../note/types.js";
 import { type NoteContent, noteContent } from "../../document/notes.js";
 import { joinLetters } from "./joinLetters.js";
 import { addRuns, cutRuns, hasSeenLetters, type LetterRun, type Letters } from "./letters.js";
-import { nameRewrittenLetters } from "./rewrittenLetters.js";
 
 /** A text with its letters. */
 export interface LetteredText {
@@ -42,10 +41,7 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
     return addsContent(theirs, [ours]) ? null : current;
   }
   const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
-  const [ourLetters, theirLetters] = nameRewrittenLetters(
-    { text: ours.text, letters: current.letters },
-    { text: theirs.text, letters: incoming.letters },
-  );
+  const [ourLetters, theirLetters] = [current.letters, incoming.letters];
   const pieces = joinLetters(ourLetters, theirLetters);
   const baseText = pieces
     .filter(({ from }) => from === "base")

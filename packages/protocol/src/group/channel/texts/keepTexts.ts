@@ -28,7 +28,6 @@ import {
   type TextVersion,
   writeLetters,
 } from "./letters.js";
-import { isRecalled, markRecalled } from "./rewrittenLetters.js";
 
 type State = GroupDocumentReplicaState;
 
@@ -80,8 +79,6 @@ export interface LocalEdit {
   readonly recent?: RecentTexts;
   /** Live notes that people may still be writing in. */
   readonly cleared?: ClearedTexts;
-  /** What somebody still had of that which this computer has lost in a power cut. */
-  readonly recalled?: LiveDocument;
 }
 
 /** More than there ever are edits that wait to be stored. */
@@ -138,8 +135,7 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
       findText(versions, edit.before && findNote(edit.before, id)) ?? (observed && findShown(observed));
     const seen = shared.map(readSeen);
     if (edit.recent) seen.push(edit.recent.findSeen(id));
-    const recalled = edit.recalled && findNote(edit.recalled, id);
-    const letters = writeOwnLetters(parent, own, seen, edit.cleared, recalled);
+    const letters = writeOwnLetters(parent, own, seen, edit.cleared);
     const stored = storeLetters(actor, letters);
     if (stored) edit.recent?.add(id, { ...own, letters: stored }, letters.seen);
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
@@ -200,7 +196,6 @@ function writeOwnLetters(
   own: TextVersion,
   known: readonly Seen[],
   cleared: ClearedTexts | undefined,
-  recalled: NuvrelNote | undefined,
 ): Letters {
   const text = parent ? readVersion(parent) : EMPTY_TEXT;
   const edited = findTextChanges(text.value, own.value);
@@ -208,8 +203,7 @@ function writeOwnLetters(
   const { letters } = withCleared ?? text;
   const changes = withCleared ? findTextChanges(withCleared.value, own.value) : edited;
   const isTyped = changes.some(({ nextStart, nextEnd }) => nextStart < nextEnd);
-  const written = writeLetters(letters, changes, isTyped ? chooseName(letters, own, known) : undefined);
-  return recalled && isTyped ? markRecalled(written, changes, own, recalled) : written;
+  return writeLetters(letters, changes, isTyped ? chooseName(letters, own, known) : undefined);
 }
 
 /** Nobody types so many under one name. A number beyond was forged, and could be counted on no further. */
@@ -224,7 +218,7 @@ function chooseName(
   { actor, counter }: TextVersion,
   known: readonly Seen[],
 ): string {
-  const isOwn = (name: string) => name !== ground && actorOf(name) === actor && !isRecalled(name);
+  const isOwn = (name: string) => name !== ground && actorOf(name) === actor;
   const names = [actor, ...[...seen.keys()].filter(isOwn)];
   const canGoOn = (name: string) => {
     const last = seen.get(name) ?? -1;
@@ -236,17 +230,15 @@ function chooseName(
 export type Authors = Pick<ReadonlySet<string>, "has">;
 
 /**
- * What this computer brought into its group, of notes that others there had written in as well. Their authors may have
+ * The texts that this computer brought into its group, where others may be writing in the same notes. Their authors may have
  * other names by now, or be elsewhere: so nobody there takes these texts for his own.
  */
 export class BroughtTexts {
   readonly #names = new Set<string>();
 
-  add(former: State, joined: State): void {
-    for (const [id, note] of Object.entries(joined.notes))
-      if (note.content.length > 1)
-        for (const version of findSameNote(former, id, note)?.content ?? [])
-          this.#names.add(nameVersion(version));
+  add({ notes }: State): void {
+    for (const { content } of Object.values(notes))
+      for (const version of content) this.#names.add(nameVersion(version));
   }
 
   has(version: TextVersion): boolean {

@@ -73,7 +73,7 @@ function answer(mesh: ReceivingMesh, connection: GroupPeerConnection, message: M
     case "introduction-state-request": {
       recordSyncWireDiagnostic("wire.offer", () => REQUESTED_STATE);
       const state = { protocol: GROUP_PROTOCOL, kind: "state", id: options.createId() };
-      connection.send({ ...state, state: options.node.shared }).catch(() => {});
+      connection.send({ ...state, state: options.node.safe }).catch(() => {});
     }
   }
 }

@@ -50,6 +50,9 @@ export class LanComputer {
   ) {
     const computer = this;
     const node: MeshNode = {
+      get safe() {
+        return this.shared;
+      },
       get shared() {
         return computer.state;
       },

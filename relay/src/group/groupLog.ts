@@ -1,0 +1,28 @@
+import type { RelayState } from "../relayState.js";
+import type { RelayRoom } from "../rooms/room.js";
+import type { GroupLog } from "../services/group.js";
+
+/** The room's log as its group uses it; undefined where the relay stores nothing. */
+export function createGroupLog(relay: RelayState, room: RelayRoom): GroupLog | undefined {
+  const log = relay.persistence?.changes;
+  if (!log) return undefined;
+  return {
+    get changes() {
+      return room.groupChanges;
+    },
+    add(change, isFromRoom) {
+      const { groupBase, groupChanges, meshBase } = room;
+      room.groupChanges = [...groupChanges, change];
+      // With this line both have the same again.
+      if (isFromRoom) Object.assign(room, { groupBase: undefined, meshBase: undefined });
+      const failure = log.note(relay.rooms);
+      if (failure === undefined) return;
+      Object.assign(room, { groupBase, groupChanges, meshBase });
+      throw failure;
+    },
+    forget(count) {
+      room.groupChanges = room.groupChanges.slice(count);
+    },
+    whenSafe: () => log.whenSafe(),
+  };
+}

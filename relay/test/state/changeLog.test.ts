@@ -1,0 +1,112 @@
+import { join } from "node:path";
+import { realFileSystem } from "@vantorel/files";
+import { temporaryFolder } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createRoom } from "../../src/rooms/createRoom.js";
+import { ChangeLog } from "../../src/state/changeLog.js";
+import { loadRooms } from "../../src/state/stateFile.js";
+
+const room = createRoom("123456", [], 1);
+const rooms = new Map([[room.code, room]]);
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let log: ChangeLog;
+/** Ends the sync that is under way, well or with a failure. */
+let endSync: ((error?: Error) => void) | undefined;
+let safe: string[];
+let isDiskSlow: boolean;
+beforeEach(async () => {
+  folder = await temporaryFolder();
+  safe = [];
+  isDiskSlow = true;
+  const open: typeof realFileSystem.open = async (path, flags, mode) => {
+    const file = await realFileSystem.open(path, flags, mode);
+    const sync = () =>
+      new Promise<void>((resolve, reject) => {
+        endSync = (error) => {
+          endSync = undefined;
+          if (error) reject(error);
+          else resolve();
+        };
+      });
+    return flags === "a" && isDiskSlow ? Object.assign(file, { sync }) : file;
+  };
+  log = new ChangeLog(join(folder.path, "relay-state.json"), "", { ...realFileSystem, open });
+});
+afterEach(async () => {
+  await log.close();
+  await folder.remove();
+});
+
+const change = (name: string) => {
+  room.lastActiveAt++;
+  log.note(rooms);
+  void log.whenSafe().then(() => safe.push(name));
+};
+const awaitSync = () => vi.waitFor(() => expect(endSync).toBeDefined());
+const pass = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+test("a change is safe when it was synced, and what comes meanwhile goes with the next sync", async () => {
+  change("one");
+  change("two");
+  await awaitSync();
+  change("three");
+  await pass();
+  expect(safe).toEqual([]);
+  endSync!();
+  await awaitSync();
+  expect(safe).toEqual(["one", "two"]);
+  endSync!();
+  await vi.waitFor(() => expect(safe).toEqual(["one", "two", "three"]));
+  log.note(rooms);
+  await pass();
+  expect(endSync, "Nothing is new").toBeUndefined();
+});
+
+test("after a failed sync nothing is safe before all of it was noted and synced again", async () => {
+  change("one");
+  await awaitSync();
+  change("two");
+  endSync!(new Error("EIO"));
+  await pass();
+  expect([safe, endSync]).toEqual([[], undefined]);
+  change("three");
+  await awaitSync();
+  endSync!();
+  await vi.waitFor(() => expect(safe).toEqual(["one", "two", "three"]));
+  const stored = await loadRooms(join(folder.path, "relay-state.json"));
+  expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
+});
+
+test("the state file makes safe what the log couldn't", async () => {
+  change("one");
+  await awaitSync();
+  const settle = log.begin(Buffer.from("{}"), rooms);
+  endSync!(new Error("EIO"));
+  await pass();
+  settle();
+  await pass();
+  expect(safe).toEqual(["one"]);
+});
+
+test("while a change waits for the group, the disk has neither part of it, and then both", async () => {
+  const load = async () => (await loadRooms(join(folder.path, "relay-state.json"))).get(room.code)!;
+  isDiskSlow = false;
+  change("before");
+  const before = room.lastActiveAt;
+  const { document, autoDeletedNotes: history } = room;
+  room.meshBase = { document, history, deletedPinIds: [] };
+  change("waits");
+  expect(await load()).toMatchObject({ lastActiveAt: before, groupChanges: [] });
+  // Another computer's change comes first.
+  room.groupChanges = ['"theirs"'];
+  log.note(rooms);
+  expect(await load()).toMatchObject({ lastActiveAt: before, groupChanges: ['"theirs"'] });
+  room.groupChanges = ['"theirs"', '"ours"'];
+  room.meshBase = undefined;
+  log.note(rooms);
+  expect(await load()).toMatchObject({
+    lastActiveAt: room.lastActiveAt,
+    groupChanges: ['"theirs"', '"ours"'],
+  });
+  room.groupChanges = [];
+});

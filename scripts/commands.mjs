@@ -1,9 +1,9 @@
 // Every command of the project sets up what it needs, then runs.
 import { spawn } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { giveUp, installPackages, installPrograms } from "./setup.mjs";
+import { giveUp, installPackages, installPrograms, setUp } from "./setup.mjs";
 
 const root = join(import.meta.dirname, "..");
 const program = (name) => join(root, "node_modules", ...name.split("/"));
@@ -59,13 +59,14 @@ async function build(product, mode = "production") {
   const stamp = join(root, "dist", `.${product}`);
   const sources = [...files()].map((file) => `${file} ${statSync(join(root, file)).mtimeMs}`);
   const state = [mode, ...sources.sort()].join("\n");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return;
-  for (const config of BUILDS[product])
-    await must(VITE, ["build", "--config", basename(config), "--mode", mode, "--logLevel", "warn"], {
-      cwd: join(root, dirname(config)),
-    });
-  mkdirSync(dirname(stamp), { recursive: true });
-  writeFileSync(stamp, state);
+  const isBuilt = () => existsSync(stamp) && readFileSync(stamp, "utf8") === state;
+  await setUp(isBuilt, async () => {
+    for (const config of BUILDS[product])
+      await must(VITE, ["build", "--config", basename(config), "--mode", mode, "--logLevel", "warn"], {
+        cwd: join(root, dirname(config)),
+      });
+    writeFileSync(stamp, state);
+  });
 }
 
 /** Names the cloud relay for all who run this build without saying which one they want. */
@@ -77,7 +78,7 @@ function configureCloudRelay() {
 }
 
 async function startDesktop(mode, args) {
-  installPrograms("start");
+  await installPrograms("start");
   await build("desktop", mode);
   // In this process: another one would open the window 50 ms later. The arguments are those of a start by itself, which
   // the application repeats when it starts anew.
@@ -94,11 +95,11 @@ const commands = {
   /** The build that also speaks plain text, with this computer alone. */
   develop: (args) => startDesktop("development", args),
   async test(args) {
-    installPrograms("test");
+    await installPrograms("test");
     return run(VITEST, ["run", ...args]);
   },
   async bench(args) {
-    installPrograms("test");
+    await installPrograms("test");
     return run(VITEST, ["run", "--config", "vitest.bench.config.ts", ...args, "--disable-console-intercept"]);
   },
   async check() {
@@ -126,5 +127,5 @@ const commands = {
 
 const [name = "", ...args] = process.argv.slice(2);
 if (!Object.hasOwn(commands, name)) giveUp(`Commands: ${Object.keys(commands).join(", ")}.`);
-installPackages();
+await installPackages();
 process.exitCode = await commands[name](args);

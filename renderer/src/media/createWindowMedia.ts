@@ -123,6 +123,9 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
       return replicate();
     },
 
+    /** Resolves when all new attachments outlive the window. */
+    finishKeeping: () => context.database.finishWriting(),
+
     // For the move to another room.
 
     copyMediaToCanonicalRoom: (relocation: MediaRelocation, store = roomStore) =>

@@ -175,6 +175,16 @@ test("what was inserted without a connection is there after a restart, and sent 
   close();
 });
 
+test("who inserts a file and closes the window at once still has it", async () => {
+  const database = new (await import("fake-indexeddb")).IDBFactory();
+  const before = new TestWindow(relay.url, "one", database);
+  const content = createContent(9);
+  void before.share(fileAttachment("file"), content);
+  await before.media.finishKeeping();
+  const after = new TestWindow(relay.url, "one", database);
+  expect(sha256(await after.load(fileAttachment("file")))).toBe(sha256(content));
+});
+
 test("an upload whose connection stays away goes on with the next one, however late", async () => {
   const clock = new ManualClock();
   const window = new TestWindow(relay.url, "one", undefined, { clock });

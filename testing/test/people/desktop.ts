@@ -14,6 +14,7 @@ const NO_ATTACHMENTS: SessionEnvironment["attachments"] = {
   registerSecureAttachmentConnection: () => () => {},
   routeSecureAssetMessage: () => false,
   ensureAttachmentsReplicated() {},
+  finishKeeping: async () => {},
 };
 
 /** A window of the desktop with the real session in it. */

@@ -4,6 +4,7 @@ import { mediaKey } from "../mediaKeys.js";
 /** The pictures and files that both windows keep on this computer. */
 export class MediaDatabase {
   #opened: Promise<IDBDatabase> | null = null;
+  readonly #writes = new Set<Promise<unknown>>();
 
   constructor(private readonly factory: IDBFactory | undefined) {}
 
@@ -89,8 +90,26 @@ export class MediaDatabase {
     await this.#run("readwrite", message, (store) => store.delete(mediaKey(code, assetId)));
   }
 
+  /** Resolves when nothing is being written any more. */
+  async finishWriting(): Promise<void> {
+    await Promise.allSettled(this.#writes);
+  }
+
   /** One transaction; resolves when it is complete, with what the request gave. */
   async #run<Result>(
+    mode: IDBTransactionMode,
+    ...request: [failure: string, operate: (store: IDBObjectStore) => IDBRequest<Result>]
+  ): Promise<Result> {
+    const running = this.#transact(mode, ...request);
+    if (mode === "readwrite") this.#writes.add(running);
+    try {
+      return await running;
+    } finally {
+      this.#writes.delete(running);
+    }
+  }
+
+  async #transact<Result>(
     mode: IDBTransactionMode,
     failure: string,
     operate: (store: IDBObjectStore) => IDBRequest<Result>,

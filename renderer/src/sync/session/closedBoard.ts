@@ -76,6 +76,7 @@ function finishForBoard(context: SessionContext, { revision }: PendingJournal) {
         registerSecureAttachmentConnection: () => () => {},
         routeSecureAssetMessage: () => false,
         ensureAttachmentsReplicated() {},
+        finishKeeping: async () => {},
       },
       speakAsBoard(_mayWait, granted) {
         granted();

@@ -21,8 +21,15 @@ export function followDelivery(context: SessionContext): void {
   if (!update || !wasLate) context.show({ isBehind: false });
 }
 
-/** Resolves as soon as the relay has all that was written here, or when that takes too long. */
+/**
+ * Resolves as soon as the relay has all that was written here, or when that takes too long; and not before new attachments
+ * are stored: nobody else has them yet.
+ */
 export async function finishSending(context: SessionContext): Promise<void> {
+  await Promise.all([sendRest(context), context.environment.attachments.finishKeeping()]);
+}
+
+async function sendRest(context: SessionContext): Promise<void> {
   const isWaiting = () => context.documents.isReady && context.documents.outbox !== null;
   if (!isWaiting()) return;
   const { clock } = context.environment;

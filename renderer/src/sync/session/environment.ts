@@ -20,6 +20,8 @@ export interface AttachmentTransfers {
   routeSecureAssetMessage(message: RelayMessage): boolean;
   /** Gets and gives what is missing here or at the relay, in the background. */
   ensureAttachmentsReplicated(code: string, access: MediaAccess, attachments: readonly Attachment[]): void;
+  /** Resolves when all new attachments outlive the window. */
+  finishKeeping(): Promise<void>;
 }
 
 /** The way from this window to the other one. */

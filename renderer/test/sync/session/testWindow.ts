@@ -44,6 +44,7 @@ export class TestWindow {
         registerSecureAttachmentConnection: () => () => {},
         routeSecureAssetMessage: () => false,
         ensureAttachmentsReplicated() {},
+        finishKeeping: async () => {},
       },
       loadIdentity: async () => ({
         version: 1,

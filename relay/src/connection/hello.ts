@@ -2,26 +2,20 @@ import type { HelloMessage } from "@vantorel/protocol";
 import { restorePreviouslyPairedDesktopGroup } from "../consolidation/restoreDesktop.js";
 import { openGroupOfWindow } from "../group/ensureGroupBridge.js";
 import type { RelayState } from "../relayState.js";
-import {
-  broadcast,
-  getPeers,
-  send,
-  sendError,
-  sendPairingUnavailable,
-  sendSnapshot,
-} from "../rooms/broadcast.js";
+import { broadcast, getPeers, send, sendError, sendSnapshot } from "../rooms/broadcast.js";
 import { constantTimeEqual, createAssetToken, hashDeviceCredential } from "../rooms/credentials.js";
 import { describeRoom } from "../rooms/describeRoom.js";
-import { enrollGroupMember, findMember } from "../rooms/members.js";
+import { enrollGroupMember, findMember, isEnrolledDevice } from "../rooms/members.js";
 import { shareDocuments } from "../rooms/outbox.js";
 import type { RelayPairingInvite, RelayRoom, RoomConnection } from "../rooms/room.js";
-import { SOCKET_OPEN } from "../services/applicationSocket.js";
+import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
 import { schedulePersistence } from "../state/persistence.js";
 import type { ApplicationConnection } from "./connectionState.js";
 import { isHelloBlocked, resolveClientRole, resolveHelloRoom } from "./helloRoom.js";
 import {
   findHelloRefusal,
   type HelloClaim,
+  PAIRING_UNAVAILABLE,
   PIN_BOARD_DEVICE_NAME,
   type Refusal,
   refuse,
@@ -33,9 +27,22 @@ export async function admitHello(
   connection: ApplicationConnection,
   hello: HelloMessage,
 ): Promise<void> {
-  if (isHelloBlocked(relay, connection)) return sendPairingUnavailable(connection.socket);
-  const refusal = await admit(relay, connection, hello);
-  if (refusal) sendError(connection.socket, refusal.refusal, refusal.message);
+  const { socket } = connection;
+  const isBlocked = isHelloBlocked(relay, connection);
+  const refusal = isBlocked ? PAIRING_UNAVAILABLE : await admit(relay, connection, hello);
+  if (!refusal) return;
+  sendError(socket, refusal.refusal, refusal.message);
+  if (!isBlocked) endUselessPairing(relay, socket, refusal);
+}
+
+/** A phone that no room has let in would come in by itself later, when nobody thinks of it any more. */
+function endUselessPairing(relay: RelayState, socket: ApplicationSocket, refusal: Refusal): void {
+  const { secureDeviceId, securePairingHelloCode } = socket;
+  // After a lost state file the room is there again as soon as its window is.
+  const isRoomAway = refusal === PAIRING_UNAVAILABLE && securePairingHelloCode === undefined;
+  if (isRoomAway || secureDeviceId === undefined || isEnrolledDevice(relay.rooms, secureDeviceId)) return;
+  relay.secureGateway?.removePeer(secureDeviceId).catch(() => {});
+  socket.close(4002, "Device removed");
 }
 
 async function admit(
@@ -51,10 +58,6 @@ async function admit(
   // A socket may have closed while its hello waited; nobody would ever take its entry out of the room again.
   if (socket.readyState !== SOCKET_OPEN) return null;
   const found = resolveHelloRoom(relay, connection, hello, role);
-  if (!found) {
-    sendPairingUnavailable(socket);
-    return null;
-  }
   if ("refusal" in found) return found;
 
   const invite = hello.deviceKind === "mobile" ? relay.pairingInvites.get(hello.code) : undefined;
@@ -146,7 +149,8 @@ function enterRoom(
   room.clients.set(hello.clientId, client);
   room.lastActiveAt = now;
   clearTimeout(connection.helloTimer);
-  if (hello.sharesDocuments) shareDocuments(socket);
+  // Both ends keep what they share: with a few letters, a paired phone could have the relay keep gigabytes.
+  if (hello.sharesDocuments && socket.secureDeviceId === undefined) shareDocuments(socket);
   return { client, hasNewGroup, isStored: hasNewGroup || wasRevoked || isNewCredential };
 }
 

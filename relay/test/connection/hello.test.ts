@@ -25,15 +25,24 @@ const refusal = async (client: TestClient, message: object) => {
 };
 
 /** The desktop shows a code and phones come in with it. */
-async function pair(desktop: TestClient, clientId: string): Promise<TestClient> {
+async function pair(desktop: TestClient, clientId: string, more?: object) {
   desktop.send({ type: "pairing:invite", code: "123456", clientId: "one", inviteCode: INVITE });
   expect(await desktop.next("pairing:invite:ready")).toMatchObject({ inviteCode: INVITE, accepted: true });
   const client = await relay.connectPhone(clientId);
-  client.send(phone(clientId));
-  await client.next("snapshot");
+  client.send(phone(clientId, more));
+  const snapshot = await client.next("snapshot");
   expect(await desktop.next("pairing:invite:ready")).toMatchObject({ inviteCode: INVITE, accepted: false });
-  return client;
+  return Object.assign(client, { snapshot });
 }
+
+test("only the desktop's own windows share documents with the relay", async () => {
+  const sharing = { sharesDocuments: true };
+  const desktop = await relay.connect();
+  desktop.send(hello("one", sharing));
+  expect(await desktop.next("snapshot")).toMatchObject(sharing);
+  const client = await pair(desktop, "phone", sharing);
+  expect(client.snapshot).not.toMatchObject(sharing);
+});
 
 test("a new desktop gets a room of its own with an empty document", async () => {
   const client = await relay.connect();

@@ -23,7 +23,7 @@ import { type RelayServerOptions, resolveRelayOptions } from "./options.js";
 import type { RelayState } from "./relayState.js";
 import { onListenerRemovalCommitted } from "./removal/removeDevice.js";
 import { scheduleAutoDelete } from "./rooms/changeRoom.js";
-import { isDesktopDevice } from "./rooms/members.js";
+import { isDesktopDevice, isEnrolledDevice } from "./rooms/members.js";
 import type { RelayServices } from "./services/relayServices.js";
 import { cancelScheduledPersistence, persistNow } from "./state/persistence.js";
 import { shouldAdvertiseLanDiscovery } from "./transportPolicy.js";
@@ -196,6 +196,7 @@ async function startSecureGateway(relay: RelayState, services: RelayServices): P
     manualApproval: relay.manualApproval,
     environment,
     isDesktopDevice: (deviceId) => isDesktopDevice(relay.rooms, deviceId),
+    isEnrolled: (deviceId) => isEnrolledDevice(relay.rooms, deviceId),
     onApplicationConnection: (socket, request) => handleApplicationConnection(relay, socket, request),
     onManualPairingCodeChanged: (...codes) => followManualPairingCode(relay, ...codes),
     async onListenerRemovalCommitted(deviceId) {

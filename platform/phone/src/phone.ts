@@ -66,6 +66,7 @@ export class Phone {
   #retryTimer: NodeJS.Timeout | undefined;
   #post = (_message: object) => {};
   #takeBootstrap = (_bootstrap: GroupBootstrap) => {};
+  #takeInvitation = (_link: string) => {};
 
   private constructor(
     readonly options: PhoneOptions,
@@ -147,6 +148,14 @@ export class Phone {
     return new Promise((resolve) => {
       this.#takeBootstrap = resolve;
       this.#post({ type: "group:bootstrap:request" });
+    });
+  }
+
+  /** Asks the desktop for a link by which another phone may come. */
+  invite(inviteCode: string): Promise<string> {
+    return new Promise((resolve) => {
+      this.#takeInvitation = resolve;
+      this.#post({ type: "pairing:invite", inviteCode });
     });
   }
 
@@ -252,6 +261,8 @@ export class Phone {
       if (this.status !== "online") this.#socket?.close();
     } else if (isAssetRelayMessage(message)) this.#attachments?.receive(message);
     else if (message.type === "group:bootstrap") this.#takeBootstrap(message as GroupBootstrap);
+    else if (message.type === "pairing:invite:ready" && message.pairingUrl)
+      this.#takeInvitation(message.pairingUrl);
     else if (message.type === "device:removed" && message.targetDeviceId === this.memory.deviceId)
       this.#forget();
     else this.#client.receive(message);

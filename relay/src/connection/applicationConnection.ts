@@ -43,7 +43,8 @@ export function handleApplicationConnection(
     socket,
     transport: request.socket,
     remoteAddress,
-    pairingAttemptKey: getPairingAttemptKey(remoteAddress),
+    // All that come through the cloud relay have one address, and none may lock the others out.
+    pairingAttemptKey: socket.secureDeviceId ?? getPairingAttemptKey(remoteAddress),
     helloTimer: setTimeout(() => {
       if (connection.clientId === undefined && socket.readyState === SOCKET_OPEN)
         socket.close(4408, "Hello required");

@@ -8,7 +8,7 @@ import { resolvePairingRoom } from "../rooms/pairingInvites.js";
 import type { RelayRoom } from "../rooms/room.js";
 import { schedulePersistence } from "../state/persistence.js";
 import type { ApplicationConnection } from "./connectionState.js";
-import { PIN_BOARD_DEVICE_NAME, type Refusal, refuse } from "./helloRules.js";
+import { PAIRING_UNAVAILABLE, PIN_BOARD_DEVICE_NAME, type Refusal, refuse } from "./helloRules.js";
 
 /** Older windows name no role; the board is told by its name. */
 export const resolveClientRole = (requested: ClientRole | undefined, deviceName: string): ClientRole =>
@@ -16,23 +16,29 @@ export const resolveClientRole = (requested: ClientRole | undefined, deviceName:
 
 /**
  * Finds the room that a hello leads to, or makes one for this computer's own main window. The connection points
- * at it from then on, also when a later step refuses the hello. Null when the code leads nowhere.
+ * at it from then on, also when a later step refuses the hello.
  */
 export function resolveHelloRoom(
   relay: RelayState,
   connection: ApplicationConnection,
   hello: HelloMessage,
   role: ClientRole,
-): RelayRoom | Refusal | null {
+): RelayRoom | Refusal {
   const { rooms, pairingInvites, attempts, options } = relay;
   const now = options.now();
   const isOwnDesktop =
     role === "primary" && hello.deviceKind === "desktop" && isLoopbackAddress(connection.remoteAddress);
 
-  connection.room =
-    hello.deviceKind === "mobile"
-      ? resolvePairingRoom(rooms, pairingInvites, hello.code, now)
-      : rooms.get(hello.code);
+  const { securePairingHelloCode: pairingCode, securePairingDurableRoomCode: pairingRoom = "" } =
+    connection.socket;
+  // Who has just paired shows by which code: it leads into that invitation's room, and no other code into any.
+  if (pairingCode !== undefined)
+    connection.room = hello.code === pairingCode ? rooms.get(pairingRoom) : undefined;
+  else
+    connection.room =
+      hello.deviceKind === "mobile"
+        ? resolvePairingRoom(rooms, pairingInvites, hello.code, now)
+        : rooms.get(hello.code);
   if (isOwnDesktop && hello.deviceId !== undefined && hello.deviceCredential !== undefined) {
     const found = resolveAuthenticatedDesktopRoom(
       rooms,
@@ -59,7 +65,7 @@ export function resolveHelloRoom(
     options.pairingAttemptWindowMs,
     now,
   );
-  return null;
+  return PAIRING_UNAVAILABLE;
 }
 
 /** Whether this address has guessed too many codes of late; a correct one doesn't help it then. */

@@ -38,6 +38,9 @@ export interface HelloClaim {
   readonly isRestored: boolean;
 }
 
+/** One answer for a wrong code and for too many of them, so that neither tells anything. */
+export const PAIRING_UNAVAILABLE = refuse("room_not_found", "No device found or incorrect code.");
+
 export const hasBoundedHelloIdentifiers = ({ clientId, deviceId, revokedDeviceIds }: HelloMessage): boolean =>
   [clientId, deviceId ?? "", ...(revokedDeviceIds ?? [])].every(
     (id) => id.length <= MAX_CLIENT_IDENTIFIER_LENGTH,

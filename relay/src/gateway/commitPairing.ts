@@ -8,7 +8,6 @@ import {
   type SecureReconnectProfile,
   secureError,
   secureRelayPeerFromFingerprint,
-  startDetachedTimer,
 } from "@vantorel/protocol/v2";
 import { SOCKET_OPEN } from "../services/applicationSocket.js";
 import { connectDurableCloudPeer, keepPeerReachable } from "./cloudListeners.js";
@@ -19,11 +18,12 @@ import {
   trackPeerApplicationSocket,
 } from "./connections.js";
 import type { GatewayHandshake } from "./handshake.js";
-import { invitationTtlOf, removeInvitations } from "./invitations.js";
-import { mutatePeers, removePeers, replacePeers } from "./peerStore.js";
+import { removeInvitations } from "./invitations.js";
+import { mutatePeers, replacePeers } from "./peerStore.js";
 import { beginGatewayShutdown } from "./shutdown.js";
 import type { GatewayState, PendingInvitation } from "./state.js";
-import { sendRecords, type VirtualSecureWebSocket } from "./virtualSocket.js";
+import { forgetStrangerLater } from "./strangers.js";
+import { sendRecords } from "./virtualSocket.js";
 
 /** A phone that may be enrolled: it knew the secret, and the user has said yes where they are asked. */
 export interface ProvenPairing {
@@ -139,37 +139,17 @@ async function deliverProfile(
   const { socket, request, inbox } = handshake;
   const { invitationId: routeId, helloCode, roomCode } = invitation;
   await sendRecords(socket, routeId, profileRecords.slice(0, -1));
-  if (state.closed || socket.readyState !== SOCKET_OPEN) throw secureError("pairing_profile_delivery_failed");
+  if (state.closed || invitation.budget.isCancelled || socket.readyState !== SOCKET_OPEN)
+    throw secureError("pairing_profile_delivery_failed");
   inbox.dispose();
-  const application = promoteApplicationSocket(state, socket, request, routeId, session, {
+  promoteApplicationSocket(state, socket, request, routeId, session, {
     secureDeviceId: deviceId,
     securePairingHelloCode: helloCode,
     securePairingDurableRoomCode: roomCode,
   });
   trackPeerApplicationSocket(state, record.session, socket, false);
-  forgetUnlessConfirmed(state, application, record.session);
+  forgetStrangerLater(state, record.session, socket);
   await sendRecords(socket, routeId, profileRecords.slice(-1));
-}
-
-/**
- * A phone that hangs up without a word may never have got its profile, and nobody could ever remove it: no room knows
- * it. It has as long to come back as an invitation lasts.
- */
-function forgetUnlessConfirmed(
-  state: GatewayState,
-  application: VirtualSecureWebSocket,
-  session: string,
-): void {
-  const { unconfirmedSessions } = state;
-  unconfirmedSessions.add(session);
-  application.once("message", () => unconfirmedSessions.delete(session));
-  application.once("close", () => {
-    if (!unconfirmedSessions.has(session)) return;
-    // Asked in turn: the phone may be coming back at this moment.
-    const isForgotten = (peer: SecurePeerRecord) =>
-      peer.session === session && unconfirmedSessions.has(session);
-    startDetachedTimer(() => removePeers(state, isForgotten).catch(() => {}), invitationTtlOf(state));
-  });
 }
 
 /** Takes the phone out again. What the file says then must also be what the gateway goes by. */

@@ -71,7 +71,6 @@ export function retirePeerTransport(
 ): void {
   const { listeners, promotedSockets, activePeerSockets } = state;
   forgetPeerListener(state, session);
-  state.unconfirmedSessions.delete(session);
   listeners.remove(session, 4002, reason, (socket) => promotedSockets.has(socket));
   const closeAll = () => {
     for (const socket of activePeerSockets.get(session) ?? []) socket.close(4002, reason);

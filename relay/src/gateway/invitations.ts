@@ -175,7 +175,7 @@ export function removeInvitations(
 }
 
 /** The same for invitations that are taken back: whoever is pairing by them comes too late. */
-function withdrawInvitations(
+export function withdrawInvitations(
   state: GatewayState,
   matches: (invitation: PendingInvitation) => boolean,
   code: number,

@@ -16,6 +16,7 @@ import { promoteApplicationSocket, trackPeerApplicationSocket } from "./connecti
 import { createMessageId, type GatewayHandshake, waitForGatewayEnvelope } from "./handshake.js";
 import { mutatePeers } from "./peerStore.js";
 import { type GatewayState, isDesktopIdentity } from "./state.js";
+import { forgetStrangerLater } from "./strangers.js";
 import { sendRecords } from "./virtualSocket.js";
 
 /** Lets a paired phone, or one of the desktop's own windows, prove that it is the one of its session. */
@@ -60,7 +61,7 @@ export async function handleReconnect(
           throw secureError("unknown_secure_session");
         promote(peer.deviceId);
         trackPeerApplicationSocket(state, routeId, socket);
-        state.unconfirmedSessions.delete(routeId);
+        forgetStrangerLater(state, routeId, socket);
       });
     await sendRecords(socket, routeId, ready);
   } catch (error) {

@@ -8,6 +8,7 @@ import { removePeers } from "./peerStore.js";
 import { processSecureSocket } from "./processSecureSocket.js";
 import { beginGatewayShutdown } from "./shutdown.js";
 import { createGatewayState, type GatewayState } from "./state.js";
+import { revokePeer } from "./strangers.js";
 
 /** What accompanies a socket that came through the cloud relay: never an address of this machine. */
 const CLOUD_REQUEST: ApplicationRequest = {
@@ -31,6 +32,7 @@ export function createSecureGateway(options: SecureGatewayOptions): SecureGatewa
     },
     createInvitation: (roomCode, manualCode) => createInvitation(state, roomCode, manualCode),
     removePeer: (deviceId) => removePeers(state, (peer) => peer.deviceId === deviceId),
+    revokePeer: (deviceId, roomCode) => revokePeer(state, deviceId, roomCode),
     async close() {
       beginGatewayShutdown(state, 1001, "Gateway closing");
       await state.peerMutations.settled();

@@ -54,8 +54,6 @@ export interface GatewayState {
   readonly pairingCommits: SerialQueue;
   /** Sessions that a phone is being given; nobody else knows them yet. */
   readonly sessionsBeingPaired: Set<string>;
-  /** Sessions whose phone has never used its profile, which it may not have got. */
-  readonly unconfirmedSessions: Set<string>;
   /** The open connections of each session. */
   readonly activePeerSockets: Map<string, Set<WebSocket>>;
   /** Sockets that carry an application connection. */
@@ -84,7 +82,6 @@ export function createGatewayState(
     peerMutations: new SerialQueue(),
     pairingCommits: new SerialQueue(),
     sessionsBeingPaired: new Set(),
-    unconfirmedSessions: new Set(),
     activePeerSockets: new Map(),
     promotedSockets: new WeakSet(),
     registeredListenerRemovalSessions: new Set(),

@@ -9,7 +9,7 @@ import { describeFailure } from "./describeFailure.js";
 import { followGroupBase } from "./followGroupBase.js";
 import { createGroupLog } from "./groupLog.js";
 import { mirrorGroupView } from "./mirrorGroupView.js";
-import { primaryConnectionsOf, windowsOf } from "./ownWindows.js";
+import { primaryConnectionsOf, retractGroupInvite, windowsOf } from "./ownWindows.js";
 
 const CANT_SAVE = "One of your computers can’t save changes at the moment. Check its storage.";
 
@@ -33,11 +33,7 @@ export function createBridgeCallbacks(
   };
   const tellPeople = (message: string) =>
     broadcast(room, { type: "error", code: "invalid_message", message });
-  const retractInvite = () => {
-    const inviteCode = room.meshInviteCode;
-    room.meshInviteCode = undefined;
-    if (inviteCode) tellWindows({ type: "pairing:invite:ready", inviteCode, accepted: false });
-  };
+  const retractInvite = () => retractGroupInvite(room, localDeviceId);
 
   return {
     log: createGroupLog(relay, room),

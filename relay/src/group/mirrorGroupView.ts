@@ -6,6 +6,7 @@ import {
   type RelayMessage,
 } from "@vantorel/protocol";
 import type { RelayState } from "../relayState.js";
+import { closeDoor } from "../removal/removeDevice.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { changeRoom } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
@@ -14,6 +15,7 @@ import { findShownHistory } from "../rooms/messageSpace.js";
 import type { RelayRoom } from "../rooms/room.js";
 import type { GroupSyncBridge, GroupSyncView } from "../services/group.js";
 import { findFormerIds } from "./followNoteIds.js";
+import { retractGroupInvite } from "./ownWindows.js";
 
 /** Makes the room show what the group agrees on, and tells its clients what that changed. */
 export function mirrorGroupView(
@@ -54,6 +56,7 @@ export function mirrorGroupView(
     );
 
   for (const member of removed) dismissMember(relay, room, member);
+  if (removed.length > 0) retractGroupInvite(room, localDeviceId);
   const messages: RelayMessage[] = [];
   if (hasNewGroup) messages.push({ type: "group:updated", group, updatedBy });
   if (hasNewDocument) messages.push(describeDocument(relay, room, updatedBy));
@@ -118,5 +121,5 @@ function dismissMember(
     disposition: "revoked",
   });
   for (const [clientId, connection] of connections) disconnectRemoved(room, clientId, connection);
-  if (!isLocal) relay.secureGateway?.removePeer(deviceId).catch(() => {});
+  if (!isLocal) closeDoor(relay, room, deviceId);
 }

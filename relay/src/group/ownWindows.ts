@@ -23,6 +23,15 @@ export const windowsOf = (room: RelayRoom, deviceId: string): RoomConnection[] =
 export const primaryConnectionsOf = (room: RelayRoom, deviceId: string): RoomConnection[] =>
   windowsOf(room, deviceId).filter(({ clientRole }) => clientRole === "primary");
 
+/** Nobody comes in any more by the invitation to the group that the desktop shows; its window draws another. */
+export function retractGroupInvite(room: RelayRoom, localDeviceId: string): void {
+  const inviteCode = room.meshInviteCode;
+  room.meshInviteCode = undefined;
+  if (inviteCode === undefined) return;
+  for (const { socket } of primaryConnectionsOf(room, localDeviceId))
+    send(socket, { type: "pairing:invite:ready", inviteCode, accepted: false });
+}
+
 /** Asks the user about a six-digit pairing, in whichever room the desktop's main window is; null ends it. */
 export function announceManualPairing(relay: RelayState, pending: PendingManualPairing | null): void {
   for (const room of relay.rooms.values()) {

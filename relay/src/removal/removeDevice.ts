@@ -40,14 +40,24 @@ export function performDeviceRemoval(
     removedBy,
     disposition: "revoked",
   });
-  for (const [clientId, connection] of connections) {
-    if (connection.peer.deviceKind === "mobile") removePairingInvitesForRoom(relay.pairingInvites, room.code);
-    disconnectRemoved(room, clientId, connection);
-  }
-  // What the gateway can't forget now it forgets at the next start.
-  relay.secureGateway?.removePeer(targetDeviceId).catch(() => {});
+  for (const [clientId, connection] of connections) disconnectRemoved(room, clientId, connection);
+  closeDoor(relay, room, targetDeviceId);
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
   if (changed) broadcast(room, { type: "group:updated", group: room.group, updatedBy: removedBy });
+}
+
+/**
+ * Ends what a removed device could come back by: its pairing, and every invitation of the room, which it may know or have
+ * asked for itself. The windows that show one draw another.
+ */
+export function closeDoor({ pairingInvites, secureGateway }: RelayState, room: RelayRoom, deviceId: string) {
+  for (const [inviteCode, { roomCode, ownerClientId }] of pairingInvites) {
+    const owner = roomCode === room.code ? room.clients.get(ownerClientId) : undefined;
+    if (owner) send(owner.socket, { type: "pairing:invite:ready", inviteCode, accepted: false });
+  }
+  removePairingInvitesForRoom(pairingInvites, room.code);
+  // What the gateway can't forget now it forgets at the next start.
+  secureGateway?.revokePeer(deviceId, room.code).catch(() => {});
 }
 
 /**
@@ -70,6 +80,7 @@ function dissolvePair(
   permanentlyRevokeDeviceState(room, phoneId);
   permanentlyRevokeDeviceState(room, desktopDeviceId);
   room.group = group;
+  closeDoor(relay, room, phoneId);
   room.lastActiveAt = relay.options.now();
   schedulePersistence(relay);
 

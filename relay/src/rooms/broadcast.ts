@@ -33,10 +33,6 @@ export function sendSnapshot(socket: ApplicationSocket, room: RelayRoom, snapsho
 export const sendError = (socket: ApplicationSocket, code: RelayErrorCode, message: string): void =>
   send(socket, { type: "error", code, message });
 
-/** One answer for a wrong code and for too many of them, so that neither tells anything. */
-export const sendPairingUnavailable = (socket: ApplicationSocket): void =>
-  sendError(socket, "room_not_found", "No device found or incorrect code.");
-
 /**
  * Sends messages to every client of the room, or holds them back while a change waits for the group. What belongs
  * together should go together: a write to the network takes longer than all else that a keystroke needs here.

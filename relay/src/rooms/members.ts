@@ -6,6 +6,10 @@ import type { RelayRoom, RoomConnection } from "./room.js";
 export const findMember = (room: RelayRoom, deviceId: string): PairingGroupMember | undefined =>
   room.group.members.find((member) => member.deviceId === deviceId);
 
+/** Whether the device is a member of any room. */
+export const isEnrolledDevice = (rooms: ReadonlyMap<string, RelayRoom>, deviceId: string): boolean =>
+  [...rooms.values()].some((room) => findMember(room, deviceId) !== undefined);
+
 /** Whether any room knows a desktop by this id. */
 export const isDesktopDevice = (rooms: ReadonlyMap<string, RelayRoom>, deviceId: string): boolean =>
   [...rooms.values()].some(

@@ -25,6 +25,11 @@ export interface SecureGateway {
   createInvitation(roomCode: string, manualCode?: string): Promise<PublishedInvitation>;
   /** Forgets a device and closes its connections. A device that isn't paired is no failure. */
   removePeer(deviceId: string): Promise<void>;
+  /**
+   * The same for a device that a room has removed, with all by which it could come back as another: the room's open
+   * invitations, and whoever has paired and was let into no room yet.
+   */
+  revokePeer(deviceId: string, roomCode: string): Promise<void>;
   /** Never fails. */
   close(): Promise<void>;
   /** The user's answer to a phone; true when it came in time. */
@@ -79,6 +84,8 @@ export interface SecureGatewayHost {
   readonly environment?: DeploymentEnvironment;
   /** Whether a desktop of the relay's rooms has this id, which no phone may take. */
   isDesktopDevice(deviceId: string): boolean;
+  /** Whether a room has let the device in. */
+  isEnrolled(deviceId: string): boolean;
   onApplicationConnection(socket: ApplicationSocket, request: ApplicationRequest): void;
   /** Only for an approval of the gateway's own. */
   onManualPairingRequest?(request: ManualPairingRequest | null, roomCode: string | undefined): void;

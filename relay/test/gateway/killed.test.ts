@@ -1,34 +1,19 @@
 import { createCloudRelay } from "@vantorel/cloud-relay";
-import { Phone, type PhoneMemory } from "@vantorel/phone";
+import { Phone } from "@vantorel/phone";
 import { temporaryFolder } from "@vantorel/testing";
 import { expect, test } from "vitest";
-import { WebSocket } from "ws";
 import { DesktopWindow } from "./support/desktop.js";
 import { buildDesktop } from "./support/desktopProcess.js";
 import { startPhoneTest } from "./support/phones.js";
 
-/** Pairs a phone that is killed between its profile and its first word; resolves to what it remembers. */
-async function pairAndKill(place: Awaited<ReturnType<typeof startPhoneTest>>): Promise<PhoneMemory> {
-  const phone: Phone = await place.switchOn({
-    createRawSocket(url, protocols = []) {
-      const socket = new WebSocket(url, protocols, { perMessageDeflate: false });
-      const send = socket.send.bind(socket) as (data: Uint8Array) => void;
-      return Object.assign(socket, {
-        send: (data: Uint8Array) => (phone.memory.profile ? socket.terminate() : send(data)),
-      });
-    },
-  });
-  await expect(phone.pairByLink(await place.window.invite("111111"))).rejects.toThrow();
-  phone.close();
-  return phone.memory;
-}
-
 test("a phone that is killed before its first word comes back as a paired one, and is forgotten if it never does", async () => {
   const place = await startPhoneTest({ invitationTtlMs: 5000 });
   try {
-    const back = await place.switchOn({ memory: await pairAndKill(place) });
+    const back = await place.switchOn({
+      memory: await place.pairAndKill(await place.window.invite("111111")),
+    });
     await expect.poll(() => back.status, { timeout: 4500 }).toBe("online");
-    await pairAndKill(place);
+    await place.pairAndKill(await place.window.invite("111111"));
     expect(place.pairedDeviceIds()).toHaveLength(2);
     await expect.poll(place.pairedDeviceIds, { timeout: 10_000 }).toEqual([back.memory.deviceId]);
     expect(back.status).toBe("online");

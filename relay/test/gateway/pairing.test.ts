@@ -1,4 +1,5 @@
 import { inspect } from "node:util";
+import type { PhoneMemory } from "@vantorel/phone";
 import {
   buildSecurePairingInvitationUrl,
   parseSecurePairingInvitationUrl,
@@ -6,6 +7,7 @@ import {
 } from "@vantorel/protocol/v2";
 import { afterEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
+import { hello, TestClient } from "../support/relay.js";
 import { startPhoneTest } from "./support/phones.js";
 
 type PhoneTest = Awaited<ReturnType<typeof startPhoneTest>>;
@@ -85,6 +87,46 @@ test("a removed phone is told so and stays out, also as a copy that hasn't heard
   const copy = await switchOn({ memory });
   await expect.poll(() => failures).toContain("unknown_secure_session");
   expect(copy.status).not.toBe("online");
+});
+
+test.each<[string, (place: PhoneTest, link: string) => Promise<PhoneMemory | undefined>]>([
+  ["by an invitation that it had asked for", async () => undefined],
+  ["by a pairing that it had prepared", (place, link) => place.pairAndKill(link)],
+])("a removed phone doesn't come back under another name %s", async (_, prepare) => {
+  place = await startPhoneTest();
+  const { window, switchOn, pairedDeviceIds, failures } = place;
+  const phone = await switchOn();
+  await phone.pairByLink(await window.invite("111111"));
+  const link = await phone.invite("222222");
+  const memory = await prepare(place, link);
+  window.send({ type: "device:remove", targetDeviceId: phone.memory.deviceId });
+  await expect.poll(() => phone.status).toBe("removed");
+
+  await expect.poll(pairedDeviceIds).toEqual([]);
+  failures.length = 0;
+  const other = memory ? await switchOn({ memory }) : await place.switchOnNearby();
+  if (!memory) await expect(other.pairByLink(link)).rejects.toThrow();
+  await expect
+    .poll(() => failures)
+    .toContain(memory ? "unknown_secure_session" : "qr_invitation_unavailable");
+  expect(other.status).not.toBe("online");
+  // Whom the user lets in comes in as ever.
+  await (await switchOn()).pairByLink(await window.invite("333333"));
+});
+
+test("a phone that was refused doesn't come in by itself when there is room", async () => {
+  place = await startPhoneTest();
+  const { window, desktop, switchOn, pairedDeviceIds } = place;
+  for (const id of ["two", "three", "four", "five"]) {
+    const computer = await TestClient.connect(desktop.port);
+    computer.send(hello(id));
+    await computer.next("snapshot");
+  }
+  const phone = await switchOn();
+  await expect(phone.pairByLink(await window.invite("111111"))).rejects.toThrow("maximum of 5 devices");
+  await expect.poll(pairedDeviceIds).toEqual([]);
+  window.send({ type: "device:remove", targetDeviceId: "device-two" });
+  await expect.poll(() => phone.status).toBe("removed");
 });
 
 const refuseLink = async (place: PhoneTest, link: string) =>

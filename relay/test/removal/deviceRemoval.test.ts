@@ -20,14 +20,14 @@ const CLOSED = [4002, "Device removed"];
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let relay: RelayState;
-const removePeer = vi.fn(async () => {
+const revokePeer = vi.fn(async () => {
   throw new Error("The peer store can't be written.");
 });
 beforeEach(async () => {
   folder = await temporaryFolder();
   relay = await createTestState({ assetDirectory: folder.path });
-  relay.secureGateway = { removePeer } as unknown as RelayState["secureGateway"];
-  removePeer.mockClear();
+  relay.secureGateway = { revokePeer } as unknown as RelayState["secureGateway"];
+  revokePeer.mockClear();
 });
 afterEach(() => folder.remove());
 
@@ -60,7 +60,7 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
   performDeviceRemoval(relay, room, "phone", "phone-1", "pc-client");
 
   for (const phone of phones) expect([phone.types, phone.closed]).toEqual([["device:removed"], CLOSED]);
-  expect(desktop.types).toEqual(["device:removed", "peers:updated", "group:updated"]);
+  expect(desktop.types).toEqual(["device:removed", "pairing:invite:ready", "peers:updated", "group:updated"]);
   expect(desktop.received[0]).toEqual({
     type: "device:removed",
     targetClientId: "phone-1",
@@ -73,7 +73,7 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
   expect([...room.submissions.keys()]).toEqual(["pc-client"]);
   expect([...room.deviceCredentials.keys(), ...room.clients.keys()]).toEqual(["pc", "pc-client"]);
   expect(relay.pairingInvites.size).toBe(0);
-  expect(removePeer).toHaveBeenCalledExactlyOnceWith("phone");
+  expect(revokePeer).toHaveBeenCalledExactlyOnceWith("phone", "123456");
 });
 
 test("removing a device that is connected but no member changes no group", () => {

@@ -28,6 +28,9 @@ export function createFakeGateway() {
     async removePeer(deviceId) {
       removedPeers.push(deviceId);
     },
+    async revokePeer(deviceId) {
+      removedPeers.push(deviceId);
+    },
     async close() {},
     decideManualPairing: () => false,
     mobilePeerProfiles: () => [],

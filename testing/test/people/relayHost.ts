@@ -50,6 +50,7 @@ export class RelayHost {
         accept: (socket) => socket.terminate(),
         createInvitation: () => Promise.reject(new Error("Nobody pairs here.")),
         async removePeer() {},
+        async revokePeer() {},
         async close() {},
         decideManualPairing: () => false,
         mobilePeerProfiles: () => [],

@@ -1,6 +1,7 @@
 import { createCloudRelay } from "@vantorel/cloud-relay";
-import { Phone, type PhoneOptions } from "@vantorel/phone";
+import { Phone, type PhoneMemory, type PhoneOptions } from "@vantorel/phone";
 import { temporaryFolder } from "@vantorel/testing";
+import { WebSocket } from "ws";
 import type { SecureTransportOptions } from "../../../src/services/secureGateway.js";
 import { DesktopWindow, startDesktopRelay, storedPeers } from "./desktop.js";
 
@@ -25,6 +26,24 @@ export async function startPhoneTest(transport: Partial<SecureTransportOptions> 
       const phone = await Phone.start({ name: "Phone", cloudRelayUrl: cloud.url, ...options });
       phones.push(phone);
       return phone;
+    },
+    /** Pairs a phone that is killed between its profile and its first word; resolves to what it remembers. */
+    async pairAndKill(link: string): Promise<PhoneMemory> {
+      const phone = await this.switchOn({
+        createRawSocket(url, protocols = []) {
+          const socket = new WebSocket(url, protocols, { perMessageDeflate: false });
+          const send = socket.send.bind(socket) as (data: Uint8Array) => void;
+          return Object.assign(socket, {
+            send: (data: Uint8Array) => (phone.memory.profile ? socket.terminate() : send(data)),
+          });
+        },
+      });
+      await phone.pairByLink(link).then(
+        () => Promise.reject(new Error("The phone was too quick.")),
+        () => {},
+      );
+      phone.close();
+      return phone.memory;
     },
     /** A phone that can't reach the cloud relay. */
     switchOnNearby(): Promise<Phone> {

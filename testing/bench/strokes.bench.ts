@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
-import type { DrawingPath, DrawingPoint } from "@vantorel/protocol";
+import type { DrawingPath } from "@vantorel/protocol";
 import { systemClock } from "@vantorel/renderer/clock";
 import type { RelaySocket } from "@vantorel/renderer/sync/connection/relaySocket";
 import type { SyncSession } from "@vantorel/renderer/sync/session/createSyncSession";
@@ -11,26 +11,17 @@ import { bundle } from "@vantorel/testing/bundle";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { TestWindow } from "../../renderer/test/sync/session/testWindow.js";
+import { drawStroke } from "./support/drawStroke.js";
 
 vi.spyOn(console, "debug").mockImplementation(() => {});
 
 /** As often as the canvas passes on a growing stroke. */
 const PREVIEW_INTERVAL_MS = 50;
 const PREVIEWS = 60;
-/** A window that sent each piece at once would be at 12 after three seconds, and ever later from then on. */
-const LIMIT = 3;
-
-/** Another client, which reads every message and tells how long the stroke in it is. */
-const READER = `
-  const { parentPort, workerData } = require("node:worker_threads");
-  const socket = new (require("ws").WebSocket)(workerData.url, { perMessageDeflate: false });
-  socket.on("open", () => socket.send(workerData.hello));
-  socket.on("message", (data) => {
-    const { document } = JSON.parse(data.toString());
-    if (!document) return;
-    const stroke = document.live.drawings.find(({ id }) => id === "next");
-    parentPort.postMessage({ points: stroke?.points.length ?? 0, time: process.hrtime.bigint() });
-  });`;
+/** Without the room's log, which gets the whole drawing with each piece, it is 1. */
+const LIMIT = 2;
+/** Of a piece on its way to another window. */
+const MAX_BYTES = 2048;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let url: string;
@@ -69,23 +60,8 @@ const HELLO = {
   deviceKind: "desktop",
   deviceName: "Reader",
   deviceCredential: "r".repeat(43),
+  sharesDocuments: true,
 };
-
-const createStroke = (id: string, points: DrawingPoint[]): DrawingPath => ({
-  id,
-  kind: "pen",
-  color: "#222222",
-  opacity: 1,
-  width: 0.01,
-  points,
-});
-const createPoints = (count: number): DrawingPoint[] =>
-  Array.from({ length: count }, (_, at) => ({
-    x: (0.1234567 + at * 0.0071) % 1,
-    y: (0.7654321 + at * 0.0053) % 1,
-    pressure: 0.5,
-    timestamp: 1_790_000_000_000 + at * 8,
-  }));
 
 /** How long the points of a growing stroke are on their way to another client, on average, in milliseconds. */
 async function measureLateness(reader: Worker, known: number): Promise<number> {
@@ -94,16 +70,16 @@ async function measureLateness(reader: Worker, known: number): Promise<number> {
       const live = { ...document.live, drawings, updatedAt: Date.now() };
       return { ...document, live, active: live };
     });
-  const drawn = Array.from({ length: known / 200 }, (_, at) =>
-    createStroke(`known-${at}`, createPoints(200)),
-  );
+  const drawn = Array.from({ length: known / 200 }, (_, at) => drawStroke(`known-${at}`, 200));
   draw(drawn);
   await setTimeout(2000);
 
   const sent: bigint[] = [];
   const ages: number[] = [];
+  let longest = 0;
   const isSeen = new Promise<void>((resolve) => {
-    reader.on("message", ({ points, time }) => {
+    reader.on("message", ({ points, time, bytes }) => {
+      if (points > 0) longest = Math.max(longest, bytes);
       while (ages.length < points) ages.push(Number(time - sent[ages.length]!) / 1e6);
       if (points === PREVIEWS) resolve();
     });
@@ -111,20 +87,19 @@ async function measureLateness(reader: Worker, known: number): Promise<number> {
   const start = performance.now();
   for (let count = 1; count <= PREVIEWS; count++) {
     sent.push(process.hrtime.bigint());
-    draw([...drawn, createStroke("next", createPoints(count))]);
+    draw([...drawn, drawStroke("next", count)]);
     await setTimeout(Math.max(0, start + count * PREVIEW_INTERVAL_MS - performance.now()));
   }
   await isSeen;
   reader.removeAllListeners("message");
+  expect(longest).toBeLessThan(MAX_BYTES);
   return ages.reduce((sum, age) => sum + age, 0) / ages.length;
 }
 
 test("others see a stroke beside 10,000 points soon, however long it takes to draw", async () => {
   await openWindow();
-  const reader = new Worker(READER, {
-    eval: true,
-    workerData: { url, hello: JSON.stringify(HELLO) },
-  });
+  const program = await bundle(join(import.meta.dirname, "support/reader.ts"), "reader", folder.path);
+  const reader = new Worker(program, { workerData: { url, hello: JSON.stringify(HELLO) } });
   threads.push(reader);
   await once(reader, "message");
   const empty = await measureLateness(reader, 0);

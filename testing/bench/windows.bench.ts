@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
-import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
+import type { DrawingPath, LiveDocument } from "@vantorel/protocol";
 import {
   EDITOR_ENTERED_KEY,
   HAS_PAIRED_DEVICE_KEY,
@@ -14,16 +14,20 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { hello, TestClient } from "../../relay/test/support/relay.js";
 import { serveReleasedFiles } from "../../renderer/bench/serveReleasedPages.js";
 import { BareBrowser, type BareWindow } from "./support/bareBrowser.js";
+import { drawStroke } from "./support/drawStroke.js";
 
 const LETTERS = 30;
-/** Most of the time goes into the bytes: a letter travels with all pins. */
-const LIMIT = 3;
+/** Of what a letter sends and what comes back for it, all messages together. */
+const MAX_BYTES = 2048;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let pages: Awaited<ReturnType<typeof serveReleasedFiles>>;
 let browser: BareBrowser;
 let relay: Worker;
 let port: number;
+let rooms = 111_111;
+/** Windows with a short note and nothing else. */
+let empty: Awaited<ReturnType<typeof openWindows>>;
 
 /** The windows are as they are released, but that their relay takes plain connections. */
 const connectPlainly = {
@@ -45,6 +49,7 @@ beforeAll(async () => {
   });
   [port] = await once(relay, "message");
   browser = await BareBrowser.start(join(folder.path, "profile"));
+  empty = await openWindows(String(rooms));
 });
 afterAll(async () => {
   await browser.close();
@@ -52,30 +57,29 @@ afterAll(async () => {
   await folder.remove();
 });
 
-/** Somebody saves so many pins in the room. */
-async function savePins(code: string, count: number): Promise<void> {
+/** Somebody has been in the room before. */
+async function prepareRoom(code: string, fill: (document: LiveDocument) => LiveDocument): Promise<void> {
   const client = await TestClient.connect(port);
   client.send({ ...hello("filler"), code });
-  const { document } = await client.next("snapshot");
-  const pins = Array.from(
-    { length: count },
-    (_, at): NuvrelNote => ({
-      ...document.live,
-      id: `pin-${String(at).padStart(4, "0")}`,
-      text: "All work and no play. ".repeat(5),
-    }),
-  );
-  const filled: LiveDocument = { ...document, pins };
-  client.send({
-    type: "document:update",
-    code,
-    clientId: "filler",
-    document: filled,
-    baseDocument: document,
-  });
+  const { document: baseDocument } = await client.next("snapshot");
+  const document = fill(baseDocument);
+  client.send({ type: "document:update", code, clientId: "filler", document, baseDocument });
   await client.next("document:updated");
   client.socket.close();
 }
+
+const writeText = (length: number) => "All work and no play. ".repeat(length / 22 + 1).slice(0, length);
+
+const savePins = (count: number, drawings: DrawingPath[], text: string) => (document: LiveDocument) => ({
+  ...document,
+  pins: Array.from({ length: count }, (_, at) => ({ ...document.live, id: `pin-${at}`, text, drawings })),
+});
+const typeBefore = (length: number) => (document: LiveDocument) => {
+  const live = { ...document.live, text: writeText(length) };
+  return { ...document, active: live, live };
+};
+/** A page of handwriting: 190 KB. */
+const handwriting = Array.from({ length: 47 }, (_, at) => drawStroke(`stroke-${at}`, 50));
 
 const appear = (selector: string) => `new Promise((done) => {
   const look = () => (document.querySelector(${JSON.stringify(selector)}) ? done(true) : setTimeout(look, 20));
@@ -83,15 +87,26 @@ const appear = (selector: string) => `new Promise((done) => {
 })`;
 const NOTE = "[role=textbox][contenteditable]";
 
+const COUNT_BYTES = `wireBytes = 0; WebSocket = class extends WebSocket {
+  constructor(...way) {
+    super(...way);
+    this.addEventListener("message", ({ data }) => { wireBytes += data.length; });
+  }
+  send(data) {
+    wireBytes += data.length;
+    super.send(data);
+  }
+}`;
+
 /** Two desktops' main windows in one room, and the pin board of whoever reads. */
 async function openWindows(code: string): Promise<[writer: BareWindow, reader: BareWindow]> {
   const address = `${pages.address}?port=${port}`;
   const records = { [PAIRING_CODE_KEY]: code, [HAS_PAIRED_DEVICE_KEY]: "true" };
-  const isPaired = `Object.assign(localStorage, ${JSON.stringify(records)});
+  const first = `${COUNT_BYTES}; Object.assign(localStorage, ${JSON.stringify(records)});
     sessionStorage.setItem("${EDITOR_ENTERED_KEY}", "true");`;
   const computers = [await browser.createComputer(), await browser.createComputer()] as const;
-  const writer = await browser.open(computers[0], address, [484, 638], isPaired);
-  const reader = await browser.open(computers[1], address, [484, 638], isPaired);
+  const writer = await browser.open(computers[0], address, [484, 638], first);
+  const reader = await browser.open(computers[1], address, [484, 638], first);
   await Promise.all([writer.run(appear(NOTE)), reader.run(appear(NOTE))]);
   const board = await browser.open(computers[1], `${address}&view=pinboard`, [1120, 700]);
   await board.run(appear("header"));
@@ -111,27 +126,34 @@ const SHOWN = `new Promise((resolve) => {
   observer.observe(document.querySelector("${NOTE}"), { subtree: true, childList: true, characterData: true });
 })`;
 
-/** Milliseconds from a key in one window to the frame that shows its letter in the other. */
-async function typeLetter([writer, reader]: readonly [BareWindow, BareWindow]): Promise<number> {
+/** From a key in one window to the frame that shows its letter in the other. */
+async function typeLetter([writer, reader]: readonly [BareWindow, BareWindow]) {
   const shown = reader.run<number>(SHOWN);
-  await reader.run("0"); // it watches now
+  await Promise.all([reader.run("0"), writer.run("wireBytes = 0")]); // the reader watches now
   await writer.press("e");
-  const time = (await shown) - (await writer.run<number>("pressedAt"));
+  const milliseconds = (await shown) - (await writer.run<number>("pressedAt"));
   await setTimeout(100); // until all windows rest
-  return time;
+  return { milliseconds, bytes: await writer.run<number>("wireBytes") };
 }
 
-test("a letter is in another window about as soon with 2000 saved pins as without any", async () => {
-  await savePins("222222", 2000);
-  const [empty, full] = [await openWindows("111111"), await openWindows("222222")];
+test.each<[string, (document: LiveDocument) => LiveDocument, number]>([
+  ["beside 2000 pins of text", savePins(2000, [], writeText(100)), 1.3],
+  ["beside 12 handwritten pins", savePins(12, handwriting, ""), 1.3],
+  ["in a note of 10,000 characters", typeBefore(10_000), 1.3],
+  ["in a note of 99,000 characters", typeBefore(99_000), 2],
+])("a letter %s costs what was typed", async (place, fill, limit) => {
+  const code = String(++rooms);
+  await prepareRoom(code, fill);
+  const full = await openWindows(code);
   const times: { empty: number[]; full: number[] } = { empty: [], full: [] };
   for (let letter = -5; letter < LETTERS; letter++) {
     // In turns, so that whatever else the computer does slows both.
     const [reference, measured] = [await typeLetter(empty), await typeLetter(full)];
     if (letter < 0) continue;
-    times.empty.push(reference);
-    times.full.push(measured);
+    times.empty.push(reference.milliseconds);
+    times.full.push(measured.milliseconds);
+    expect(measured.bytes).toBeLessThan(MAX_BYTES);
   }
-  const name = "A letter from window to window with 2000 pins against none, ms";
-  expect(ratio(name, median(times.full), median(times.empty), LIMIT)).toBeLessThanOrEqual(LIMIT);
+  const name = `A letter from window to window ${place}, ms`;
+  expect(ratio(name, median(times.full), median(times.empty), limit)).toBeLessThanOrEqual(limit);
 });

@@ -1,5 +1,4 @@
 import {
-  createNoteFinder,
   fitsInMessage,
   type LiveDocument,
   MAX_AUTO_DELETED_NOTES,
@@ -7,37 +6,45 @@ import {
   type NuvrelNote,
 } from "@vantorel/protocol";
 
+/** Half of the history. The other half is for what somebody deletes to make room for them: it would push them out. */
+const MAX_LEFT_OUT = MAX_AUTO_DELETED_NOTES / 2;
+
 /**
  * The merged document as far as the room has a place for it: two devices may fill the board at the same time. What goes is
- * the client's, the longest first, so that it is little: new pins, and what it has written in others. `keepElsewhere` gets
- * that. Where it is more than the history can hold, everything stays in, and the document is for the client to keep.
+ * the client's, the longest first, so that it is little: new pins, and what it has written in others. `leaveOut` gets
+ * that. Where it is more than the history can keep, everything stays in. Then the room refuses the document, and its
+ * author, who still has every word, decides what to delete.
  */
 export function fitIntoRoom(
   merged: LiveDocument,
   current: LiveDocument,
-  keepElsewhere: (note: NuvrelNote) => void,
+  leaveOut: (note: NuvrelNote) => void,
 ): LiveDocument {
   const isFull = ({ pins }: LiveDocument) => pins.length > MAX_SYNC_PINS;
-  if (!isFull(merged) && fitsInMessage(merged)) return merged;
-  const findCurrent = createNoteFinder(current);
+  const fits = (document: LiveDocument) => !isFull(document) && fitsInMessage(document);
+  if (fits(merged)) return merged;
+  const known = new Map(current.pins.map((pin) => [pin.id, pin]));
   const measure = (note?: NuvrelNote) => (note ? JSON.stringify(note).length : 0);
-  const grown = [merged.live, ...merged.pins]
-    .map((note, place) => ({ note, before: findCurrent(note.id, place) }))
-    .filter(({ note, before }) => note !== before && (before || note !== merged.live))
+  const grown = [
+    ...(merged.live.id === current.live.id ? [{ note: merged.live, before: current.live }] : []),
+    // A live note that the client has saved is new among them.
+    ...merged.pins.map((note) => ({ note, before: known.get(note.id) })),
+  ]
+    .filter(({ note, before }) => note !== before)
     .map((change) => ({ ...change, growth: measure(change.note) - measure(change.before) }))
     .filter(({ growth }) => growth > 0)
     .sort((left, right) => right.growth - left.growth);
   const homeless: NuvrelNote[] = [];
   let document = merged;
   for (const { note, before } of grown) {
-    if (!isFull(document) && fitsInMessage(document)) break;
     if (isFull(document) && before) continue;
     document = replaceNote(document, note.id, before);
-    homeless.push(note);
+    if (homeless.push(note) > MAX_LEFT_OUT) break;
+    if (!fits(document)) continue;
+    homeless.forEach(leaveOut);
+    return document;
   }
-  if (homeless.length > MAX_AUTO_DELETED_NOTES) return merged;
-  homeless.forEach(keepElsewhere);
-  return document;
+  return merged;
 }
 
 /** The document with another version of a note, or without the pin. */

@@ -12,6 +12,7 @@ import {
   healScopeConflictPins,
   isValidChangedDocument,
   type LiveDocument,
+  MAX_SYNC_PINS,
   mergePinTombstonesStrict,
   type NoteJoins,
   type NuvrelNote,
@@ -37,7 +38,12 @@ export interface DocumentUpdate extends SettledTexts {
   isTextEdit: boolean;
   /** The room's list itself, unless an entry was taken back or added. */
   autoDeletedNotes: AutoDeletedNote[];
+  /** Something of it found no place on a full board. */
+  isBoardFull: boolean;
 }
+
+/** Tells the sender why the room didn't take a document, and what to do. */
+export const BOARD_IS_FULL = "The pin board is full. Delete some pins to sync your latest changes.";
 
 /**
  * Merges a submitted document into the room's; `last` is what the client submitted before. Changes nothing; a refusal is
@@ -56,9 +62,14 @@ export function reduceDocumentUpdate(
   const sides = [start.current, start.submitted];
   const merged = startJoinedTimer(mergeSubmission(room, message, start, texts, now), sides, now);
   const settled = settleDocument(room, message, start, merged, texts, now);
+  if (settled.document.pins.length > MAX_SYNC_PINS) return { refusal: BOARD_IS_FULL };
+  // All but joined pins have been tested on their way in.
+  if (!isValidChangedDocument(settled.document, trustPins(room.document.pins, message.document.pins)))
+    throw new Error("Lossless document reconciliation exceeds safe synchronization bounds.");
   return {
     ...settled,
     ...texts.settle(settled.document),
+    isBoardFull: texts.homeless.length > 0,
     isTextEdit: isTextEdit(start.current, start.submitted.active),
   };
 }
@@ -94,7 +105,7 @@ function settleDocument(
   merged: LiveDocument,
   { homeless, leaveOut }: JoinedTexts,
   now: number,
-): Omit<DocumentUpdate, "isTextEdit" | keyof SettledTexts> {
+): Omit<DocumentUpdate, "isTextEdit" | "isBoardFull" | keyof SettledTexts> {
   let next = applyCreatorOwnership(current, merged, message.clientId);
   next = applyPinTombstones(next, deletedPinIds);
   const { pins, protectedRestoredPins } = reconcileProtectedRestoredPins(room, next, decidedDeletions);
@@ -113,9 +124,6 @@ function settleDocument(
     { current, incoming, bases, next, deletedPinIds, homeless },
     now,
   );
-  // All but joined pins have been tested on their way in.
-  if (!isValidChangedDocument(next, trustPins(room.document.pins, message.document.pins)))
-    throw new Error("Lossless document reconciliation exceeds safe synchronization bounds.");
   return {
     document: {
       ...stampActiveNote(next, now),

@@ -1,6 +1,6 @@
 import { dropOldest, type LiveDocument, type RelayMessage } from "@vantorel/protocol";
 import { followNoteIds, rememberOwnIds } from "../group/followNoteIds.js";
-import { reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
+import { BOARD_IS_FULL, reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
 import { broadcast } from "../rooms/broadcast.js";
 import { changeRoom, replaceHistory } from "../rooms/changeRoom.js";
@@ -40,11 +40,7 @@ export function updateDocument(request: ClientRequest, received: MessageOf<"docu
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
 
-  if (isTooLarge(room, document))
-    return answerError(
-      request,
-      "Your pins have become too large to synchronize. This change was not applied.",
-    );
+  if (isTooLarge(room, document)) return answerError(request, BOARD_IS_FULL);
   rememberSubmission(room, sender, rememberOwnIds(update.submission, input.ownIds));
   lastSent.set(sender, received.document);
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
@@ -59,6 +55,8 @@ export function updateDocument(request: ClientRequest, received: MessageOf<"docu
   }
   if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes: findShownHistory(room) });
   broadcast(room, ...messages);
+  if (hasNewHistory && update.isBoardFull)
+    answerError(request, "The pin board is full. What found no place there is in its history.");
 }
 
 /** The room as its sender may have begun from it. */

@@ -1,6 +1,7 @@
 import type { RelayErrorCode, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel/protocol";
 import type { ApplicationSocket } from "../services/applicationSocket.js";
 import { encodeDocument } from "./encodedDocument.js";
+import { tellRestOfHistory } from "./messageSpace.js";
 import { deliver, forgetWaitingNews, isSharing, type Outgoing } from "./outbox.js";
 import type { RelayRoom, RoomConnection } from "./room.js";
 
@@ -28,6 +29,7 @@ export const send = (socket: ApplicationSocket, message: RelayMessage): void =>
 export function sendSnapshot(socket: ApplicationSocket, room: RelayRoom, snapshot: RoomSnapshot): void {
   forgetWaitingNews(socket);
   deliver(socket, prepare(room, isSharing(socket) ? { ...snapshot, sharesDocuments: true } : snapshot));
+  for (const message of tellRestOfHistory(room, snapshot.autoDeletedNotes)) send(socket, message);
 }
 
 export const sendError = (socket: ApplicationSocket, code: RelayErrorCode, message: string): void =>

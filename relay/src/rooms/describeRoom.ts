@@ -30,7 +30,7 @@ export const describeRoom = ({ options }: RelayState, room: RelayRoom, assetToke
   autoClearRemainingMs: autoClearRemainingMs(room, options.now()),
   assetToken,
   document: room.document,
-  autoDeletedNotes: findShownHistory(room),
+  autoDeletedNotes: findShownHistory(room, "document"),
   consumedHistoryIds: [...room.consumedHistoryIds],
   deletedPinIds: listDeletions(room.deletedPinIds),
   peers: getPeers(room),

@@ -14,7 +14,7 @@ import { withOwnEntryId } from "../merging/deletedPins.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast } from "./broadcast.js";
 import { archiveEntry, changeRoom, replaceHistory } from "./changeRoom.js";
-import { findShownHistory, isTooLarge } from "./messageSpace.js";
+import { findShownHistory, isTooLarge, tellRestOfHistory } from "./messageSpace.js";
 import type { RelayRoom } from "./room.js";
 
 /** What became of a change to the history: "refused" changed nothing and is told to the client. */
@@ -51,14 +51,19 @@ export function restoreAutoDeletedNote(
     protectedRestoredPins: new Map(room.protectedRestoredPins).set(restoredNoteId, document.version),
     ...replaceHistory(room, restoration.autoDeletedNotes),
   });
-  broadcast(room, {
-    type: "history:restored",
-    historyId,
-    restoredNoteId,
-    document: room.document,
-    autoDeletedNotes: findShownHistory(room),
-    updatedBy: requester,
-  });
+  const autoDeletedNotes = findShownHistory(room, "document");
+  broadcast(
+    room,
+    {
+      type: "history:restored",
+      historyId,
+      restoredNoteId,
+      document: room.document,
+      autoDeletedNotes,
+      updatedBy: requester,
+    },
+    ...tellRestOfHistory(room, autoDeletedNotes),
+  );
   return "applied";
 }
 

@@ -3,6 +3,7 @@ import {
   fitsInMessage,
   type LiveDocument,
   MAX_SYNC_DOCUMENT_BYTES,
+  type RelayMessage,
   rememberEach,
 } from "@vantorel/protocol";
 import { encodeDocument, writeDocument } from "./encodedDocument.js";
@@ -21,15 +22,21 @@ export const isTooLarge = (room: RelayRoom, document: LiveDocument): boolean =>
 const measureEntry = rememberEach((entry: AutoDeletedNote) => Buffer.byteLength(JSON.stringify(entry)));
 
 /**
- * The room's history as clients are told of it: what fits into a message beside the document, the newest first. The rest
- * shows when there is room again.
+ * The room's history as clients are told of it: what fits into a message, the newest first, and with `document` into one
+ * that tells the room's document, too.
  */
-export function findShownHistory(room: RelayRoom): AutoDeletedNote[] {
-  let free = MAX_SYNC_DOCUMENT_BYTES - encodeDocument(room, room.document).length;
+export function findShownHistory(room: RelayRoom, besides?: "document"): AutoDeletedNote[] {
+  let free = MAX_SYNC_DOCUMENT_BYTES - (besides ? encodeDocument(room, room.document).length : 0);
   return room.autoDeletedNotes.filter((entry) => {
     const size = measureEntry(entry);
     if (size > free) return false;
     free -= size;
     return true;
   });
+}
+
+/** Follows a message that tells the document and this much of the history: on a full board, what had no place in it. */
+export function tellRestOfHistory(room: RelayRoom, told: readonly AutoDeletedNote[]): RelayMessage[] {
+  const autoDeletedNotes = findShownHistory(room);
+  return autoDeletedNotes.length > told.length ? [{ type: "history:updated", autoDeletedNotes }] : [];
 }

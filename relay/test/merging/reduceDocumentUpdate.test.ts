@@ -8,7 +8,11 @@ import {
 import { expect, test } from "vitest";
 import { asset } from "../../../packages/protocol/test/note/samples.js";
 import type { MergingRoom } from "../../src/merging/findBase.js";
-import { type DocumentUpdate, reduceDocumentUpdate } from "../../src/merging/reduceDocumentUpdate.js";
+import {
+  BOARD_IS_FULL,
+  type DocumentUpdate,
+  reduceDocumentUpdate,
+} from "../../src/merging/reduceDocumentUpdate.js";
 import type { Submission } from "../../src/merging/submissions.js";
 import { createTextHistory, followTexts } from "../../src/merging/textHistory.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
@@ -576,3 +580,22 @@ test.each([
     expect(settled.autoDeletedNotes.map((entry) => entry.note.text)).toEqual([theirs!.text]);
   },
 );
+
+test("who saves the live note on a board that others have filled finds it in the history; what is more than that can keep stays with its author", () => {
+  const pinsOf = (count: number, name: string) =>
+    Array.from({ length: count }, (_, index) => note(`${name}${index}`, `${name}${index}`));
+  const base = documentOf(note("live", "Milk"), pinsOf(1990, "p"));
+  const room = roomOf({ ...base, pins: pinsOf(2000, "p"), version: base.version + 1 });
+  const save = documentOf(note("next"), [...base.pins, base.live]);
+  const saved = accept(room, { document: save, baseDocument: base });
+  expect(saved).toMatchObject({
+    document: { live: { id: "next" }, pins: { length: 2000 } },
+    isBoardFull: true,
+  });
+  expect(saved.autoDeletedNotes.map((entry) => entry.note.text)).toEqual(["Milk"]);
+
+  const many = { document: documentOf(base.live, [...base.pins, ...pinsOf(5, "q")]), baseDocument: base };
+  expect(accept(room, many).autoDeletedNotes).toHaveLength(5);
+  many.document = documentOf(base.live, [...base.pins, ...pinsOf(6, "q")]);
+  expect(reduce(room, many)).toEqual({ refusal: BOARD_IS_FULL });
+});

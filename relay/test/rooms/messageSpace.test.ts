@@ -28,10 +28,13 @@ const pinsOf = (count: number) =>
 
 test("a room never outgrows the messages that tell of it", async () => {
   expect((await submit(pinsOf(15)))?.type).toBe("document:updated");
-  // It is in the history, which shows it when there is room again.
   expect(await submit([...pinsOf(15), note({ id: "more", text: TEXT })])).toMatchObject({
+    type: "error",
+    message: "The pin board is full. What found no place there is in its history.",
+  });
+  expect(client.received.pop()).toMatchObject({
     type: "history:updated",
-    autoDeletedNotes: [],
+    autoDeletedNotes: [{ note: { text: TEXT } }],
   });
   expect((await submit(pinsOf(12)))?.type).toBe("document:updated");
   for (let time = 1; time <= 9; time++) {
@@ -45,4 +48,6 @@ test("a room never outgrows the messages that tell of it", async () => {
   const snapshot = await other.next("snapshot");
   expect(JSON.stringify(snapshot).length).toBeLessThan(DEFAULT_WEBSOCKET_MAX_PAYLOAD_BYTES);
   expect(snapshot.autoDeletedNotes.map(({ deletedAt }) => deletedAt)).toEqual([expect.any(Number), 9, 8]);
+  // A full board leaves no space for the rest.
+  expect((await other.next("history:updated")).autoDeletedNotes).toHaveLength(10);
 });

@@ -1,5 +1,6 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { spareFileHandles } from "@vantorel/files";
 import { MAX_SECURE_WIRE_FRAME_BYTES } from "@vantorel/protocol/v2";
 import { WebSocketServer } from "ws";
 import { createAssetTransfers } from "./assets/transfers.js";
@@ -67,6 +68,7 @@ export async function createRelayServer(
   });
   httpServer.keepAliveTimeout = HTTP_KEEP_ALIVE_TIMEOUT_MS;
   httpServer.maxHeadersCount = MAX_HTTP_HEADERS;
+  spareFileHandles(httpServer);
   const closeHttpServer = trackConnections(httpServer);
   const startAnswering = holdRequests(httpServer);
 

@@ -1,2 +1,3 @@
 export * from "./fileSystem.js";
+export * from "./spareFileHandles.js";
 export * from "./writeFile.js";

@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
-import type { IncomingMessage } from "node:http";
+import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
+import { spareFileHandles } from "@vantorel/files";
 import { WebSocketServer } from "ws";
 import { MAX_MESSAGE_BYTES, pack, unpack } from "./wire.js";
 
@@ -45,9 +46,10 @@ export async function openRequestServer<Window extends { readonly pageOrigin: st
     return true;
   }
 
+  const httpServer = createServer((_request, response) => response.writeHead(426).end());
+  spareFileHandles(httpServer);
   const server = new WebSocketServer({
-    host: HOST,
-    port: 0,
+    server: httpServer,
     maxPayload: MAX_MESSAGE_BYTES,
     perMessageDeflate: false,
     verifyClient(
@@ -77,11 +79,10 @@ export async function openRequestServer<Window extends { readonly pageOrigin: st
     });
   });
   await new Promise<void>((done, fail) => {
-    server.once("listening", done);
-    server.once("error", fail);
+    httpServer.once("error", fail).listen(0, HOST, done);
   });
   return {
-    port: (server.address() as AddressInfo).port,
+    port: (httpServer.address() as AddressInfo).port,
     admit(window) {
       const token = randomBytes(32).toString("base64url");
       doors.set(`vantorel-shell.${token}`, { window, visitor: null });
@@ -92,7 +93,7 @@ export async function openRequestServer<Window extends { readonly pageOrigin: st
     },
     close() {
       for (const socket of server.clients) socket.terminate();
-      server.close();
+      httpServer.close();
     },
   };
 }

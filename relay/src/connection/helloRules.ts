@@ -41,6 +41,11 @@ export interface HelloClaim {
 /** One answer for a wrong code and for too many of them, so that neither tells anything. */
 export const PAIRING_UNAVAILABLE = refuse("room_not_found", "No device found or incorrect code.");
 
+const NO_MEMBER = refuse(
+  "device_removed",
+  "This device was removed from Vantorel. Scan a fresh pairing code to reconnect it.",
+);
+
 export const hasBoundedHelloIdentifiers = ({ clientId, deviceId, revokedDeviceIds }: HelloMessage): boolean =>
   [clientId, deviceId ?? "", ...(revokedDeviceIds ?? [])].every(
     (id) => id.length <= MAX_CLIENT_IDENTIFIER_LENGTH,
@@ -77,11 +82,7 @@ function checkAuxiliaryToken(room: RelayRoom, { hello, deviceId }: HelloClaim): 
 }
 
 function checkRevocation(room: RelayRoom, claim: HelloClaim): Refusal | null {
-  if (!isRevoked(room, claim) || (claim.hello.reauthorize && claim.hasFreshInvite)) return null;
-  return refuse(
-    "device_removed",
-    "This device was removed from Vantorel. Scan a fresh pairing code to reconnect it.",
-  );
+  return !isRevoked(room, claim) || (claim.hello.reauthorize && claim.hasFreshInvite) ? null : NO_MEMBER;
 }
 
 function checkPrimaryDevice(room: RelayRoom, claim: HelloClaim): Refusal | null {
@@ -96,6 +97,8 @@ function checkPrimaryDevice(room: RelayRoom, claim: HelloClaim): Refusal | null 
     if (!claim.isRestored && !isReconnect)
       return refuse("device_already_connected", "This device is already paired with Vantorel.");
   }
+  // Only the group takes members in. Here the phone would get all notes, and be thrown out at its first word.
+  if (hello.deviceKind === "mobile" && !isMember && room.meshBridge) return NO_MEMBER;
   if (hello.deviceCredential === undefined)
     return refuse("invalid_message", "A primary device credential is required.");
   if (storedHash !== undefined && !isProven)

@@ -162,6 +162,29 @@ test("a phone comes in with the code that the desktop shows, once", async () => 
   expect(await refusal(await relay.connectPhone("late"), phone("late"))).toContain("room_not_found");
 });
 
+test("a phone that has just paired comes in by its invitation's code, and ends its pairing with another", async () => {
+  await relay.join("one");
+  const connect = (id: string) => relay.connect("/sync/v2", [`device.device-${id}.${INVITE}`]);
+  const guest = await connect("guest");
+  expect(await refusal(guest, phone("guest", { code: "123456" }))).toContain("room_not_found");
+  expect(await guest.closed).toEqual({ code: 4002, reason: "Device removed" });
+  expect(gateway.removedPeers).toEqual(["device-guest"]);
+  // Also when the desktop shows other digits by now.
+  const client = await connect("phone");
+  client.send(phone("phone"));
+  await client.next("snapshot");
+});
+
+test("a paired phone's wrong codes block no other phone", async () => {
+  await relay.join("one");
+  const client = await relay.connectPhone("lost");
+  for (let guess = 0; guess < 13; guess++)
+    expect(await refusal(client, phone("lost", { code: "999999" }))).toContain("room_not_found");
+  const other = await relay.connectPhone("phone");
+  other.send(phone("phone", { code: "123456" }));
+  await other.next("snapshot");
+});
+
 test("a phone must be the device that its handshake proved", async () => {
   const client = await relay.connectPhone("phone");
   expect(await refusal(client, phone("impostor"))).toContain(

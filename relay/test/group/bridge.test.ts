@@ -122,6 +122,14 @@ test("who is removed by another desktop loses connection, credential and peer", 
   expect((await again.next("error")).code).toBe("device_removed");
 });
 
+test("a phone that isn't in the group sees none of its notes", async () => {
+  const phone = await relay.connectPhone("phone");
+  phone.send(hello("phone", { deviceKind: "mobile" }));
+  expect((await phone.next("error")).code).toBe("device_removed");
+  expect(await phone.closed).toEqual({ code: 4002, reason: "Device removed" });
+  expect([typesOf(phone), gateway.removedPeers]).toEqual([[], ["device-phone"]]);
+});
+
 test("a desktop that was removed itself is told with its next message", async () => {
   const { group: members } = group.bridge.view;
   group.bridge.change({ group: { ...members, members: members.members.slice(0, 1) } });

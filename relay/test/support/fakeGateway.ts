@@ -3,7 +3,8 @@ import type { SecureGateway, SecureGatewayHost } from "../../src/services/secure
 
 /**
  * A gateway without cryptography. A socket that offers the subprotocol "device.<id>" counts as authenticated as
- * that device, one that offers nothing as the desktop's own window.
+ * that device, one that offers nothing as the desktop's own window. "device.<id>.<code>" has just paired, by an
+ * invitation to the room "123456" with that code.
  */
 export function createFakeGateway() {
   const removedPeers: string[] = [];
@@ -16,7 +17,13 @@ export function createFakeGateway() {
     accept(socket, request) {
       const offered = request.headers["sec-websocket-protocol"];
       const application = socket as ApplicationSocket;
-      if (offered?.startsWith("device.")) application.secureDeviceId = offered.slice("device.".length);
+      const [, deviceId, code] = offered?.split(".") ?? [];
+      application.secureDeviceId = deviceId;
+      if (code !== undefined)
+        Object.assign(application, {
+          securePairingHelloCode: code,
+          securePairingDurableRoomCode: "123456",
+        });
       host.onApplicationConnection(application, request);
     },
     async createInvitation(roomCode, manualCode = roomCode) {

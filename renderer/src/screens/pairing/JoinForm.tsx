@@ -14,7 +14,9 @@ export function JoinForm({ text, joining, onTextChange, onJoin }: JoinFormProps)
   const fieldId = useId();
   const field = useRef<HTMLInputElement>(null);
   // A code that is still there has been refused or has run out: the next one is written over it.
-  useEffect(() => field.current?.select(), []);
+  useEffect(() => {
+    if (!joining) field.current?.select();
+  }, [joining]);
   return (
     <form
       className={styles.join}

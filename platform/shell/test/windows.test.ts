@@ -333,3 +333,19 @@ test("the windows of a browser that dies come back as they were; the third time 
   expect(logged.at(-1)).toContain("keeps ending");
   await mortal.close();
 });
+
+test("a page that holds back its closing stays until it closes by itself", async () => {
+  const { window } = await openWindow();
+  await window.reveal();
+  await window.evaluate(
+    `addEventListener("beforeunload", (event) => {
+      event.preventDefault();
+      document.title = "finishing";
+    })`,
+  );
+  const { x, y } = window.contentBounds;
+  await useDisplay("mousemove", x + 100, y + 50, "click", 1, "key", "a", "alt+F4");
+  await until(() => window.evaluate("document.title")).toBe("finishing");
+  window.close();
+  await until(() => window.destroyed).toBe(true);
+});

@@ -14,6 +14,7 @@ export interface DevToolsEvents {
   "Page.lifecycleEvent": { frameId: string; name: string };
   "Page.loadEventFired": object;
   "Page.windowOpen": { url: string };
+  "Page.javascriptDialogOpening": { type: string };
   "Page.fileChooserOpened": { backendNodeId: number };
   "Inspector.targetCrashed": object;
   "Runtime.executionContextCreated": {

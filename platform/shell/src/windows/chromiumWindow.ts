@@ -234,6 +234,11 @@ export class ChromiumWindow implements ShellWindow {
     });
     // The page's own scripts can't open windows; what else does (a form, say) gets as far as this.
     on("Page.windowOpen", ({ url }) => this.options.openRequested(toApplication(url)));
+    // The application's page holds its closing back until it has finished, and closes by itself then.
+    on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type === "beforeunload" && this.options.kind === "application")
+        void this.#send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {}); // the window has closed
+    });
     on("Page.loadEventFired", () => {
       if (this.#showsError) return; // of the browser's own page about the failure
       this.#events.emit("loaded");

@@ -1,5 +1,5 @@
 import { Minus, Square, TriangleAlert, X } from "lucide-react";
-import type { MouseEvent, ReactNode } from "react";
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent } from "react";
 import { ApplicationIcon } from "./ApplicationIcon.js";
 import styles from "./DesktopWindowFrame.module.css";
 
@@ -32,6 +32,7 @@ export function DesktopWindowFrame({
     await finish?.();
     run("close")();
   };
+  useHeldClosing(finish !== undefined, close);
   const onDoubleClick = ({ target }: MouseEvent) => {
     if (ownControls && !(target as Element).closest("button")) toggleMaximize();
   };
@@ -70,4 +71,22 @@ export function DesktopWindowFrame({
       <div className={styles.content}>{children}</div>
     </div>
   );
+}
+
+/** The desktop can close a window past the title bar, as with Alt and F4. It stays all the same until it has finished. */
+function useHeldClosing(isHeld: boolean, close: () => Promise<void>): void {
+  const closeItself = useEffectEvent(close);
+  useEffect(() => {
+    if (!isHeld) return;
+    const holding = new AbortController();
+    const { signal } = holding;
+    const holdBack = (event: Event) => {
+      event.preventDefault();
+      void closeItself();
+    };
+    addEventListener("beforeunload", holdBack, { signal });
+    // The page is about to be loaded anew.
+    navigation.addEventListener("navigate", () => holding.abort(), { signal });
+    return () => holding.abort();
+  }, [isHeld]);
 }

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act } from "react";
 import { createRoot } from "react-dom/client";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { WindowControlsBridge } from "../../../src/bridge/desktopBridge.js";
 import { DesktopWindowFrame } from "../../../src/screens/frame/DesktopWindowFrame.js";
 
@@ -11,7 +11,7 @@ afterEach(() => {
 });
 
 /** The frame on this platform, and what it asked of its window. */
-function show(platform?: string) {
+function show(platform?: string, finish?: () => Promise<void>) {
   const asked: string[] = [];
   const ask = (action: string) => async () => {
     asked.push(action);
@@ -26,7 +26,9 @@ function show(platform?: string) {
       close: ask("close"),
     } as unknown as WindowControlsBridge;
   const container = document.createElement("div");
-  act(() => createRoot(container).render(<DesktopWindowFrame title="Pin Board">screen</DesktopWindowFrame>));
+  act(() =>
+    createRoot(container).render(<DesktopWindowFrame title="Pin Board" {...(finish && { finish })} />),
+  );
   const [title] = container.querySelectorAll("header span");
   const doubleClick = (element: Element) =>
     element.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
@@ -52,6 +54,24 @@ test.each(["win32", "darwin"])("on %s the platform has its own", (platform) => {
   expect(buttons).toEqual([]);
   doubleClick(title);
   expect(asked).toEqual([]);
+});
+
+test("a window that the desktop closes finishes first, and one that is loaded anew doesn't wait", async () => {
+  const navigation = new EventTarget();
+  vi.stubGlobal("navigation", navigation);
+  let finish = () => {};
+  const finished = new Promise<void>((done) => {
+    finish = done;
+  });
+  const { asked } = show("darwin", () => finished);
+  const isHeld = () => !dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  expect(isHeld()).toBe(true);
+  await act(async () => {});
+  expect(asked).toEqual([]);
+  await act(async () => finish());
+  expect(asked).toEqual(["close"]);
+  navigation.dispatchEvent(new Event("navigate"));
+  expect(isHeld()).toBe(false);
 });
 
 test("outside the application the buttons do nothing", () => {

@@ -170,6 +170,8 @@ export class ChangeLog {
     this.#close(next);
     this.#files = [...earlier, next];
     beginLog(this.stateFile, stateText, rooms);
+    // What is on its way into the group is in the new files alone: the next line has to be right after either.
+    if ([...rooms.values()].some(({ meshBase }) => meshBase)) this.#known = new Map();
     const noted = this.#noted;
     return () => {
       this.#files = [next];

@@ -4,7 +4,7 @@ import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { ChangeLog } from "../../src/state/changeLog.js";
-import { loadRooms } from "../../src/state/stateFile.js";
+import { encodeRelayState, loadRooms, storeWithLog } from "../../src/state/stateFile.js";
 
 const room = createRoom("123456", [], 1);
 const rooms = new Map([[room.code, room]]);
@@ -109,4 +109,24 @@ test("while a change waits for the group, the disk has neither part of it, and t
     groupChanges: ['"theirs"', '"ours"'],
   });
   room.groupChanges = [];
+});
+
+test("a state file written while a change waits for the group, and its log, tell each step of the texts once", async () => {
+  const stateFile = join(folder.path, "relay-state.json");
+  isDiskSlow = false;
+  log.note(rooms);
+  const { document, autoDeletedNotes: history, textHistory } = room;
+  room.meshBase = { document, history, deletedPinIds: [] };
+  const step = { version: document.version + 1, noteId: document.live.id, kept: null };
+  room.textHistory = { ...textHistory, steps: [step] };
+  const text = encodeRelayState(rooms);
+  const settle = log.begin(text, rooms);
+  await storeWithLog(stateFile, text, rooms);
+  settle();
+  room.meshBase = undefined;
+  log.note(rooms);
+  const stored = (await loadRooms(stateFile)).get(room.code)!;
+  expect(stored.textHistory).toEqual(room.textHistory);
+  expect(stored.groupBase, "The group has the change").toBeUndefined();
+  room.textHistory = textHistory;
 });

@@ -1,4 +1,11 @@
-import { isRecord, isValidLiveDocument, type LiveDocument, type TextRun } from "@vantorel/protocol";
+import {
+  applyDifference,
+  findDifference,
+  isRecord,
+  isValidLiveDocument,
+  type LiveDocument,
+  type TextRun,
+} from "@vantorel/protocol";
 import type { Submission } from "../merging/submissions.js";
 import {
   createTextHistory,
@@ -7,7 +14,6 @@ import {
   type TextStep,
 } from "../merging/textHistory.js";
 import type { ClientSubmission, RelayRoom } from "../rooms/room.js";
-import { applyDifference, findDifference } from "./difference.js";
 import { normalizeAutoDeletedNotes } from "./normalize.js";
 
 /**

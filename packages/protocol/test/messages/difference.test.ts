@@ -73,3 +73,13 @@ test("what is the same stays the very same object", () => {
     applied[1]!.richText === pins[1]!.richText,
   ]).toEqual([true, true, true]);
 });
+
+test("differences of earlier versions, which told a changed text whole, still lead there", () => {
+  const [first, second] = pins;
+  const stored = { live: { text: ["Milk"], richText: null }, pins: { 1: { text: ["Eggs"] }, 2: null } };
+  const { richText: _, ...live } = { ...first!, text: "Milk" };
+  expect(applyDifference({ live: first, pins }, stored)).toEqual({
+    live,
+    pins: [first, { ...second, text: "Eggs" }],
+  });
+});

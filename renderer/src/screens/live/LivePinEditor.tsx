@@ -1,18 +1,10 @@
-import {
-  createNoteLayout,
-  getAutoClearSeconds,
-  hasNuvrelNoteContent,
-  MAX_SYNC_PINS,
-} from "@vantorel/protocol";
+import { getAutoClearSeconds, hasNuvrelNoteContent, MAX_SYNC_PINS } from "@vantorel/protocol";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { useElementSize } from "../../controls/useElementSize.js";
 import { useEscape } from "../../controls/useEscape.js";
 import { followWindowStorage } from "../../storage/keptStorage.js";
 import { FORMATTING_CONTEXT_RESET_KEY } from "../../storage/storageKeys.js";
-import { CHANGE_TOO_LARGE } from "../../sync/session/desktopSyncSession.js";
 import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
 import { clearNote, setColor } from "../content/noteChanges.js";
-import { useOpenNote } from "../note/useOpenNote.js";
 import { LiveHeader } from "./LiveHeader.js";
 import { LivePinDialogs, type Overlay } from "./LivePinDialogs.js";
 import styles from "./LivePinEditor.module.css";
@@ -20,7 +12,6 @@ import type { LivePinEditorProps } from "./LivePinEditorProps.js";
 import { NotePaper } from "./NotePaper.js";
 import { deleteSavedPin, returnToLivePin } from "./note/boardPins.js";
 import * as changes from "./note/colourAndTimer.js";
-import { createDocumentEdits } from "./note/createDocumentEdits.js";
 import { NoteTools } from "./noteTools/NoteTools.js";
 import { openPinBoard } from "./openPinBoard.js";
 import { PinActions } from "./PinActions.js";
@@ -28,24 +19,18 @@ import { SavedPinHeader } from "./savedPin/SavedPinHeader.js";
 import { LiveTray } from "./toolbar/LiveTray.js";
 import { useToolbarModes } from "./toolbar/useToolbarModes.js";
 import { useAutoDelete } from "./useAutoDelete.js";
-import { useEditingReports } from "./useEditingReports.js";
+import { useLiveNote } from "./useLiveNote.js";
 import { useNextNote } from "./useNextNote.js";
-import { endUploads, useNoteMedia } from "./useNoteMedia.js";
-import { useRemoteCaret } from "./useRemoteCaret.js";
 import { useSavePin } from "./useSavePin.js";
 import { useSettings } from "./useSettings.js";
 import { useStrayLetters } from "./useStrayLetters.js";
 import { useUndoKeys } from "./useUndoKeys.js";
-import { useWaitingCaret } from "./useWaitingCaret.js";
-
-/** Pixels of the note before it is laid out. */
-const FIRST_SIZE = { width: 420, height: 354 };
 
 const FULL_BOARD = "The pin board is full. Delete a pin there, then try again.";
 
 /** The main window's screen: the live note with everything that can be done to it. */
 export function LivePinEditor(props: LivePinEditorProps) {
-  const { code, clientId, deviceId, document, devices, renamedNotes, onDocumentChange: setDocument } = props;
+  const { document, devices, onDocumentChange: setDocument } = props;
   const note = document.active;
   const isSavedPin = note.id !== document.live.id && document.pins.some(({ id }) => id === note.id);
   const hasContent = hasNuvrelNoteContent(note);
@@ -59,7 +44,6 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const [popup, setPopup] = useState({ isOpen: false, closeSignal: 0 });
   const closePopup = () => setPopup(({ closeSignal }) => ({ isOpen: false, closeSignal: closeSignal + 1 }));
 
-  const reports = useEditingReports(props.onEditingChange);
   const modes = useToolbarModes({
     hold() {
       const { style, offsetHeight } = paper.current!;
@@ -75,37 +59,10 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const { mode } = modes.state;
   const isDrawing = mode === "drawing";
 
-  const edits = createDocumentEdits(setDocument, () => setError(CHANGE_TOO_LARGE));
-  const access = { clientId, assetToken: props.assetToken };
-  const keptText = props.keptTexts?.get(note.id)?.runs;
-  const open = useOpenNote({
-    note,
-    keptText,
-    renamedNotes,
-    tool: isDrawing ? modes.state.tool : null,
-    undoes: isDrawing ? "drawing" : undefined,
-    write: (next, previous) => edits.write(next, previous, { clientId, isSuspended: isDrawing, layout }),
-    content: {
-      kind: "livePin",
-      code,
-      access,
-      uploadingDeviceId: deviceId,
-      changeNote(formerId, change) {
-        const noteId = renamedNotes?.get(formerId) ?? formerId;
-        if (!edits.changeNote(noteId, change)) props.onChangeDeletedNote(noteId, change);
-      },
-      onUploadEnd: (attachment) => setDocument((current) => endUploads(current, deviceId, [attachment])),
-      showError: setError,
-    },
-  });
-  const { editor, paper, content, editing } = open;
-  const size = useElementSize(paper) ?? FIRST_SIZE;
-  const layout = note.layout ?? createNoteLayout(size.width, size.height);
+  const open = useLiveNote(props, isDrawing ? modes.state.tool : null, setError);
+  const { editor, paper, content, editing, reports } = open;
   const boardButton = useRef<HTMLButtonElement>(null);
   const settings = useSettings(() => editor.current?.focus());
-  const remoteCaret = useRemoteCaret(devices, note);
-  const endWaiting = useWaitingCaret(editor, note, keptText);
-  const mediaStates = useNoteMedia({ code, access, deviceId, devices, document, setDocument });
   useAutoDelete({
     document,
     presentationDeadline: props.autoClearPresentationDeadline,
@@ -117,7 +74,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const resumeAutoClear = useEffectEvent(() => void setDocument(changes.resumeAutoClear));
   useEffect(() => resumeAutoClear(), []);
 
-  const savePin = useSavePin(setDocument, layout, boardButton);
+  const savePin = useSavePin(setDocument, open.layout, boardButton);
   const save = (button: Element) => {
     closeOverlay();
     if (isSavedPin) return;
@@ -218,25 +175,10 @@ export function LivePinEditor(props: LivePinEditorProps) {
         <NotePaper
           open={open}
           color={color}
-          layout={layout}
-          size={size}
           isLeavingDrawing={modes.state.isLeavingDrawing}
           text={{
-            mediaStates,
             spellCheck: props.preferences.spellCheck,
             ariaLabel: isSavedPin ? "Edit pin" : "Live pin",
-            remoteSelection: remoteCaret.selection,
-            onChange(text, richText, attachments, selectionAfter, selectionBefore) {
-              endWaiting();
-              reports.writing(selectionAfter, note.id);
-              remoteCaret.noteOwnText(text);
-              open.text.onChange(text, richText, attachments, selectionAfter, selectionBefore);
-            },
-            onSelectionChange(selection, isCarried) {
-              // Who only reads would seem to write behind everybody else.
-              if (!isCarried && editor.current?.isFocused()) reports.caretMoved(selection, note.id);
-            },
-            onBlur: () => reports.stop(),
             onAttachmentActivate(id) {
               closeOverlay();
               open.text.onAttachmentActivate(id);
@@ -246,13 +188,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
               void content.insertAttachmentFiles(files, selection);
             },
           }}
-          canvas={{
-            onChange(drawings, previous) {
-              reports.writing();
-              open.canvas.onChange(drawings, previous);
-            },
-            onCanvasTouch: () => popup.isOpen && closePopup(),
-          }}
+          onCanvasTouch={() => popup.isOpen && closePopup()}
         >
           {hasContent && !isDrawing && (
             <NoteTools
@@ -279,7 +215,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
         >
           <PinActions
             content={content}
-            isCopyable={isCopyableNoteFromOtherClient(note, clientId)}
+            isCopyable={isCopyableNoteFromOtherClient(note, props.clientId)}
             onFormat={() => {
               closeOverlay();
               modes.enterTextFormattingMode();

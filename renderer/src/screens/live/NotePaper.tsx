@@ -1,29 +1,25 @@
-import { NOTE_TEXT_METRICS, type NoteLayout, type NuvrelNote } from "@vantorel/protocol";
+import { NOTE_TEXT_METRICS, type NuvrelNote } from "@vantorel/protocol";
 import { type CSSProperties, type ReactNode, useCallback, useState } from "react";
 import {
   DrawingCanvas,
-  type DrawingCanvasProps,
   notePaper,
   noteTypography,
   RichTextEditor,
   type ScrollMetrics,
 } from "../../editors/index.js";
 import type { RichTextEditorProps } from "../../editors/text/RichTextEditor.js";
-import type { OpenNote } from "../note/useOpenNote.js";
 import styles from "./NotePaper.module.css";
 import { ScrollBar } from "./ScrollBar.js";
+import type { LiveNote } from "./useLiveNote.js";
 
 export interface NotePaperProps {
-  open: OpenNote;
+  open: LiveNote;
   color: NuvrelNote["color"];
-  /** The note's own, or that of the paper. */
-  layout: NoteLayout;
-  size: { width: number; height: number };
   /** The drawing tools are about to go: one may write already. */
   isLeavingDrawing: boolean;
-  /** What the live note's text and drawings do beside what those of any open note do. */
+  /** What the screen adds to the text editor. */
   text: Partial<RichTextEditorProps>;
-  canvas: Partial<DrawingCanvasProps>;
+  onCanvasTouch: () => void;
   /** What lies on the paper. */
   children: ReactNode;
 }
@@ -38,8 +34,8 @@ const isSameScroll = (before: ScrollMetrics, next: ScrollMetrics): boolean =>
   );
 
 /** The note itself: text, and drawings over it, which scroll together. */
-export function NotePaper({ open, layout, size, text, canvas, ...props }: NotePaperProps) {
-  const { note, editor } = open;
+export function NotePaper({ open, text, ...props }: NotePaperProps) {
+  const { note, editor, size } = open;
   const [scrollTop, setScrollTop] = useState(0);
   const [scroll, setScroll] = useState(NOT_SCROLLABLE);
   const [drawingHeight, setDrawingHeight] = useState(0);
@@ -74,8 +70,8 @@ export function NotePaper({ open, layout, size, text, canvas, ...props }: NotePa
       <DrawingCanvas
         key={note.id}
         {...open.canvas}
-        {...canvas}
-        layout={layout}
+        layout={open.layout}
+        onCanvasTouch={props.onCanvasTouch}
         getContentOffsetY={() => scrollTop}
         getMaximumScrollY={() => Math.max(0, scroll.maximum)}
         onScrollTo={(offset) => editor.current?.setScrollTop(offset)}

@@ -126,7 +126,9 @@ export function useOpenNote({ note, keptText, renamedNotes, tool, undoes, ...hos
         if (hasSelection) content.selectAttachment(null);
       },
       onBeginChange: () => editing.beginDrawing(),
-      onChange: (drawings, previous) => void editing.change(setDrawings(drawings, previous), "continued"),
+      onChange(drawings, previous) {
+        editing.change(setDrawings(drawings, previous), "continued");
+      },
     } satisfies Partial<DrawingCanvasProps>,
   };
 }

@@ -24,6 +24,7 @@ beforeAll(async () => {
     window.extensions = [];
     Object.assign(window, {
       nuvrelWindowControls: {
+        close: async () => {},
         setPanelExtension: (extension: number) => {
           window.extensions.push(extension);
           return (window as unknown as { resizeWindow: (height: number) => Promise<void> }).resizeWindow(

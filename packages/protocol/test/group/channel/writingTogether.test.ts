@@ -47,6 +47,24 @@ test("who goes on in a text that he had before goes on behind the letters that a
   expect([one.text, two.text]).toEqual([" abc", " abc"]);
 });
 
+test.each([0, 1])(
+  "a word stays whole while computer %i corrects a typing error in it and the other one goes on behind it",
+  async (writer) => {
+    const desktops = createDesktops(2) as [Desktop, Desktop];
+    const [one, two] = desktops;
+    const [author, other] = [desktops[writer]!, desktops[1 - writer]!];
+    const [link] = one.connect(two);
+    for (const text of ["m", "mi"]) await author.typeLive(() => text);
+    await settle();
+    link.close();
+    for (const text of ["mik", "mi", "mil", "milk"]) await author.typeLive(() => text);
+    await other.typeLive((text) => `${text} Tea`);
+    one.connect(two);
+    await settle(10);
+    expect([one.text, two.text]).toEqual(["milk Tea", "milk Tea"]);
+  },
+);
+
 test("two people who begin the empty live note at once have both beginnings", async () => {
   const [one, two] = createDesktops(2) as [Desktop, Desktop];
   one.connect(two);

@@ -48,9 +48,9 @@ export function joinLetters(current: Letters, incoming: Letters): TextPiece[] {
   return pieces.all;
 }
 
+/** Who has corrected a typing error goes on in his word too, with a later number than the very next. */
 function goesFirst(theirs: Stretch, ours: Stretch, previous: Stretch | undefined): boolean {
-  const goesOn = ({ author, first }: Stretch) =>
-    previous?.author === author && previous.first + previous.length === first;
+  const goesOn = ({ author, first }: Stretch) => previous?.author === author && previous.first < first;
   if (goesOn(theirs) !== goesOn(ours)) return goesOn(theirs);
   return theirs.author === ours.author ? theirs.first < ours.first : theirs.author < ours.author;
 }

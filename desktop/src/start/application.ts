@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { removeLeftovers } from "@vantorel/files";
-import type { DesktopShell, ShellWindow } from "@vantorel/shell";
+import type { DesktopShell, Question, ShellWindow } from "@vantorel/shell";
 import { createIdentityRequests } from "../bridge/identityRequests.js";
 import { registerChannels } from "../bridge/register.js";
 import { createSessionRequests } from "../bridge/sessionRequests.js";
@@ -113,37 +113,33 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   });
 }
 
-/** Asks before the windows open, which could only tell that nothing works. */
-async function mayReset({ dialogs }: DesktopShell): Promise<boolean> {
-  const message = "This computer’s identity can’t be read.";
-  console.error(message);
-  const answer = await dialogs.ask({
-    title: "Vantorel",
-    message,
+/** Asks before the windows open, which could only tell that nothing works. True for the first of the two answers. */
+async function askAboutLoss(
+  { dialogs }: DesktopShell,
+  loss: Omit<Question, "title" | "cancel">,
+): Promise<boolean> {
+  console.error(loss.message);
+  return (await dialogs.ask({ ...loss, title: "Vantorel", cancel: 1 })) === 0;
+}
+
+const mayReset = (shell: DesktopShell): Promise<boolean> =>
+  askAboutLoss(shell, {
+    message: "This computer’s identity can’t be read.",
     detail:
       "Without it Vantorel can’t connect. Nothing was changed: if you have a copy of the missing file, put it back and " +
       "start again. A reset erases the Pins and pairings on this computer.",
     buttons: ["Reset Vantorel", "Not now"],
-    cancel: 1,
     isCareful: true,
   });
-  return answer === 0;
-}
 
-async function mayForgetDevices({ dialogs, userData }: DesktopShell): Promise<boolean> {
-  const message = "The list of paired devices can’t be read.";
-  console.error(message);
-  const answer = await dialogs.ask({
-    title: "Vantorel",
-    message,
+const mayForgetDevices = (shell: DesktopShell): Promise<boolean> =>
+  askAboutLoss(shell, {
+    message: "The list of paired devices can’t be read.",
     detail:
       "Vantorel can go on without it. Your Pins stay, and you can pair your devices again. Nothing is deleted: the " +
-      `damaged file is kept in ${userData}.`,
+      `damaged file is kept in ${shell.userData}.`,
     buttons: ["Go on without it", "Quit"],
-    cancel: 1,
   });
-  return answer === 0;
-}
 
 /** Only a build that says so looks for updates. */
 function startUpdates(shell: DesktopShell, programFolder: string): void {

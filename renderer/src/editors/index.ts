@@ -29,7 +29,11 @@ export { remapSelectionAcrossEdit } from "./text/model/editDiff.js";
 export { DEFAULT_FORMATTING_STATE, type FormattingState } from "./text/model/formattingState.js";
 export { isWithinTextLimit } from "./text/model/textLimit.js";
 export { notePaper, noteTypography } from "./text/noteStyles.js";
-export { RichTextEditor, type RichTextEditorHandle } from "./text/RichTextEditor.js";
+export {
+  RichTextEditor,
+  type RichTextEditorHandle,
+  type RichTextEditorProps,
+} from "./text/RichTextEditor.js";
 export { RichTextPreview } from "./text/RichTextPreview.js";
 export { RichTextToolbar } from "./text/RichTextToolbar.js";
 export type { ScrollMetrics } from "./text/view/EditorRegion.js";

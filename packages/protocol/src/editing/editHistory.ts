@@ -89,16 +89,11 @@ const isSamePoint = (left: DrawingPoint, right: DrawingPoint): boolean =>
 
 /** What changed from one document to the next in the notes that both hold. */
 export function collectEditHistoryEntries(previous: LiveDocument, next: LiveDocument): EditHistoryEntry[] {
-  // Each letter's answer comes by here, and a full board is the same list then.
-  const isSameBoard = previous.pins === next.pins && previous.active.id === next.active.id;
-  const index = (document: LiveDocument) => indexNotes(isSameBoard ? { ...document, pins: [] } : document);
-  const previousNotes = index(previous);
-  const entries: EditHistoryEntry[] = [];
-  for (const localAfter of index(next).values()) {
+  const previousNotes = indexNotes(previous);
+  return [...indexNotes(next).values()].flatMap((localAfter) => {
     const before = previousNotes.get(localAfter.id);
-    if (before && !hasSameContent(before, localAfter)) entries.push({ before, localAfter });
-  }
-  return entries;
+    return before && !hasSameContent(before, localAfter) ? [{ before, localAfter }] : [];
+  });
 }
 
 /** The active note is the newest state of the one whose id it bears. */

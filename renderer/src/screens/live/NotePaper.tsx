@@ -5,9 +5,9 @@ import {
   notePaper,
   noteTypography,
   RichTextEditor,
+  type RichTextEditorProps,
   type ScrollMetrics,
 } from "../../editors/index.js";
-import type { RichTextEditorProps } from "../../editors/text/RichTextEditor.js";
 import styles from "./NotePaper.module.css";
 import { ScrollBar } from "./ScrollBar.js";
 import type { LiveNote } from "./useLiveNote.js";

@@ -1,7 +1,6 @@
 import { createNoteLayout } from "@vantorel/protocol";
 import { useElementSize } from "../../controls/useElementSize.js";
-import type { DrawingCanvasProps, DrawingTool } from "../../editors/index.js";
-import type { RichTextEditorProps } from "../../editors/text/RichTextEditor.js";
+import type { DrawingCanvasProps, DrawingTool, RichTextEditorProps } from "../../editors/index.js";
 import { CHANGE_TOO_LARGE } from "../../sync/session/desktopSyncSession.js";
 import { useOpenNote } from "../note/useOpenNote.js";
 import type { LivePinEditorProps } from "./LivePinEditorProps.js";

@@ -6,8 +6,8 @@ import {
   type DrawingTool,
   type FormattingState,
   type RichTextEditorHandle,
+  type RichTextEditorProps,
 } from "../../editors/index.js";
-import type { RichTextEditorProps } from "../../editors/text/RichTextEditor.js";
 import { setDrawings, setImageWidth, setText } from "../content/noteChanges.js";
 import type { PinContentHost } from "../content/PinContent.js";
 import { placeAttachments } from "../content/placeAttachments.js";

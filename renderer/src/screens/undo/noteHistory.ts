@@ -72,11 +72,10 @@ export function recordChange(
   history: NoteHistory,
   change: EditHistoryEntry,
   record: ChangeRecord,
-  limit = MAX_STEPS,
 ): NoteHistory {
   if (record === "continued") return continueDrawing(history, change);
   const own = [...history.own, { ...record, ...change, left: leaveAll(change.localAfter) }];
-  return { ...history, own: joinOldest(own, record.kind, limit), undone: [] };
+  return { ...history, own: joinOldest(own, record.kind), undone: [] };
 }
 
 /** Whether the gesture that was announced last has drawn something. */
@@ -267,9 +266,9 @@ const joinChanges = <Change extends EditHistoryEntry>(first: Change, second: Edi
     : repeatChange(first.localAfter, first.before, second.before),
 });
 
-function joinOldest(own: OwnChange[], kind: OwnChange["kind"], limit: number): OwnChange[] {
+function joinOldest(own: OwnChange[], kind: OwnChange["kind"]): OwnChange[] {
   const same = own.filter((change) => change.kind === kind);
-  if (same.length <= limit) return own;
+  if (same.length <= MAX_STEPS) return own;
   const [first, second] = same as [OwnChange, OwnChange];
   const { selectionBefore } = first;
   const joined = { ...joinChanges(first, second), ...(selectionBefore && { selectionBefore }) };

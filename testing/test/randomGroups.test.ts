@@ -3,8 +3,9 @@ import { runGroup } from "./people/groupLife.js";
 import { expectFaultlessRuns } from "./people/manyRuns.js";
 
 vi.spyOn(console, "debug").mockImplementation(() => {});
-// The relays' own timers would run by the real clock, and ids have the time in them: no run could be repeated.
-vi.useFakeTimers({ now: Date.UTC(2030, 0), toFake: ["setTimeout", "clearTimeout", "Date"] });
+// The relays' own timers would run by the real clock, ids have the time in them, and a busy relay lets others go first after
+// some milliseconds: no run could be repeated.
+vi.useFakeTimers({ now: Date.UTC(2030, 0), toFake: ["setTimeout", "clearTimeout", "Date", "performance"] });
 
 // Ids decide the order of some notes and which group goes on, so the seed has to decide the ids.
 const { randomBytes } = vi.hoisted(() => ({

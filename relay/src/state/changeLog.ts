@@ -198,9 +198,10 @@ export class ChangeLog {
 const lengthOf = (pieces: readonly Buffer[]): number =>
   pieces.reduce((length, piece) => length + piece.length, 0);
 
-/** Throws when the disk takes only a part. */
 function append(file: number, pieces: readonly Buffer[]): void {
-  if (writevSync(file, pieces) < lengthOf(pieces)) throw new Error("The change was noted only in part.");
+  const written = writevSync(file, pieces);
+  // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.
+  if (written < lengthOf(pieces)) writeFileSync(file, Buffer.concat(pieces).subarray(written));
 }
 
 const LINE_BREAK = Buffer.from("\n");

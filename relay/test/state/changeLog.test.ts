@@ -1,3 +1,5 @@
+import { execFileSync } from "node:child_process";
+import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { realFileSystem } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
@@ -86,6 +88,23 @@ test("the state file makes safe what the log couldn't", async () => {
   settle();
   await pass();
   expect(safe).toEqual(["one"]);
+});
+
+test("a disk that takes only a part of a change tells why, and the next change is noted whole", async () => {
+  isDiskSlow = false;
+  change("one");
+  const [file] = await readdir(folder.path);
+  const { size } = await stat(join(folder.path, file!));
+  const limitFiles = (bytes: number | "unlimited") =>
+    execFileSync("prlimit", [`--pid=${process.pid}`, `--fsize=${bytes}:`]);
+  limitFiles(size + 10);
+  room.lastActiveAt++;
+  const failure = log.note(rooms);
+  limitFiles("unlimited");
+  expect(failure).toMatchObject({ code: "EFBIG" });
+  change("two");
+  const stored = await loadRooms(join(folder.path, "relay-state.json"));
+  expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
 });
 
 test("while a change waits for the group, the disk has neither part of it, and then both", async () => {

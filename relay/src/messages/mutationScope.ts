@@ -58,8 +58,8 @@ async function closeScope(
     throw error;
   }
   const held = takeHeld();
-  // The disk learns that the group has it: from then on the next start needn't compare the two. Most messages, as each
-  // move of a cursor, change nothing that is stored.
+  // Of what the group has no place for, or doesn't share, the disk learns only now. Most messages, as each move of a cursor,
+  // change nothing that is stored.
   if (room.document !== before?.document || room.autoDeletedNotes !== before.history)
     schedulePersistence(relay);
   broadcast(room, ...held.map((message) => rebase(room, message)));

@@ -5,7 +5,7 @@ import {
   splitsCharacter,
 } from "@vantorel/protocol";
 import type { EditorModel } from "./editorModel.js";
-import { hasTooManyLines, LINE_LIMIT_NOTICE } from "./lineLimit.js";
+import { findShownLimit } from "./lineLimit.js";
 
 /** As many characters as a note may hold, an emoji counted as one. */
 const MAX_CHARACTERS = 100_000;
@@ -35,7 +35,8 @@ function countCharacters(text: string): number {
  */
 export function findExceededLimit(previous: EditorModel, next: EditorModel): string | null {
   if (!isWithinTextLimit(previous.text, next.text)) return TEXT_LIMIT_NOTICE;
-  if (hasTooManyLines(next.text)) return LINE_LIMIT_NOTICE;
+  const shownLimit = findShownLimit(next.text);
+  if (shownLimit) return shownLimit;
   const exceeds = (count: (model: EditorModel) => number, maximum: number): boolean =>
     count(next) > maximum && count(next) > count(previous);
   if (exceeds(({ attachments }) => attachments.length, MAX_SYNC_ATTACHMENTS_PER_NOTE))

@@ -136,14 +136,15 @@ it("who is writing in a pin that others delete goes on in it, where it lay", asy
   await page.keyboard.press("Enter");
   await expect.poll(focused).toBe("Edit saved pin");
   const place = await boxOf("Soup");
-  await page.keyboard.type(" and br");
+  await page.keyboard.type(" and brd");
+  await page.keyboard.press("ArrowLeft");
   await page.evaluate(() =>
     window.board.receive((document) => ({
       ...document,
       pins: document.pins.filter(({ id }) => id !== "Soup"),
     })),
   );
-  await page.keyboard.type("ead");
+  await page.keyboard.type("ea");
   expect(await texts()).toContain("Soup first line and bread");
   expect(await boxOf("Soup")).toEqual(place);
 });

@@ -23,7 +23,7 @@ export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width
       spellCheck={spellCheck}
       note={pin}
       keptText={board.host.keptTexts?.get(id)?.runs}
-      renamedNotes={board.host.renamedNotes}
+      renamedNotes={board.renamedNotes}
       width={width}
       height={height}
       zoom={zoom}

@@ -1,4 +1,4 @@
-import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
+import { createId, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
 import type { PinPositions, Size } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
@@ -8,6 +8,9 @@ import { type BoardLayout, writeBoardLayout } from "./boardRecords.js";
 import { type BoardHost, type BoardState, openBoardState, renameInState } from "./boardState.js";
 import type { RecordKeeper } from "./RecordKeeper.js";
 import { type BoardHistory, EMPTY_BOARD_HISTORY, renamePins } from "./undoSteps.js";
+
+/** Milliseconds after the last letter in which somebody is in the middle of a sentence. */
+const STILL_WRITING_MS = 5000;
 
 /**
  * The board of this window: what it knows itself, and the shared document as it was last. Everything that the user does
@@ -25,8 +28,12 @@ export class Board {
   hasSeenFirstSync = false;
   /** The open pin as it was last written here; null while nothing was. */
   written: NuvrelNote | null = null;
+  /** The same pin where others have deleted it and the user goes on in it, until the session has heard of that. */
+  continued: NuvrelNote | null = null;
   /** Former ids of pins, with the present ones. */
-  #renamedNotes: ReadonlyMap<string, string>;
+  renamedNotes: ReadonlyMap<string, string>;
+  /** Those that the session has told. */
+  #toldNames: ReadonlyMap<string, string>;
   /** The ids that renamed pins had at first. */
   readonly #firstIds = new Map<string, string>();
 
@@ -38,7 +45,7 @@ export class Board {
   ) {
     this.#host = host;
     this.#document = host.document;
-    this.#renamedNotes = host.renamedNotes ?? new Map();
+    this.#toldNames = this.renamedNotes = host.renamedNotes ?? new Map();
     this.#state = openBoardState(layout);
     const ids = host.document.pins.map(({ id }) => id);
     this.knownPinIds = new Set(layout.isManual ? ids.filter((id) => layout.positions.has(id)) : ids);
@@ -76,17 +83,36 @@ export class Board {
   /** Takes over what the session shows now. */
   receive(host: BoardHost): void {
     const isNew = host.document.pins !== this.#document.pins;
-    if (host.renamedNotes) this.#rename(host.renamedNotes);
+    if (host.renamedNotes) this.#followNames(host.renamedNotes);
     this.#host = host;
     this.#document = host.document;
+    this.#goOnWriting();
     if (isNew) this.records.note(this.#listRecords);
   }
 
+  /** The next letters need a place: a pin that somebody has deleted goes on under an id that nobody has. */
+  #goOnWriting(): void {
+    const findDeleted = () => (this.written && !this.findPin(this.written.id) ? this.written : null);
+    if (!findDeleted()) return;
+    this.catchUp(); // the screen may be behind what was just written
+    const deleted = findDeleted();
+    if (!deleted || Date.now() - deleted.updatedAt >= STILL_WRITING_MS) return;
+    this.#rename(new Map([[deleted.id, createId("note")]]));
+    this.continued = this.written!;
+    this.noteRestoredPin(this.continued);
+  }
+
+  #followNames(names: ReadonlyMap<string, string>): void {
+    if (names === this.#toldNames) return;
+    this.#toldNames = names;
+    this.#rename(names);
+  }
+
   #rename(names: ReadonlyMap<string, string>): void {
-    if (names === this.#renamedNotes) return;
-    this.#renamedNotes = names;
     const nameOf = (id: string) => names.get(id) ?? id;
     const { written } = this;
+    const earlier = Array.from(this.renamedNotes, ([formerId, id]) => [formerId, nameOf(id)] as const);
+    this.renamedNotes = new Map([...earlier, ...names]);
     this.#state = renameInState(this.#state, names);
     this.history = renamePins(this.history, names);
     this.knownPinIds = new Set([...this.knownPinIds].map(nameOf));
@@ -106,14 +132,14 @@ export class Board {
   }
 
   /** What a pin is called now that may have had another id when it was drawn. */
-  readonly idOf = (id: string): string => this.#renamedNotes.get(id) ?? id;
+  readonly idOf = (id: string): string => this.renamedNotes.get(id) ?? id;
 
   /** Changes the shared document; false when the session refused it. */
   setDocument(change: (document: LiveDocument) => LiveDocument): boolean {
     let wanted: LiveDocument | undefined;
     let before: LiveDocument | undefined;
     this.#document = this.#host.setDocument((document, renamedNotes) => {
-      this.#rename(renamedNotes);
+      this.#followNames(renamedNotes);
       before = document;
       wanted = change(document);
       return wanted;

@@ -1,11 +1,11 @@
-import { createId, hasSameContent, type NuvrelNote } from "@vantorel/protocol";
+import { hasSameContent, type NuvrelNote } from "@vantorel/protocol";
 import { layoutPinsInRows } from "../geometry/arrange.js";
 import { PIN_BOARD_CENTRE, PIN_BOARD_SIZE } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { createSlotFinder, findNewestPin, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
-import { keepPresent, openPinInPlace, selectOnlyPin } from "./boardState.js";
+import { keepPresent, selectOnlyPin } from "./boardState.js";
 import { reachAllPins } from "./extent.js";
 
 /**
@@ -59,35 +59,20 @@ export function keepFirstLayout(board: Board): void {
   board.change({ positions: board.positions, order: board.order, isManual: true });
 }
 
-/** Milliseconds after the last letter in which somebody is in the middle of a sentence. */
-const STILL_WRITING_MS = 5000;
-
-/** The next letters need a place: the pin is on the board again, under an id that nobody has deleted. */
-function goOnWriting(board: Board, written: NuvrelNote): boolean {
-  const pin = { ...written, id: createId("note") };
-  const { positions } = board.getState();
-  const place = positions.get(written.id);
-  if (!board.setDocument((document) => ({ ...document, pins: [pin, ...document.pins] }))) return false;
-  board.change({
-    ...(place && { positions: new Map(positions).set(pin.id, place) }),
-    ...openPinInPlace(pin.id),
-  });
-  return true;
-}
-
 /**
  * The open pin was deleted elsewhere. Whoever did that filed the pin as they knew it, so what was written here is filed
  * as well. Whoever is just writing goes on in it.
  */
 export function leaveDeletedPins(board: Board): void {
+  const { continued } = board;
+  board.continued = null;
+  if (continued) board.setDocument((document) => ({ ...document, pins: [continued, ...document.pins] }));
   const { selection, editing } = board.getState();
   if (selection.length === 0 && editing === null) return;
   const present = new Set(board.document.pins.map(({ id }) => id));
   if (selection.every((id) => present.has(id)) && (editing === null || present.has(editing))) return;
-  const written = board.written && !present.has(board.written.id) ? board.written : null;
-  const isWriting = written?.id === editing && Date.now() - written.updatedAt < STILL_WRITING_MS;
-  if (isWriting && goOnWriting(board, written)) return;
-  if (written && !isFiled(board, written)) board.host.archiveDeletedNote(written);
+  const { written } = board;
+  if (written && !present.has(written.id) && !isFiled(board, written)) board.host.archiveDeletedNote(written);
   board.change(keepPresent(board.getState(), (id) => present.has(id)));
 }
 

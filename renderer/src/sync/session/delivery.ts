@@ -6,6 +6,8 @@ const MOMENT_MS = 2000;
 /** Nobody waits longer for a window to close. What is left waits for the next start. */
 const SENT_WITHIN_MS = 4000;
 const LOOK_INTERVAL_MS = 20;
+/** The largest files take a slow disk some seconds. One that needs longer has failed, and the window could never close. */
+const STORED_WITHIN_MS = 30_000;
 
 /** Follows one document at a time on its way to the relay, and tells when that takes longer than it should. */
 export function followDelivery(context: SessionContext): void {
@@ -26,7 +28,9 @@ export function followDelivery(context: SessionContext): void {
  * are stored: nobody else has them yet.
  */
 export async function finishSending(context: SessionContext): Promise<void> {
-  await Promise.all([sendRest(context), context.environment.attachments.finishKeeping()]);
+  const { attachments, clock } = context.environment;
+  const isTooLate = new Promise<void>((resolve) => void clock.after(STORED_WITHIN_MS, resolve));
+  await Promise.all([sendRest(context), Promise.race([attachments.finishKeeping(), isTooLate])]);
 }
 
 async function sendRest(context: SessionContext): Promise<void> {

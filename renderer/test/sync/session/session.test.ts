@@ -272,6 +272,15 @@ test("words that are still on their way after a moment are told, and a closing w
   expect(closed).toEqual(["nothing to send", "no answer"]);
 });
 
+test("a window closes although the disk never takes its picture", async () => {
+  const { attachments } = window.environment;
+  const finishKeeping = () => new Promise<void>(() => {});
+  const stuck = new TestWindow({}, undefined, undefined, { attachments: { ...attachments, finishKeeping } });
+  const closed = stuck.session.operations.finishSending();
+  stuck.clock.advance(30_000);
+  await closed;
+});
+
 test("a device that can't be removed yet is told with the relay's sentence", async () => {
   await window.connect({ document: room("") });
   window.receive({
@@ -354,6 +363,20 @@ test.each([
     expect(texts(window.take("document:update")[0]!.document)).toEqual(["", "old pin"]);
   },
 );
+
+test.each([
+  ["stays: it has others' words", "milk and bread", 0],
+  ["goes: it has nothing else", "milk", 1],
+])("a pin is restored before the relay tells of its entry, which %s", async (_, text, deletions) => {
+  await window.connect({ document: room("") });
+  window.lose();
+  const cleared = window.session.operations.archiveDeletedNote(note("pin", "milk"))!;
+  window.session.operations.restoreAutoDeletedNote(cleared.id);
+  const told = { ...cleared, note: { ...cleared.note, text } };
+  await window.connect({ document: room(""), autoDeletedNotes: [told] });
+  expect(window.take("history:delete")).toHaveLength(deletions);
+  expect(window.state.autoDeletedNotes).toHaveLength(1 - deletions);
+});
 
 test("an entry deleted without a connection stays deleted after a restart, until the relay has done it", async () => {
   await window.connect({ document: room(""), autoDeletedNotes: [entry] });

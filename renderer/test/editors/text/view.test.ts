@@ -139,7 +139,11 @@ it("keeps a long paragraph in parts, of which a letter touches only its own", ()
   render(region, createEditorModel(viewLinesOf(region).readText().text, undefined, []));
   expect(Array.from(region.querySelectorAll("span span"))).toEqual(parts);
   expect(parts[3]!.firstChild).toBe(typed);
-  typed.insertData(7, "word ".repeat(2000));
+  const changedElsewhere = viewLinesOf(region).readText().text.replace("x", "yz");
+  render(region, createEditorModel(changedElsewhere, undefined, []));
+  expect(viewLinesOf(region).readText().text).toBe(changedElsewhere);
+  expect(parts.filter((part) => !region.contains(part))).toEqual([parts[3]]);
+  (parts[4]!.firstChild as Text).insertData(7, "word ".repeat(2000));
   render(region, createEditorModel(viewLinesOf(region).readText().text, undefined, []));
   expect(
     Array.from(region.querySelectorAll("span span"), (part) => part.textContent.length < 2100),

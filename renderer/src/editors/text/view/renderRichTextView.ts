@@ -134,7 +134,7 @@ function updateLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): 
       if (isShown) correctNode(node, item, atomOf);
       return isShown;
     },
-    update: () => false,
+    update: updateText,
     create: (item) => createNode(item, atomOf),
   });
   return true;
@@ -172,6 +172,12 @@ function correctNode(node: ChildNode, item: LineNode, atomOf: AtomSource): void 
     const atom = atomOf(item.attachment);
     if (atom !== node) node.replaceWith(atom);
   }
+}
+
+function updateText(node: ChildNode, item: LineNode): boolean {
+  if (item === "empty" || !("text" in item) || looks.get(node) !== lookOf(item.marks)) return false;
+  writeText(node as HTMLElement, item.text);
+  return true;
 }
 
 function createNode(item: LineNode, atomOf: AtomSource): Node {

@@ -10,24 +10,43 @@ const PART_LENGTH = 2048;
 /** What is typed makes a part longer, up to this length. Shorter texts have no parts. */
 const LONGEST_PART = 4 * PART_LENGTH;
 
-/** Puts a text into an empty element. It is cut between words: the letters of one may have to be drawn together. */
+/**
+ * Makes an element hold nothing but the text. The browser lays out anew whatever is put in, so of a long one the parts
+ * before and behind a change stay. New parts are cut between words: the letters of one may have to be drawn together.
+ */
 export function writeText(element: HTMLElement, text: string): void {
-  if (text.length <= LONGEST_PART) {
+  const isLong = text.length > LONGEST_PART;
+  // A box around thousands of rows costs a third of the rest. Only a line through the text needs it.
+  element.style.display = isLong && element.style.textDecoration === "" ? "contents" : "";
+  if (!isLong) {
     element.textContent = text;
     return;
   }
-  // A box around thousands of rows costs a third of the rest. Only a line through the text needs it.
-  if (element.style.textDecoration === "") element.style.display = "contents";
+  const changed = Array.from(element.childNodes);
+  let [start, end] = [0, text.length];
+  for (let part = changed[0]; isPart(part) && text.startsWith(part.textContent, start); part = changed[0]) {
+    start += part.textContent.length;
+    changed.shift();
+  }
+  let following: Element | null = null;
+  for (let part = changed.at(-1); isPart(part); part = changed.at(-1)) {
+    const partStart = end - part.textContent.length;
+    if (partStart < start || !text.startsWith(part.textContent, partStart)) break;
+    end = partStart;
+    following = part;
+    changed.pop();
+  }
+  for (const node of changed) node.remove();
   const words = new Intl.Segmenter(undefined, { granularity: "word" }); // here: the first one takes 10 ms
-  for (let start = 0; start < text.length; ) {
-    const part = text.slice(start, start + PART_LENGTH);
-    const isLast = start + part.length === text.length;
+  while (start < end) {
+    const part = text.slice(start, Math.min(end, start + PART_LENGTH));
+    const isLast = start + part.length === end;
     const word = isLast ? 0 : words.segment(part).containing(part.length - 1)!.index;
     const length = word || part.length - (splitsCharacter(text, start + part.length) ? 1 : 0);
     const node = document.createElement("span");
     node.className = styles.part!;
     node.textContent = text.slice(start, start + length);
-    element.append(node);
+    element.insertBefore(node, following);
     start += length;
   }
 }
@@ -35,17 +54,14 @@ export function writeText(element: HTMLElement, text: string): void {
 /** Whether an element holds that text as `writeText` does, though perhaps cut elsewhere. */
 export function holdsText(element: Node, text: string): boolean {
   if (text.length <= LONGEST_PART) return holdsOnly(element, text);
-  return (
-    element.textContent === text &&
-    Array.from(element.childNodes).every(
-      (part) =>
-        part instanceof Element &&
-        part.className === styles.part &&
-        part.textContent.length <= LONGEST_PART &&
-        holdsOnly(part, part.textContent),
-    )
-  );
+  return element.textContent === text && Array.from(element.childNodes).every(isPart);
 }
+
+const isPart = (node: Node | undefined): node is Element =>
+  node instanceof Element &&
+  node.className === styles.part &&
+  node.textContent.length <= LONGEST_PART &&
+  holdsOnly(node, node.textContent);
 
 /** The last text node of an element that `writeText` has filled. */
 export function lastTextIn(element: Node | null | undefined): ChildNode | null | undefined {

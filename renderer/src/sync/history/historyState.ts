@@ -4,6 +4,7 @@ import {
   type ClientMessage,
   createId,
   dropOldest,
+  hasSameContent,
   MAX_HISTORY_TOMBSTONES,
   mergeAutoDeletedNotes,
   type NuvrelNote,
@@ -20,6 +21,8 @@ export interface HistoryState {
   readonly confirmed: readonly AutoDeletedNote[];
   /** Ids of all entries that the relay has had: they need no archiving any more. */
   readonly settledIds: ReadonlySet<string>;
+  /** Entries deleted here before the relay told of them. Its version may have others' words, too. */
+  readonly deletedUnheard: readonly AutoDeletedNote[];
   /** What this window has yet to see confirmed. */
   readonly own: HistoryCommands;
   /** The same of the other window, which may have no way to the relay. */
@@ -34,6 +37,7 @@ export const openHistory = (
 ): HistoryState => ({
   confirmed,
   settledIds: new Set(),
+  deletedUnheard: [],
   own,
   other,
 });
@@ -57,13 +61,17 @@ export const archiveEntries = (state: HistoryState, entries: readonly AutoDelete
 export const archiveHomeless = (state: HistoryState, notes: readonly NuvrelNote[]): HistoryState =>
   changeOwn(state, { archives: archiveHomelessNotes(state.own.archives, notes) });
 
-export const deleteEntry = (state: HistoryState, historyId: string): HistoryState =>
-  changeOwn(state, {
-    archives: withoutIds(state.own.archives, new Set([historyId])),
-    deletes: [...state.own.deletes.filter((id) => id !== historyId), historyId].slice(
-      -MAX_HISTORY_TOMBSTONES,
-    ),
-  });
+export function deleteEntry(state: HistoryState, historyId: string): HistoryState {
+  const { own, other, settledIds, deletedUnheard } = state;
+  const isUnheard = ({ id }: AutoDeletedNote) => id === historyId && !settledIds.has(id);
+  return {
+    ...changeOwn(state, {
+      archives: withoutIds(own.archives, new Set([historyId])),
+      deletes: [...own.deletes.filter((id) => id !== historyId), historyId].slice(-MAX_HISTORY_TOMBSTONES),
+    }),
+    deletedUnheard: [...deletedUnheard, ...[...own.archives, ...other.archives].filter(isUnheard)],
+  };
+}
 
 /** The other window has changed its commands. What it has deleted needs no archiving. */
 export function followOtherCommands(state: HistoryState, other: HistoryCommands): HistoryState {
@@ -153,11 +161,17 @@ export function receiveHistory(
   state: HistoryState,
   { autoDeletedNotes, consumedHistoryIds, historyId }: HistoryNews,
 ): HistoryState {
-  const known = new Set(autoDeletedNotes.map(({ id }) => id));
-  const settledIds = new Set([...state.settledIds, ...(consumedHistoryIds ?? []), ...known]);
+  const known = new Map(autoDeletedNotes.map((entry) => [entry.id, entry.note]));
+  const settledIds = new Set([...state.settledIds, ...(consumedHistoryIds ?? []), ...known.keys()]);
   if (historyId !== undefined) settledIds.add(historyId);
   dropOldest(settledIds, 2 * MAX_HISTORY_TOMBSTONES);
-  const { own, other } = state;
+  const { own, other, deletedUnheard } = state;
+  // The relay has cleared the same note with words that this window had not yet got. They were never deleted.
+  const hasOtherWords = (deleted: AutoDeletedNote) => {
+    const note = known.get(deleted.id);
+    return note !== undefined && !hasSameContent(note, deleted.note);
+  };
+  const undeletedIds = new Set(deletedUnheard.filter(hasOtherWords).map(({ id }) => id));
   // A snapshot holds the answers to all that an earlier connection has sent. An entry may still come from the other window.
   // One that was only just archived is yet to be deleted.
   const isOpen = (id: string) =>
@@ -166,8 +180,9 @@ export function receiveHistory(
   return {
     ...changeOwn(state, {
       archives: withoutIds(own.archives, settledIds),
-      deletes: keepWhere(own.deletes, isOpen),
+      deletes: keepWhere(own.deletes, (id) => isOpen(id) && !undeletedIds.has(id)),
     }),
+    deletedUnheard: deletedUnheard.filter(({ id }) => !settledIds.has(id)),
     confirmed: autoDeletedNotes,
     settledIds,
   };

@@ -9,8 +9,9 @@ import type { GroupControlState, GroupMeshJournal } from "./records.js";
 /** What the mesh needs of the node that holds the group's state. */
 export interface MeshNode {
   /** The last stored state, for reading only. */
-  readonly safe: GroupSyncState;
   readonly shared: GroupSyncState;
+  /** What others may have of it: a power cut can't take that back any more. */
+  readonly safe: GroupSyncState;
   /** The handler is awaited before each new state is stored; when it fails, the old state stays. */
   setControlCommitHandler(handler: (next: GroupSyncState) => Promise<void>): void;
   /** Keeps the state equal over a link until that closes or the returned function is called. */

@@ -287,8 +287,9 @@ export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMa
     isPlain(room) ? [] : writeLine(room, [], room.groupChanges, encodeTexts(room)),
   );
   try {
-    rmSync(file, { force: true });
-    if (lines.length > 0) replaceLog(file, lines);
+    // Where the text is stored once more, its log may be all that has what other computers know.
+    if (lines.length > 0) replaceLog(file, lines, existsSync(file));
+    else rmSync(file, { force: true });
   } catch {}
 }
 

@@ -45,6 +45,8 @@ const change = (name: string) => {
   void log.whenSafe().then(() => safe.push(name));
 };
 const awaitSync = () => vi.waitFor(() => expect(endSync).toBeDefined());
+const limitFiles = (bytes: number | "unlimited") =>
+  execFileSync("prlimit", [`--pid=${process.pid}`, `--fsize=${bytes}:`]);
 const pass = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 test("a change is safe when it was synced, and what comes meanwhile goes with the next sync", async () => {
@@ -95,8 +97,6 @@ test("a disk that takes only a part of a change tells why, and the next change i
   change("one");
   const [file] = await readdir(folder.path);
   const { size } = await stat(join(folder.path, file!));
-  const limitFiles = (bytes: number | "unlimited") =>
-    execFileSync("prlimit", [`--pid=${process.pid}`, `--fsize=${bytes}:`]);
   limitFiles(size + 10);
   room.lastActiveAt++;
   const failure = log.note(rooms);
@@ -105,6 +105,18 @@ test("a disk that takes only a part of a change tells why, and the next change i
   change("two");
   const stored = await loadRooms(join(folder.path, "relay-state.json"));
   expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
+});
+
+test("when the same text is stored once more, its log stays until the disk has the next one", async () => {
+  isDiskSlow = false;
+  room.groupChanges = ['"ours"'];
+  change("one");
+  limitFiles(0);
+  log.begin(Buffer.from(""), rooms);
+  limitFiles("unlimited");
+  const stored = await loadRooms(join(folder.path, "relay-state.json"));
+  expect(stored.get(room.code)?.groupChanges).toEqual(room.groupChanges);
+  room.groupChanges = [];
 });
 
 test("while a change waits for the group, the disk has neither part of it, and then both", async () => {

@@ -23,7 +23,7 @@ interface Submitted {
 /**
  * What the relay hasn't been sent yet, and the state after sending it; null when there is nothing or no connection, or
  * when only a stroke has grown since the last one, which the relay hasn't answered. The answer is the time for the next
- * piece: each has the whole document with it, and what comes faster than it can be read makes others see it ever later.
+ * piece: phones get the whole document with each, and what comes faster than they read makes them see it ever later.
  */
 export function submitDocument(state: DocumentState): Submitted | null {
   const { outbox, inFlight, answered, isReady, awaitsPrimary } = state;

@@ -99,7 +99,7 @@ export class Board {
     if (!deleted || Date.now() - deleted.updatedAt >= STILL_WRITING_MS) return;
     this.#rename(new Map([[deleted.id, createId("note")]]));
     this.continued = this.written!;
-    this.noteRestoredPin(this.continued);
+    this.showPin(this.continued);
   }
 
   #followNames(names: ReadonlyMap<string, string>): void {
@@ -147,8 +147,8 @@ export class Board {
     return wanted === before || this.#document !== before;
   }
 
-  /** The session changed it by itself, and the pin is there from now on. */
-  noteRestoredPin(note: NuvrelNote): void {
+  /** The pin is there from now on; the session tells of it a moment later. */
+  showPin(note: NuvrelNote): void {
     if (this.#document.pins.some(({ id }) => id === note.id)) return;
     this.#document = { ...this.#document, pins: [note, ...this.#document.pins] };
   }

@@ -246,7 +246,7 @@ export function restoreHistoryPinToBoard(board: Board, historyId: string): void 
     shownEntry: null,
     ...openPinInPlace(note.id),
   });
-  board.noteRestoredPin(note);
+  board.showPin(note);
   lookAtOpenCard(board, note, place);
 }
 

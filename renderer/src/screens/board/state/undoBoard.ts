@@ -126,7 +126,7 @@ function bringBackPins(board: Board, step: BoardStep, side: 0 | 1) {
     if (!comesBack(board, change, side)) continue;
     const { id, historyId } = change;
     const restored = historyId === undefined ? null : board.host.restoreAutoDeletedNote(historyId);
-    if (restored) board.noteRestoredPin(restored);
+    if (restored) board.showPin(restored);
     else returned.push({ ...change.note![side]!, id: createId("note"), updatedAt: Date.now() });
     names.set(id, (restored ?? returned.at(-1)!).id);
   }

@@ -29,9 +29,6 @@ export function createWrittenDocument(text: string): LiveDocument {
   return { ...document, live, active: live };
 }
 
-/** More than anybody here makes, so that none are joined. */
-const MAX_CHANGES = 1000;
-
 /** A window, or a phone. */
 interface EditedWindow {
   readonly document: LiveDocument;
@@ -157,13 +154,10 @@ export class Writer {
       if (text === before.text) return document;
       const after = { ...before, text, updatedAt: now };
       const made = { before, localAfter: after };
-      this.#history = recordChange(
-        this.#history,
-        made,
-        { kind: "editing", selectionAfter: caretAt(caret) },
-        MAX_CHANGES,
-      );
+      this.#history = recordChange(this.#history, made, { kind: "editing", selectionAfter: caretAt(caret) });
       this.#earlier.push(earlier);
+      // Of many changes, the two oldest are one from now on.
+      if (this.#earlier.length > this.#history.own.length) this.#earlier.splice(1, 1);
       this.#shown = after;
       return { ...document, live: after, active: after };
     });

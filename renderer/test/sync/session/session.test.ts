@@ -371,7 +371,9 @@ test.each([
   await window.connect({ document: room("") });
   window.lose();
   const cleared = window.session.operations.archiveDeletedNote(note("pin", "milk"))!;
+  await window.greet();
   window.session.operations.restoreAutoDeletedNote(cleared.id);
+  expect(window.take("history:delete")).toEqual([]);
   const told = { ...cleared, note: { ...cleared.note, text } };
   await window.connect({ document: room(""), autoDeletedNotes: [told] });
   expect(window.take("history:delete")).toHaveLength(deletions);

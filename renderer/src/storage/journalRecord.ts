@@ -10,8 +10,8 @@ import { removeUnusedParts } from "./journalParts.js";
 import { recoverLiveNoteIdCollision } from "./recoverLiveNoteIdCollision.js";
 import { createNotePacker } from "./storedNotes.js";
 import { packDocument, storePins, unpackDocument } from "./storedPins.js";
+import { readTombstones, storeTombstones } from "./storedTombstones.js";
 import { packWaypoints, unpackWaypoints } from "./storedWaypoints.js";
-import { normalizeJournalTombstones } from "./tombstones.js";
 import {
   parseJson,
   readStorageKey,
@@ -34,12 +34,14 @@ export function writeDocumentJournal(storage: WindowStorage, key: string, journa
   const notes = createNotePacker(storage, key);
   const pack = (document: LiveDocument) => packDocument(list, document, notes.pack);
   const { acceptedDocument, ...fields } = journal;
+  const deletedPinIds = storeTombstones(storage, key, journal.deletedPinIds);
   const write = (content: object) =>
     writeStorageKey(
       storage,
       key,
       writeWithNotes({
         ...fields,
+        deletedPinIds,
         ...content,
         ...(acceptedDocument && { acceptedDocument: pack(acceptedDocument) }),
       }),
@@ -62,7 +64,8 @@ export function writeDocumentJournal(storage: WindowStorage, key: string, journa
       : writeOutbox(journal.outbox) ||
         (journal.outbox.baseDocument !== null &&
           writeOutbox({ baseDocument: null, document: journal.outbox.document, unknownBase: true }));
-  if (isStored) removeUnusedParts(storage, key, [...(list ? [list.key] : []), ...notes.keepUsed()]);
+  const listKeys = [list?.key, deletedPinIds].filter((part) => typeof part === "string");
+  if (isStored) removeUnusedParts(storage, key, [...listKeys, ...notes.keepUsed()]);
   return isStored;
 }
 
@@ -77,7 +80,7 @@ export function parseDocumentJournal(storage: WindowStorage, text: string | null
   const acceptedDocument = readDocument(storage, value.acceptedDocument);
   const fields = {
     schemaVersion: 1,
-    deletedPinIds: normalizeJournalTombstones(value.deletedPinIds),
+    deletedPinIds: readTombstones(storage, value.deletedPinIds),
     ...(isWholeNumber(value.acceptedRevision) && { acceptedRevision: value.acceptedRevision }),
     ...(acceptedDocument && { acceptedDocument }),
     ...(isGroupDocumentImportMapping(value.sandboxDocumentImport) && {

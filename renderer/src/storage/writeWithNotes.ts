@@ -22,8 +22,6 @@ export const writeNote = createWriter<object>(3, (note) => writeWithNotes(note))
 const writeText = createWriter<string>(3, JSON.stringify);
 /** The saved pins of both: the same list, unless one of them is being changed. */
 export const writePins = createWriter<readonly NuvrelNote[]>(2, (pins) => `[${pins.map(writePart).join()}]`);
-/** The room's deletions, which only grow when somebody deletes a pin. */
-const writeIds = createWriter(2, JSON.stringify);
 
 /** Writes a saved pin or a stroke of the open note once: while one grows, all others stay as they are. */
 export const writePart = rememberEach((part: object) => JSON.stringify(part));
@@ -55,7 +53,6 @@ export function writeWithNotes(value: object): string {
 function writeMember(name: string, member: unknown): string | undefined {
   if (name === "pins" && Array.isArray(member)) return writePins(member);
   if (name === "text" && typeof member === "string") return writeText(member);
-  if (name === "deletedPinIds" && Array.isArray(member)) return writeIds(member);
   if (name === "drawings" && Array.isArray(member)) return writeStrokes(member);
   if (isRecord(member) && NOTES.includes(name)) return writeNote(member);
   return isRecord(member) && HOLDERS.includes(name) ? writeWithNotes(member) : JSON.stringify(member);

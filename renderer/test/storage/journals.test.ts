@@ -220,6 +220,17 @@ test("known deletions are the newest 2000, and what makes no sense beside them i
   expect(unionTombstones(ids, ["new", "pin-7"])).toEqual([...ids.slice(501), "new"]);
 });
 
+test("a letter is stored without the room's many deletions, and only the newest list of them stays", () => {
+  const ids = Array.from({ length: 2000 }, (_, index) => `pin-${index}`);
+  for (const deletedPinIds of [ids, ids.slice(1)]) {
+    const journal = pending({ deletedPinIds });
+    writeDocumentJournal(storage, KEY, journal);
+    expect(storage.get(KEY)!.length).toBeLessThan(2000);
+    expect(readDocumentJournal(reopened(), KEY)).toEqual(journal);
+  }
+  expect(storage.size).toBe(3); // the journal, its pins and the deletions
+});
+
 test("records of earlier versions are taken over once, an unsent document before a confirmed one", () => {
   storage.set("nuvrel.documentCache.123456.main", JSON.stringify(base));
   storage.set("nuvrel.documentOutbox.123456.main", JSON.stringify({ baseDocument: base, document }));

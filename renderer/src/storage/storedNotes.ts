@@ -1,15 +1,17 @@
 import {
+  applyDifference,
   createId,
-  deepEqualSameKeys,
+  type Difference,
+  findDifference,
   isRecord,
   isValidNuvrelNoteForSync,
+  NO_DIFFERENCE,
   type NuvrelNote,
-  textEditSpan,
 } from "@vantorel/protocol";
 import { rememberParts } from "./journalParts.js";
 import { pinsKeyPrefix } from "./storageKeys.js";
 import { parseJson, readStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
-import { writeNote } from "./writeWithNotes.js";
+import { writeNote, writePart } from "./writeWithNotes.js";
 
 /**
  * A long note lies beside the journal, as the saved pins do. The journal names it and holds only what is different by now:
@@ -20,33 +22,20 @@ interface StoredNote {
   note: NuvrelNote;
   /** Of its text as JSON. */
   length: number;
-  packed: WeakMap<NuvrelNote, { value: PackedNote; difference: number }>;
+  packed: WeakMap<NuvrelNote, { value: PackedNote; length: number }>;
 }
 
-/** A note as a journal holds it: all its fields, but of the long ones only the change. */
+/** A note as a journal holds it: what it has differently from the one under the key. */
 interface PackedNote {
   key: string;
-  changed: Record<string, unknown>;
-}
-
-/** These stand in place of the earlier ones from `start` to `end`. */
-interface ListChange<Item> {
-  start: number;
-  end: number;
-  items: Item[];
-}
-
-/** Marks or settings of a stretch of the text. */
-interface Stretch {
-  start: number;
-  end: number;
+  difference: Difference;
 }
 
 /** So many characters are written as fast as one. A shorter note is in the journal itself. */
 export const LONG_NOTE = 8192;
 /** So that nobody measures them again. */
 const shortNotes = new WeakSet<NuvrelNote>();
-/** While a stroke grows, it is written again and again; a long drawing may wait longer for that to be worth it. */
+/** While somebody draws, the note is written again and again; a long drawing may wait longer for that to be worth it. */
 const MAX_DIFFERENT_SHARE = 1 / 16;
 /** Of another window's journal, as many as it can name for its documents. */
 const MAX_READ_NOTES = 6;
@@ -90,7 +79,7 @@ export function createNotePacker(storage: WindowStorage, journalKey: string): No
       return undefined;
     }
     // Where the storage is full, a long change still takes less than the note.
-    return store(note, text) ?? earlier.find((stored) => pack(stored, note).difference < text.length);
+    return store(note, text) ?? earlier.find((stored) => pack(stored, note).length < text.length);
   }
 
   return {
@@ -108,93 +97,38 @@ export function createNotePacker(storage: WindowStorage, journalKey: string): No
 }
 
 const isNear = (stored: StoredNote, note: NuvrelNote): boolean =>
-  pack(stored, note).difference <= Math.max(LONG_NOTE, stored.length * MAX_DIFFERENT_SHARE);
+  pack(stored, note).length <= Math.max(LONG_NOTE, stored.length * MAX_DIFFERENT_SHARE);
 
 function pack(stored: StoredNote, note: NuvrelNote) {
   const known = stored.packed.get(note);
   if (known) return known;
   const { note: before, key } = stored;
-  const { richText } = note;
-  const { prefix: start, previousEnd: end, nextEnd } = textEditSpan(before.text, note.text);
-  const shift = note.text.length - before.text.length;
-  const findStretches = <Item extends Stretch>(earlier: readonly Item[] = [], items: readonly Item[]) =>
-    findListChange(earlier, items, deepEqualSameKeys, (item) => moveStretch(item, shift));
-  const changed = {
-    ...note,
-    text: { start, end, text: note.text.slice(start, nextEnd) },
-    drawings: findListChange(before.drawings, note.drawings, Object.is),
-    ...(richText && {
-      richText: {
-        ...richText,
-        ranges: findStretches(before.richText?.ranges, richText.ranges),
-        paragraphs: findStretches(before.richText?.paragraphs, richText.paragraphs),
-      },
-    }),
-  };
+  const difference = findDifference(before, note) ?? NO_DIFFERENCE;
   // What was deleted counts as well: it isn't to stay for long.
-  const deleted = Math.max(0, stored.length - writeNote(note).length);
-  const packed = { value: { key, changed }, difference: JSON.stringify(changed).length + deleted };
+  const length = JSON.stringify(difference).length + measureDeleted(before, note);
+  const packed = { value: { key, difference }, length };
   stored.packed.set(note, packed);
   return packed;
 }
 
-const moveStretch = <Item extends Stretch>(item: Item, shift: number): Item => ({
-  ...item,
-  start: item.start + shift,
-  end: item.end + shift,
-});
-
-/** `move`: what becomes of the items behind the change. */
-function findListChange<Item>(
-  before: readonly Item[],
-  after: readonly Item[],
-  isSame: (left: Item, right: Item) => boolean,
-  move = (item: Item) => item,
-): ListChange<Item> {
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && isSame(before[start]!, after[start]!)) start++;
-  let kept = 0;
-  while (kept < shorter - start && isSame(move(before.at(-1 - kept)!), after.at(-1 - kept)!)) kept++;
-  return { start, end: before.length - kept, items: after.slice(start, after.length - kept) };
+/** Characters of the text, the strokes and the attachments that are gone, as far as nothing took their place. */
+function measureDeleted(before: NuvrelNote, note: NuvrelNote): number {
+  const listParts = ({ drawings, attachments }: NuvrelNote) => [...drawings, ...attachments];
+  const left = new Set(listParts(note).map(({ id }) => id));
+  const gone = listParts(before).filter(({ id }) => !left.has(id));
+  const text = Math.max(0, before.text.length - note.text.length);
+  return gone.reduce((sum, part) => sum + writePart(part).length, text);
 }
 
 /** A note in full. Any other value is returned as it is, and nothing where a part is missing. */
 export function unpackNote(storage: WindowStorage, value: unknown): unknown {
   if (!isRecord(value) || "id" in value) return value;
   const before = readNote(storage, String(value.key));
-  const { changed } = value;
-  if (!before || !isRecord(changed) || !isRecord(changed.text)) return undefined;
-  const { start, end, text: inserted } = changed.text;
-  const text = `${before.text.slice(0, Number(start))}${inserted}${before.text.slice(Number(end))}`;
-  const shift = text.length - before.text.length;
-  const move = (item: Stretch) => moveStretch(item, shift);
-  const { richText } = changed;
-  return {
-    ...changed,
-    text,
-    drawings: applyListChange(before.drawings, changed.drawings),
-    ...(isRecord(richText) && {
-      richText: {
-        ...richText,
-        ranges: applyListChange(before.richText?.ranges, richText.ranges, move),
-        paragraphs: applyListChange(before.richText?.paragraphs, richText.paragraphs, move),
-      },
-    }),
-  };
-}
-
-function applyListChange<Item>(
-  before: readonly Item[] = [],
-  change: unknown,
-  move: (item: Item) => unknown = (item) => item,
-): unknown[] | undefined {
-  if (!isRecord(change) || !Array.isArray(change.items)) return undefined;
-  return [
-    ...before.slice(0, Number(change.start)),
-    ...change.items,
-    ...before.slice(Number(change.end)).map(move),
-  ];
+  try {
+    return before && applyDifference(before, value.difference);
+  } catch {
+    return undefined; // it isn't one
+  }
 }
 
 /** Undefined where it is gone: then a newer journal is there too, or on its way from the other window. */

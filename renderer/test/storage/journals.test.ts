@@ -182,6 +182,27 @@ test.each([
   expect(readDocumentJournal(storage, KEY)).toBeNull();
 });
 
+test("each piece of a long stroke writes little more than itself", () => {
+  const points = Array.from({ length: 5000 }, (_, index) => index / 5000);
+  const whole = stroke("long", points);
+  const draw = (count: number) =>
+    documentOf(note("live", "", { drawings: [{ ...whole, points: whole.points.slice(0, count) }] }), pins);
+  let written = 0;
+  const { setItem } = storage;
+  storage.setItem = (key, value) => {
+    written += value.length;
+    setItem(key, value);
+  };
+  const pieces = 50;
+  for (let piece = -1; piece < pieces; piece++) {
+    if (piece === 0) written = 0;
+    const journal = pending({ outbox: { baseDocument: base, document: draw(4000 + piece * 10) } });
+    writeDocumentJournal(storage, KEY, journal);
+    if (piece % 10 === 0) expect(readDocumentJournal(reopened(), KEY)).toEqual(journal);
+  }
+  expect(written / pieces).toBeLessThan(JSON.stringify(whole).length / 8);
+});
+
 test("an empty live note with the id of a saved pin gets the same other id in both windows", () => {
   const damaged = { ...documentOf(note("pin-1"), pins), active: pins[1]! };
   storage.set(

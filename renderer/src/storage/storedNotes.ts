@@ -8,6 +8,7 @@ import {
   NO_DIFFERENCE,
   type NuvrelNote,
 } from "@vantorel/protocol";
+import { applyFormerChange } from "./formerNoteChange.js";
 import { rememberParts } from "./journalParts.js";
 import { pinsKeyPrefix } from "./storageKeys.js";
 import { parseJson, readStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
@@ -124,6 +125,7 @@ function measureDeleted(before: NuvrelNote, note: NuvrelNote): number {
 export function unpackNote(storage: WindowStorage, value: unknown): unknown {
   if (!isRecord(value) || "id" in value) return value;
   const before = readNote(storage, String(value.key));
+  if (before && "changed" in value) return applyFormerChange(before, value.changed);
   try {
     return before && applyDifference(before, value.difference);
   } catch {

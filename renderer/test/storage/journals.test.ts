@@ -8,6 +8,7 @@ import {
   writeDocumentJournal,
 } from "../../src/storage/journalRecord.js";
 import { loadDocumentJournal, readRoomClientJournal } from "../../src/storage/loadDocumentJournal.js";
+import { unpackNote } from "../../src/storage/storedNotes.js";
 import { unionTombstones } from "../../src/storage/tombstones.js";
 import { MemoryStorage } from "../support/memoryStorage.js";
 import { documentOf, note, stroke } from "../support/notes.js";
@@ -180,6 +181,22 @@ test.each([
 ])("%s counts as no journal", (_name, record) => {
   storage.set(KEY, typeof record === "string" ? record : JSON.stringify(record));
   expect(readDocumentJournal(storage, KEY)).toBeNull();
+});
+
+test("a letter in a long note that an earlier version has left unsent is read as it was written then", () => {
+  const [before, after] = [longNote(text), longNote(`${text.slice(0, 10)}x${text.slice(10)}`, 1)];
+  storage.set("note", JSON.stringify(before));
+  const changed = {
+    ...after,
+    text: { start: 10, end: 10, text: "x" },
+    drawings: { start: 2, end: 2, items: [] },
+    richText: {
+      version: 1,
+      ranges: { start: 0, end: 1, items: [after.richText!.ranges[0]] },
+      paragraphs: { start: 0, end: 0, items: [] },
+    },
+  };
+  expect(unpackNote(storage, { key: "note", changed })).toEqual(after);
 });
 
 test("each piece of a long stroke writes little more than itself", () => {

@@ -166,12 +166,17 @@ export function receiveHistory(
   if (historyId !== undefined) settledIds.add(historyId);
   dropOldest(settledIds, 2 * MAX_HISTORY_TOMBSTONES);
   const { own, other, deletedUnheard } = state;
-  // The relay has cleared the same note with words that this window had not yet got. They were never deleted.
-  const hasOtherWords = (deleted: AutoDeletedNote) => {
-    const note = known.get(deleted.id);
-    return note !== undefined && !hasSameContent(note, deleted.note);
+  // The relay may have cleared the same note with words that this window had not yet got. They were never deleted. After a
+  // restart, only entries that the relay had told of before are surely the deleted ones.
+  const isDeletedOne = (id: string) => {
+    const note = known.get(id);
+    return (
+      !note ||
+      state.settledIds.has(id) ||
+      state.confirmed.some((entry) => entry.id === id) ||
+      deletedUnheard.some((deleted) => deleted.id === id && hasSameContent(deleted.note, note))
+    );
   };
-  const undeletedIds = new Set(deletedUnheard.filter(hasOtherWords).map(({ id }) => id));
   // A snapshot holds the answers to all that an earlier connection has sent. An entry may still come from the other window.
   // One that was only just archived is yet to be deleted.
   const isOpen = (id: string) =>
@@ -180,7 +185,7 @@ export function receiveHistory(
   return {
     ...changeOwn(state, {
       archives: withoutIds(own.archives, settledIds),
-      deletes: keepWhere(own.deletes, (id) => isOpen(id) && !undeletedIds.has(id)),
+      deletes: keepWhere(own.deletes, (id) => isOpen(id) && isDeletedOne(id)),
     }),
     deletedUnheard: deletedUnheard.filter(({ id }) => !settledIds.has(id)),
     confirmed: autoDeletedNotes,

@@ -365,15 +365,17 @@ test.each([
 );
 
 test.each([
-  ["stays: it has others' words", "milk and bread", 0],
-  ["goes: it has nothing else", "milk", 1],
-])("a pin is restored before the relay tells of its entry, which %s", async (_, text, deletions) => {
+  ["stays: it has others' words", "milk and bread", false, 0],
+  ["stays also after a restart", "milk and bread", true, 0],
+  ["goes: it has nothing else", "milk", false, 1],
+])("a pin is restored before the relay tells of its entry, which %s", async (_, text, reloads, deletions) => {
   await window.connect({ document: room("") });
   window.lose();
   const cleared = window.session.operations.archiveDeletedNote(note("pin", "milk"))!;
   await window.greet();
   window.session.operations.restoreAutoDeletedNote(cleared.id);
   expect(window.take("history:delete")).toEqual([]);
+  if (reloads) window.open();
   const told = { ...cleared, note: { ...cleared.note, text } };
   await window.connect({ document: room(""), autoDeletedNotes: [told] });
   expect(window.take("history:delete")).toHaveLength(deletions);

@@ -161,7 +161,7 @@ export class EditorCommands {
     const attachment = core.model.attachments.find((entry) => entry.id === id);
     const atom = findMediaAtom(region.element, id);
     if (!attachment || !atom || !isImageAttachment(attachment)) return null;
-    setImageWidth(atom, clampDisplayWidth(width), region.surfaceWidth);
+    setImageWidth(atom, clampDisplayWidth(width), region.measureSurfaceWidth());
     return atom;
   }
 

@@ -1,3 +1,4 @@
+import { MEDIA_PLACEHOLDER } from "@vantorel/protocol";
 import type { PageServer } from "@vantorel/testing";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
@@ -68,6 +69,25 @@ describe("what a host does with the editor", () => {
     });
     expect(kept).toBe(true);
     expect(await region().getByRole("progressbar").textContent()).toBe("40%");
+  });
+
+  it("lays out a note once for all its pictures that change", async () => {
+    const devTools = await page.context().newCDPSession(page);
+    await devTools.send("Performance.enable");
+    const countLayouts = async () => {
+      const { metrics } = await devTools.send("Performance.getMetrics");
+      return metrics.find(({ name }) => name === "LayoutCount")!.value;
+    };
+    const ids = Array.from({ length: 100 }, (_, index) => `image-${index}`);
+    const image = { kind: "image" as const, name: "a", mimeType: "image/png", size: 1 };
+    const attachments = ids.map((id, textOffset) => ({ ...image, id, assetId: id, textOffset }));
+    const text = MEDIA_PLACEHOLDER.repeat(ids.length);
+    await page.evaluate((received) => window.editors.receive(received), { text, attachments });
+    const before = await countLayouts();
+    const mediaStates = Object.fromEntries(ids.map((id) => [id, { status: "error" as const }]));
+    await page.evaluate((states) => window.editors.show({ mediaStates: states }), mediaStates);
+    await region().getByText("Image unavailable").last().waitFor();
+    expect((await countLayouts()) - before).toBeLessThan(ids.length / 2);
   });
 
   it("learns once of a picture that can't be shown", async () => {

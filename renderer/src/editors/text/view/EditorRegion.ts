@@ -60,7 +60,8 @@ export class EditorRegion {
     cancelAnimationFrame(this.#frame);
   }
 
-  get surfaceWidth(): number {
+  /** The browser lays out the note for it: ask once, not for each picture that changes. */
+  measureSurfaceWidth(): number {
     return this.settings().surfaceWidth ?? this.element.clientWidth;
   }
 
@@ -92,8 +93,9 @@ export class EditorRegion {
     const { element } = this;
     const isBackward = element.ownerDocument.getSelection()?.direction === "backward";
     const { text, richText, attachments } = this.model();
+    const { mediaStates } = this.settings();
     const { scrollTop } = element;
-    renderRichTextView(element, text, richText, attachments, this.settings().mediaStates, this.surfaceWidth);
+    renderRichTextView(element, text, richText, attachments, mediaStates, this.measureSurfaceWidth());
     if (element.scrollTop !== scrollTop) element.scrollTop = scrollTop;
     applyViewSelection(element, selection, isBackward);
     this.updateScrollMetrics();
@@ -142,13 +144,14 @@ export class EditorRegion {
   /** Brings the atoms up to date without touching the text, so a picture that loads disturbs nobody who types. */
   syncMedia(selection: TextSelection): void {
     const { mediaStates } = this.settings();
+    const surfaceWidth = this.measureSurfaceWidth();
     const attachments = new Map(this.model().attachments.map((attachment) => [attachment.id, attachment]));
     const current = this.readSelection() ?? selection;
     let isReplaced = false;
     for (const atom of findMediaAtoms(this.element)) {
       const attachment = attachments.get(atomId(atom));
       if (!attachment) continue;
-      const synced = syncInlineMediaAtom(atom, attachment, mediaStates[attachment.id], this.surfaceWidth);
+      const synced = syncInlineMediaAtom(atom, attachment, mediaStates[attachment.id], surfaceWidth);
       if (synced === atom) continue;
       atom.replaceWith(synced);
       isReplaced = true;
@@ -161,12 +164,13 @@ export class EditorRegion {
   }
 
   syncInlineImageWidths(): void {
+    const surfaceWidth = this.measureSurfaceWidth();
     const attachments = new Map(this.model().attachments.map((attachment) => [attachment.id, attachment]));
     for (const atom of findMediaAtoms(this.element)) {
       const attachment = attachments.get(atomId(atom));
       if (!attachment || !isImageAttachment(attachment) || atom.hasAttribute(RESIZE_PREVIEW_ATTRIBUTE))
         continue;
-      setImageWidth(atom, attachment.displayWidth, this.surfaceWidth);
+      setImageWidth(atom, attachment.displayWidth, surfaceWidth);
     }
   }
 

@@ -91,6 +91,7 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
   const roomStore = createMediaRoomStore(context.database, context.memory);
   let roomCode = "";
   let replicate = async () => {};
+  const insertions = new Set<Promise<void>>();
 
   return {
     // For the window's session.
@@ -123,8 +124,11 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
       return replicate();
     },
 
-    /** Resolves when all new attachments outlive the window. */
-    finishKeeping: () => context.database.finishWriting(),
+    /** Resolves when all that is being inserted is in its note, and all new attachments outlive the window. */
+    async finishKeeping(): Promise<void> {
+      await Promise.allSettled(insertions);
+      await context.database.finishWriting();
+    },
 
     // For the move to another room.
 
@@ -136,6 +140,11 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
     // For the screens.
 
     createView: (request: MediaRequest) => createMediaView(context, request),
+    /** Something that was pasted or chosen is being read and comes into its note: a closing window waits for it. */
+    async followInsertion(insertion: Promise<void>): Promise<void> {
+      insertions.add(insertion);
+      await insertion.finally(() => insertions.delete(insertion));
+    },
     /**
      * Shows the new attachment from its file at once, keeps it in this window and sends it to the relay. Resolves when
      * the relay has it, and also when it has to wait for a connection: it is sent later then. Rejects when the relay

@@ -25,6 +25,8 @@ export interface PinContentControls {
   openAnother: () => void;
   /** Notes that were open before. */
   closed: ReadonlyMap<string, NuvrelNote>;
+  /** What a closing window waits for. */
+  finishKeeping: () => Promise<void>;
   /** Replaces what the host lends. */
   setHost: (host: Partial<PinContentHost>) => void;
 }
@@ -92,6 +94,7 @@ export function PinContentPage() {
         flushSync(() => setNote({ ...EMPTY_NOTE(), layout: note.layout! }));
       },
       closed: closed.current,
+      finishKeeping: windowMedia.finishKeeping,
       setHost: (host) => flushSync(() => setLent((current) => ({ ...current, ...host }))),
     };
   });

@@ -32,7 +32,10 @@ export interface PinContentHost {
   /** While an image is being resized the content's height doesn't count. */
   onResizingChange?: (isResizing: boolean) => void;
   /** The attachments of this window, unless others are given. */
-  media?: Pick<typeof windowMedia, "shareNewAttachment" | "getAttachmentBlob" | "saveAttachmentToDisk">;
+  media?: Pick<
+    typeof windowMedia,
+    "followInsertion" | "shareNewAttachment" | "getAttachmentBlob" | "saveAttachmentToDisk"
+  >;
   /** Tells the user in a whole sentence what went wrong. Without it failures are silent. */
   showError?: (sentence: string) => void;
 }

@@ -64,7 +64,19 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
     };
   };
   const insertFiles = async (files: readonly File[], place: InsertionPlace | null) => {
-    if (place) await insertAttachmentFiles(() => host.current, files, place);
+    if (place) await media.followInsertion(insertAttachmentFiles(() => host.current, files, place));
+  };
+
+  const pasteIntoPin = async () => {
+    const asked = findPlace();
+    if (!asked) return;
+    const pasted = await readClipboard();
+    // Who wrote on meanwhile wants it where the caret is now.
+    const now = host.current.editor.current;
+    const place = findPlace();
+    if ("files" in pasted) await insertFiles(pasted.files, place?.noteId === asked.noteId ? place : asked);
+    else if (pasted.text === "") now?.focus();
+    else now?.pasteText(pasted.text, now.getSelection());
   };
 
   const attempt = async (action: MediaAction, work: () => Promise<boolean>): Promise<boolean> => {
@@ -131,17 +143,7 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
 
   const isShown = attachment && frame && paper.current && !currentHost.isHidden && !isDragging;
   return {
-    async pasteIntoPin() {
-      const asked = findPlace();
-      if (!asked) return;
-      const pasted = await readClipboard();
-      // Who wrote on meanwhile wants it where the caret is now.
-      const now = host.current.editor.current;
-      const place = findPlace();
-      if ("files" in pasted) await insertFiles(pasted.files, place?.noteId === asked.noteId ? place : asked);
-      else if (pasted.text === "") now?.focus();
-      else now?.pasteText(pasted.text, now.getSelection());
-    },
+    pasteIntoPin: () => media.followInsertion(pasteIntoPin()),
     async copyPinContent() {
       const content = getCopyableContent(note);
       const copy = async () => {

@@ -25,12 +25,13 @@ export function followDelivery(context: SessionContext): void {
 
 /**
  * Resolves as soon as the relay has all that was written here, or when that takes too long; and not before new attachments
- * are stored: nobody else has them yet.
+ * are stored: nobody else has them yet. These come first, since one that is still being read has yet to change its note.
  */
 export async function finishSending(context: SessionContext): Promise<void> {
   const { attachments, clock } = context.environment;
   const isTooLate = new Promise<void>((resolve) => void clock.after(STORED_WITHIN_MS, resolve));
-  await Promise.all([sendRest(context), Promise.race([attachments.finishKeeping(), isTooLate])]);
+  await Promise.race([attachments.finishKeeping(), isTooLate]);
+  await sendRest(context);
 }
 
 async function sendRest(context: SessionContext): Promise<void> {

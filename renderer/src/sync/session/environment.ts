@@ -20,7 +20,7 @@ export interface AttachmentTransfers {
   routeSecureAssetMessage(message: RelayMessage): boolean;
   /** Gets and gives what is missing here or at the relay, in the background. */
   ensureAttachmentsReplicated(code: string, access: MediaAccess, attachments: readonly Attachment[]): void;
-  /** Resolves when all new attachments outlive the window. */
+  /** Resolves when all that is being inserted is in its note, and all new attachments outlive the window. */
   finishKeeping(): Promise<void>;
 }
 

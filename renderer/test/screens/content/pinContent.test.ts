@@ -113,6 +113,16 @@ describe("a picture that takes a moment", () => {
     expect(await text()).toBe("ab\uFFFC\uFFFCcde");
   });
 
+  it("is awaited by a closing window", async () => {
+    const finish = await pasteSlowly();
+    const textAtClosing = page.evaluate(async () => {
+      await window.pinContent.finishKeeping();
+      return window.pinContent.note.text;
+    });
+    await finish();
+    expect(await textAtClosing).toBe("\uFFFC\uFFFC");
+  });
+
   it("comes into the note that it was pasted into, and not into the one that is open by then", async () => {
     await page.keyboard.type("abcd");
     await page.keyboard.press("ArrowLeft");
@@ -134,6 +144,7 @@ it("a file that the relay refuses stays in the note, is no longer on its way, an
   await page.evaluate(() =>
     window.pinContent.setHost({
       media: {
+        followInsertion: (insertion) => insertion,
         shareNewAttachment: () => Promise.reject(new Error("Storage quota exceeded")),
         getAttachmentBlob: () => Promise.reject(new Error("The original file is not available.")),
         saveAttachmentToDisk: () => Promise.reject(new Error("")),

@@ -263,6 +263,7 @@ test("words that are still on their way after a moment are told, and a closing w
 
   closed = [];
   close("nothing to send");
+  await settle();
   window.write("abc");
   close("no answer");
   await settle();

@@ -132,8 +132,13 @@ export function createMediaPlaceholder(text: string): HTMLElement {
 
 function setPlaceholder(atom: HTMLElement, text: string): void {
   const placeholder = atom.querySelector("[data-placeholder]");
-  if (placeholder) placeholder.textContent = text;
+  if (placeholder) setText(placeholder, text);
   else atom.append(createMediaPlaceholder(text));
+}
+
+/** The browser lays out the note anew for whatever is written, even the same. */
+function setText(element: Element, text: string): void {
+  if (element.textContent !== text) element.textContent = text;
 }
 
 function createFileIcon(): SVGElement {
@@ -175,5 +180,5 @@ export function updateAtomTransferProgress(atom: HTMLElement, state: AttachmentM
   atom.dataset.transferring = "";
   bar.setAttribute("aria-valuenow", String(progress));
   bar.style.setProperty("--progress", `${progress}%`);
-  bar.textContent = `${progress}%`;
+  setText(bar, `${progress}%`);
 }

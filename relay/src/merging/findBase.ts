@@ -4,6 +4,7 @@ import {
   type DocumentUpdateMessage,
   findNote,
   findOfflineTimerOffRecovery,
+  type Letters,
   type LiveDocument,
   mergePinTombstonesStrict,
   type NuvrelNote,
@@ -17,14 +18,8 @@ import {
   type NoteRenames,
   renameNotes,
 } from "./noteRenames.js";
-import {
-  type BaseTexts,
-  followSubmission,
-  followVersion,
-  renameSubmission,
-  type Submission,
-} from "./submissions.js";
-import type { TextHistory, TextOrigin } from "./textHistory.js";
+import { type BaseTexts, renameSubmission, type Submission } from "./submissions.js";
+import { findLetters, findPresentLetters, renameTexts, type TextHistory } from "./textHistory.js";
 
 /** The part of a room that a submission is merged into. */
 export interface MergingRoom extends Readonly<RoomDocumentState> {
@@ -39,6 +34,9 @@ export interface StartedSubmission {
   incoming: LiveDocument;
   base?: LiveDocument;
   baseTexts: BaseTexts;
+  textHistory: TextHistory;
+  /** What the client submitted before. */
+  last?: Submission | undefined;
   /** What the client gave as its base; it may have submitted more since. */
   sentBase?: LiveDocument;
   renames: NoteRenames;
@@ -83,28 +81,33 @@ export function findBase(
   const incoming = renameNotes(sent, renames);
   const submitted = applyPinTombstones(incoming, deletedPinIds);
   const dropped = base ? findDroppedPins(room, base, submitted, decidedDeletions) : [];
+  const current = renameNotes(room.document, renames);
+  const formerIds = findRenamed(room.document, renames);
+  const textHistory = renameTexts(room.textHistory, room.document, formerIds, room.document.version + 1);
   const earlier = last && renameSubmission(last, renames);
-  const texts =
-    unanswered && earlier
-      ? followSubmission(earlier)
-      : followVersion(room.textHistory, base?.version, earlier);
+  const texts = unanswered && earlier ? earlier : { letters: new Map(), originVersion: base?.version };
   return {
-    current: renameNotes(room.document, renames),
+    current,
     submitted,
     incoming,
     base,
-    baseTexts: addMissingTexts(texts, missing, renames),
+    baseTexts: addMissingTexts(texts, missing, renames, (note, version) => {
+      const present = findNote(current, note.id);
+      return present && findLetters(textHistory, note, version, findPresentLetters(textHistory, present));
+    }),
+    textHistory,
+    last: earlier,
     sentBase: sentBase && renameNotes(sentBase, renames),
     renames: composeRenames(unanswered?.renames, renames),
-    formerIds: findRenamed(room.document, renames),
+    formerIds,
     decidedDeletions,
     deletedPinIds: dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds,
     recovered,
   };
 }
 
-/** By its id, a note that the client began with, though what it started from lacks it. Some have no known origin. */
-type MissingNote = [noteId: string, { note: NuvrelNote; origin?: TextOrigin }];
+/** By its id, a note that the client began with, though what it started from lacks it. Of some, the version is known. */
+type MissingNote = [noteId: string, { note: NuvrelNote; version?: number }];
 type MissingNotes = ReadonlyMap<string, MissingNote[1]>;
 
 const addMissingNotes = (document: LiveDocument, missing: MissingNotes): LiveDocument =>
@@ -112,14 +115,17 @@ const addMissingNotes = (document: LiveDocument, missing: MissingNotes): LiveDoc
     ? document
     : { ...document, pins: [...Array.from(missing.values(), ({ note }) => note), ...document.pins] };
 
-function addMissingTexts(texts: BaseTexts, missing: MissingNotes, renames: NoteRenames): BaseTexts {
-  if (missing.size === 0) return texts;
-  const origins = new Map(Array.from(missing, ([id, { origin }]) => [renames.get(id) ?? id, origin]));
-  return {
-    ...texts,
-    originOf: (noteId) => (origins.has(noteId) ? origins.get(noteId) : texts.originOf(noteId)),
-    toldNoteIds: new Set([...origins.keys(), ...texts.toldNoteIds]),
-  };
+function addMissingTexts(
+  { letters, originVersion }: BaseTexts,
+  missing: MissingNotes,
+  renames: NoteRenames,
+  find: (note: NuvrelNote, version: number) => Letters | undefined,
+): BaseTexts {
+  const added = Array.from(missing.values(), ({ note, version = -1 }) => {
+    const id = renames.get(note.id) ?? note.id;
+    return [id, find({ ...note, id }, version) ?? null] as const;
+  });
+  return { letters: new Map([...letters, ...added]), originVersion };
 }
 
 /**
@@ -134,7 +140,7 @@ function findRestoredPins(
   return [...protectedRestoredPins].flatMap(([id, version]) => {
     const isMissing = findNote(sent, id) && !findNote(startedFrom, id);
     const note = isMissing && documentHistory.get(version)?.pins.find((pin) => pin.id === id);
-    return note ? [[id, { note, origin: { version } }]] : [];
+    return note ? [[id, { note, version }]] : [];
   });
 }
 

@@ -44,13 +44,11 @@ export function forgetDeletedNotes(
 
 /** What its client has written elsewhere stays known: the next letters go on from there. */
 function dropNotes<Kept extends Submission>(submission: Kept, dropped: readonly NuvrelNote[]): Kept {
-  const { document, origins, written } = submission;
+  const { document, letters } = submission;
   const ids = new Set(dropped.map(({ id }) => id));
   const empty = EMPTY_NOTE(document.live.createdAt);
   // With its id, it would count as one that the client has emptied.
   const clear = (note: NuvrelNote) => (ids.has(note.id) ? empty : note);
-  const keepOthers = <Value>(byId: ReadonlyMap<string, Value>) =>
-    new Map([...byId].filter(([id]) => !ids.has(id)));
   return {
     ...submission,
     document: {
@@ -59,7 +57,6 @@ function dropNotes<Kept extends Submission>(submission: Kept, dropped: readonly 
       live: clear(document.live),
       pins: document.pins.filter(({ id }) => !ids.has(id)),
     },
-    origins: keepOthers(origins),
-    written: keepOthers(written),
+    letters: new Map([...letters].filter(([id]) => !ids.has(id))),
   };
 }

@@ -1,20 +1,47 @@
 import {
-  addWritten,
+  compareWithin,
   createNoteFinder,
+  findChangesBetween,
+  findCommonLetters,
+  findNote,
   findRunsBetween,
   findTextChanges,
-  type JoinedNoteText,
+  findWritten,
+  holdsRuns,
   joinDrawings,
   joinNoteTexts,
+  joinRuns,
+  joinSeen,
+  type Letters,
   type LiveDocument,
   type NoteJoins,
   type NuvrelNote,
+  type TextChange,
   type TextRun,
   type WrittenText,
+  writeLetters,
 } from "@vantorel/protocol";
-import type { MergingRoom, StartedSubmission } from "./findBase.js";
+import type { StartedSubmission } from "./findBase.js";
 import type { Submission } from "./submissions.js";
-import { findKeptNow, hasSameText, type KnownTexts, type TextOrigin } from "./textHistory.js";
+import {
+  beginLetters,
+  findLetters,
+  findPresentLetters,
+  hasLength,
+  hasSameText,
+  isNameOf,
+  type KnownTexts,
+  nameAuthor,
+} from "./textHistory.js";
+
+/** What the later text has of the earlier one; only what lies between the known runs is compared. */
+const compareBetween = (known: readonly TextRun[], earlier: NuvrelNote, later: NuvrelNote): TextRun[] =>
+  findRunsBetween(
+    findChangesBetween(known, earlier.text.length, later.text.length).flatMap((change) =>
+      compareWithin(earlier, later, change),
+    ),
+    earlier.text.length,
+  );
 
 /** What became of the texts of one submission. */
 export interface SettledTexts {
@@ -23,31 +50,16 @@ export interface SettledTexts {
   submission: Submission;
 }
 
-/** One note, as the client and the room have it. */
-interface NoteVersions {
-  submitted: NuvrelNote;
-  base: NuvrelNote | undefined;
-  /** What the room had and what it gets. */
-  before: NuvrelNote | undefined;
-  after: NuvrelNote;
+/** The letters of one note after the submission. */
+interface SettledLetters {
+  ofRoom?: Letters;
+  /** Null where nobody knows them; undefined where they are those of the version that all others come from. */
+  ofClient?: Letters | null | undefined;
 }
 
-/** What became of the text of one note. */
-interface FollowedText {
-  /** What is left of the room's; undefined where nothing changed or there was none. */
-  kept?: readonly TextRun[];
-  /** How the client's relates to the room's. */
-  origin: TextOrigin;
-  /** What the client has written of it. */
-  written: WrittenText;
-}
-
-/** Of a text that no version of the room is known to come from. */
-const FORGOTTEN: TextOrigin = { version: -1 };
-
-/** Joins the notes in which the client and others wrote since the base, and follows each letter into the room. */
+/** Joins the notes in which the client and others wrote since the base, and names the letters that are new. */
 export class JoinedTexts implements NoteJoins {
-  readonly #joined = new Map<string, JoinedNoteText>();
+  readonly #joined = new Map<string, SettledLetters>();
   /** Notes of which the client may go on to send what it has sent before. */
   readonly #forgotten = new Set<string>();
   /** What lost against another version and has no place on a full board. */
@@ -55,7 +67,7 @@ export class JoinedTexts implements NoteJoins {
 
   constructor(
     readonly start: StartedSubmission,
-    readonly room: Pick<MergingRoom, "textHistory">,
+    readonly clientId: string,
   ) {}
 
   readonly joinDrawings = joinDrawings;
@@ -70,63 +82,116 @@ export class JoinedTexts implements NoteJoins {
   };
 
   readonly joinTexts: NoteJoins["joinTexts"] = (notes) => {
-    const { room, start } = this;
     const { base, current } = notes;
-    const origin = start.baseTexts.originOf(base.id);
-    const isRenamed = [...start.renames.values()].includes(base.id);
-    const kept = origin && findKeptNow(room.textHistory, base, origin, current, isRenamed);
-    if (!kept) {
+    const present = findPresentLetters(this.start.textHistory, current);
+    const known = this.#findBase(base, current, present);
+    if (!known) {
       // What the relay has forgotten, the client may send again.
       this.#forgotten.add(base.id);
       return joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null;
     }
-    const joined = joinNoteTexts(notes, { kept, written: start.baseTexts.writtenOf(base) });
-    if (joined) this.#joined.set(base.id, joined);
-    return joined?.bundle ?? null;
+    const { letters, kept } = known;
+    const joined = joinNoteTexts(notes, { kept, written: this.#findOwn(letters) });
+    if (!joined) return null;
+    const ofClient = this.#write(letters, joined.changes, present);
+    const runs = joinRuns(joined.kept, present, ofClient);
+    const ofRoom = { ...present, runs, seen: joinSeen(present, ofClient) };
+    this.#joined.set(base.id, { ofRoom, ofClient });
+    return joined.bundle;
   };
+
+  /** The letters that the client began with, and what the room still has of them. */
+  #findBase(
+    base: NuvrelNote,
+    current: NuvrelNote,
+    present: Letters,
+  ): { letters: Letters; kept: readonly TextRun[] } | undefined {
+    const { baseTexts, renames, textHistory } = this.start;
+    const { originVersion = -1 } = baseTexts;
+    const own = baseTexts.letters.get(base.id);
+    const exact = own === undefined ? findLetters(textHistory, base, originVersion, present) : own;
+    const letters = exact ?? this.#recallBase(base);
+    if (letters && base.text === "") return { letters: { ...present, runs: [] }, kept: [] };
+    if (letters?.ground !== present.ground) return undefined;
+    const common = findCommonLetters(letters, present);
+    const kept = exact ? common : compareBetween(common, base, current);
+    if (hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text)) return { letters, kept };
+    // A note with another id is another one, as after the timer: whoever writes on in it has all of it back.
+    if ([...renames.values()].includes(base.id)) return undefined;
+    // A power cut took that version, and what the room lacks of it is gone.
+    const compared = this.#compare(present, current, base);
+    return { letters: compared, kept: findCommonLetters(compared, present) };
+  }
+
+  /**
+   * After a long absence nobody knows all letters of that version any more, but those that the client had when it last wrote
+   * there. What others wrote after that is found by comparing.
+   */
+  #recallBase(base: NuvrelNote): Letters | undefined {
+    const { baseTexts, last, textHistory } = this.start;
+    const isForgotten = baseTexts.originVersion !== undefined && baseTexts.originVersion < textHistory.since;
+    const letters = isForgotten && last?.letters.get(base.id);
+    const note = letters && findNote(last!.document, base.id);
+    return letters && note ? this.#compare(letters, note, base) : undefined;
+  }
+
+  get #version(): number {
+    return this.start.current.version + 1;
+  }
+
+  #findOwn = (letters: Letters): WrittenText =>
+    findWritten(letters, (author) => isNameOf(this.clientId, author));
+
+  /** A text after the client's changes. Its new letters have numbers that the room's text has never had. */
+  #write(letters: Letters, changes: readonly TextChange[], { seen }: Letters): Letters {
+    const name =
+      [...seen.keys()].find((author) => isNameOf(this.clientId, author)) ??
+      nameAuthor(this.#version, this.clientId);
+    return writeLetters(letters, changes, name, (seen.get(name) ?? -1) + 1);
+  }
+
+  /** The letters of a text of which nobody knows more than that it's a version of another one. */
+  #compare = (letters: Letters, known: NuvrelNote, note: NuvrelNote): Letters =>
+    writeLetters(letters, findTextChanges(known, note), nameAuthor(this.#version));
 
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledTexts {
     const { current, submitted, base, baseTexts, renames, formerIds } = this.start;
-    const { originVersion = next.version, toldNoteIds } = baseTexts;
+    const { originVersion = next.version } = baseTexts;
     const [findInBase, findBefore, findAfter] = [base, current, next].map(createNoteFinder);
-    const keptTexts = new Map<string, readonly TextRun[]>();
-    const origins = new Map<string, TextOrigin>();
-    const written = new Map<string, WrittenText>();
+    const roomLetters = new Map<string, Letters>();
+    const letters = new Map<string, Letters | null>();
     for (const [place, note] of [submitted.live, ...submitted.pins].entries()) {
       const { id } = note;
       const known = findInBase!(id, place);
-      if (note === known && !toldNoteIds.has(id)) continue;
-      const [before, after] = [findBefore!(id, place), findAfter!(id, place)];
+      if (note === known && !baseTexts.letters.has(id)) continue;
+      const after = findAfter!(id, place);
       if (!after) continue;
-      const text = this.#followText({ submitted: note, base: known, before, after }, next.version);
-      if (text.kept) keptTexts.set(id, text.kept);
-      if (text.origin.version !== originVersion || text.origin.kept) origins.set(id, text.origin);
-      if (text.written.length > 0) written.set(id, text.written);
+      const { ofRoom, ofClient } =
+        this.#joined.get(id) ?? this.#settleNote(note, known, findBefore!(id, place), after);
+      if (ofRoom) roomLetters.set(id, ofRoom);
+      if (ofClient !== undefined) letters.set(id, ofClient);
     }
-    const texts = { kept: keptTexts, formerIds };
-    return { texts, submission: { document: submitted, origins, originVersion, written, renames } };
+    const texts = { letters: roomLetters, formerIds };
+    return { texts, submission: { document: submitted, letters, originVersion, renames } };
   }
 
-  #followText({ submitted, base, before, after }: NoteVersions, version: number): FollowedText {
-    const joined = this.#joined.get(submitted.id);
-    if (joined) {
-      const { kept, written } = joined;
-      return { kept: kept.current, origin: { version, kept: kept.incoming }, written };
-    }
-    const { originOf, writtenOf } = this.start.baseTexts;
-    const origin = originOf(submitted.id);
-    const earlier = base ? writtenOf(base) : [];
-    if (base && origin && hasSameText(base, submitted)) return { origin, written: earlier };
-
-    const changes = before && findTextChanges(before, after, earlier);
-    const kept = changes && findRunsBetween(changes, before.text.length);
-    if (hasSameText(submitted, after)) {
-      const written = changes ? addWritten(earlier, changes, before.text.length) : [];
-      return { kept, origin: { version }, written };
-    }
-    if (this.#forgotten.has(submitted.id)) return { kept, origin: FORGOTTEN, written: [] };
-    const left = findRunsBetween(findTextChanges(submitted, after), submitted.text.length);
-    return { kept, origin: { version, kept: left }, written: [] };
+  #settleNote(
+    submitted: NuvrelNote,
+    base: NuvrelNote | undefined,
+    before: NuvrelNote | undefined,
+    after: NuvrelNote,
+  ): SettledLetters {
+    const { baseTexts, textHistory } = this.start;
+    const known = baseTexts.letters.get(submitted.id);
+    if (base && known !== null && hasSameText(base, submitted)) return { ofClient: known };
+    const present = before && findPresentLetters(textHistory, before);
+    const ofRoom = present
+      ? this.#write(present, findTextChanges(before, after, this.#findOwn(present)), present)
+      : beginLetters(nameAuthor(this.#version), after);
+    if (hasSameText(submitted, after))
+      return { ofRoom, ofClient: baseTexts.originVersion === undefined ? undefined : ofRoom };
+    if (this.#forgotten.has(submitted.id)) return { ofRoom, ofClient: null };
+    return { ofRoom, ofClient: this.#compare(ofRoom, after, submitted) };
   }
 }

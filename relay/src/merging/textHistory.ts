@@ -1,54 +1,59 @@
 import {
-  composeRuns,
   createNoteFinder,
-  findRunsBetween,
+  findNote,
   findTextChanges,
-  holdsRuns,
+  type LetterRun,
+  type Letters,
   type LiveDocument,
   type NuvrelNote,
-  type TextRun,
+  writeLetters,
 } from "@vantorel/protocol";
 
 /**
- * What became of the notes' texts from one version of a room's document to the next. The relay made those changes
- * itself, so it needn't find them out by comparing, which can't tell equal letters apart.
+ * The letters of a room's texts, now and in each version that a client may still go on from. The relay takes each letter in
+ * once and gives it a name, so nobody has to find out by comparing what became of it: that can't tell equal letters apart.
  */
 export interface TextHistory {
   /** The version from which on every step is there. */
-  since: number;
-  /** Oldest first; only of notes whose text changed. */
-  steps: readonly TextStep[];
+  readonly since: number;
+  /** By note id, of the present texts. One that has no entry hasn't changed. */
+  readonly letters: ReadonlyMap<string, Letters>;
+  /** Oldest first. */
+  readonly steps: readonly TextStep[];
 }
 
+/** A note got another text or another id. */
 export interface TextStep {
-  /** The first version with the new text. */
-  version: number;
-  noteId: string;
-  /** What the new text has of the one before it; null where nobody can tell. */
-  kept: readonly TextRun[] | null;
+  /** The first version with it. */
+  readonly version: number;
+  readonly noteId: string;
   /** The id that the note had before. */
-  formerId?: string;
+  readonly formerId?: string;
+  /** Leads back to the letters before; null where the text has nothing to do with the one before. */
+  readonly back?: RunChange | null;
+}
+
+/** From the run at `start` on, so many of them give way to others. */
+export interface RunChange {
+  readonly start: number;
+  readonly count: number;
+  readonly runs: readonly LetterRun[];
 }
 
 /** What whoever changed the texts knows of that; the rest is found by comparing. */
 export interface KnownTexts {
-  /** What is left of them, by note id. */
-  kept?: ReadonlyMap<string, readonly TextRun[]>;
+  /** By note id. */
+  letters?: ReadonlyMap<string, Letters>;
   /** Of notes that got another id, the former one. */
   formerIds?: ReadonlyMap<string, string>;
-}
-
-/** How a text that a client has relates to the room's: it holds these runs of that version's text, or all of it. */
-export interface TextOrigin {
-  version: number;
-  kept?: readonly TextRun[];
 }
 
 /** Far more than change while somebody is away for a moment. */
 const MAX_STEPS = 400;
 
-export const createTextHistory = (document: LiveDocument): TextHistory => ({
-  since: document.version,
+export const createTextHistory = ({ version }: LiveDocument): TextHistory => ({
+  since: version,
+  letters: new Map(),
   steps: [],
 });
 
@@ -62,81 +67,119 @@ export const hasSameText = (left: NuvrelNote, right: NuvrelNote): boolean =>
       return id === other.id && textOffset === other.textOffset;
     }));
 
+/** Those of a text that nobody has seen being typed. */
+export function beginLetters(ground: string, { text: { length } }: NuvrelNote): Letters {
+  return {
+    ground,
+    runs: length > 0 ? [{ author: ground, first: 0, length }] : [],
+    seen: new Map([[ground, length - 1]]),
+  };
+}
+
+export const hasLength = ({ runs }: Letters, { length }: string): boolean =>
+  runs.reduce((sum, run) => sum + run.length, 0) === length;
+
+/** The letters of a note that the room has. One that was deleted may be back with another text. */
+export function findPresentLetters({ letters }: TextHistory, note: NuvrelNote): Letters {
+  const known = letters.get(note.id);
+  return known && hasLength(known, note.text) ? known : beginLetters(note.id, note);
+}
+
+/** Those that a note had in an earlier version, before it had the present ones. Undefined where nobody knows them any more. */
+export function findLetters(
+  { since, steps }: TextHistory,
+  note: NuvrelNote,
+  version: number,
+  present: Letters,
+): Letters | undefined {
+  if (version < since) return undefined;
+  let { id } = note;
+  let runs: LetterRun[] | undefined;
+  for (let index = steps.length - 1; index >= 0 && steps[index]!.version > version; index--) {
+    const { noteId, formerId, back } = steps[index]!;
+    if (noteId !== id) continue;
+    if (back === null) return note.text === "" ? { ...present, runs: [] } : undefined;
+    if (back) {
+      runs ??= [...present.runs];
+      runs.splice(back.start, back.count, ...back.runs);
+    }
+    id = formerId ?? id;
+  }
+  return runs ? { ...present, runs } : present;
+}
+
+export function findRunChange(before: readonly LetterRun[], after: readonly LetterRun[]): RunChange {
+  const isSame = (left: LetterRun, right: LetterRun) =>
+    left === right ||
+    (left.author === right.author && left.first === right.first && left.length === right.length);
+  const most = Math.min(before.length, after.length);
+  let [start, end] = [0, 0];
+  while (start < most && isSame(before[start]!, after[start]!)) start++;
+  while (end < most - start && isSame(before[before.length - 1 - end]!, after[after.length - 1 - end]!))
+    end++;
+  return { start, count: before.length - end - start, runs: after.slice(start, after.length - end) };
+}
+
+/** The history with notes of that document under other ids, from a later version on. */
+export function renameTexts(
+  history: TextHistory,
+  document: LiveDocument,
+  formerIds: ReadonlyMap<string, string>,
+  version: number,
+): TextHistory {
+  if (formerIds.size === 0) return history;
+  const letters = new Map(history.letters);
+  for (const [noteId, formerId] of formerIds)
+    letters.set(noteId, findPresentLetters(history, findNote(document, formerId)!));
+  const added = Array.from(formerIds, ([noteId, formerId]) => ({ version, noteId, formerId }));
+  return { ...history, letters, steps: [...history.steps, ...added] };
+}
+
 /**
  * The history with the step to the next document. A note that was emptied otherwise, as by the timer, is no text from
  * which letters were deleted: whoever is writing in it has all of it back.
  */
 export function followTexts(
-  { since, steps }: TextHistory,
+  history: TextHistory,
   before: LiveDocument,
   after: LiveDocument,
-  { kept: known, formerIds }: KnownTexts = {},
+  { letters: known, formerIds = new Map() }: KnownTexts = {},
 ): TextHistory {
-  const findFormer = createNoteFinder(before);
   const { version } = after;
-  const added: TextStep[] = [];
+  const renamed = renameTexts(history, before, formerIds, version);
+  const letters = new Map<string, Letters>();
+  const steps = [...renamed.steps];
+  const findFormer = createNoteFinder(before);
   for (const [place, note] of [after.live, ...after.pins].entries()) {
-    const formerId = formerIds?.get(note.id);
-    const previous = findFormer(formerId ?? note.id, place);
-    const isSame = previous === note || (previous ? hasSameText(previous, note) : note.text === "");
-    if (isSame && formerId === undefined) continue;
+    const { id, text } = note;
+    const previous = findFormer(formerIds.get(id) ?? id, place);
+    if (previous ? hasSameText(previous, note) : text === "") {
+      const same = previous && renamed.letters.get(id);
+      if (same) letters.set(id, same);
+      continue;
+    }
+    const earlier = previous && findPresentLetters(renamed, { ...previous, id });
     const compared = () =>
-      previous && note.text !== ""
-        ? findRunsBetween(findTextChanges(previous, note), previous.text.length)
-        : null;
-    const kept = known?.get(note.id) ?? compared();
-    added.push({
-      version,
-      noteId: note.id,
-      kept,
-      ...(formerId !== undefined && { formerId }),
-    });
+      earlier && text !== ""
+        ? writeLetters(earlier, findTextChanges(previous, note), nameAuthor(version))
+        : beginLetters(nameAuthor(version), note);
+    const told = known?.get(id);
+    // The merge may have gone on from there.
+    const next = told && hasLength(told, text) ? told : compared();
+    const back = earlier?.ground === next.ground ? findRunChange(next.runs, earlier.runs) : null;
+    letters.set(id, next);
+    steps.push({ version, noteId: id, back });
   }
-  if (added.length === 0) return { since, steps };
-  const all = [...steps, ...added];
-  const dropped = all.slice(0, -MAX_STEPS).at(-1);
-  return dropped ? { since: dropped.version, steps: all.slice(-MAX_STEPS) } : { since, steps: all };
+  if (steps.length === history.steps.length) return history;
+  const dropped = steps.slice(0, -MAX_STEPS).at(-1);
+  return { since: dropped?.version ?? history.since, letters, steps: steps.slice(-MAX_STEPS) };
 }
 
 /**
- * What the room's note still has of a text with that origin, up to the present or to an earlier version. Undefined where
- * that isn't known.
+ * The name of the letters that a client types in a note, or of those whose author nobody knows. Two notes may become one: so it
+ * tells since when.
  */
-export function findKept(
-  { since, steps }: TextHistory,
-  { id, text }: NuvrelNote,
-  origin: TextOrigin,
-  until = Number.POSITIVE_INFINITY,
-): readonly TextRun[] | undefined {
-  if (origin.version < since) return undefined;
-  if (text === "") return [];
-  let kept = origin.kept ?? [{ from: 0, to: 0, length: text.length }];
-  // At most letters none is newer, and to look at each of 400 takes longer than all else here.
-  const first = steps.findLastIndex(({ version }) => version <= origin.version) + 1;
-  const later = steps.slice(first);
-  const ids = new Set([id]);
-  for (const { noteId, formerId } of later.toReversed())
-    if (formerId !== undefined && ids.has(noteId)) ids.add(formerId);
-  for (const step of later) {
-    if (!ids.has(step.noteId) || step.version > until) continue;
-    if (!step.kept) return undefined;
-    kept = composeRuns(kept, step.kept);
-  }
-  return kept;
-}
+export const nameAuthor = (version: number, clientId = ""): string => `${version}:${clientId}`;
 
-/**
- * As `findKept`, for the room's present text. Where the two don't fit, a power cut took that version: what the room lacks of it
- * is gone. But a note that was `renamed` is another one, as after the timer: whoever writes on in it has all of it back.
- */
-export function findKeptNow(
-  history: TextHistory,
-  base: NuvrelNote,
-  origin: TextOrigin,
-  current: NuvrelNote,
-  isRenamed: boolean,
-): readonly TextRun[] | undefined {
-  const kept = findKept(history, base, origin);
-  if (!kept || holdsRuns(kept, base.text, current.text)) return kept;
-  return isRenamed ? undefined : findRunsBetween(findTextChanges(base, current), base.text.length);
-}
+export const isNameOf = (clientId: string, name: string): boolean =>
+  name.slice(name.indexOf(":") + 1) === clientId;

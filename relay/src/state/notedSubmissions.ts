@@ -3,14 +3,16 @@ import {
   findDifference,
   isRecord,
   isValidLiveDocument,
+  type LetterRun,
+  type Letters,
   type LiveDocument,
-  type TextRun,
 } from "@vantorel/protocol";
 import type { Submission } from "../merging/submissions.js";
 import {
   createTextHistory,
+  findRunChange,
+  type RunChange,
   type TextHistory,
-  type TextOrigin,
   type TextStep,
 } from "../merging/textHistory.js";
 import type { ClientSubmission, RelayRoom } from "../rooms/room.js";
@@ -26,6 +28,8 @@ interface NotedTexts {
   /** The client's id alone where the log has told its submission before. */
   submissions: (string | NotedSubmission)[];
   since: number;
+  /** Of the notes whose text has changed. Earlier versions had none, and told other steps. */
+  letters?: [noteId: string, NotedLetters][];
   /** The steps that the log hasn't told before. */
   steps: NotedStep[];
   /** What the room had in common with its group, where the log hasn't told it before. */
@@ -41,12 +45,16 @@ type NotedSubmission = [
   deviceId: string,
   difference: unknown,
   originVersion: number,
-  origins: [noteId: string, version: number, kept: number[] | null][],
-  written: [noteId: string, ...stretches: number[]][],
+  letters: [noteId: string, NotedLetters | null][],
   renames: [string, string][],
 ];
 
-type NotedStep = [version: number, noteId: string, kept: number[] | null, formerId?: string | null];
+type NotedChange = [start: number, count: number, ...runs: [author: string, first: number, length: number][]];
+
+/** By their difference to the room's, or to those that the log told last. */
+type NotedLetters = [ground: string, change: NotedChange, seen: [author: string, last: number][]];
+
+type NotedStep = [version: number, noteId: string, back: NotedChange | null | string];
 
 /** What the log has told of a room. */
 export interface ToldTexts {
@@ -74,23 +82,58 @@ export const hasNewTexts = (
 /** The room's submissions and the steps of its texts as JSON, without those that the log has told before. */
 export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
   const { base } = findToldTexts(room);
-  const { since, steps } = room.textHistory;
+  const { since, letters, steps } = room.textHistory;
   const last = told?.history.steps.at(-1);
+  const added = steps.slice(last ? steps.lastIndexOf(last) + 1 : 0);
   const noted: NotedTexts = {
     ...(!told && { isWhole: true }),
     submissions: Array.from(room.submissions, ([clientId, submission]) =>
-      told?.submissions.has(submission) ? clientId : describe(clientId, submission, room.document),
+      told?.submissions.has(submission) ? clientId : describe(clientId, submission, room),
     ),
     since,
-    steps: steps.slice(last ? steps.lastIndexOf(last) + 1 : 0).map(describeStep),
+    letters: Array.from(letters)
+      .filter(([id]) => !told || added.some(({ noteId }) => noteId === id))
+      .map(([id, own]) => [id, describeLetters(own, told?.history.letters.get(id))]),
+    steps: added.map(({ version, noteId, formerId, back }) => [
+      version,
+      noteId,
+      formerId ?? (back ? writeChange(back) : null),
+    ]),
     ...(base !== told?.base && { base: describeBase(room, base) }),
   };
   return JSON.stringify(noted);
 }
 
-function describeStep({ version, noteId, kept, formerId }: TextStep): NotedStep {
-  const step = [version, noteId, writeRuns(kept)] as const;
-  return formerId === undefined ? [...step] : [...step, formerId];
+const NO_LETTERS: Letters = { ground: "", runs: [], seen: new Map() };
+
+const writeChange = ({ start, count, runs }: RunChange): NotedChange => [
+  start,
+  count,
+  ...runs.map(({ author, first, length }): [string, number, number] => [author, first, length]),
+];
+
+/** Throws when it makes no sense. */
+function readChange([start, count, ...runs]: NotedChange): RunChange {
+  const isSound = ([author, first, length]: (typeof runs)[number]) =>
+    typeof author === "string" && Number.isSafeInteger(first) && length > 0;
+  if (!runs.every(isSound)) throw new Error("No letters.");
+  return {
+    start,
+    count,
+    runs: runs.map(([author, first, length]): LetterRun => ({ author, first, length })),
+  };
+}
+
+function describeLetters({ ground, runs, seen }: Letters, known = NO_LETTERS): NotedLetters {
+  const from = known.ground === ground ? known : NO_LETTERS;
+  const isNew = ([author, last]: [string, number]) => from.seen.get(author) !== last;
+  return [ground, writeChange(findRunChange(from.runs, runs)), [...seen].filter(isNew)];
+}
+
+function readLetters([ground, noted, seen]: NotedLetters, known = NO_LETTERS): Letters {
+  const from = known.ground === ground ? known : NO_LETTERS;
+  const { start, count, runs } = readChange(noted);
+  return { ground, runs: from.runs.toSpliced(start, count, ...runs), seen: new Map([...from.seen, ...seen]) };
 }
 
 function describeBase({ document, autoDeletedNotes }: RelayRoom, base: RelayRoom["groupBase"]): NotedBase {
@@ -113,34 +156,20 @@ function readBase([difference]: NotedBase, room: NotedRoom): RelayRoom["groupBas
 
 function describe(
   clientId: string,
-  { document, deviceId, originVersion, origins, written, renames = new Map() }: ClientSubmission,
-  current: LiveDocument,
+  { document, deviceId, originVersion, letters, renames = new Map() }: ClientSubmission,
+  { document: current, textHistory }: RelayRoom,
 ): NotedSubmission {
   return [
     clientId,
     deviceId,
     findDifference(current, document) ?? {},
     originVersion,
-    Array.from(origins, ([noteId, { version, kept }]) => [noteId, version, writeRuns(kept)]),
-    Array.from(written, ([noteId, stretches]) => [
+    Array.from(letters, ([noteId, own]) => [
       noteId,
-      ...stretches.flatMap(({ start, end }) => [start, end]),
+      own && describeLetters(own, textHistory.letters.get(noteId)),
     ]),
     [...renames],
   ];
-}
-
-const writeRuns = (runs: readonly TextRun[] | null | undefined): number[] | null =>
-  runs?.flatMap(({ from, to, length }) => [from, to, length]) ?? null;
-
-/** Throws when they make no sense. */
-function readRuns(numbers: number[] | null): TextRun[] | null {
-  if (numbers === null) return null;
-  if (!numbers.every((number) => Number.isSafeInteger(number) && number >= 0)) throw new Error("No runs.");
-  return Array.from({ length: numbers.length / 3 }, (_, index) => {
-    const [from, to, length] = numbers.slice(index * 3) as [number, number, number];
-    return { from, to, length };
-  });
 }
 
 /** What the log tells up to one of its lines. */
@@ -167,26 +196,29 @@ export function followNotedTexts(
 ): ReadTexts | undefined {
   if (noted === undefined) return told;
   try {
-    const { isWhole, submissions, since, steps, base } = noted as NotedTexts;
+    const { isWhole, submissions, since, letters, steps, base } = noted as NotedTexts;
     const earlier = isWhole ? undefined : told;
-    const known = earlier?.textHistory.steps ?? [];
-    const added = steps.map(
-      ([version, noteId, kept, formerId]): TextStep => ({
-        version,
-        noteId,
-        kept: readRuns(kept),
-        ...(typeof formerId === "string" && { formerId }),
-      }),
-    );
+    const known = earlier?.textHistory;
+    const textHistory = letters
+      ? {
+          since,
+          letters: new Map([
+            ...(known?.letters ?? []),
+            ...letters.map(([id, own]) => [id, readLetters(own, known?.letters.get(id))] as const),
+          ]),
+          steps: [...(known?.steps ?? []), ...steps.map(readStep)].filter(({ version }) => version > since),
+        }
+      : createTextHistory(document as LiveDocument);
     return {
       submissions: new Map(
         submissions.flatMap((submission): [string, ClientSubmission][] => {
-          if (typeof submission !== "string") return [readSubmission(submission, document)];
+          if (typeof submission !== "string")
+            return [readSubmission(letters ? submission : forgetLetters(submission), document, textHistory)];
           const submitted = earlier?.submissions.get(submission);
           return submitted ? [[submission, submitted]] : [];
         }),
       ),
-      textHistory: { since, steps: [...known, ...added].filter(({ version }) => version > since) },
+      textHistory,
       groupBase: base ? readBase(base, { document, autoDeletedNotes }) : earlier?.groupBase,
     };
   } catch {
@@ -194,9 +226,25 @@ export function followNotedTexts(
   }
 }
 
+const readStep = ([version, noteId, back]: NotedStep): TextStep =>
+  typeof back === "string"
+    ? { version, noteId, formerId: back }
+    : { version, noteId, back: back && readChange(back) };
+
+/** One that an earlier version has told: what its client goes on with is compared once. */
+const forgetLetters = ([clientId, deviceId, difference]: NotedSubmission): NotedSubmission => [
+  clientId,
+  deviceId,
+  difference,
+  -1,
+  [],
+  [],
+];
+
 function readSubmission(
-  [clientId, deviceId, difference, originVersion, origins, written, renames]: NotedSubmission,
+  [clientId, deviceId, difference, originVersion, letters, renames]: NotedSubmission,
   current: unknown,
+  history: TextHistory,
 ): [string, ClientSubmission] {
   const document = applyDifference(current, difference);
   if (!isValidLiveDocument(document)) throw new Error("No document.");
@@ -204,20 +252,8 @@ function readSubmission(
     document,
     deviceId,
     originVersion,
-    origins: new Map(
-      origins.map(([noteId, version, kept]): [string, TextOrigin] => {
-        const runs = readRuns(kept);
-        return [noteId, runs ? { version, kept: runs } : { version }];
-      }),
-    ),
-    written: new Map(
-      written.map(([noteId, ...numbers]) => [
-        noteId,
-        Array.from({ length: numbers.length / 2 }, (_, index) => ({
-          start: numbers[index * 2]!,
-          end: numbers[index * 2 + 1]!,
-        })),
-      ]),
+    letters: new Map(
+      letters.map(([noteId, own]) => [noteId, own && readLetters(own, history.letters.get(noteId))]),
     ),
     renames: new Map(renames),
   };

@@ -65,23 +65,26 @@ test("whatever meets whatever, all end with one document and nothing written is 
   }
 });
 
-test("the rest of a word that was written offline stays with it, however much stands behind it by now", async () => {
+test("what was written and deleted offline is so in its place, however much stands behind it by now", async () => {
   const room = addRoom(relay);
   const lines = [scriptedLine(relay, room, "a"), scriptedLine(relay, room, "b")] as const;
-  const write = (line: Line, more: string) =>
+  const write = (line: Line, change: (text: string) => string) =>
     line.window.edit((document) => {
-      const live = { ...document.live, text: document.live.text + more, updatedAt: now++ };
+      const live = { ...document.live, text: change(document.live.text), updatedAt: now++ };
       return { ...document, live, active: live };
     });
-  write(lines[0], "Mil");
+  write(lines[0], () => "Mil");
+  await settle(lines);
+  write(lines[1], (text) => `${text} tea`);
   await settle(lines);
   lines[0].disconnect(false);
-  write(lines[0], "k");
-  for (const letter of "\nEggs, bread and butter") {
-    write(lines[1], letter);
+  write(lines[0], () => "Milk");
+  const others = "\nEggs, bread and butter".repeat(20);
+  for (const letter of others) {
+    write(lines[1], (text) => text + letter);
     await settle([lines[1]]);
   }
   lines[0].connect();
   await settle(lines);
-  expect(room.document.live.text).toBe("Milk\nEggs, bread and butter");
+  expect(room.document.live.text).toBe(`Milk${others}`);
 });

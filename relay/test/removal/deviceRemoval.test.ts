@@ -54,8 +54,7 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
       document: room.document,
       deviceId,
       originVersion: 1,
-      origins: new Map(),
-      written: new Map(),
+      letters: new Map(),
     });
   performDeviceRemoval(relay, room, "phone", "phone-1", "pc-client");
 

@@ -148,7 +148,7 @@ test("a state file written while a change waits for the group, and its log, tell
   log.note(rooms);
   const { document, autoDeletedNotes: history, textHistory } = room;
   room.meshBase = { document, history, deletedPinIds: [] };
-  const step = { version: document.version + 1, noteId: document.live.id, kept: null };
+  const step = { version: document.version + 1, noteId: document.live.id, back: null };
   room.textHistory = { ...textHistory, steps: [step] };
   const text = encodeRelayState(rooms);
   const settle = log.begin(text, rooms);

@@ -189,19 +189,24 @@ const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] 
 const submit = (clientId: string, text: string) => {
   const live = { ...room.document.live, text };
   const document = { ...room.document, live, active: live };
-  const [{ id }, kept] = [live, [{ from: 0, to: 1, length: 2 }]];
+  const { id } = live;
+  const { since, letters, steps } = room.textHistory;
+  const version = room.document.version + 1;
+  const run = { author: `1:${clientId}`, first: steps.length, length: text.length };
+  const own = {
+    ground: "",
+    runs: [run],
+    seen: new Map([...(letters.get(id)?.seen ?? []), [run.author, run.first + run.length - 1]]),
+  };
   room.submissions.set(clientId, {
     document,
     deviceId: `device-${clientId}`,
     originVersion: 1,
-    origins: new Map([[id, { version: 1, kept }]]),
-    written: new Map([[id, [{ start: 1, end: 2 }]]]),
+    letters: new Map([[id, own]]),
     renames: new Map([["a", "b"]]),
   });
-  const { since, steps } = room.textHistory;
-  const version = room.document.version + 1;
-  const step = { version, noteId: id, kept: steps.length % 2 ? null : kept };
-  const textHistory = { since, steps: [...steps, step] };
+  const step = { version, noteId: id, back: steps.length % 2 ? null : { start: 0, count: 1, runs: [run] } };
+  const textHistory = { since, letters: new Map([...letters, [id, own]]), steps: [...steps, step] };
   Object.assign(room, { document: { ...room.document, version }, textHistory });
 };
 test.each(SITUATIONS)("a change %s survives a kill, and what clients submitted last", async (_, arrange) => {
@@ -277,6 +282,26 @@ test("a log with submissions that make no sense doesn't keep the relay from star
   await writeFile(join(folder.path, log), line, { flag: "a" });
   const loaded = (await loadRooms(stateFile)).get(room.code)!;
   expect([loaded.lastActiveAt, loaded.submissions.size]).toEqual([room.lastActiveAt, 0]);
+});
+
+test("a log of an earlier version still tells what clients submitted and what the room had in common with its group", async () => {
+  await persistNow(relay);
+  change();
+  const log = (await readdir(folder.path)).find((name) => name.endsWith(".changes"))!;
+  const { id } = room.document.live;
+  const runs = [0, 0, 4];
+  const notedTexts = {
+    isWhole: true,
+    submissions: [["one", "device", { live: { text: ["Milk"] } }, 1, [[id, 1, runs]], [[id, 0, 4]], []]],
+    since: 1,
+    steps: [[2, id, runs]],
+    base: [null],
+  };
+  await writeFile(join(folder.path, log), `\n${JSON.stringify({ code: room.code, notedTexts })}`, {
+    flag: "a",
+  });
+  const { submissions, groupBase } = (await loadRooms(stateFile)).get(room.code)!;
+  expect([submissions.get("one")?.document.live.text, groupBase]).toEqual(["Milk", null]);
 });
 
 test("a burst without an end never fills the disk", async () => {

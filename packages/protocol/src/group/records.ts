@@ -1,5 +1,6 @@
 import type { AutoClearSeconds, AutoDeletedNote, DeviceKind, LiveDocument } from "../document/types.js";
 import type { Attachment, DrawingPath, NoteColor, NoteLayout, RichText } from "../note/types.js";
+import type { TextLetters } from "../texts/letters.js";
 
 /**
  * What the computers of a group hold in common. Each of them compares, stores and sends it as exact JSON text, so the
@@ -104,18 +105,6 @@ export interface CausalVersion<Value> {
   readonly letters?: TextLetters;
 }
 
-/** Whose letters a text consists of. Two texts that began as the same one can be joined letter by letter. */
-export interface TextLetters {
-  /** Which text it began as; empty for an empty one. */
-  readonly ground: string;
-  /** Who has typed in it besides the author of this version. */
-  readonly authors: readonly string[];
-  /** Of the author, the ground and `authors`, the last letter that has been in the text. */
-  readonly seen: readonly number[];
-  /** Three numbers for each stretch: whose it is, counted as in `seen`, its first letter, and how many they are. */
-  readonly runs: readonly number[];
-}
-
 /** More than one version: they were written at the same time. The last one is shown. */
 export type CausalRegister<Value> = readonly CausalVersion<Value>[];
 
@@ -154,6 +143,8 @@ export interface ReplicatedNote {
   readonly drawings: Readonly<Record<string, CausalRegister<DrawingPath | null>>>;
   readonly updatedAt: number;
 }
+
+export type TextVersion = ReplicatedNote["content"][number];
 
 /** The shared document as the relay and its clients know it. */
 export interface GroupDocumentView {

@@ -7,7 +7,7 @@ import { isWithinDrawingLimits } from "../drawing/drawingLimits.js";
 import { findTextChanges } from "./findTextChanges.js";
 import { joinRichText } from "./joinRichText.js";
 import { findRunsOf, joinTextChanges, type TextPiece, type TextVersions } from "./joinTextChanges.js";
-import { addWritten, findChangesBetween, type TextRun, type WrittenText } from "./textRuns.js";
+import { findChangesBetween, type TextChange, type TextRun, type WrittenText } from "./textRuns.js";
 
 type Versions<T> = Record<keyof TextVersions, T>;
 
@@ -25,8 +25,8 @@ export interface JoinedNoteText {
   bundle: NoteTextBundle;
   /** What it has of each side's text. */
   kept: { current: TextRun[]; incoming: TextRun[] };
-  /** What the incoming side has written of its text. */
-  written: WrittenText;
+  /** What the incoming side had changed since the base. */
+  changes: TextChange[];
 }
 
 /**
@@ -49,7 +49,7 @@ export function joinNoteTexts(
   const joined = composeNoteTexts(notes, pieces);
   const { richText: _, ...rest } = current;
   if (!isValidNuvrelNoteForSync({ ...rest, ...joined.bundle, drawings: [] })) return null;
-  return { ...joined, written: addWritten(written, changes, base.text.length) };
+  return { ...joined, changes };
 }
 
 export const readTexts = ({ base, current, incoming }: Versions<NuvrelNote>): TextVersions => ({

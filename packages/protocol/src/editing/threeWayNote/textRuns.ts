@@ -79,7 +79,7 @@ export function findRunsBetween(changes: readonly TextChange[], previousLength: 
 export type WrittenText = readonly { start: number; end: number }[];
 
 /** More than anybody goes back to. */
-const MAX_WRITTEN_STRETCHES = 20;
+export const MAX_WRITTEN_STRETCHES = 20;
 
 /** The same letters in the later text, wherever others have written between them. */
 export function followWritten(runs: readonly TextRun[], written: WrittenText): WrittenText {

@@ -1,6 +1,7 @@
 import type { AutoDeletedNote, LiveDocument, PairingGroupState } from "../../document/types.js";
 import type { WrittenText } from "../../editing/threeWayNote/textRuns.js";
 import type { NuvrelNote } from "../../note/types.js";
+import { actorOf } from "../../texts/letters.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { rememberEach } from "../../values/rememberEach.js";
 import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
@@ -45,7 +46,6 @@ import {
   keepUnseenNotes,
   RecentTexts,
 } from "./texts/keepTexts.js";
-import { actorOf } from "./texts/letters.js";
 
 const ENROLLMENT_CHANGED = "This pending group enrollment was removed or changed. Scan a fresh pairing code.";
 

@@ -1,12 +1,12 @@
 import { findTextChanges } from "../../../editing/threeWayNote/findTextChanges.js";
 import type { TextChange } from "../../../editing/threeWayNote/textRuns.js";
+import { addRuns, cutRuns, type Letters, readLetters, storeLetters } from "../../../texts/letters.js";
 import { isRecord } from "../../../values/primitives.js";
 import { readView } from "../../document/materialize.js";
 import { entryOf } from "../../document/registers.js";
 import { isContent } from "../../document/validate.js";
-import type { GroupDocumentReplicaState } from "../../records.js";
+import type { GroupDocumentReplicaState, TextVersion } from "../../records.js";
 import { isEmptyText, type LetteredText } from "./joinVersions.js";
-import { addRuns, cutRuns, type Letters, readLetters, storeLetters, type TextVersion } from "./letters.js";
 
 /** More than there ever are live notes that were cleared while somebody was writing in them. */
 const MAX_CLEARED_TEXTS = 8;

@@ -3,6 +3,7 @@ import type { AutoDeletedNote } from "../../../document/types.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
+import { storeLetters } from "../../../texts/letters.js";
 import { digest } from "../../../values/canonicalJson.js";
 import { createDerivedId } from "../../../values/identifiers.js";
 import { historyOrigin } from "../../document/identities.js";
@@ -10,9 +11,8 @@ import { latestEntry, readView } from "../../document/materialize.js";
 import { keepDrawings, newNote } from "../../document/notes.js";
 import { type Dot, entryOf, replaceEntries, sortedMap, winner, write } from "../../document/registers.js";
 import { keepHistoryTombstones } from "../../document/tombstones.js";
-import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
+import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
 import type { LetteredText } from "./joinVersions.js";
-import { storeLetters, type TextVersion } from "./letters.js";
 
 type State = GroupDocumentReplicaState;
 

@@ -1,8 +1,8 @@
 import type { WrittenText } from "../../../editing/threeWayNote/textRuns.js";
+import { readLetters } from "../../../texts/letters.js";
 import type { NoteContent } from "../../document/notes.js";
 import type { ReplicatedNote } from "../../records.js";
 import { findShown } from "./keepTexts.js";
-import { readLetters } from "./letters.js";
 
 /** A note's text as everybody sees it, with the stretches by some authors. */
 export function findWordsOf(

@@ -1,5 +1,5 @@
 import type { TextPiece } from "../../../editing/threeWayNote/joinTextChanges.js";
-import type { LetterRun, Letters } from "./letters.js";
+import type { LetterRun, Letters } from "../../../texts/letters.js";
 
 /** A stretch that a text has as a whole or not at all. */
 interface Stretch extends LetterRun {

@@ -2,9 +2,9 @@ import { composeNoteTexts } from "../../../editing/threeWayNote/joinNotes.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { isValidNuvrelNoteForSync } from "../../../note/note.js";
 import type { Attachment, NuvrelNote } from "../../../note/types.js";
+import { hasSeenLetters, joinRuns, joinSeen, type Letters } from "../../../texts/letters.js";
 import { type NoteContent, noteContent } from "../../document/notes.js";
 import { joinLetters } from "./joinLetters.js";
-import { addRuns, cutRuns, hasSeenLetters, type LetterRun, type Letters } from "./letters.js";
 
 /** A text with its letters. */
 export interface LetteredText {
@@ -55,19 +55,7 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
   const { bundle, kept } = composeNoteTexts({ base, current: ours, incoming: theirs }, pieces);
   if (!isValidNuvrelNoteForSync({ ...noteOf(bundle) })) return null;
 
-  const runs: LetterRun[] = [];
-  const stretches = [
-    ...kept.current.map((run) => ({ ...run, letters: ourLetters })),
-    ...kept.incoming.map((run) => ({ ...run, letters: theirLetters })),
-  ].sort((left, right) => left.to - right.to);
-  let reached = 0;
-  for (const { from, to, length, letters } of stretches) {
-    // Both texts tell of what they have in common.
-    const known = Math.max(0, reached - to);
-    if (known >= length) continue;
-    addRuns(runs, cutRuns(letters.runs, from + known, from + length));
-    reached = to + length;
-  }
+  const runs = joinRuns(kept, ourLetters, theirLetters);
   return {
     value: noteContent({ ...noteOf(bundle) }),
     letters: { ...addSeen(ourLetters, theirLetters), runs },
@@ -84,9 +72,7 @@ const withSeen = (text: LetteredText, other: LetteredText): LetteredText => ({
 
 function addSeen(letters: Letters, other: Letters): Letters {
   if (letters.ground !== other.ground) return letters;
-  const seen = new Map(letters.seen);
-  for (const [author, last] of other.seen) seen.set(author, Math.max(seen.get(author) ?? -1, last));
-  return { ...letters, seen };
+  return { ...letters, seen: joinSeen(letters, other) };
 }
 
 /**

@@ -5,6 +5,15 @@ import { findTextChanges } from "../../../editing/threeWayNote/findTextChanges.j
 import { addsContent } from "../../../merge/droppedContent.js";
 import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
+import {
+  actorOf,
+  hasSeenLetters,
+  type Letters,
+  readLetters,
+  readSeen,
+  storeLetters,
+  writeLetters,
+} from "../../../texts/letters.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import {
   allHistory,
@@ -14,20 +23,10 @@ import {
 } from "../../document/materialize.js";
 import { isPinned, noteContent } from "../../document/notes.js";
 import { type CausalClock, entryOf, hasSeen } from "../../document/registers.js";
-import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
+import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
 import { type ClearedTexts, nameForNextNote } from "./clearedTexts.js";
 import { DocumentWriter } from "./documentWriter.js";
 import { isEmptyText, joinVersions, type LetteredText } from "./joinVersions.js";
-import {
-  actorOf,
-  hasSeenLetters,
-  type Letters,
-  readLetters,
-  readSeen,
-  storeLetters,
-  type TextVersion,
-  writeLetters,
-} from "./letters.js";
 
 type State = GroupDocumentReplicaState;
 

@@ -1,9 +1,31 @@
-import type { TextChange } from "../../../editing/threeWayNote/textRuns.js";
-import { isWholeNumber } from "../../../values/primitives.js";
-import { rememberEach } from "../../../values/rememberEach.js";
-import type { ReplicatedNote, TextLetters } from "../../records.js";
+import {
+  addRun,
+  MAX_WRITTEN_STRETCHES,
+  type TextChange,
+  type TextRun,
+  type WrittenText,
+} from "../editing/threeWayNote/textRuns.js";
+import { isWholeNumber } from "../values/primitives.js";
+import { rememberEach } from "../values/rememberEach.js";
 
-export type TextVersion = ReplicatedNote["content"][number];
+/** A text's letters as they are stored. */
+export interface TextLetters {
+  /** Which text it began as; empty for an empty one. */
+  readonly ground: string;
+  /** Who has typed in it besides the author of this version. */
+  readonly authors: readonly string[];
+  /** Of the author, the ground and `authors`, the last letter that has been in the text. */
+  readonly seen: readonly number[];
+  /** Three numbers for each stretch: whose it is, counted as in `seen`, its first letter, and how many they are. */
+  readonly runs: readonly number[];
+}
+
+interface StoredText {
+  readonly actor: string;
+  readonly counter: number;
+  readonly value: { readonly text: string };
+  readonly letters?: TextLetters;
+}
 
 /** A stretch of letters that one author typed in a row. */
 export interface LetterRun {
@@ -27,7 +49,7 @@ export const actorOf = (name: string): string => name.slice(name.indexOf(" ") + 
 const MAX_RUNS = 20_000;
 
 /** The letters of a version. One that doesn't tell them is the ground on which others go on. */
-export function readLetters(version: TextVersion): Letters {
+export function readLetters(version: StoredText): Letters {
   const { actor, counter, value } = version;
   const told = version.letters && parseLetters(actor, value.text.length, version.letters);
   if (told) return told;
@@ -40,7 +62,7 @@ export function readLetters(version: TextVersion): Letters {
 }
 
 /** What has been in a text. Each key asks it several times, and to read the runs takes long. */
-export const readSeen = rememberEach((version: TextVersion) => readLetters(version).seen);
+export const readSeen = rememberEach((version: StoredText) => readLetters(version).seen);
 
 /** Null when a peer's record makes no sense. */
 function parseLetters(actor: string, length: number, stored: TextLetters): Letters | null {
@@ -113,9 +135,10 @@ export function writeLetters(
   { ground, runs, seen }: Letters,
   changes: readonly TextChange[],
   name = ground,
+  first = (seen.get(name) ?? -1) + 1,
 ): Letters {
   const written: LetterRun[] = [];
-  let [reached, next] = [0, (seen.get(name) ?? -1) + 1];
+  let [reached, next] = [0, first];
   for (const { start, end, nextStart, nextEnd } of changes) {
     addRuns(written, cutRuns(runs, reached, start));
     const length = nextEnd - nextStart;
@@ -130,3 +153,87 @@ export function writeLetters(
 /** Whether a text has taken in, or given up, every letter of another one. */
 export const hasSeenLetters = ({ seen }: Letters, other: Letters): boolean =>
   [...other.seen].every(([author, last]) => last === -1 || (seen.get(author) ?? -1) >= last);
+
+/** What either text has had. */
+export function joinSeen({ seen }: Letters, other: Letters): Letters["seen"] {
+  const joined = new Map(seen);
+  for (const [author, last] of other.seen) joined.set(author, Math.max(joined.get(author) ?? -1, last));
+  return joined;
+}
+
+/** The letters of a text that was made from two; `kept` tells what it has of either. */
+export function joinRuns(
+  kept: Readonly<Record<"current" | "incoming", readonly TextRun[]>>,
+  current: Letters,
+  incoming: Letters,
+): LetterRun[] {
+  const runs: LetterRun[] = [];
+  const stretches = [
+    ...kept.current.map((run) => ({ ...run, letters: current })),
+    ...kept.incoming.map((run) => ({ ...run, letters: incoming })),
+  ].sort((left, right) => left.to - right.to);
+  let reached = 0;
+  for (const { from, to, length, letters } of stretches) {
+    // Both texts tell of what they have in common.
+    const known = Math.max(0, reached - to);
+    if (known >= length) continue;
+    addRuns(runs, cutRuns(letters.runs, from + known, from + length));
+    reached = to + length;
+  }
+  return runs;
+}
+
+/** Where the letters of an earlier text stand in a later one. */
+export function findCommonLetters(earlier: Letters, later: Letters): TextRun[] {
+  const [before, after] = [sortRuns(earlier), sortRuns(later)];
+  const common: TextRun[] = [];
+  for (let [i, j] = [0, 0]; i < before.length && j < after.length; ) {
+    const [one, other] = [before[i]!, after[j]!];
+    if (one.author === other.author) {
+      const first = Math.max(one.first, other.first);
+      const [end, otherEnd] = [one.first + one.length, other.first + other.length];
+      const length = Math.min(end, otherEnd) - first;
+      if (length > 0)
+        common.push({ from: one.at + first - one.first, to: other.at + first - other.first, length });
+      if (end <= otherEnd) i++;
+      if (otherEnd <= end) j++;
+    } else if (one.author < other.author) i++;
+    else j++;
+  }
+  const inOrder: TextRun[] = [];
+  let reached = 0;
+  for (const run of common.sort((left, right) => left.from - right.from)) {
+    if (run.to < reached) continue;
+    addRun(inOrder, run);
+    reached = run.to + run.length;
+  }
+  return inOrder;
+}
+
+/** By author and number, each with its place in the text. */
+function sortRuns({ runs }: Letters): (LetterRun & { at: number })[] {
+  let end = 0;
+  const placed = runs.map((run) => {
+    end += run.length;
+    return { ...run, at: end - run.length };
+  });
+  return placed.sort((left, right) =>
+    left.author === right.author ? left.first - right.first : left.author < right.author ? -1 : 1,
+  );
+}
+
+/** The stretches of a text by some authors, the newest first. */
+export function findWritten({ runs }: Letters, isWanted: (author: string) => boolean): WrittenText {
+  const stretches: { start: number; end: number; newest: number }[] = [];
+  let end = 0;
+  for (const { author, first, length } of runs) {
+    const start = end;
+    end += length;
+    if (!isWanted(author)) continue;
+    const last = stretches.at(-1);
+    const newest = first + length;
+    if (last?.end === start) Object.assign(last, { end, newest: Math.max(last.newest, newest) });
+    else stretches.push({ start, end, newest });
+  }
+  return stretches.sort((left, right) => right.newest - left.newest).slice(0, MAX_WRITTEN_STRETCHES);
+}

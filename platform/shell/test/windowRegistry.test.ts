@@ -20,13 +20,11 @@ const options: WindowOptions = {
 };
 
 function createBrowser() {
-  let attach: (event: object) => void = () => {};
+  const listeners = new Map<string, (event: object) => void>();
   const screen = { availLeft: 0, availTop: 0, availWidth: 1600, availHeight: 1000 };
   const bounds = { left: 0, top: 0, ...size, windowState: "normal" };
   const devTools = {
-    on(name: string, run: typeof attach) {
-      if (name === "Target.attachedToTarget") attach = run;
-    },
+    on: (name: string, run: (event: object) => void) => void listeners.set(name, run),
     send: vi.fn(async (..._message: unknown[]) => ({
       screenInfos: [screen],
       windowId: 1,
@@ -38,7 +36,12 @@ function createBrowser() {
     browser: { devTools, openWindow: async () => {} } as unknown as Browser,
     send: devTools.send,
     attach: (url: string) =>
-      attach({ sessionId: "session", targetInfo: { targetId: "page", type: "page", url } }),
+      listeners.get("Target.attachedToTarget")!({
+        sessionId: "session",
+        targetInfo: { targetId: "page", type: "page", url },
+      }),
+    /** The page shows its first picture. */
+    paint: () => listeners.get("Page.lifecycleEvent")!({ frameId: "page", name: "firstContentfulPaint" }),
     /** Until the window has its frame. */
     placed: () =>
       vi.waitFor(() =>
@@ -122,9 +125,9 @@ test.each([
       registry.reopen(Promise.resolve(current.browser));
       await join();
     }
-    const { send } = current;
-    const appears = () => expect(send).toHaveBeenCalledWith("Page.bringToFront", {}, "session");
-    await vi.waitFor(appears, { timeout: 5_000 }); // also without a painted page
+    const { send, paint } = current;
+    paint();
+    await vi.waitFor(() => expect(send).toHaveBeenCalledWith("Page.bringToFront", {}, "session"));
     await new Promise((done) => setTimeout(done, 20));
     const minimized = { windowId: 1, bounds: { windowState: "minimized" } };
     expect(send).not.toHaveBeenCalledWith("Browser.setWindowBounds", minimized);

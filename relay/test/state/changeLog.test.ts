@@ -14,11 +14,13 @@ let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let log: ChangeLog;
 /** Ends the sync that is under way, well or with a failure. */
 let endSync: ((error?: Error) => void) | undefined;
+let openFiles: number;
 let safe: string[];
 let isDiskSlow: boolean;
 beforeEach(async () => {
   folder = await temporaryFolder();
   safe = [];
+  openFiles = 0;
   isDiskSlow = true;
   const open: typeof realFileSystem.open = async (path, flags, mode) => {
     const file = await realFileSystem.open(path, flags, mode);
@@ -30,7 +32,10 @@ beforeEach(async () => {
           else resolve();
         };
       });
-    return flags === "a" && isDiskSlow ? Object.assign(file, { sync }) : file;
+    openFiles++;
+    const end = file.close.bind(file);
+    const close = () => end().finally(() => openFiles--);
+    return Object.assign(file, { close, ...(flags === "a" && isDiskSlow && { sync }) });
   };
   log = new ChangeLog(join(folder.path, "relay-state.json"), "", { ...realFileSystem, open });
 });
@@ -47,6 +52,12 @@ const change = (name: string) => {
 const awaitSync = () => vi.waitFor(() => expect(endSync).toBeDefined());
 const limitFiles = (bytes: number | "unlimited") =>
   execFileSync("prlimit", [`--pid=${process.pid}`, `--fsize=${bytes}:`]);
+/** Until the log knows of the failure. */
+const failSync = async () => {
+  endSync!(new Error("EIO"));
+  await vi.waitFor(() => expect(openFiles).toBe(0));
+  await pass();
+};
 const pass = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 test("a change is safe when it was synced, and what comes meanwhile goes with the next sync", async () => {
@@ -70,8 +81,7 @@ test("after a failed sync nothing is safe before all of it was noted and synced 
   change("one");
   await awaitSync();
   change("two");
-  endSync!(new Error("EIO"));
-  await pass();
+  await failSync();
   expect([safe, endSync]).toEqual([[], undefined]);
   change("three");
   await awaitSync();
@@ -85,8 +95,7 @@ test("the state file makes safe what the log couldn't", async () => {
   change("one");
   await awaitSync();
   const settle = log.begin(Buffer.from("{}"), rooms);
-  endSync!(new Error("EIO"));
-  await pass();
+  await failSync();
   settle();
   await pass();
   expect(safe).toEqual(["one"]);

@@ -143,6 +143,10 @@ it("keeps a long paragraph in parts, of which a letter touches only its own", ()
   render(region, createEditorModel(changedElsewhere, undefined, []));
   expect(viewLinesOf(region).readText().text).toBe(changedElsewhere);
   expect(parts.filter((part) => !region.contains(part))).toEqual([parts[3]]);
+  const count = region.querySelectorAll("span span").length;
+  for (const ending of ["a", "ab", "abc"])
+    render(region, createEditorModel(changedElsewhere + ending, undefined, []));
+  expect(region.querySelectorAll("span span").length).toBe(count);
   (parts[4]!.firstChild as Text).insertData(7, "word ".repeat(2000));
   render(region, createEditorModel(viewLinesOf(region).readText().text, undefined, []));
   expect(

@@ -36,6 +36,12 @@ export function writeText(element: HTMLElement, text: string): void {
     following = part;
     changed.pop();
   }
+  // What was written between two parts continues the one before: each letter would become a part of its own.
+  const previous = following ? following.previousSibling : element.lastChild;
+  if (changed.length === 0 && previous) {
+    start -= previous.textContent!.length;
+    changed.push(previous);
+  }
   for (const node of changed) node.remove();
   const words = new Intl.Segmenter(undefined, { granularity: "word" }); // here: the first one takes 10 ms
   while (start < end) {

@@ -82,8 +82,9 @@ async function deleteAbandonedAssets(store: AssetStore): Promise<boolean> {
   let isAnyDeleted = false;
   for (const { roomCode, assetId, paths } of abandoned.slice(0, BATCH_SIZE))
     await withAssetWriteLock(store.assetCommitLocks, getAssetLockKey(roomCode, assetId), async () => {
-      // Somebody is sending it again just now.
-      if ([...store.usage.reservations].some((upload) => upload.assetId === assetId)) return;
+      // Somebody is sending it again just now, or a note has got it back since it was listed.
+      const isBeingSent = [...store.usage.reservations].some((upload) => upload.assetId === assetId);
+      if (isBeingSent || collectHeldAssetIds(store).has(assetId)) return;
       // Metadata first: without them, the next start deletes the rest.
       for (const path of [paths.metadata, paths.asset]) await store.fileSystem.rm(path, { force: true });
       store.verificationCache.delete(paths.asset);

@@ -199,6 +199,23 @@ test("where there is no more room, files go that no note has held for a month", 
   expect(relay.assetStore.usage).toEqual(await loadAssetUsage(folder.path));
 });
 
+test("a file that comes back into a note while others make room stays", async () => {
+  now = Date.UTC(2027, 0);
+  await start({ maxAssetsPerRoom: 2 });
+  for (const assetId of ["a", "b"]) await client.upload(assetId, TEXT, { assetId });
+  now += 60_000;
+  const { fileSystem } = relay.assetStore;
+  relay.assetStore.fileSystem = {
+    ...fileSystem,
+    rm(path, options) {
+      room.document.live.attachments = [asset({ assetId: "a" }), asset({ assetId: "b" })];
+      return fileSystem.rm(path, options);
+    },
+  };
+  await client.upload("next", TEXT, { assetId: "next" });
+  expect((await listFiles()).filter((name) => name.endsWith(".asset"))).toHaveLength(2);
+});
+
 test("of two uploads at once, both count before either is stored", async () => {
   await start({ maxAssetsPerRoom: 1 });
   await client.start("t", TEXT);

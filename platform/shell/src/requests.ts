@@ -79,7 +79,9 @@ export async function openRequestServer<Window extends { readonly pageOrigin: st
     });
   });
   await new Promise<void>((done, fail) => {
-    httpServer.once("error", fail).listen(0, HOST, done);
+    // It stays: a later connection that can't be accepted must not end the process. The window tries again.
+    server.on("error", fail);
+    httpServer.listen(0, HOST, done);
   });
   return {
     port: (httpServer.address() as AddressInfo).port,

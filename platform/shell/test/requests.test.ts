@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
-import type { AddressInfo } from "node:net";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { type AddressInfo, Server } from "node:net";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import type { ShellWindow } from "../src/index.js";
 import { openRequestServer } from "../src/requests.js";
@@ -94,6 +94,15 @@ test("a page that is back before its last connection breaks off gets in", async 
   const next = connect();
   setTimeout(() => last.resetAndDestroy(), 100); // by then the next one waits for it
   await once(next, "open");
+  server.close();
+});
+
+test("a connection that can't be accepted doesn't end the process", async () => {
+  const listen = vi.spyOn(Server.prototype, "listen");
+  const server = await openRequestServer(async () => null);
+  const [listener] = listen.mock.contexts as Server[];
+  listen.mockRestore();
+  expect(() => listener!.emit("error", new Error("accept EMFILE"))).not.toThrow();
   server.close();
 });
 

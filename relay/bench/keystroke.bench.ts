@@ -1,6 +1,7 @@
 import { join } from "node:path";
-import type { DrawingPath, LiveDocument, NuvrelNote } from "@vantorel/protocol";
+import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
 import { measure, median, percentile, ratio, temporaryFolder } from "@vantorel/testing";
+import { drawStroke } from "@vantorel/testing/drawStroke";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { startRelay, type TestRelay } from "../test/support/relay.js";
 import { Readers, startBareServer, writeUpdate } from "./support/readers.js";
@@ -27,20 +28,6 @@ afterEach(async () => {
 });
 
 const writeText = (length: number) => "All work and no play. ".repeat(length / 22 + 1).slice(0, length);
-
-const drawStroke = (id: string, points: number): DrawingPath => ({
-  id,
-  kind: "pen",
-  color: "#222222",
-  opacity: 1,
-  width: 3,
-  points: Array.from({ length: points }, (_, at) => ({
-    x: (0.1234567 + at * 0.0071) % 1,
-    y: (0.7654321 + at * 0.0053) % 1,
-    pressure: 0.5,
-    timestamp: 1_790_000_000_000 + at * 8,
-  })),
-});
 
 const savePins = (live: NuvrelNote): NuvrelNote[] =>
   Array.from({ length: 2000 }, (_, at) => ({ ...live, id: `pin-${at}`, text: writeText(100) }));

@@ -8,10 +8,10 @@ import type { RelaySocket } from "@vantorel/renderer/sync/connection/relaySocket
 import type { SyncSession } from "@vantorel/renderer/sync/session/createSyncSession";
 import { ratio, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
+import { drawStroke } from "@vantorel/testing/drawStroke";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { TestWindow } from "../../renderer/test/sync/session/testWindow.js";
-import { drawStroke } from "./support/drawStroke.js";
 
 vi.spyOn(console, "debug").mockImplementation(() => {});
 

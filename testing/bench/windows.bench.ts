@@ -10,11 +10,11 @@ import {
 } from "@vantorel/renderer/storage/storageKeys";
 import { median, ratio, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
+import { drawStroke } from "@vantorel/testing/drawStroke";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { hello, TestClient } from "../../relay/test/support/relay.js";
 import { serveReleasedFiles } from "../../renderer/bench/serveReleasedPages.js";
 import { BareBrowser, type BareWindow } from "./support/bareBrowser.js";
-import { drawStroke } from "./support/drawStroke.js";
 
 const LETTERS = 30;
 /** Of what a letter sends and what comes back for it, all messages together. */

@@ -155,13 +155,11 @@ test("empty live notes of merged groups take no place of a pin, and too many pin
   );
 });
 
+const createFour = () =>
+  [0, 1, 2, 3].map((index) => withPins(index, 1)) as [Computer, Computer, Computer, Computer];
+
 test("however many groups have joined one, more can; members who meet two newcomers apart end with the same group", () => {
-  const [one, two, three, four] = [0, 1, 2, 3].map((index) => withPins(index, 1)) as Computer[] as [
-    Computer,
-    Computer,
-    Computer,
-    Computer,
-  ];
+  const [one, two, three, four] = createFour();
   one.pair(two, NOW);
   const { control, documentMappings } = one.state;
   const former = Array.from({ length: 62 }, (_, index) => `group:${index + 10}`);
@@ -188,12 +186,7 @@ test("however many groups have joined one, more can; members who meet two newcom
 });
 
 test("a member that was away for more merges than the group tells of pairs again", () => {
-  const [one, two, three, away] = [0, 1, 2, 3].map((index) => withPins(index, 1)) as Computer[] as [
-    Computer,
-    Computer,
-    Computer,
-    Computer,
-  ];
+  const [one, two, three, away] = createFour();
   one.pair(away, NOW);
   one.pair(two, NOW);
   one.pair(three, NOW);

@@ -77,10 +77,12 @@ export const removeDocumentJournal = (storage: WindowStorage, key: string): void
 export function parseDocumentJournal(storage: WindowStorage, text: string | null): DocumentJournal | null {
   const value = parseJson(text);
   if (!isRecord(value) || value.schemaVersion !== 1) return null;
+  const deletedPinIds = readTombstones(storage, value.deletedPinIds);
+  if (!deletedPinIds) return null;
   const acceptedDocument = readDocument(storage, value.acceptedDocument);
   const fields = {
     schemaVersion: 1,
-    deletedPinIds: readTombstones(storage, value.deletedPinIds),
+    deletedPinIds,
     ...(isWholeNumber(value.acceptedRevision) && { acceptedRevision: value.acceptedRevision }),
     ...(acceptedDocument && { acceptedDocument }),
     ...(isGroupDocumentImportMapping(value.sandboxDocumentImport) && {

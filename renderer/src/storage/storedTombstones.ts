@@ -1,6 +1,7 @@
 import { createId } from "@vantorel/protocol";
 import { rememberParts } from "./journalParts.js";
 import { pinsKeyPrefix } from "./storageKeys.js";
+import { LIES_ELSEWHERE } from "./storageOverflow.js";
 import { normalizeJournalTombstones } from "./tombstones.js";
 import { parseJson, readStorageKey, type WindowStorage, writeStorageKey } from "./windowStorage.js";
 
@@ -26,14 +27,17 @@ export function storeTombstones(
   return key;
 }
 
-/** None where their key is gone: what was written is worth more than that a deleted pin stays away. */
-export function readTombstones(storage: WindowStorage, value: unknown): readonly string[] {
+/**
+ * None where their key is gone: what was written is worth more than that a deleted pin stays away. Undefined where they are on
+ * their way from the other window.
+ */
+export function readTombstones(storage: WindowStorage, value: unknown): readonly string[] | undefined {
   if (typeof value !== "string") return normalizeJournalTombstones(value);
   const newest = newestLists(storage, value.slice(0, value.lastIndexOf(".") + 1));
-  if (newest.list?.key !== value)
-    newest.list = {
-      key: value,
-      ids: normalizeJournalTombstones(parseJson(readStorageKey(storage, value))),
-    };
-  return newest.list.ids;
+  if (newest.list?.key === value) return newest.list.ids;
+  const text = readStorageKey(storage, value);
+  if (text === LIES_ELSEWHERE) return undefined;
+  const ids = normalizeJournalTombstones(parseJson(text));
+  if (text !== null) newest.list = { key: value, ids };
+  return ids;
 }

@@ -8,6 +8,7 @@ import {
   writeDocumentJournal,
 } from "../../src/storage/journalRecord.js";
 import { loadDocumentJournal, readRoomClientJournal } from "../../src/storage/loadDocumentJournal.js";
+import { LIES_ELSEWHERE } from "../../src/storage/storageOverflow.js";
 import { unpackNote } from "../../src/storage/storedNotes.js";
 import { unionTombstones } from "../../src/storage/tombstones.js";
 import { MemoryStorage } from "../support/memoryStorage.js";
@@ -267,6 +268,19 @@ test("a letter is stored without the room's many deletions, and only the newest 
     expect(readDocumentJournal(reopened(), KEY)).toEqual(journal);
   }
   expect(storage.size).toBe(3); // the journal, its pins and the deletions
+});
+
+test("a journal waits for deletions that are on their way from the other window, and not for lost ones", () => {
+  const journal = pending({ deletedPinIds: Array.from({ length: 200 }, (_, index) => `pin-${index}`) });
+  writeDocumentJournal(storage, KEY, journal);
+  const other = reopened();
+  const key = [...storage.keys()].find((name) => name.includes("deleted"))!;
+  other.set(key, LIES_ELSEWHERE);
+  expect(readDocumentJournal(other, KEY)).toBeNull();
+  other.delete(key);
+  expect(readDocumentJournal(other, KEY)).toEqual({ ...journal, deletedPinIds: [] });
+  other.set(key, storage.get(key)!);
+  expect(readDocumentJournal(other, KEY)).toEqual(journal);
 });
 
 test("records of earlier versions are taken over once, an unsent document before a confirmed one", () => {

@@ -15,6 +15,5 @@ export function replicateAttachments({ environment, window, view }: SessionConte
     ...listOnPins(pins),
     ...autoDeletedNotes.flatMap(({ note }) => note.attachments),
   ];
-  if (attachments.some(({ assetId }) => assetId !== undefined))
-    environment.attachments.ensureAttachmentsReplicated(window.code, { clientId, assetToken }, attachments);
+  environment.attachments.ensureAttachmentsReplicated(window.code, { clientId, assetToken }, attachments);
 }

@@ -1,4 +1,5 @@
 import {
+  type Attachment,
   createManualDeleteHistoryEntry,
   type LiveDocument,
   MAX_REVOKED_DEVICE_IDS_PER_HELLO,
@@ -280,6 +281,19 @@ test("a window closes although the disk never takes its picture", async () => {
   const closed = stuck.session.operations.finishSending();
   stuck.clock.advance(30_000);
   await closed;
+});
+
+test("the last file that leaves the notes is no longer moved", async () => {
+  const ensureAttachmentsReplicated = vi.fn();
+  const attachments = { ...window.environment.attachments, ensureAttachmentsReplicated };
+  const own = new TestWindow({}, undefined, undefined, { attachments });
+  const described = { id: "a", name: "a.txt", mimeType: "text/plain", size: 1, kind: "file" } as const;
+  const file: Attachment = { ...described, assetId: "asset", textOffset: 0, createdAt: 1 };
+  const live = note("live", "\uFFFC", { attachments: [file] });
+  await own.connect({ document: documentOf(live, [], { version: 5 }) });
+  expect(ensureAttachmentsReplicated.mock.lastCall![2]).toContainEqual(file);
+  own.update(room("", { version: 6 }), { updatedBy: "another" });
+  expect(ensureAttachmentsReplicated.mock.lastCall![2]).toEqual([]);
 });
 
 test("a device that can't be removed yet is told with the relay's sentence", async () => {

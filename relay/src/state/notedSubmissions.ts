@@ -51,8 +51,8 @@ type NotedSubmission = [
 
 type NotedChange = [start: number, count: number, ...runs: [author: string, first: number, length: number][]];
 
-/** By their difference to the room's, or to those that the log told last. */
-type NotedLetters = [ground: string, change: NotedChange, seen: [author: string, last: number][]];
+/** Whole, or without a ground: then by their difference to the room's, or to those that the log told last. */
+type NotedLetters = [ground: string | null, change: NotedChange, seen: [author: string, last: number][]];
 
 type NotedStep = [version: number, noteId: string, back: NotedChange | null | string];
 
@@ -92,7 +92,7 @@ export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
     ),
     since,
     letters: Array.from(letters)
-      .filter(([id]) => !told || added.some(({ noteId }) => noteId === id))
+      .filter(([id, own]) => own !== told?.history.letters.get(id))
       .map(([id, own]) => [id, describeLetters(own, told?.history.letters.get(id))]),
     steps: added.map(({ version, noteId, formerId, back }) => [
       version,
@@ -124,16 +124,21 @@ function readChange([start, count, ...runs]: NotedChange): RunChange {
   };
 }
 
-function describeLetters({ ground, runs, seen }: Letters, known = NO_LETTERS): NotedLetters {
-  const from = known.ground === ground ? known : NO_LETTERS;
+function describeLetters({ ground, runs, seen }: Letters, known: Letters | undefined): NotedLetters {
+  const from = known?.ground === ground ? known : NO_LETTERS;
   const isNew = ([author, last]: [string, number]) => from.seen.get(author) !== last;
-  return [ground, writeChange(findRunChange(from.runs, runs)), [...seen].filter(isNew)];
+  const change = writeChange(findRunChange(from.runs, runs));
+  return [from === known ? null : ground, change, [...seen].filter(isNew)];
 }
 
 function readLetters([ground, noted, seen]: NotedLetters, known = NO_LETTERS): Letters {
-  const from = known.ground === ground ? known : NO_LETTERS;
+  const from = ground === null ? known : { ...NO_LETTERS, ground };
   const { start, count, runs } = readChange(noted);
-  return { ground, runs: from.runs.toSpliced(start, count, ...runs), seen: new Map([...from.seen, ...seen]) };
+  return {
+    ...from,
+    runs: from.runs.toSpliced(start, count, ...runs),
+    seen: new Map([...from.seen, ...seen]),
+  };
 }
 
 function describeBase({ document, autoDeletedNotes }: RelayRoom, base: RelayRoom["groupBase"]): NotedBase {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { realFileSystem } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beginLetters } from "../../src/merging/textHistory.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { ChangeLog } from "../../src/state/changeLog.js";
 import { encodeRelayState, loadRooms, storeWithLog } from "../../src/state/stateFile.js";
@@ -169,4 +170,18 @@ test("a state file written while a change waits for the group, and its log, tell
   expect(stored.textHistory).toEqual(room.textHistory);
   expect(stored.groupBase, "The group has the change").toBeUndefined();
   room.textHistory = textHistory;
+});
+
+test("the log tells the letters that a client has of a pin which is gone from the room", async () => {
+  isDiskSlow = false;
+  const { document, textHistory } = room;
+  const letters = new Map([["pin", beginLetters("pin", { ...document.live, text: "Milk" })]]);
+  room.textHistory = { ...textHistory, letters };
+  log.note(rooms);
+  room.textHistory = textHistory;
+  room.submissions.set("one", { document, deviceId: "device", originVersion: 1, letters });
+  log.note(rooms);
+  const stored = (await loadRooms(join(folder.path, "relay-state.json"))).get(room.code)!;
+  expect(stored.submissions.get("one")?.letters).toEqual(letters);
+  room.submissions.clear();
 });

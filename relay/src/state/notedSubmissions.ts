@@ -236,15 +236,22 @@ const readStep = ([version, noteId, back]: NotedStep): TextStep =>
     ? { version, noteId, formerId: back }
     : { version, noteId, back: back && readChange(back) };
 
-/** One that an earlier version has told: what its client goes on with is compared once. */
-const forgetLetters = ([clientId, deviceId, difference]: NotedSubmission): NotedSubmission => [
-  clientId,
-  deviceId,
-  difference,
-  -1,
-  [],
-  [],
+/** One that an earlier version has told. */
+type FormerSubmission = [
+  clientId: string,
+  deviceId: string,
+  difference: unknown,
+  originVersion: number,
+  origins: unknown,
+  written: unknown,
+  renames: [string, string][],
 ];
+
+/** The texts are compared once. What the client calls its notes stays known, or it would seem to have deleted them. */
+const forgetLetters = (former: NotedSubmission): NotedSubmission => {
+  const [clientId, deviceId, difference, , , , renames] = former as unknown as FormerSubmission;
+  return [clientId, deviceId, difference, -1, [], renames];
+};
 
 function readSubmission(
   [clientId, deviceId, difference, originVersion, letters, renames]: NotedSubmission,

@@ -290,9 +290,10 @@ test("a log of an earlier version still tells what clients submitted and what th
   const log = (await readdir(folder.path)).find((name) => name.endsWith(".changes"))!;
   const { id } = room.document.live;
   const runs = [0, 0, 4];
+  const renames = [["a", "b"]];
   const notedTexts = {
     isWhole: true,
-    submissions: [["one", "device", { live: { text: ["Milk"] } }, 1, [[id, 1, runs]], [[id, 0, 4]], []]],
+    submissions: [["one", "device", { live: { text: ["Milk"] } }, 1, [[id, 1, runs]], [[id, 0, 4]], renames]],
     since: 1,
     steps: [[2, id, runs]],
     base: [null],
@@ -301,7 +302,8 @@ test("a log of an earlier version still tells what clients submitted and what th
     flag: "a",
   });
   const { submissions, groupBase } = (await loadRooms(stateFile)).get(room.code)!;
-  expect([submissions.get("one")?.document.live.text, groupBase]).toEqual(["Milk", null]);
+  const { document, renames: known } = submissions.get("one")!;
+  expect([document.live.text, [...known!], groupBase]).toEqual(["Milk", renames, null]);
 });
 
 test("a burst without an end never fills the disk", async () => {

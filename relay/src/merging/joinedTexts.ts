@@ -110,11 +110,10 @@ export class JoinedTexts implements NoteJoins {
     const { originVersion = -1 } = baseTexts;
     const own = baseTexts.letters.get(base.id);
     const exact = own === undefined ? findLetters(textHistory, base, originVersion, present) : own;
-    const letters = exact ?? this.#recallBase(base);
+    const letters = exact ?? this.#recallBase(base, current, present);
     if (letters && base.text === "") return { letters: { ...present, runs: [] }, kept: [] };
     if (letters?.ground !== present.ground) return undefined;
-    const common = findCommonLetters(letters, present);
-    const kept = exact ? common : compareBetween(common, base, current);
+    const kept = findCommonLetters(letters, present);
     if (hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text)) return { letters, kept };
     // A note with another id is another one, as after the timer: whoever writes on in it has all of it back.
     if ([...renames.values()].includes(base.id)) return undefined;
@@ -125,14 +124,23 @@ export class JoinedTexts implements NoteJoins {
 
   /**
    * After a long absence nobody knows all letters of that version any more, but those that the client had when it last wrote
-   * there. What others wrote after that is found by comparing.
+   * there. What others wrote after that is found by comparing, and has the names that it has in the room: under new ones,
+   * whoever is writing there would find his words deleted.
    */
-  #recallBase(base: NuvrelNote): Letters | undefined {
+  #recallBase(base: NuvrelNote, current: NuvrelNote, present: Letters): Letters | undefined {
     const { baseTexts, last, textHistory } = this.start;
     const isForgotten = baseTexts.originVersion !== undefined && baseTexts.originVersion < textHistory.since;
     const letters = isForgotten && last?.letters.get(base.id);
     const note = letters && findNote(last!.document, base.id);
-    return letters && note ? this.#compare(letters, note, base) : undefined;
+    if (!letters || !note) return undefined;
+    const recalled = this.#compare(letters, note, base);
+    const kept = compareBetween(findCommonLetters(recalled, present), base, current);
+    const lacking = findChangesBetween(kept, base.text.length, current.text.length);
+    const parts = {
+      current: kept.map(({ from, to, length }) => ({ from: to, to: from, length })),
+      incoming: lacking.map(({ start, end }) => ({ from: start, to: start, length: end - start })),
+    };
+    return { ...recalled, runs: joinRuns(parts, present, recalled) };
   }
 
   get #version(): number {

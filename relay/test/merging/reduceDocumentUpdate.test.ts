@@ -599,3 +599,19 @@ test("who saves the live note on a board that others have filled finds it in the
   many.document = documentOf(base.live, [...base.pins, ...pinsOf(6, "q")]);
   expect(reduce(room, many)).toEqual({ refusal: BOARD_IS_FULL });
 });
+
+test("who comes back after a long absence leaves others' letters as they are, also for those who are writing there", () => {
+  const write = (room: MergingRoom, clientId: string, version: number, text: string, last?: Submission) => {
+    const baseDocument = room.documentHistory.get(version)!;
+    const document = { ...baseDocument, ...documentOf(note("live", text), [], { version }) };
+    const update = accept(room, { clientId, document, baseDocument }, last);
+    return { room: commit(room, update), last: update.submission };
+  };
+  const first = write(roomOf(documentOf(note("live", "Bob"))), "away", 5, "Bob ");
+  const second = write(first.room, "other", 6, "Bob tea");
+  const { room } = write(second.room, "other", 7, "Bob tea, milk");
+  const forgetful = { ...room, textHistory: { ...room.textHistory, since: 8, steps: [] } };
+  const back = write(forgetful, "away", 7, "Bobby tea", first.last);
+  const { document } = write(back.room, "other", 8, "Bob ten, milk").room;
+  expect(document.live.text).toBe("Bobby ten, milk");
+});

@@ -7,7 +7,7 @@ import { type AssetStore, getAssetLockKey, withAssetWriteLock } from "./store.js
 import { getAssetPaths, readFileStatus } from "./storedAsset.js";
 import { uncountAsset } from "./usage.js";
 
-// The time of an asset's metadata file tells when a note last held it.
+// The time of an asset's metadata file tells when a note last held it or was about to.
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
@@ -42,6 +42,10 @@ type Asset = { roomCode: string; assetId: string };
 
 const findPaths = ({ directory }: AssetStore, { roomCode, assetId }: Asset) =>
   getAssetPaths(join(directory, roomCode), assetId);
+
+/** To be called for each asset that somebody asks for or sends again: the note that is to hold it may only come now. */
+export const noteWantedAsset = (store: AssetStore, asset: Asset): Promise<void> =>
+  setHeldAt(findPaths(store, asset).metadata, store.now());
 
 /** Notes on the disk which assets are in use, once a day for each. */
 export async function noteHeldAssets(store: AssetStore): Promise<void> {

@@ -14,7 +14,7 @@ import { deliver } from "../rooms/outbox.js";
 import type { RelayRoom } from "../rooms/room.js";
 import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
 import { AssetHttpError, type AssetTransfers, findAssetRefusal } from "../services/assets.js";
-import { noteHeldAssets } from "./abandonedAssets.js";
+import { noteHeldAssets, noteWantedAsset } from "./abandonedAssets.js";
 import {
   type AssetDownloads,
   type AssetReceiver,
@@ -198,6 +198,7 @@ async function handleInTurn(
   switch (message.type) {
     case "asset:head": {
       const { requestId, assetId } = message;
+      await noteWantedAsset(uploads.store, { roomCode: room.code, assetId });
       const exists = typeof (await findStoredAsset(uploads.store, room.code, assetId)) === "object";
       return receiver.send({ type: "asset:head:result", requestId, assetId, exists });
     }

@@ -3,7 +3,7 @@ import type { FileHandle } from "node:fs/promises";
 import { PRIVATE_FILE_MODE, replaceFile, syncFolderOf } from "@vantorel/files";
 import { inspectAttachmentBytes, isReservedFileName, MAX_SNIFF_BYTES } from "@vantorel/protocol";
 import { AssetHttpError } from "../services/assets.js";
-import { noteNewAsset } from "./abandonedAssets.js";
+import { noteNewAsset, noteWantedAsset } from "./abandonedAssets.js";
 import { type AssetStore, getAssetLockKey, withAssetWriteLock } from "./store.js";
 import {
   type AssetPaths,
@@ -100,6 +100,7 @@ export async function commitAssetWriting(store: AssetStore, writing: AssetWritin
       await installContent(store, writing, existing);
       await syncFolderOf(writing.paths.asset, store.fileSystem);
     }
+    await noteWantedAsset(store, writing.description);
     return { ...existing, created: false };
   });
 }

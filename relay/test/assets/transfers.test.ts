@@ -216,6 +216,25 @@ test("a file that comes back into a note while others make room stays", async ()
   expect((await listFiles()).filter((name) => name.endsWith(".asset"))).toHaveLength(2);
 });
 
+test.each([
+  [
+    "is asked for",
+    async () => {
+      client.send({ type: "asset:head", requestId: "r", assetId: "a" });
+      expect(await client.next("asset:head:result")).toMatchObject({ exists: true });
+    },
+  ],
+  ["is sent again", () => client.upload("again", TEXT, { assetId: "a" })],
+])("a former file that %s stays while its note is on the way", async (_, want) => {
+  now = Date.UTC(2027, 0);
+  await start({ maxAssetsPerRoom: 2 });
+  for (const assetId of ["a", "b"]) await client.upload(assetId, TEXT, { assetId });
+  now += 60_000;
+  await want();
+  await client.upload("next", TEXT, { assetId: "next" });
+  expect((await listFiles()).filter((name) => name.endsWith(".asset"))).toEqual(["a.asset", "next.asset"]);
+});
+
 test("of two uploads at once, both count before either is stored", async () => {
   await start({ maxAssetsPerRoom: 1 });
   await client.start("t", TEXT);

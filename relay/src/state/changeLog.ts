@@ -169,9 +169,9 @@ export class ChangeLog {
     const earlier = this.#files.filter((file) => file !== next);
     this.#close(next);
     this.#files = [...earlier, next];
-    beginLog(this.stateFile, stateText, rooms);
+    const hasBegun = beginLog(this.stateFile, stateText, rooms);
     // What is on its way into the group is in the new files alone: the next line has to be right after either.
-    if ([...rooms.values()].some(({ meshBase }) => meshBase)) this.#known = new Map();
+    if (!hasBegun || [...rooms.values()].some(({ meshBase }) => meshBase)) this.#known = new Map();
     const noted = this.#noted;
     return () => {
       this.#files = [next];
@@ -279,9 +279,14 @@ const needsLog = (room: RelayRoom): boolean =>
 
 /**
  * Begins the log of a text that the state file is about to get: with what clients submitted last and how the texts have
- * changed, for which that file has no place. Never throws: it's the rooms that have to be stored.
+ * changed, for which that file has no place. Never throws: it's the rooms that have to be stored. Returns whether the disk has
+ * taken it.
  */
-export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
+export function beginLog(
+  stateFile: string,
+  stateText: Buffer,
+  rooms: ReadonlyMap<string, RelayRoom>,
+): boolean {
   const file = changeLogPath(stateFile, stateText);
   const lines = [...rooms.values()].flatMap((room) =>
     isPlain(room) ? [] : writeLine(room, [], room.groupChanges, encodeTexts(room)),
@@ -290,7 +295,10 @@ export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMa
     // Where the text is stored once more, its log may be all that has what other computers know.
     if (lines.length > 0) replaceLog(file, lines, existsSync(file));
     else rmSync(file, { force: true });
-  } catch {}
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Resolves when the beginning of that log outlives a power cut: only then the state file may get the text. */

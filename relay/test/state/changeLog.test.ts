@@ -185,3 +185,26 @@ test("the log tells the letters that a client has of a pin which is gone from th
   expect(stored.submissions.get("one")?.letters).toEqual(letters);
   room.submissions.clear();
 });
+
+test("where a log couldn't begin, its first line tells everything", async () => {
+  const stateFile = join(folder.path, "relay-state.json");
+  isDiskSlow = false;
+  room.submissions.set("one", {
+    document: room.document,
+    deviceId: "device",
+    originVersion: 1,
+    letters: new Map(),
+    renames: new Map(),
+  });
+  log.note(rooms);
+  const text = encodeRelayState(rooms);
+  limitFiles(0);
+  const settle = log.begin(text, rooms);
+  limitFiles("unlimited");
+  await storeWithLog(stateFile, text, rooms);
+  settle();
+  change("next");
+  const stored = (await loadRooms(stateFile)).get(room.code)!;
+  expect(stored.submissions).toEqual(room.submissions);
+  room.submissions.clear();
+});

@@ -21,8 +21,10 @@ export interface HistoryState {
   readonly confirmed: readonly AutoDeletedNote[];
   /** Ids of all entries that the relay has had: they need no archiving any more. */
   readonly settledIds: ReadonlySet<string>;
-  /** Entries deleted here before the relay told of them. Its version may have others' words, too. */
+  /** Entries that either window deleted before the relay told of them. Its version may have others' words, too. */
   readonly deletedUnheard: readonly AutoDeletedNote[];
+  /** Where it has: the other window has yet to see that, and to take its deletion back. */
+  readonly sparedIds: readonly string[];
   /** What this window has yet to see confirmed. */
   readonly own: HistoryCommands;
   /** The same of the other window, which may have no way to the relay. */
@@ -38,6 +40,7 @@ export const openHistory = (
   confirmed,
   settledIds: new Set(),
   deletedUnheard: [],
+  sparedIds: [],
   own,
   other,
 });
@@ -61,22 +64,33 @@ export const archiveEntries = (state: HistoryState, entries: readonly AutoDelete
 export const archiveHomeless = (state: HistoryState, notes: readonly NuvrelNote[]): HistoryState =>
   changeOwn(state, { archives: archiveHomelessNotes(state.own.archives, notes) });
 
-export function deleteEntry(state: HistoryState, historyId: string): HistoryState {
+/** The state that remembers what of these the relay has yet to tell of. */
+function noteUnheard(state: HistoryState, deletes: ReadonlySet<string>): HistoryState {
   const { own, other, settledIds, deletedUnheard } = state;
-  const isUnheard = ({ id }: AutoDeletedNote) => id === historyId && !settledIds.has(id);
-  return {
-    ...changeOwn(state, {
-      archives: withoutIds(own.archives, new Set([historyId])),
-      deletes: [...own.deletes.filter((id) => id !== historyId), historyId].slice(-MAX_HISTORY_TOMBSTONES),
-    }),
-    deletedUnheard: [...deletedUnheard, ...[...own.archives, ...other.archives].filter(isUnheard)],
-  };
+  const isUnheard = ({ id }: AutoDeletedNote) => deletes.has(id) && !settledIds.has(id);
+  const unheard = [...own.archives, ...other.archives].filter(isUnheard);
+  return { ...state, deletedUnheard: [...deletedUnheard, ...unheard] };
+}
+
+export function deleteEntry(state: HistoryState, historyId: string): HistoryState {
+  const { archives, deletes } = state.own;
+  const deleted = new Set([historyId]);
+  return changeOwn(noteUnheard(state, deleted), {
+    archives: withoutIds(archives, deleted),
+    deletes: [...deletes.filter((id) => id !== historyId), historyId].slice(-MAX_HISTORY_TOMBSTONES),
+  });
 }
 
 /** The other window has changed its commands. What it has deleted needs no archiving. */
 export function followOtherCommands(state: HistoryState, other: HistoryCommands): HistoryState {
-  const archives = withoutIds(state.own.archives, new Set(other.deletes));
-  return { ...changeOwn(state, { archives }), other };
+  const deleted = new Set(other.deletes);
+  const archives = withoutIds(state.own.archives, deleted);
+  const { sparedIds } = state;
+  return {
+    ...changeOwn(noteUnheard(state, deleted), { archives }),
+    other: { ...other, deletes: other.deletes.filter((id) => !sparedIds.includes(id)) },
+    sparedIds: sparedIds.filter((id) => deleted.has(id)),
+  };
 }
 
 const withoutIds = (
@@ -187,7 +201,9 @@ export function receiveHistory(
       archives: withoutIds(own.archives, settledIds),
       deletes: keepWhere(own.deletes, (id) => isOpen(id) && isDeletedOne(id)),
     }),
+    other: { ...other, deletes: keepWhere(other.deletes, isDeletedOne) },
     deletedUnheard: deletedUnheard.filter(({ id }) => !settledIds.has(id)),
+    sparedIds: [...state.sparedIds, ...other.deletes.filter((id) => !isDeletedOne(id))],
     confirmed: autoDeletedNotes,
     settledIds,
   };

@@ -397,6 +397,34 @@ test.each([
   expect(window.state.autoDeletedNotes).toHaveLength(1 - deletions);
 });
 
+test.each([
+  ["others' words in it stay", "milk and bread", 0],
+  ["it goes when it has nothing else", "milk", 1],
+])(
+  "the board restores an entry before the relay tells the main window of it: %s",
+  async (_, text, deletions) => {
+    let tell = (_key: string) => {};
+    const followStorage = (changed: typeof tell) => {
+      tell = changed;
+      return () => {};
+    };
+    window.close();
+    window = new TestWindow({}, window.storage, window.clock, { followStorage });
+    const cleared = window.session.operations.archiveDeletedNote(note("pin", "milk"))!;
+    const board = new TestWindow({ auxiliary: true }, window.storage, window.clock);
+    board.session.operations.restoreAutoDeletedNote(cleared.id);
+    const tellOfDeletion = () => tell("nuvrel.historyDeleteOutbox.123456.board");
+    tellOfDeletion();
+    const told = { ...cleared, note: { ...cleared.note, text } };
+    await window.connect({ document: room(""), autoDeletedNotes: [told] });
+    expect(window.take("history:delete")).toHaveLength(deletions);
+    tellOfDeletion();
+    expect(window.take("history:delete")).toHaveLength(deletions);
+    expect(window.state.autoDeletedNotes).toHaveLength(1 - deletions);
+    board.close();
+  },
+);
+
 test("an entry deleted without a connection stays deleted after a restart, until the relay has done it", async () => {
   await window.connect({ document: room(""), autoDeletedNotes: [entry] });
   window.lose();

@@ -161,7 +161,7 @@ export function followTexts(
     const earlier = previous && findPresentLetters(renamed, { ...previous, id });
     const compared = () =>
       earlier && text !== ""
-        ? writeLetters(earlier, findTextChanges(previous, note), nameAuthor(version))
+        ? writeLetters(earlier, findTextChanges(previous, note))
         : beginLetters(nameAuthor(version), note);
     const told = known?.get(id);
     // The merge may have gone on from there.

@@ -615,3 +615,15 @@ test("who comes back after a long absence leaves others' letters as they are, al
   const { document } = write(back.room, "other", 8, "Bob ten, milk").room;
   expect(document.live.text).toBe("Bobby ten, milk");
 });
+
+test("what somebody types on another computer is one stretch of letters, however long it gets", () => {
+  let document = documentOf(note("live"));
+  let history = createTextHistory(document);
+  for (const text of ["M", "Mi", "Mil", "Milk"]) {
+    const next = documentOf(note("live", text), [], { version: document.version + 1 });
+    history = followTexts(history, document, next);
+    document = next;
+  }
+  const { runs, seen } = history.letters.get("live")!;
+  expect([runs.length, seen.size]).toEqual([1, 1]);
+});

@@ -130,7 +130,7 @@ export function cutRuns(runs: readonly LetterRun[], start: number, end: number):
   return cut;
 }
 
-/** The letters after somebody's changes of the text. Without a name, nothing was typed. */
+/** The letters after somebody's changes of the text. Without a name, they go on with those of the ground. */
 export function writeLetters(
   { ground, runs, seen }: Letters,
   changes: readonly TextChange[],

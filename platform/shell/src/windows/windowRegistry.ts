@@ -13,6 +13,8 @@ const ARRIVAL_MS = 10_000;
 const SCREEN_CHANGE_MS = 1_000;
 /** A page that still shows nothing then never will; on a busy machine the first picture takes seconds. */
 const PAINT_WAIT_MS = 10_000;
+/** After its browser has died: later, it would take the keyboard from the window that the user writes in by then. */
+const RETURN_WAIT_MS = 1_000;
 
 export type WorkArea = Rect & { primary: boolean };
 
@@ -241,7 +243,7 @@ function showWhenPainted(window: ChromiumWindow, windowInFront: () => ChromiumWi
     clearTimeout(timer);
     if (!window.revealed) void appear(window, windowInFront());
   };
-  const timer = setTimeout(show, PAINT_WAIT_MS);
+  const timer = setTimeout(show, window.stoodAs ? RETURN_WAIT_MS : PAINT_WAIT_MS);
   window.on("ready", show);
   window.on("closed", () => clearTimeout(timer));
 }

@@ -3,7 +3,7 @@ import type { ApplicationConnection } from "../connection/connectionState.js";
 import type { RelayState } from "../relayState.js";
 import { sendError } from "../rooms/broadcast.js";
 import type { GroupSyncBridge } from "../services/group.js";
-import type { ClientRequest } from "./clientRequest.js";
+import type { ClientRequest, MessageOf } from "./clientRequest.js";
 import {
   checkRemoval,
   nameConnection,
@@ -26,6 +26,41 @@ import { invite } from "./pairingInvite.js";
 import { updatePresence } from "./presence.js";
 
 type AdmittedMessage = Exclude<ClientMessage, HelloMessage | PingMessage>;
+type RoomMessage = Exclude<AdmittedMessage, AssetClientMessage>;
+type Handler<Message> = (request: ClientRequest, message: Message) => void | Promise<void>;
+
+/** Other computers may change the room as well: it takes the change together with its group, or not at all. */
+const shared =
+  <Message>(handle: Handler<Message>): Handler<Message> =>
+  (request, message) =>
+    runInMutationScope(request.relay, request.room, () => handle(request, message));
+
+const handlers: { readonly [Type in RoomMessage["type"]]: Handler<MessageOf<Type>> } = {
+  "document:update": shared(updateDocument),
+  "presence:update": shared(updatePresence),
+  "note:auto-delete": shared(requestAutoDelete),
+  "history:restore": shared(restoreHistoryEntry),
+  "history:archive": shared(archiveHistoryEntry),
+  "history:delete": shared(deleteHistoryEntry),
+  "device:name": shared(nameConnection),
+  // The members of a group are the group's own.
+  "device:rename": (request, message) =>
+    request.room.meshBridge
+      ? renameGroupMember(request, request.room.meshBridge, message)
+      : renameDevice(request, message),
+  "device:remove": (request, message) =>
+    request.room.meshBridge
+      ? removeGroupDevice(request, request.room.meshBridge, message)
+      : removeDevice(request, message),
+  // Another device may take its time to answer, and nobody's letters wait for that.
+  "device:removal-check": (request, message) => void checkRemoval(request, message),
+  "pairing:invite": invite,
+  "mobile:peers:request": sendMobilePeers,
+  "group:bootstrap:request": sendGroupBootstrap,
+  "group:join": joinGroup,
+  "group:manual:decision": decideManualPairing,
+  "group:manual:cancel": cancelGroupJoin,
+};
 
 /** Applies one message of an admitted client; resolves when it has been applied. A failure changes nothing. */
 export async function dispatchClientMessage(
@@ -54,9 +89,9 @@ export async function dispatchClientMessage(
   }
   const request: ClientRequest = { relay, connection, room, clientId };
   if (isAssetMessage(message)) return relay.assets.handleMessage(connection, message);
-  if (await handleOutsideScope(request, message, bridge)) return;
-
-  await runInMutationScope(relay, room, () => handleInScope(request, message));
+  // Under each type lies the handler of that type, which the compiler can't follow here.
+  const handle = handlers[message.type] as Handler<RoomMessage>;
+  await handle(request, message);
 }
 
 function isStillInGroup({ room, clientId }: ClientRequest, { node }: GroupSyncBridge): boolean {
@@ -66,66 +101,3 @@ function isStillInGroup({ room, clientId }: ClientRequest, { node }: GroupSyncBr
 
 const isAssetMessage = (message: AdmittedMessage): message is AssetClientMessage =>
   message.type.startsWith("asset:");
-
-/** Messages that change no room, and those that change the group itself. Returns whether it was one of them. */
-async function handleOutsideScope(
-  request: ClientRequest,
-  message: AdmittedMessage,
-  bridge: GroupSyncBridge | undefined,
-): Promise<boolean> {
-  switch (message.type) {
-    case "group:bootstrap:request":
-      sendGroupBootstrap(request);
-      return true;
-    case "group:join":
-      joinGroup(request, message);
-      return true;
-    case "group:manual:decision":
-      decideManualPairing(request, message);
-      return true;
-    case "group:manual:cancel":
-      cancelGroupJoin(request, message);
-      return true;
-    case "mobile:peers:request":
-      sendMobilePeers(request);
-      return true;
-    case "pairing:invite":
-      invite(request, message);
-      return true;
-    case "device:removal-check":
-      // Another device may take its time to answer, and nobody's letters wait for that.
-      void checkRemoval(request, message);
-      return true;
-    case "device:rename":
-      if (bridge) await renameGroupMember(request, bridge, message);
-      return bridge !== undefined;
-    case "device:remove":
-      if (bridge) await removeGroupDevice(request, bridge, message);
-      return bridge !== undefined;
-    default:
-      return false;
-  }
-}
-
-function handleInScope(request: ClientRequest, message: AdmittedMessage) {
-  switch (message.type) {
-    case "document:update":
-      return updateDocument(request, message);
-    case "presence:update":
-      return updatePresence(request, message);
-    case "note:auto-delete":
-      return requestAutoDelete(request, message);
-    case "history:restore":
-      return restoreHistoryEntry(request, message);
-    case "history:archive":
-      return archiveHistoryEntry(request, message);
-    case "history:delete":
-      return deleteHistoryEntry(request, message);
-    case "device:name":
-      return nameConnection(request, message);
-    case "device:rename":
-      return renameDevice(request, message);
-    case "device:remove":
-      return removeDevice(request, message);
-  }
-}

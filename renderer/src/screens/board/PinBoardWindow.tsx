@@ -17,7 +17,12 @@ export function PinBoardWindow() {
   const { clientId, assetToken } = session;
   const mediaAuth = useMemo(() => ({ clientId, assetToken }), [clientId, assetToken]);
   return (
-    <DesktopWindowFrame title="Pin Board" pinBoard notice={session.error} finish={session.finishSending}>
+    <DesktopWindowFrame
+      title={session.isBehind ? "Sending..." : "Pin Board"}
+      pinBoard
+      notice={session.error}
+      finish={session.finishSending}
+    >
       <PinBoard
         code={session.code}
         mediaAuth={mediaAuth}

@@ -43,6 +43,8 @@ export interface SessionContext {
   retryDelayMs: number;
   /** The document whose way to the relay tells how long that takes now. */
   followed: { update: InFlightUpdate; sentAt: number; stopTimer(): void } | null;
+  /** The window stays only for what it still has to do. */
+  isClosing: boolean;
   /** To the other window, while the session is open. */
   channel: WindowChannel | null;
   /** The other window is about to be told of the newest journal. */

@@ -72,6 +72,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     releaseAttachments() {},
     retryDelayMs: RETRY_DELAY_MS,
     followed: null,
+    isClosing: false,
     channel: null,
     isAnnouncing: false,
     isNew: true,

@@ -20,18 +20,23 @@ export function followDelivery(context: SessionContext): void {
     ? { update, sentAt: environment.clock.now(), stopTimer: environment.clock.after(MOMENT_MS, isLate) }
     : null;
   const wasLate = followed && environment.clock.now() - followed.sentAt >= MOMENT_MS;
-  if (!update || !wasLate) context.show({ isBehind: false });
+  if (!context.isClosing && (!update || !wasLate)) context.show({ isBehind: false });
 }
 
 /**
  * Resolves as soon as the relay has all that was written here, or when that takes too long; and not before new attachments
  * are stored: nobody else has them yet. These come first, since one that is still being read has yet to change its note.
+ * The user sees at once why the window is still there.
  */
 export async function finishSending(context: SessionContext): Promise<void> {
   const { attachments, clock } = context.environment;
+  context.isClosing = true;
+  context.show({ isBehind: true });
   const isTooLate = new Promise<void>((resolve) => void clock.after(STORED_WITHIN_MS, resolve));
   await Promise.race([attachments.finishKeeping(), isTooLate]);
   await sendRest(context);
+  context.isClosing = false;
+  context.show({ isBehind: false });
 }
 
 async function sendRest(context: SessionContext): Promise<void> {

@@ -153,13 +153,7 @@ function take(course: PairingCourse, event: PairingEvent): PairingCourse {
       return { ...next, pairingBaseline: memberIds, isPreparing: true, isManual: true };
     }
     case "manualCancelled":
-      return {
-        ...withFeedback(course, { type: "cancel" }),
-        pairingBaseline: null,
-        isPreparing: false,
-        isJoining: false,
-        awaitsPeer: false,
-      };
+      return { ...giveUp(course), pairingBaseline: null, isPreparing: false };
     case "addDeviceOpened":
       return {
         ...withFeedback(course, { type: "cancel" }),
@@ -179,6 +173,7 @@ function take(course: PairingCourse, event: PairingEvent): PairingCourse {
       const next: PairingCourse = {
         ...withFeedback(course, { type: "cancel" }),
         ...IDLE,
+        isManual: false,
         screenError: null,
         addDeviceBaseline: null,
         view: "editor",
@@ -206,6 +201,16 @@ const withFeedback = (course: PairingCourse, action: PairingFeedbackAction): Pai
   ...course,
   feedback: pairingFeedbackReducer(course.feedback, action),
 });
+
+/** Nothing has come of a pairing: the window is where it began. */
+const giveUp = (course: PairingCourse): PairingCourse => ({
+  ...withFeedback(course, { type: "cancel" }),
+  ...IDLE,
+  view: course.addDeviceBaseline ? course.view : chooseFirstView(course),
+});
+
+const chooseFirstView = (course: PairingCourse): MainWindowView =>
+  isPaired(course) || course.facts?.hasPins ? "editor" : "pairing";
 
 const settle = (course: PairingCourse): PairingCourse => ({ ...course, approved: null, isCommitted: false });
 
@@ -279,13 +284,7 @@ function takeErrors(course: PairingCourse, { error, pairingError }: SessionFacts
   if (pairingError) next = { ...next, pairingBaseline: null, isPreparing: false };
   const newError = pairingError ?? (error === course.errorAtApproval ? null : error);
   if (newError) next = failApproval(next, newError);
-  if (!pairingError || !course.hasStarted) return next;
-  const hasEditor = isPaired(next) || next.facts?.hasPins;
-  return {
-    ...withFeedback(next, { type: "cancel" }),
-    ...IDLE,
-    view: next.addDeviceBaseline ? next.view : hasEditor ? "editor" : "pairing",
-  };
+  return pairingError && course.hasStarted ? giveUp(next) : next;
 }
 
 /** What holds whenever the session and the user's way so far come together like this. */
@@ -294,9 +293,8 @@ function followFacts(course: PairingCourse): PairingCourse {
   if (!facts) return course;
   let next = course;
   if (next.view === "unresolved") {
-    const hasEditor = isPaired(next) || facts.hasPins;
     if (isPaired(next) && isLocalOnly) next = commit(next);
-    next = { ...next, view: hasEditor ? "editor" : "pairing" };
+    next = { ...next, view: chooseFirstView(next) };
   }
 
   const hasOther = addDeviceBaseline

@@ -148,8 +148,9 @@ function chooseScreen(
   const { approved, errorAtApproval, isManual, addDeviceBaseline, view } = course;
   const hasNewError = pairingError !== null || (error !== null && error !== errorAtApproval);
   if (approved !== null && !hasNewError && (!request || request.attemptId === approved)) return "approved";
-  if (isManual || (addDeviceBaseline && showPairing)) return "add-device";
-  return view === "pairing" ? "initial" : "editor";
+  // There is no way back to a note that the user hasn't chosen yet.
+  if (view === "pairing") return "initial";
+  return isManual || (addDeviceBaseline && showPairing) ? "add-device" : "editor";
 }
 
 /** What a sandbox has to do before it may pair. Only the answer to the latest wish counts. */

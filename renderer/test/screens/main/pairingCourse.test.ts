@@ -92,12 +92,14 @@ test("a wrong code can be entered again, also when it fails with the same senten
   expect(follow(again, { pairingError: "Wrong." }).isPreparing).toBe(false);
 });
 
-test("a join that fails leads back to where it began, and the end of an earlier one changes nothing", () => {
+test("a join that fails or is cancelled leads back to where it began, and the end of an earlier one changes nothing", () => {
   const join = (attemptId: string): PairingEvent => ({ type: "joinStarted", attemptId });
   const joining = follow(fresh, {}, join("first"), join("second"), { type: "joinEnded", attemptId: "first" });
   expect(joining).toMatchObject({ view: "editor", isJoining: true });
   expect(follow(joining, { pairingError: "Full." })).toMatchObject({ view: "pairing", isJoining: false });
   expect(follow(joining, { pairingError: "Full.", hasPins: true }).view).toBe("editor");
+  const cancelled = follow(joining, { type: "codeEntered" }, { type: "manualCancelled" });
+  expect(cancelled).toMatchObject({ view: "pairing", isJoining: false });
 });
 
 test("who went on without pairing and joins a device after the next start keeps the connection for that", () => {

@@ -2,8 +2,8 @@ import { type AutoDeletedNote, deepEqual } from "@vantorel/protocol";
 import type { WindowStorage } from "../storage/windowStorage.js";
 import {
   mergeHistoryEntries,
-  pendingHistoryCommandIds,
   readHistoryArchiveOutbox,
+  readPendingDeletions,
 } from "../sync/history/historyQueues.js";
 import { type ImportedIds, remapHistoryEntry } from "./importedRoomView.js";
 
@@ -19,14 +19,14 @@ export function mergeArchiveOutboxes(
   dropCovered: boolean,
   ids?: ImportedIds,
 ): { entries: AutoDeletedNote[] } {
-  const covered = pendingHistoryCommandIds(storage, shadowCode);
+  const isCovered = readPendingDeletions(storage, shadowCode);
   const shadow = readHistoryArchiveOutbox(storage, shadowCode);
   const remap = (entry: AutoDeletedNote) => remapHistoryEntry(entry, ids);
-  const usedUp = shadow.filter(({ id }) => covered.has(id)).map(remap);
+  const usedUp = shadow.filter(isCovered).map(remap);
   const isDropped = (entry: AutoDeletedNote) =>
     dropCovered && usedUp.some((other) => deepEqual(other, entry));
   return mergeHistoryEntries(
     readHistoryArchiveOutbox(storage, canonicalCode).filter((entry) => !isDropped(entry)),
-    shadow.filter(({ id }) => !covered.has(id)).map(remap),
+    shadow.filter((entry) => !isCovered(entry)).map(remap),
   );
 }

@@ -23,7 +23,7 @@ import {
 import { unionTombstones } from "../storage/tombstones.js";
 import type { WindowStorage } from "../storage/windowStorage.js";
 import type { KeepElsewhere } from "../sync/document/joinDocuments.js";
-import { mergeHistoryEntries, pendingHistoryCommandIds } from "../sync/history/historyQueues.js";
+import { mergeHistoryEntries, readPendingDeletions } from "../sync/history/historyQueues.js";
 import {
   carriedKeys,
   clientJournalKeys,
@@ -230,8 +230,8 @@ export async function relocateToStandaloneRoom(
 
     // The commands of the old room name its own ids.
     const archives = mergeArchiveOutboxes(staged, standaloneCode, previousCode, false, ids);
-    const covered = pendingHistoryCommandIds(staged, previousCode);
-    const shown = request.history.filter(({ id }) => !covered.has(id));
+    const isCovered = readPendingDeletions(staged, previousCode);
+    const shown = request.history.filter((entry) => !isCovered(entry));
     const { entries } = mergeHistoryEntries(
       shown.map((entry) => remapHistoryEntry(entry, ids)),
       archives.entries,

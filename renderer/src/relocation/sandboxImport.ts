@@ -128,7 +128,9 @@ function renameRecords(
   const { archives, deletes } = readHistoryCommands(staged, code, owner);
   writeHistoryCommands(staged, code, owner, {
     archives: archives.map((entry) => remapHistoryEntry(entry, ids)),
-    deletes: deletes.map(ids.entryId),
+    deletes: deletes.map((deletion) =>
+      typeof deletion === "string" ? ids.entryId(deletion) : remapHistoryEntry(deletion, ids),
+    ),
   });
   if (owner === "main") return;
   const layout = createImportedLayoutView(staged, code, ids);

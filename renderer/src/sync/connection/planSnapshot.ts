@@ -1,12 +1,17 @@
-import { type RoomSnapshot, resetLiveNoteColor } from "@vantorel/protocol";
+import {
+  type ClientMessage,
+  type RoomSnapshot,
+  resetLiveNoteColor,
+  type WithoutEnvelope,
+} from "@vantorel/protocol";
 import type { DocumentState } from "../document/documentState.js";
 import { clearDueNote, editDocument } from "../document/editDocument.js";
 import { receiveSnapshot } from "../document/receiveDocument.js";
 import {
   archiveEntries,
-  type HistoryMessage,
   type HistoryState,
-  listHistoryMessages,
+  listArchives,
+  listDeletions,
   receiveHistory,
 } from "../history/historyState.js";
 
@@ -14,7 +19,7 @@ export interface SnapshotPlan {
   documents: DocumentState;
   history: HistoryState;
   /** To be sent before the document. */
-  messages: (HistoryMessage | { type: "note:auto-delete"; expectedDeadline: number })[];
+  messages: WithoutEnvelope<ClientMessage>[];
 }
 
 /**
@@ -39,7 +44,7 @@ export function planSnapshot(
   if (beginsPlain)
     documents = editDocument(documents, resetLiveNoteColor(documents.document), now) ?? documents;
 
-  const messages: SnapshotPlan["messages"] = listHistoryMessages(history);
+  const messages: SnapshotPlan["messages"] = [...listArchives(history), ...listDeletions(history)];
   // By the relay's clock, which alone counts for a note that it has.
   if (!isWaiting && deadline !== null && snapshot.autoClearRemainingMs === 0)
     messages.push({ type: "note:auto-delete", expectedDeadline: deadline });

@@ -1,4 +1,9 @@
-import { type AutoDeletedNote, isAutoDeletedNote, mergeAutoDeletedNotes } from "@vantorel/protocol";
+import {
+  type AutoDeletedNote,
+  hasSameContent,
+  isAutoDeletedNote,
+  mergeAutoDeletedNotes,
+} from "@vantorel/protocol";
 import {
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
@@ -11,11 +16,25 @@ import { readStoredList, type WindowStorage, writeStoredList } from "../../stora
 export interface HistoryCommands {
   /** Newest first, as many as a history holds. */
   readonly archives: readonly AutoDeletedNote[];
-  /** Ids of entries that are gone for good, or a pin again. */
-  readonly deletes: readonly string[];
+  /** Entries that are gone for good, or a pin again. */
+  readonly deletes: readonly HistoryDeletion[];
 }
 
-const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
+/**
+ * The entry's id; the entry itself where the relay had not yet told of it. It may have cleared the same note with others'
+ * words: nobody has deleted those.
+ */
+export type HistoryDeletion = string | AutoDeletedNote;
+
+export const isHistoryDeletion = (value: unknown): value is HistoryDeletion =>
+  typeof value === "string" ? value !== "" : isAutoDeletedNote(value);
+
+export const deletedIdOf = (deletion: HistoryDeletion): string =>
+  typeof deletion === "string" ? deletion : deletion.id;
+
+/** Whether the deletion means this version of the entry. */
+export const deletesEntry = (deletion: HistoryDeletion, { id, note }: AutoDeletedNote): boolean =>
+  deletedIdOf(deletion) === id && (typeof deletion === "string" || hasSameContent(deletion.note, note));
 
 /** The commands that a window has stored, without what can't be read. */
 export function readHistoryCommands(
@@ -26,11 +45,14 @@ export function readHistoryCommands(
   const archives = readStoredList(storage, historyArchiveOutboxKey(code, owner), isAutoDeletedNote);
   return {
     archives: mergeAutoDeletedNotes(archives),
-    deletes: readStoredList(storage, historyDeleteOutboxKey(code, owner), isText),
+    deletes: readStoredList(storage, historyDeleteOutboxKey(code, owner), isHistoryDeletion),
   };
 }
 
-/** Stores the lists that have changed. Whether all of them were stored. */
+/**
+ * Stores the lists that have changed. Whether all of them were stored. An entry that is deleted leaves the archives last:
+ * until then it's somewhere.
+ */
 export function writeHistoryCommands(
   storage: WindowStorage,
   code: string,
@@ -40,10 +62,10 @@ export function writeHistoryCommands(
 ): boolean {
   const write = (key: string, list: readonly unknown[], before?: readonly unknown[]): boolean =>
     list === before || writeStoredList(storage, key, list);
-  return [
-    write(historyArchiveOutboxKey(code, owner), archives, previous?.archives),
-    write(historyDeleteOutboxKey(code, owner), deletes, previous?.deletes),
-  ].every((isStored) => isStored);
+  return (
+    write(historyDeleteOutboxKey(code, owner), deletes, previous?.deletes) &&
+    write(historyArchiveOutboxKey(code, owner), archives, previous?.archives)
+  );
 }
 
 /** The relay's history as it came last. Who goes on without other devices has no connection after the next start. */

@@ -9,6 +9,7 @@ import {
   type StorageOwner,
 } from "../../storage/storageKeys.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
+import { deletesEntry, isHistoryDeletion } from "./historyCommands.js";
 
 // For whoever carries a room's history elsewhere. A queue that can't be read as a whole is an error here: what is left
 // out would be lost.
@@ -38,15 +39,17 @@ export const readHistoryArchiveOutbox = (storage: WindowStorage, code: string): 
     return entries;
   });
 
-/** Ids of entries that are deleted by commands under way. */
-export function pendingHistoryCommandIds(storage: WindowStorage, code: string): Set<string> {
+/** Tells which entries are deleted by commands under way. */
+export function readPendingDeletions(
+  storage: WindowStorage,
+  code: string,
+): (entry: AutoDeletedNote) => boolean {
   const invalid = "History command queue is invalid.";
   const deletes = OWNERS.flatMap((owner) =>
     readList(storage, historyDeleteOutboxKey(code, owner), invalid, invalid),
   );
-  if (!deletes.every((id) => typeof id === "string" && id !== ""))
-    throw new Error("History delete queue is invalid.");
-  return new Set(deletes as string[]);
+  if (!deletes.every(isHistoryDeletion)) throw new Error("History delete queue is invalid.");
+  return (entry) => deletes.some((deletion) => deletesEntry(deletion, entry));
 }
 
 const isNewer = (left: AutoDeletedNote, right: AutoDeletedNote): boolean =>

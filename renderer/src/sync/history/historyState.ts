@@ -4,7 +4,6 @@ import {
   type ClientMessage,
   createId,
   dropOldest,
-  hasSameContent,
   MAX_HISTORY_TOMBSTONES,
   mergeAutoDeletedNotes,
   type NuvrelNote,
@@ -13,7 +12,7 @@ import {
 } from "@vantorel/protocol";
 import type { DocumentState } from "../document/documentState.js";
 import { editDocument } from "../document/editDocument.js";
-import type { HistoryCommands } from "./historyCommands.js";
+import { deletedIdOf, deletesEntry, type HistoryCommands, type HistoryDeletion } from "./historyCommands.js";
 
 /** What a window knows of the history of deleted pins. Never changed in place. */
 export interface HistoryState {
@@ -21,10 +20,6 @@ export interface HistoryState {
   readonly confirmed: readonly AutoDeletedNote[];
   /** Ids of all entries that the relay has had: they need no archiving any more. */
   readonly settledIds: ReadonlySet<string>;
-  /** Entries that either window deleted before the relay told of them. Its version may have others' words, too. */
-  readonly deletedUnheard: readonly AutoDeletedNote[];
-  /** Where it has: the other window has yet to see that, and to take its deletion back. */
-  readonly sparedIds: readonly string[];
   /** What this window has yet to see confirmed. */
   readonly own: HistoryCommands;
   /** The same of the other window, which may have no way to the relay. */
@@ -39,8 +34,6 @@ export const openHistory = (
 ): HistoryState => ({
   confirmed,
   settledIds: new Set(),
-  deletedUnheard: [],
-  sparedIds: [],
   own,
   other,
 });
@@ -50,12 +43,22 @@ const changeOwn = (state: HistoryState, change: Partial<HistoryCommands>): Histo
   own: { ...state.own, ...change },
 });
 
+/** Whether either window has deleted this version of the entry. */
+const isDeleted = ({ own, other }: Pick<HistoryState, "own" | "other">, entry: AutoDeletedNote): boolean =>
+  [...own.deletes, ...other.deletes].some((deletion) => deletesEntry(deletion, entry));
+
+/** What the relay has yet to archive, of both windows. */
+const listWaiting = (state: HistoryState): AutoDeletedNote[] =>
+  [...state.own.archives, ...state.other.archives].filter(
+    (entry) => !state.settledIds.has(entry.id) && !isDeleted(state, entry),
+  );
+
 /** The history as the user sees it, newest first. */
-export function listHistory({ confirmed, settledIds, own, other }: HistoryState): AutoDeletedNote[] {
-  const hidden = new Set([...own.deletes, ...other.deletes]);
-  const waiting = [...own.archives, ...other.archives].filter(({ id }) => !settledIds.has(id));
-  return mergeAutoDeletedNotes([...confirmed, ...waiting].filter(({ id }) => !hidden.has(id)));
-}
+export const listHistory = (state: HistoryState): AutoDeletedNote[] =>
+  mergeAutoDeletedNotes(
+    state.confirmed.filter((entry) => !isDeleted(state, entry)),
+    listWaiting(state),
+  );
 
 export const archiveEntries = (state: HistoryState, entries: readonly AutoDeletedNote[]): HistoryState =>
   changeOwn(state, { archives: mergeAutoDeletedNotes(state.own.archives, entries) });
@@ -64,68 +67,49 @@ export const archiveEntries = (state: HistoryState, entries: readonly AutoDelete
 export const archiveHomeless = (state: HistoryState, notes: readonly NuvrelNote[]): HistoryState =>
   changeOwn(state, { archives: archiveHomelessNotes(state.own.archives, notes) });
 
-/** The state that remembers what of these the relay has yet to tell of. */
-function noteUnheard(state: HistoryState, deletes: ReadonlySet<string>): HistoryState {
-  const { own, other, settledIds, deletedUnheard } = state;
-  const isUnheard = ({ id }: AutoDeletedNote) => deletes.has(id) && !settledIds.has(id);
-  const unheard = [...own.archives, ...other.archives].filter(isUnheard);
-  return { ...state, deletedUnheard: [...deletedUnheard, ...unheard] };
-}
-
 export function deleteEntry(state: HistoryState, historyId: string): HistoryState {
   const { archives, deletes } = state.own;
-  const deleted = new Set([historyId]);
-  return changeOwn(noteUnheard(state, deleted), {
-    archives: withoutIds(archives, deleted),
-    deletes: [...deletes.filter((id) => id !== historyId), historyId].slice(-MAX_HISTORY_TOMBSTONES),
+  const entry = listHistory(state).find(({ id }) => id === historyId);
+  const deletion = !entry || state.confirmed.includes(entry) ? historyId : entry;
+  return changeOwn(state, {
+    archives: keepWhere(archives, ({ id }) => id !== historyId),
+    deletes: [...deletes.filter((other) => deletedIdOf(other) !== historyId), deletion].slice(
+      -MAX_HISTORY_TOMBSTONES,
+    ),
   });
 }
 
 /** The other window has changed its commands. What it has deleted needs no archiving. */
-export function followOtherCommands(state: HistoryState, other: HistoryCommands): HistoryState {
-  const deleted = new Set(other.deletes);
-  const archives = withoutIds(state.own.archives, deleted);
-  const { sparedIds } = state;
-  return {
-    ...changeOwn(noteUnheard(state, deleted), { archives }),
-    other: { ...other, deletes: other.deletes.filter((id) => !sparedIds.includes(id)) },
-    sparedIds: sparedIds.filter((id) => deleted.has(id)),
-  };
-}
-
-const withoutIds = (
-  entries: readonly AutoDeletedNote[],
-  ids: ReadonlySet<string>,
-): readonly AutoDeletedNote[] => keepWhere(entries, ({ id }) => !ids.has(id));
+export const followOtherCommands = (state: HistoryState, other: HistoryCommands): HistoryState => ({
+  ...changeOwn(state, {
+    archives: keepWhere(state.own.archives, (entry) => !isDeleted({ own: state.own, other }, entry)),
+  }),
+  other,
+});
 
 /** The same list when all of it stays: unchanged lists aren't stored again. */
 const keepWhere = <Item>(list: readonly Item[], isKept: (item: Item) => boolean): readonly Item[] =>
   list.every(isKept) ? list : list.filter(isKept);
 
-/** A command as the relay gets it, without the fields that say who sends it. */
-export type HistoryMessage = WithoutEnvelope<
-  Extract<ClientMessage, { type: "history:archive" | "history:delete" }>
+/** A command as the relay gets it, without the fields that say who sends it. Sending one again does no harm. */
+type HistoryMessage<Type extends ClientMessage["type"]> = WithoutEnvelope<
+  Extract<ClientMessage, { type: Type }>
 >;
 
-/** What waits for the relay, of both windows. Sending it again does no harm. */
-export function listHistoryMessages({ confirmed, settledIds, own, other }: HistoryState): HistoryMessage[] {
-  // The relay takes an entry's note for deleted, but somebody may have written in it meanwhile: then it lives on. What is
-  // deleted goes with the document.
-  const release = (entry: AutoDeletedNote): AutoDeletedNote => ({
-    ...entry,
-    note: { ...entry.note, id: createId("note") },
-  });
-  const known = new Set(confirmed.map(({ id }) => id));
-  const deletes = [...new Set([...own.deletes, ...other.deletes])];
-  return [
-    ...[...own.archives, ...other.archives]
-      .filter(({ id }) => !settledIds.has(id) && !deletes.includes(id))
-      .map((entry): HistoryMessage => ({ type: "history:archive", entry: release(entry) })),
-    ...deletes
-      .filter((id) => known.has(id))
-      .map((historyId): HistoryMessage => ({ type: "history:delete", historyId })),
-  ];
-}
+/** What the relay has yet to archive, of both windows. */
+export const listArchives = (state: HistoryState): HistoryMessage<"history:archive">[] =>
+  listWaiting(state).map((entry) => ({
+    type: "history:archive",
+    // The relay takes an entry's note for deleted, but somebody may have written in it meanwhile: then it lives on. What is
+    // deleted goes with the document.
+    entry: { ...entry, note: { ...entry.note, id: createId("note") } },
+  }));
+
+/** What the relay has yet to delete, of both windows. It has told of each: only then is it sure what it would delete. */
+export const listDeletions = (state: HistoryState): HistoryMessage<"history:delete">[] =>
+  state.confirmed
+    .filter((entry) => isDeleted(state, entry))
+    .map(({ id }) => ({ type: "history:delete", historyId: id }));
 
 export interface RestoredEntry {
   documents: DocumentState;
@@ -175,35 +159,24 @@ export function receiveHistory(
   state: HistoryState,
   { autoDeletedNotes, consumedHistoryIds, historyId }: HistoryNews,
 ): HistoryState {
-  const known = new Map(autoDeletedNotes.map((entry) => [entry.id, entry.note]));
-  const settledIds = new Set([...state.settledIds, ...(consumedHistoryIds ?? []), ...known.keys()]);
+  const told = new Map(autoDeletedNotes.map((entry) => [entry.id, entry]));
+  const settledIds = new Set([...state.settledIds, ...(consumedHistoryIds ?? []), ...told.keys()]);
   if (historyId !== undefined) settledIds.add(historyId);
   dropOldest(settledIds, 2 * MAX_HISTORY_TOMBSTONES);
-  const { own, other, deletedUnheard } = state;
-  // The relay may have cleared the same note with words that this window had not yet got. They were never deleted. After a
-  // restart, only entries that the relay had told of before are surely the deleted ones.
-  const isDeletedOne = (id: string) => {
-    const note = known.get(id);
-    return (
-      !note ||
-      state.settledIds.has(id) ||
-      state.confirmed.some((entry) => entry.id === id) ||
-      deletedUnheard.some((deleted) => deleted.id === id && hasSameContent(deleted.note, note))
-    );
-  };
+  const { own, other } = state;
   // A snapshot holds the answers to all that an earlier connection has sent. An entry may still come from the other window.
   // One that was only just archived is yet to be deleted.
-  const isOpen = (id: string) =>
-    known.has(id) ||
-    (id !== historyId && (!consumedHistoryIds || other.archives.some((entry) => entry.id === id)));
+  const isOpen = (deletion: HistoryDeletion) => {
+    const id = deletedIdOf(deletion);
+    const entry = told.get(id);
+    if (entry) return deletesEntry(deletion, entry);
+    return id !== historyId && (!consumedHistoryIds || other.archives.some((waiting) => waiting.id === id));
+  };
   return {
     ...changeOwn(state, {
-      archives: withoutIds(own.archives, settledIds),
-      deletes: keepWhere(own.deletes, (id) => isOpen(id) && isDeletedOne(id)),
+      archives: keepWhere(own.archives, ({ id }) => !settledIds.has(id)),
+      deletes: keepWhere(own.deletes, isOpen),
     }),
-    other: { ...other, deletes: keepWhere(other.deletes, isDeletedOne) },
-    deletedUnheard: deletedUnheard.filter(({ id }) => !settledIds.has(id)),
-    sparedIds: [...state.sparedIds, ...other.deletes.filter((id) => !isDeletedOne(id))],
     confirmed: autoDeletedNotes,
     settledIds,
   };

@@ -4,7 +4,7 @@ import { writeStorageKey } from "../../storage/windowStorage.js";
 import type { DocumentState } from "../document/documentState.js";
 import { submitDocument } from "../document/submitDocument.js";
 import { writeHistoryCommands } from "../history/historyCommands.js";
-import { type HistoryState, listHistory } from "../history/historyState.js";
+import { type HistoryState, listDeletions, listHistory } from "../history/historyState.js";
 import { type SessionContext, send } from "./context.js";
 import { followDelivery } from "./delivery.js";
 import { prepareInvitation } from "./invitation.js";
@@ -69,13 +69,20 @@ export function submitDocuments(context: SessionContext): void {
 
 export const ownerOf = (isBoard: boolean): StorageOwner => (isBoard ? "board" : "main");
 
-/** Takes the next state of the history. False: an entry could not be stored, and nothing has changed. */
+/**
+ * Takes the next state of the history, and has the relay delete what it now can. False: an entry could not be stored, and
+ * nothing has changed.
+ */
 export function changeHistory(context: SessionContext, next: HistoryState): boolean {
-  const { environment, window, history } = context;
+  const { environment, window, documents, history } = context;
   const owner = ownerOf(window.isBoard);
   const isStored = writeHistoryCommands(environment.storage, window.code, owner, next.own, history.own);
   if (!isStored && next.own.archives !== history.own.archives) return false;
   context.history = next;
+  if (documents.isReady) {
+    const known = new Set(listDeletions(history).map(({ historyId }) => historyId));
+    for (const message of listDeletions(next)) if (!known.has(message.historyId)) send(context, message);
+  }
   showHistory(context);
   prepareInvitation(context);
   return true;

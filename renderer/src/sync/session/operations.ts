@@ -86,20 +86,10 @@ export function restoreAutoDeletedNote(context: SessionContext, historyId: strin
   // Whatever happens between the two, the text is somewhere.
   changeDocuments(context, restored.documents);
   changeHistory(context, restored.history);
-  sendHistoryDeletion(context, historyId);
   return restored.restoredNote;
 }
 
 export function deleteAutoDeletedNote(context: SessionContext, historyId: string): void {
   if (!context.view.autoDeletedNotes.some(({ id }) => id === historyId)) return;
   changeHistory(context, deleteEntry(context.history, historyId));
-  sendHistoryDeletion(context, historyId);
-}
-
-/**
- * Until the relay has told of its history, the command waits: the relay may have cleared the same note with others' words,
- * which nobody has deleted.
- */
-function sendHistoryDeletion(context: SessionContext, historyId: string): void {
-  if (context.documents.isReady) send(context, { type: "history:delete", historyId });
 }

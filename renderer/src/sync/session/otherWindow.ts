@@ -14,7 +14,7 @@ import {
 import { readStorageKey } from "../../storage/windowStorage.js";
 import { followPrimary, takeOverBoard } from "../document/otherWindow.js";
 import { readHistoryCommands } from "../history/historyCommands.js";
-import { archiveHomeless, followOtherCommands, listHistoryMessages } from "../history/historyState.js";
+import { archiveHomeless, followOtherCommands, listArchives } from "../history/historyState.js";
 import { archive, changeDocuments, changeHistory, ownerOf } from "./changes.js";
 import { type BoardHeir, createBoardHeir } from "./closedBoard.js";
 import { type SessionContext, send } from "./context.js";
@@ -139,8 +139,7 @@ function followHistory(context: SessionContext): void {
   const { environment, window, history } = context;
   const other = readHistoryCommands(environment.storage, window.code, ownerOf(!window.isBoard));
   changeHistory(context, followOtherCommands(history, other));
-  if (context.documents.isReady)
-    for (const message of listHistoryMessages(context.history)) send(context, message);
+  if (context.documents.isReady) for (const message of listArchives(context.history)) send(context, message);
 }
 
 /** The main window has moved to another room. */

@@ -274,11 +274,12 @@ test("words that are still on their way after a moment are told, and a closing w
   expect(closed).toEqual(["nothing to send", "no answer"]);
 });
 
-test("a window closes although the disk never takes its picture", async () => {
+test("a window closes although the disk never takes its picture, and says meanwhile that it is busy", async () => {
   const { attachments } = window.environment;
   const finishKeeping = () => new Promise<void>(() => {});
   const stuck = new TestWindow({}, undefined, undefined, { attachments: { ...attachments, finishKeeping } });
   const closed = stuck.session.operations.finishSending();
+  expect(stuck.state.isBehind).toBe(true);
   stuck.clock.advance(30_000);
   await closed;
 });
@@ -401,29 +402,32 @@ test.each([
   ["others' words in it stay", "milk and bread", 0],
   ["it goes when it has nothing else", "milk", 1],
 ])(
-  "the board restores an entry before the relay tells the main window of it: %s",
+  "the board restores an entry and closes before the relay tells of it: %s, also when the main window starts again",
   async (_, text, deletions) => {
-    let tell = (_key: string) => {};
-    const followStorage = (changed: typeof tell) => {
-      tell = changed;
-      return () => {};
-    };
-    window.close();
-    window = new TestWindow({}, window.storage, window.clock, { followStorage });
     const cleared = window.session.operations.archiveDeletedNote(note("pin", "milk"))!;
     const board = new TestWindow({ auxiliary: true }, window.storage, window.clock);
     board.session.operations.restoreAutoDeletedNote(cleared.id);
-    const tellOfDeletion = () => tell("nuvrel.historyDeleteOutbox.123456.board");
-    tellOfDeletion();
-    const told = { ...cleared, note: { ...cleared.note, text } };
-    await window.connect({ document: room(""), autoDeletedNotes: [told] });
-    expect(window.take("history:delete")).toHaveLength(deletions);
-    tellOfDeletion();
-    expect(window.take("history:delete")).toHaveLength(deletions);
-    expect(window.state.autoDeletedNotes).toHaveLength(1 - deletions);
     board.close();
+    const told = { ...cleared, note: { ...cleared.note, text } };
+    for (let start = 0; start < 2; start++) {
+      window.open();
+      await window.connect({ document: room(""), autoDeletedNotes: [told] });
+      expect(window.take("history:delete")).toHaveLength(deletions);
+      expect(window.state.autoDeletedNotes).toHaveLength(1 - deletions);
+    }
   },
 );
+
+test("an entry deleted while its archiving is on the way goes as soon as the relay has told of it", async () => {
+  await window.connect({ document: room("") });
+  const archived = window.session.operations.archiveDeletedNote(note("pin", "milk"))!;
+  const { id } = archived;
+  window.session.operations.deleteAutoDeletedNote(id);
+  expect(window.take("history:delete")).toEqual([]);
+  window.receive({ type: "history:archived", historyId: id, autoDeletedNotes: [archived], updatedBy: "me" });
+  expect(window.take("history:delete")).toMatchObject([{ historyId: id }]);
+  expect(window.state.autoDeletedNotes).toEqual([]);
+});
 
 test("an entry deleted without a connection stays deleted after a restart, until the relay has done it", async () => {
   await window.connect({ document: room(""), autoDeletedNotes: [entry] });

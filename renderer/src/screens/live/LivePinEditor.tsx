@@ -34,6 +34,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const note = document.active;
   const isSavedPin = note.id !== document.live.id && document.pins.some(({ id }) => id === note.id);
   const hasContent = hasNuvrelNoteContent(note);
+  const hasLines = note.text.includes("\n");
   const color = note.color ?? document.defaultColor;
   const autoClearSeconds = getAutoClearSeconds(document);
 
@@ -190,8 +191,9 @@ export function LivePinEditor(props: LivePinEditorProps) {
           }}
           onCanvasTouch={() => popup.isOpen && closePopup()}
         >
-          {hasContent && !isDrawing && (
+          {(hasContent || hasLines) && !isDrawing && (
             <NoteTools
+              hasContent={hasContent}
               color={color}
               isSavedPin={isSavedPin}
               isPaletteOpen={overlay === "palette"}

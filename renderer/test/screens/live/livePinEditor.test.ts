@@ -98,6 +98,14 @@ it("undo leads back through text, marks, a picture, a colour and a drawing to th
   await expect.poll(paper).toEqual(written);
 });
 
+it("mere blank lines can be cleared, though not saved", async () => {
+  await page.keyboard.press("Enter");
+  await button("Clear current pin").waitFor();
+  expect(await button("Save pin").count()).toBe(0);
+  await button("Clear current pin").click();
+  await button("Clear current pin").waitFor({ state: "detached" });
+});
+
 it("what undo brings back stands where it stood", async () => {
   const view = () =>
     page.evaluate(() => [document.getSelection()!.toString(), Math.round(document.activeElement!.scrollTop)]);

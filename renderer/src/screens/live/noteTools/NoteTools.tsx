@@ -9,6 +9,8 @@ import styles from "./NoteTools.module.css";
 import { PinColorPicker } from "./PinColorPicker.js";
 
 export interface NoteToolsProps {
+  /** Nobody saves mere blank lines, but they can be in the way. */
+  hasContent: boolean;
   color: NoteColor;
   /** It is on the board already, and the timer leaves it alone. */
   isSavedPin: boolean;
@@ -26,7 +28,7 @@ export interface NoteToolsProps {
 }
 
 /**
- * The tools that lie on a note with something in it. Those for its colour come first in the order of the Tab key, though
+ * The tools that lie on a note that isn't empty. Those for its colour come first in the order of the Tab key, though
  * they stand at the right: Tab and Enter out of habit must not clear the note.
  */
 export function NoteTools(props: NoteToolsProps) {
@@ -46,24 +48,26 @@ export function NoteTools(props: NoteToolsProps) {
     );
   return (
     <>
-      <div className={`${bars.pill} ${styles.pill} ${styles.right}`}>
-        <IconButton
-          ref={colorButton}
-          label="Choose pin colour"
-          {...KEEPS_FOCUS}
-          onClick={() => {
-            rememberFocus();
-            props.onOpenPalette();
-          }}
-        >
-          <i className={styles.dot} style={{ background: NOTE_COLORS[color] }} />
-        </IconButton>
-        {!isSavedPin && (
-          <IconButton label="Save pin" {...KEEPS_FOCUS} onClick={save}>
-            <PinIcon />
+      {props.hasContent && (
+        <div className={`${bars.pill} ${styles.pill} ${styles.right}`}>
+          <IconButton
+            ref={colorButton}
+            label="Choose pin colour"
+            {...KEEPS_FOCUS}
+            onClick={() => {
+              rememberFocus();
+              props.onOpenPalette();
+            }}
+          >
+            <i className={styles.dot} style={{ background: NOTE_COLORS[color] }} />
           </IconButton>
-        )}
-      </div>
+          {!isSavedPin && (
+            <IconButton label="Save pin" {...KEEPS_FOCUS} onClick={save}>
+              <PinIcon />
+            </IconButton>
+          )}
+        </div>
+      )}
       {!isSavedPin && (
         <div className={`${bars.pill} ${styles.pill} ${styles.left}`}>
           {autoClearSeconds !== 0 && (

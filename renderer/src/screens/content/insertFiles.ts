@@ -14,6 +14,10 @@ export interface InsertionPlace {
   selection: TextSelection;
 }
 
+/** Where the place is by now; behind what it held when somebody has written since. */
+export const followPlace = ({ text, selection }: InsertionPlace, current: string): TextSelection =>
+  text === current ? selection : caretAt(remapSelectionAcrossEdit(text, current, selection).start);
+
 /**
  * Puts the files into the note, one behind the other. They go to the relay in the background: whoever closes the
  * editor meanwhile still has them all.
@@ -24,35 +28,33 @@ export interface InsertionPlace {
 export async function insertAttachmentFiles(
   host: () => PinContentHost,
   files: readonly File[],
-  { noteId, ...asked }: InsertionPlace,
+  place: InsertionPlace,
 ): Promise<void> {
-  let { text, selection: place } = asked;
+  const { noteId } = place;
   let isWritingOn = false;
-  const follow = (current: string): TextSelection =>
-    text === current ? place : caretAt(remapSelectionAcrossEdit(text, current, place).start);
   const late: { attachment: AssetAttachment; file: File }[] = [];
   for (const file of files) {
     const paper = host().paper.current;
     const size = { width: paper?.clientWidth || 1, height: paper?.clientHeight || 1 };
-    const described = { ...(await createAttachment(file, size)), textOffset: place.start };
+    const described = { ...(await createAttachment(file, size)), textOffset: place.selection.start };
     const { note, editor } = host();
     if (!editor.current || note.id !== noteId || late.length > 0) {
       late.push({ attachment: described, file });
       continue;
     }
-    const current = editor.current.getText();
-    isWritingOn ||= text !== current;
-    place = follow(current);
+    const text = editor.current.getText();
+    isWritingOn ||= text !== place.text;
+    let selection = followPlace(place, text);
     const caret = editor.current.getSelection();
-    if (insertAttachment(host, editor.current, described, file, place)) {
-      place = editor.current.getSelection();
-      if (isWritingOn) editor.current.setSelection(moveBehind(caret, place.start));
+    if (insertAttachment(host, editor.current, described, file, selection)) {
+      selection = editor.current.getSelection();
+      if (isWritingOn) editor.current.setSelection(moveBehind(caret, selection.start));
     }
-    text = editor.current.getText();
+    place = { noteId, text: editor.current.getText(), selection };
   }
   if (late.length === 0) return;
   host().changeNote(noteId, (note) => {
-    const { start } = follow(note.text);
+    const { start } = followPlace(place, note.text);
     return late.reduce(
       (changed, { attachment }, index) => placeAttachment(changed, attachment, caretAt(start + index)),
       note,

@@ -6,13 +6,14 @@ import {
   copyImageBlobAsPng,
   dispatchMediaLayout,
   mediaAtomAround,
+  pasteIntoNote,
 } from "../../editors/index.js";
 import { windowMedia } from "../../media/index.js";
 import { describeMediaError, type MediaAction } from "../notices/describeError.js";
 import { getCopyableContent } from "./copyableContent.js";
 import { copyDrawing, copyText } from "./copyNote.js";
 import { followCorner, type ResizeCorner } from "./imageResize.js";
-import { type InsertionPlace, insertAttachmentFiles } from "./insertFiles.js";
+import { followPlace, type InsertionPlace, insertAttachmentFiles } from "./insertFiles.js";
 import { MediaFrame } from "./MediaFrame.js";
 import { MANNERS } from "./manners.js";
 import type { PinContent, PinContentHost } from "./PinContent.js";
@@ -71,12 +72,14 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
     const asked = findPlace();
     if (!asked) return;
     const pasted = await readClipboard();
-    // Who wrote on meanwhile wants it where the caret is now.
-    const now = host.current.editor.current;
-    const place = findPlace();
-    if ("files" in pasted) await insertFiles(pasted.files, place?.noteId === asked.noteId ? place : asked);
-    else if (pasted.text === "") now?.focus();
-    else now?.pasteText(pasted.text, now.getSelection());
+    // Who wrote on meanwhile wants it where the caret is now; who opened another note, where it was asked for.
+    const now = findPlace();
+    const place = now?.noteId === asked.noteId ? now : asked;
+    const { editor: current, changeNote } = host.current;
+    if ("files" in pasted) await insertFiles(pasted.files, place);
+    else if (pasted.text === "") current.current?.focus();
+    else if (place === now) current.current?.pasteText(pasted.text, place.selection);
+    else changeNote(place.noteId, (note) => pasteIntoNote(note, pasted.text, followPlace(place, note.text)));
   };
 
   const attempt = async (action: MediaAction, work: () => Promise<boolean>): Promise<boolean> => {

@@ -62,22 +62,36 @@ describe("pasting", () => {
     expect(attachments.map(({ name }) => name)).toEqual(names);
   });
 
-  it("goes to where the user writes by now", async () => {
-    await page.keyboard.type("ab");
-    await page.evaluate(async () => {
-      let finishReading: (text: string) => void;
-      const reading = new Promise<string>((resolve) => {
-        finishReading = resolve;
+  describe("while the clipboard takes a moment", () => {
+    /** The text is there when the returned function is called. */
+    async function pasteSlowly() {
+      await page.evaluate(() => {
+        const reading = new Promise<string>((finishReading) => Object.assign(globalThis, { finishReading }));
+        Object.assign(globalThis, {
+          nuvrelClipboard: { readText: () => reading, readMedia: async () => [] },
+        });
+        Object.assign(globalThis, { pasted: window.pinContent.content.pasteIntoPin() });
       });
-      Object.assign(globalThis, {
-        nuvrelClipboard: { readText: () => reading, readMedia: async () => [] },
-        finishReading: () => finishReading("pasted"),
-      });
-      void window.pinContent.content.pasteIntoPin();
+      return () => page.evaluate("finishReading('pasted'); pasted");
+    }
+
+    it("goes to where the user writes by now", async () => {
+      await page.keyboard.type("ab");
+      const finish = await pasteSlowly();
+      await page.keyboard.type("cd");
+      await finish();
+      await expect.poll(text).toBe("abcdpasted");
     });
-    await page.keyboard.type("cd");
-    await page.evaluate("finishReading()");
-    await expect.poll(text).toBe("abcdpasted");
+
+    it("comes into the note that it was asked for, and not into the one that is open by then", async () => {
+      await page.keyboard.type("abcd");
+      await page.keyboard.press("ArrowLeft");
+      const finish = await pasteSlowly();
+      await page.evaluate(() => window.pinContent.openAnother());
+      await finish();
+      const [closed] = await page.evaluate(() => [...window.pinContent.closed.values()]);
+      expect([closed?.text, await text()]).toEqual(["abcpastedd", ""]);
+    });
   });
 });
 

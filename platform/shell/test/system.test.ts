@@ -9,6 +9,7 @@ import { loadAccountKey } from "../src/system/accountKey.js";
 import { ensureUtf8 } from "../src/system/ensureUtf8.js";
 import { createKeyRing, type KeyRing } from "../src/system/keyRing.js";
 import { isPngPicture } from "../src/system/pngPicture.js";
+import { runProgram } from "../src/system/runProgram.js";
 import { createSecretStore } from "../src/system/secretStore.js";
 import { openShell, type TestShell } from "./openShell.js";
 import { htmlPage, PAGE, windowOptions } from "./pages.js";
@@ -40,6 +41,11 @@ describe("clipboard", () => {
     await opened.shell.clipboard.writeText("kept");
     expect(await opened.shell.clipboard.writePng(Buffer.from("no picture"))).toBe(false);
     await expect.poll(opened.shell.clipboard.readText).toBe("kept");
+  });
+
+  test("a program that prints without an end is ended", async () => {
+    const options = { environment: process.env, maxOutputBytes: 1000 };
+    expect(await runProgram("sh", ["-c", "yes; true"], options)).toMatchObject({ code: null });
   });
 });
 

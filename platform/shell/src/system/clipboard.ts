@@ -6,6 +6,9 @@ import { runProgram } from "./runProgram.js";
 /** The program that holds the clipboard's content may hang; then there is nothing to paste. */
 const TIMEOUT_MS = 10_000;
 
+/** As long as the picture of a large screen may get. What is longer is no more there than what can't be read. */
+const MAX_READ_BYTES = 64 * 1024 * 1024;
+
 const PNG = "image/png";
 const FILE_LIST = "text/uri-list";
 
@@ -108,6 +111,7 @@ export function createClipboard(environment: NodeJS.ProcessEnv): Clipboard {
     const { code, output } = await runProgram(program, args, {
       environment,
       timeoutMs: TIMEOUT_MS,
+      maxOutputBytes: MAX_READ_BYTES,
       ...options,
     });
     return code === 0 ? output : null;

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 
 export interface ProgramResult {
-  /** Null when the program is not installed or was killed. */
+  /** Null when the program is not installed, was killed or printed too much. */
   code: number | null;
   output: Buffer;
 }
@@ -13,6 +13,8 @@ export interface ProgramOptions {
   ignoreOutput?: boolean;
   /** Ends a program that hangs. */
   timeoutMs?: number;
+  /** Ends a program that prints more: all of it is held in memory. */
+  maxOutputBytes?: number;
   /** Ends the program when it is aborted. */
   signal?: AbortSignal;
   started?(processId: number): void;
@@ -20,6 +22,7 @@ export interface ProgramOptions {
 
 /** Runs a program of the desktop to its end. Never fails: a missing program has the code null. */
 export function runProgram(program: string, args: string[], options: ProgramOptions): Promise<ProgramResult> {
+  const { maxOutputBytes = Infinity } = options;
   return new Promise((done) => {
     const child = spawn(program, args, {
       env: options.environment,
@@ -30,9 +33,17 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
     });
     if (child.pid !== undefined) options.started?.(child.pid);
     const pieces: Buffer[] = [];
-    child.stdout?.on("data", (data: Buffer) => pieces.push(data));
+    let printedBytes = 0;
+    child.stdout?.on("data", (data: Buffer) => {
+      printedBytes += data.length;
+      if (printedBytes <= maxOutputBytes) pieces.push(data);
+      // It may be a shell, whose programs go on until nobody reads what they print.
+      else child.stdout?.destroy();
+    });
     child.once("error", () => done({ code: null, output: Buffer.alloc(0) }));
-    child.once("close", (code) => done({ code, output: Buffer.concat(pieces) }));
+    child.once("close", (code) =>
+      done({ code: printedBytes > maxOutputBytes ? null : code, output: Buffer.concat(pieces) }),
+    );
     child.stdin?.on("error", () => {}); // it may end without reading
     child.stdin?.end(options.input ?? "");
   });

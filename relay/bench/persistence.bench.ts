@@ -2,8 +2,8 @@ import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import { measure, median, ratio, temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { encodeDocument } from "../src/model/encodedDocument.js";
 import { createRoom } from "../src/rooms/createRoom.js";
-import { encodeDocument } from "../src/rooms/encodedDocument.js";
 import { openPersistence, persistNow, schedulePersistence } from "../src/state/persistence.js";
 import { countWrites } from "../test/support/countWrites.js";
 

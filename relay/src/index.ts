@@ -1,9 +1,9 @@
 export { createServerDeviceId } from "./gateway/serverDeviceId.js";
 export { createGroupService } from "./groupBridge/groupService.js";
 export type { GroupBridgeParts } from "./groupBridge/options.js";
-export * from "./http/addresses.js";
 export { getRelayDiscoveryTxt, PRIMARY_LAN_DISCOVERY_SERVICE_TYPE } from "./http/lanAdvertisement.js";
 export { isAllowedNativeLanV2Origin, isAllowedRelayOrigin } from "./http/origins.js";
-export type { RelayServerOptions } from "./options.js";
+export * from "./model/addresses.js";
+export type { RelayServerOptions } from "./model/options.js";
+export * from "./model/transportPolicy.js";
 export { createRelayServer, type RelayServerHandle } from "./server.js";
-export * from "./transportPolicy.js";

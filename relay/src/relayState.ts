@@ -1,13 +1,13 @@
 import type { SerialQueue } from "@vantorel/protocol";
 import type { ManualPairingApproval } from "@vantorel/protocol/v2";
 import type { AssetStore } from "./assets/store.js";
-import type { RelayOptions } from "./options.js";
-import type { PairingAttempts } from "./rooms/attemptLimiter.js";
-import type { RelayPairingInvite, RelayRoom } from "./rooms/room.js";
-import type { ApplicationSocket } from "./services/applicationSocket.js";
-import type { AssetTransfers } from "./services/assets.js";
-import type { GroupService, GroupSyncBridge } from "./services/group.js";
-import type { SecureGateway } from "./services/secureGateway.js";
+import type { ApplicationSocket } from "./model/applicationSocket.js";
+import type { AssetTransfers } from "./model/assets.js";
+import type { PairingAttempts } from "./model/attemptLimiter.js";
+import type { GroupService, GroupSyncBridge } from "./model/group.js";
+import type { RelayOptions } from "./model/options.js";
+import type { RelayPairingInvite, RelayRoom } from "./model/room.js";
+import type { SecureGateway } from "./model/secureGateway.js";
 import type { Persistence } from "./state/persistence.js";
 
 /**

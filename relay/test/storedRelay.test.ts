@@ -3,8 +3,8 @@ import { join } from "node:path";
 import type { LiveDocument, NuvrelNote } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { createAssetTransfers } from "../src/assets/transfers.js";
-import type { RelayServices } from "../src/services/relayServices.js";
+import type { RelayServices } from "../src/relayServices.js";
+import { createAssetTransfers } from "../src/transfers/transfers.js";
 import { hello, startRelay, type TestClient, type TestRelay } from "./support/relay.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;

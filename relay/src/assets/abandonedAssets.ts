@@ -1,7 +1,7 @@
 import { utimes } from "node:fs/promises";
 import { join } from "node:path";
-import { collectDurableAssetIds } from "../rooms/durableAssetIds.js";
-import { AssetHttpError } from "../services/assets.js";
+import { AssetHttpError } from "../model/assets.js";
+import { collectDurableAssetIds } from "./durableAssetIds.js";
 import { type AssetQuotaReservation, reserveFreeSpace } from "./quota.js";
 import { type AssetStore, getAssetLockKey, withAssetWriteLock } from "./store.js";
 import { getAssetPaths, readFileStatus } from "./storedAsset.js";

@@ -1,6 +1,6 @@
 import { statfs } from "node:fs/promises";
-import { type RelayOptions, readQuotaOption } from "../options.js";
-import { AssetHttpError, type AssetQuotaPolicy } from "../services/assets.js";
+import { AssetHttpError, type AssetQuotaPolicy } from "../model/assets.js";
+import { type RelayOptions, readQuotaOption } from "../model/options.js";
 import { type AssetReservation, type AssetUsage, countAsset } from "./usage.js";
 
 /** Without a limit by default: the disk sets it. */

@@ -1,6 +1,6 @@
 import { type FileSystem, realFileSystem } from "@vantorel/files";
-import type { RelayOptions } from "../options.js";
-import type { RelayRoom } from "../rooms/room.js";
+import type { RelayOptions } from "../model/options.js";
+import type { RelayRoom } from "../model/room.js";
 import { type AssetSpace, resolveAssetQuotaPolicy } from "./quota.js";
 import { loadAssetUsage } from "./usage.js";
 import type { AssetFolder } from "./verification.js";

@@ -10,7 +10,7 @@ import {
   isValidMediaMimeType,
   isWholeNumber,
 } from "@vantorel/protocol";
-import { AssetHttpError } from "../services/assets.js";
+import { AssetHttpError } from "../model/assets.js";
 
 /** What the store knows of one asset, in the order of its metadata file. */
 export interface StoredAssetMetadata {

@@ -2,7 +2,7 @@ import { createHash, type Hash, randomBytes } from "node:crypto";
 import type { FileHandle } from "node:fs/promises";
 import { PRIVATE_FILE_MODE, replaceFile, syncFolderOf } from "@vantorel/files";
 import { inspectAttachmentBytes, isReservedFileName, MAX_SNIFF_BYTES } from "@vantorel/protocol";
-import { AssetHttpError } from "../services/assets.js";
+import { AssetHttpError } from "../model/assets.js";
 import { noteNewAsset, noteWantedAsset } from "./abandonedAssets.js";
 import { type AssetStore, getAssetLockKey, withAssetWriteLock } from "./store.js";
 import {

@@ -2,20 +2,16 @@ import { setImmediate } from "node:timers/promises";
 import { isClientMessage, SerialQueue, trustPins } from "@vantorel/protocol";
 import { prepareSandboxFromWindow } from "../group/sandbox.js";
 import { dispatchClientMessage } from "../messages/dispatch.js";
+import { type ApplicationSocket, MESSAGE_OVERHEAD_BYTES, SOCKET_OPEN } from "../model/applicationSocket.js";
+import { getPairingAttemptKey } from "../model/attemptLimiter.js";
+import type { ApplicationConnection } from "../model/connection.js";
+import { findEncodedDocument } from "../model/encodedDocument.js";
+import type { ApplicationRequest } from "../model/secureGateway.js";
 import type { RelayState } from "../relayState.js";
-import { getPairingAttemptKey } from "../rooms/attemptLimiter.js";
 import { send, sendError } from "../rooms/broadcast.js";
-import { findEncodedDocument } from "../rooms/encodedDocument.js";
 import { findOwnConnection } from "../rooms/members.js";
 import { readShared } from "../rooms/outbox.js";
-import {
-  type ApplicationSocket,
-  MESSAGE_OVERHEAD_BYTES,
-  SOCKET_OPEN,
-} from "../services/applicationSocket.js";
-import type { ApplicationRequest } from "../services/secureGateway.js";
 import { cleanUpClosedConnection } from "./closeCleanUp.js";
-import type { ApplicationConnection } from "./connectionState.js";
 import { admitHello } from "./hello.js";
 import { hasBoundedHelloIdentifiers } from "./helloRules.js";
 import { readMessage } from "./readMessage.js";

@@ -1,10 +1,10 @@
 import { giveUpGroupJoin } from "../messages/groupJoin.js";
+import type { ApplicationConnection } from "../model/connection.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
 import { removePairingInvitesForOwner } from "../rooms/pairingInvites.js";
 import { schedulePersistence } from "../state/persistence.js";
-import type { ApplicationConnection } from "./connectionState.js";
 
 /** Ends what a closed connection had under way and takes it out of its room. */
 export async function cleanUpClosedConnection(

@@ -1,24 +1,23 @@
 import type { HelloMessage } from "@vantorel/protocol";
 import { restorePreviouslyPairedDesktopGroup } from "../consolidation/restoreDesktop.js";
 import { openGroupOfWindow } from "../group/ensureGroupBridge.js";
+import { type ApplicationSocket, SOCKET_OPEN } from "../model/applicationSocket.js";
+import type { ApplicationConnection } from "../model/connection.js";
+import { constantTimeEqual, createAssetToken, hashDeviceCredential } from "../model/credentials.js";
+import { type Refusal, refuse } from "../model/refusal.js";
+import type { RelayPairingInvite, RelayRoom, RoomConnection } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send, sendError, sendSnapshot } from "../rooms/broadcast.js";
-import { constantTimeEqual, createAssetToken, hashDeviceCredential } from "../rooms/credentials.js";
 import { describeRoom } from "../rooms/describeRoom.js";
 import { enrollGroupMember, findMember, isEnrolledDevice } from "../rooms/members.js";
 import { shareDocuments } from "../rooms/outbox.js";
-import type { RelayPairingInvite, RelayRoom, RoomConnection } from "../rooms/room.js";
-import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
 import { schedulePersistence } from "../state/persistence.js";
-import type { ApplicationConnection } from "./connectionState.js";
 import { isHelloBlocked, resolveClientRole, resolveHelloRoom } from "./helloRoom.js";
 import {
   findHelloRefusal,
   type HelloClaim,
   PAIRING_UNAVAILABLE,
   PIN_BOARD_DEVICE_NAME,
-  type Refusal,
-  refuse,
 } from "./helloRules.js";
 
 /** Admits the connection to the room that its hello leads to, or tells it why not and leaves it waiting. */

@@ -1,14 +1,15 @@
 import type { ClientRole, HelloMessage } from "@vantorel/protocol";
-import { isLoopbackAddress } from "../http/addresses.js";
+import { isLoopbackAddress } from "../model/addresses.js";
+import { isPairingAttemptBlocked, recordFailedPairingAttempt } from "../model/attemptLimiter.js";
+import type { ApplicationConnection } from "../model/connection.js";
+import { type Refusal, refuse } from "../model/refusal.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
-import { isPairingAttemptBlocked, recordFailedPairingAttempt } from "../rooms/attemptLimiter.js";
 import { createRoom } from "../rooms/createRoom.js";
 import { resolveAuthenticatedDesktopRoom } from "../rooms/members.js";
 import { resolvePairingRoom } from "../rooms/pairingInvites.js";
-import type { RelayRoom } from "../rooms/room.js";
 import { schedulePersistence } from "../state/persistence.js";
-import type { ApplicationConnection } from "./connectionState.js";
-import { PAIRING_UNAVAILABLE, PIN_BOARD_DEVICE_NAME, type Refusal, refuse } from "./helloRules.js";
+import { PAIRING_UNAVAILABLE, PIN_BOARD_DEVICE_NAME } from "./helloRules.js";
 
 /** Older windows name no role; the board is told by its name. */
 export const resolveClientRole = (requested: ClientRole | undefined, deviceName: string): ClientRole =>

@@ -3,12 +3,12 @@ import {
   type HelloMessage,
   MAX_GROUP_DEVICES,
   MAX_REVOKED_DEVICE_IDS_PER_HELLO,
-  type RelayErrorCode,
 } from "@vantorel/protocol";
-import { constantTimeEqual, deviceCredentialMatches } from "../rooms/credentials.js";
+import { type ApplicationSocket, SOCKET_OPEN } from "../model/applicationSocket.js";
+import { constantTimeEqual, deviceCredentialMatches } from "../model/credentials.js";
+import { type Refusal, refuse } from "../model/refusal.js";
+import type { RelayRoom } from "../model/room.js";
 import { findMember, getLivePrimaryDevice } from "../rooms/members.js";
-import type { RelayRoom } from "../rooms/room.js";
-import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
 
 /** Connections of one room: five devices, each with a spare. */
 export const MAX_LIVE_CONNECTIONS = 10;
@@ -16,13 +16,6 @@ export const MAX_CLIENT_IDENTIFIER_LENGTH = 128;
 
 /** The name that the desktop's second window gives itself. */
 export const PIN_BOARD_DEVICE_NAME = "Windows Pin Board";
-
-export interface Refusal {
-  readonly refusal: RelayErrorCode;
-  readonly message: string;
-}
-
-export const refuse = (refusal: RelayErrorCode, message: string): Refusal => ({ refusal, message });
 
 /** A hello with all that its admission has found out about it. */
 export interface HelloClaim {

@@ -1,5 +1,5 @@
 import { isRecord } from "@vantorel/protocol";
-import type { EncodedDocument } from "../rooms/encodedDocument.js";
+import type { EncodedDocument } from "../model/encodedDocument.js";
 
 /** Below that, reading everything is as fast. */
 const MIN_LENGTH = 4096;

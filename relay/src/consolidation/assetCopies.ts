@@ -4,6 +4,7 @@ import { copyFile, lstat, rename, rm, rmdir, writeFile } from "node:fs/promises"
 import { join } from "node:path";
 import { PRIVATE_FILE_MODE } from "@vantorel/files";
 import { compareStableIdentifiers } from "@vantorel/protocol";
+import { collectDurableAssetIds } from "../assets/durableAssetIds.js";
 import {
   type AssetPaths,
   ensureAssetRoomDirectory,
@@ -14,8 +15,7 @@ import {
 } from "../assets/storedAsset.js";
 import type { AssetFolder } from "../assets/verification.js";
 import { rememberVerifiedAsset, verifyStoredAsset } from "../assets/verification.js";
-import { collectDurableAssetIds } from "../rooms/durableAssetIds.js";
-import type { RelayRoom } from "../rooms/room.js";
+import type { RelayRoom } from "../model/room.js";
 
 export interface StoredAssetRecord {
   roomCode: string;

@@ -1,5 +1,5 @@
 import type { AssetFolder } from "../assets/verification.js";
-import type { RelayRoom } from "../rooms/room.js";
+import type { RelayRoom } from "../model/room.js";
 import { commitDesktopShadowConsolidations } from "./commit.js";
 import { findDesktopShadowConsolidations } from "./findDesktopShadows.js";
 

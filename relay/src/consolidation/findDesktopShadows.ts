@@ -1,4 +1,4 @@
-import type { RelayRoom } from "../rooms/room.js";
+import type { RelayRoom } from "../model/room.js";
 import type { Rooms } from "../state/stateFile.js";
 
 /** A desktop's room that it shares with other devices, and the rooms in which it worked alone. */

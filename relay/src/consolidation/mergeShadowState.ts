@@ -14,7 +14,7 @@ import {
   reconcileUnknownStaleDocument,
   sameNoteContent,
 } from "@vantorel/protocol";
-import type { RelayRoom } from "../rooms/room.js";
+import type { RelayRoom } from "../model/room.js";
 import { allocateFreshReenrollmentPin } from "./reenrollmentPin.js";
 
 /**

@@ -1,17 +1,17 @@
 import { type HelloMessage, MAX_GROUP_DEVICES, type PairingGroupMember } from "@vantorel/protocol";
 import { countAsset } from "../assets/usage.js";
-import type { ApplicationConnection } from "../connection/connectionState.js";
-import { type Refusal, refuse } from "../connection/helloRules.js";
+import { SOCKET_OPEN } from "../model/applicationSocket.js";
+import type { ApplicationConnection } from "../model/connection.js";
+import { deviceCredentialMatches } from "../model/credentials.js";
+import { type Refusal, refuse } from "../model/refusal.js";
+import type { RelayPairingInvite, RelayRoom, RoomConnection } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send, sendError, sendSnapshot } from "../rooms/broadcast.js";
 import { changeRoom, scheduleAutoDelete } from "../rooms/changeRoom.js";
-import { deviceCredentialMatches } from "../rooms/credentials.js";
 import { describeRoom } from "../rooms/describeRoom.js";
 import { findMember } from "../rooms/members.js";
 import { acquireRoomMutationBarrier } from "../rooms/mutationBarrier.js";
 import { removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
-import type { RelayPairingInvite, RelayRoom, RoomConnection } from "../rooms/room.js";
-import { SOCKET_OPEN } from "../services/applicationSocket.js";
 import { beginDesktopShadowPersistence, enqueuePersistenceOperation } from "../state/persistence.js";
 import { type ConsolidationCommit, commitDesktopShadowConsolidations } from "./commit.js";
 

@@ -9,7 +9,7 @@ import {
   secureError,
   secureRelayPeerFromFingerprint,
 } from "@vantorel/protocol/v2";
-import { SOCKET_OPEN } from "../services/applicationSocket.js";
+import { SOCKET_OPEN } from "../model/applicationSocket.js";
 import { connectDurableCloudPeer, keepPeerReachable } from "./cloudListeners.js";
 import {
   forgetPeerListener,

@@ -1,7 +1,7 @@
 import { type SecureJsonSession, startDetachedTimer } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
-import { SOCKET_OPEN } from "../services/applicationSocket.js";
-import type { ApplicationRequest } from "../services/secureGateway.js";
+import { SOCKET_OPEN } from "../model/applicationSocket.js";
+import type { ApplicationRequest } from "../model/secureGateway.js";
 import type { GatewayState } from "./state.js";
 import { VirtualSecureWebSocket } from "./virtualSocket.js";
 

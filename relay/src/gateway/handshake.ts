@@ -6,7 +6,7 @@ import {
   requireHandshakeFrame,
 } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
-import type { ApplicationRequest } from "../services/secureGateway.js";
+import type { ApplicationRequest } from "../model/secureGateway.js";
 
 /** A socket on which somebody has begun to talk who hasn't proved anything yet. */
 export interface GatewayHandshake {

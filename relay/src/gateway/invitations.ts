@@ -16,7 +16,7 @@ import {
   startDetachedTimer,
 } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
-import type { PublishedInvitation } from "../services/secureGateway.js";
+import type { PublishedInvitation } from "../model/secureGateway.js";
 import { type GatewayState, type PendingInvitation, requireOpenGateway } from "./state.js";
 
 const MAX_PENDING_INVITATIONS = 16;

@@ -7,7 +7,7 @@ import {
   startDetachedTimer,
 } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
-import type { ApplicationRequest, SecureDiagnostic } from "../services/secureGateway.js";
+import type { ApplicationRequest, SecureDiagnostic } from "../model/secureGateway.js";
 import { refuseSocket } from "./handshake.js";
 import { handlePairing } from "./pairing.js";
 import { handleReconnect } from "./reconnect.js";

@@ -10,8 +10,8 @@ import {
   secureError,
   sendReconnectFrame,
 } from "@vantorel/protocol/v2";
-import { SOCKET_OPEN } from "../services/applicationSocket.js";
-import type { LocalBootstrap } from "../services/secureGateway.js";
+import { SOCKET_OPEN } from "../model/applicationSocket.js";
+import type { LocalBootstrap } from "../model/secureGateway.js";
 import { promoteApplicationSocket, trackPeerApplicationSocket } from "./connections.js";
 import { createMessageId, type GatewayHandshake, waitForGatewayEnvelope } from "./handshake.js";
 import { mutatePeers } from "./peerStore.js";

@@ -1,5 +1,5 @@
 import { createCloudListeners, secureError } from "@vantorel/protocol/v2";
-import type { ApplicationRequest, SecureGateway, SecureGatewayOptions } from "../services/secureGateway.js";
+import type { ApplicationRequest, SecureGateway, SecureGatewayOptions } from "../model/secureGateway.js";
 import { createCloudListenerRules, keepPeerReachable } from "./cloudListeners.js";
 import { createInvitation } from "./invitations.js";
 import { publishReadyManualCode } from "./manualCodes.js";

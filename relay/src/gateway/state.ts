@@ -8,7 +8,7 @@ import {
   secureError,
 } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
-import type { PublishedInvitation, SecureGatewayOptions } from "../services/secureGateway.js";
+import type { PublishedInvitation, SecureGatewayOptions } from "../model/secureGateway.js";
 import type { CloudListenerSocket } from "./cloudListenerSocket.js";
 
 /** One way in for a new phone: the secret of a QR code, or six digits. A link and its digits share their attempts. */

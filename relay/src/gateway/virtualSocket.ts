@@ -11,8 +11,8 @@ import {
   viewBytes,
 } from "@vantorel/protocol/v2";
 import type { RawData, WebSocket } from "ws";
-import type { ApplicationSocket } from "../services/applicationSocket.js";
-import type { ApplicationRequest } from "../services/secureGateway.js";
+import type { ApplicationSocket } from "../model/applicationSocket.js";
+import type { ApplicationRequest } from "../model/secureGateway.js";
 
 const SOCKET_CLOSING = 2;
 

@@ -1,11 +1,11 @@
 import { getAutoClearSeconds, type RelayMessage } from "@vantorel/protocol";
+import { describeFailure } from "../model/describeFailure.js";
+import type { GroupSyncBridgeCallbacks } from "../model/group.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
 import { scheduleAutoDelete } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
-import type { RelayRoom } from "../rooms/room.js";
-import type { GroupSyncBridgeCallbacks } from "../services/group.js";
-import { describeFailure } from "./describeFailure.js";
 import { followGroupBase } from "./followGroupBase.js";
 import { createGroupLog } from "./groupLog.js";
 import { mirrorGroupView } from "./mirrorGroupView.js";

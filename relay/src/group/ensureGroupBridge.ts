@@ -1,8 +1,8 @@
+import { describeFailure, messageOf } from "../model/describeFailure.js";
+import type { GroupSyncBridge } from "../model/group.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
-import type { RelayRoom } from "../rooms/room.js";
-import type { GroupSyncBridge } from "../services/group.js";
 import { createBridgeCallbacks } from "./bridgeCallbacks.js";
-import { describeFailure, messageOf } from "./describeFailure.js";
 
 /**
  * Joins the local desktop's room to its group and returns the bridge, started; undefined on a relay without

@@ -1,6 +1,6 @@
+import type { GroupSyncBridgeCallbacks } from "../model/group.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
-import type { RelayRoom } from "../rooms/room.js";
-import type { GroupSyncBridgeCallbacks } from "../services/group.js";
 import { PERSISTENCE_RETRY_MS, schedulePersistence } from "../state/persistence.js";
 
 /** Remembers what a room and its group have in common. While the room has more, the group is offered it again and again. */

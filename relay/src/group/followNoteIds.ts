@@ -9,8 +9,8 @@ import {
 import type { MergingRoom } from "../merging/findBase.js";
 import { composeRenames, type NoteRenames, renameKeys, renameNotes } from "../merging/noteRenames.js";
 import { renameSubmission, type Submission } from "../merging/submissions.js";
-import type { RelayRoom } from "../rooms/room.js";
-import type { GroupSyncBridge } from "../services/group.js";
+import type { GroupSyncBridge } from "../model/group.js";
+import type { RelayRoom } from "../model/room.js";
 
 /** A submission, and what it will be merged with. */
 interface MergingInput {

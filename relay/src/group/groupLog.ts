@@ -1,6 +1,6 @@
+import type { GroupLog } from "../model/group.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
-import type { RelayRoom } from "../rooms/room.js";
-import type { GroupLog } from "../services/group.js";
 
 /** The room's log as its group uses it; undefined where the relay stores nothing. */
 export function createGroupLog(relay: RelayState, room: RelayRoom): GroupLog | undefined {

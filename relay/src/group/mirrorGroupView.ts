@@ -5,6 +5,8 @@ import {
   type NuvrelNote,
   type RelayMessage,
 } from "@vantorel/protocol";
+import type { GroupSyncBridge, GroupSyncView } from "../model/group.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { closeDoor } from "../removal/removeDevice.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
@@ -12,8 +14,6 @@ import { changeRoom } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
 import { disconnectRemoved, findConnections, permanentlyRevokeDeviceState } from "../rooms/members.js";
 import { findShownHistory } from "../rooms/messageSpace.js";
-import type { RelayRoom } from "../rooms/room.js";
-import type { GroupSyncBridge, GroupSyncView } from "../services/group.js";
 import { findFormerIds } from "./followNoteIds.js";
 import { retractGroupInvite } from "./ownWindows.js";
 

@@ -1,8 +1,8 @@
 import type { PendingManualPairing } from "@vantorel/protocol";
+import { deviceCredentialMatches } from "../model/credentials.js";
+import type { RelayRoom, RoomConnection } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
-import { deviceCredentialMatches } from "../rooms/credentials.js";
-import type { RelayRoom, RoomConnection } from "../rooms/room.js";
 
 /** The device that this installation's own windows have in the room; undefined when that isn't known. */
 export function findLocalDeviceId({ options }: RelayState, room: RelayRoom): string | undefined {

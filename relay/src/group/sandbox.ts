@@ -1,11 +1,11 @@
 import { isSixDigits } from "@vantorel/protocol";
-import type { ApplicationConnection } from "../connection/connectionState.js";
+import type { ApplicationConnection } from "../model/connection.js";
+import { hashDeviceCredential } from "../model/credentials.js";
+import { describeFailure } from "../model/describeFailure.js";
 import type { RelayState } from "../relayState.js";
 import { send, sendError } from "../rooms/broadcast.js";
-import { hashDeviceCredential } from "../rooms/credentials.js";
 import { findOwnConnection } from "../rooms/members.js";
 import { persistNow } from "../state/persistence.js";
-import { describeFailure } from "./describeFailure.js";
 import { ensureGroupBridge } from "./ensureGroupBridge.js";
 
 const REQUEST_ID = /^[A-Za-z0-9_-]{1,128}$/;

@@ -6,7 +6,7 @@ import type {
   GroupSyncBridge,
   GroupSyncBridgeCallbacks,
   GroupSyncNode,
-} from "../services/group.js";
+} from "../model/group.js";
 import type { BridgeState, GroupRuntime } from "./bridgeState.js";
 import { beginRoomChange, changeGroupDocument, shareOwnContent } from "./changeGroup.js";
 import { CheckpointFiles } from "./checkpointFiles.js";

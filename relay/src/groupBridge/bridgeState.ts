@@ -6,7 +6,7 @@ import type {
   ObservedGroupState,
 } from "@vantorel/protocol/group";
 import type { GroupMesh, GroupMeshDelivery } from "@vantorel/protocol/mesh";
-import type { GroupRoom, GroupSyncBridgeCallbacks } from "../services/group.js";
+import type { GroupRoom, GroupSyncBridgeCallbacks } from "../model/group.js";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
 import type { CheckpointFiles } from "./checkpointFiles.js";
 import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";

@@ -1,5 +1,5 @@
 import { GroupDocumentReplicaError, type ObservedGroupState } from "@vantorel/protocol/group";
-import type { GroupRoom } from "../services/group.js";
+import type { GroupRoom } from "../model/group.js";
 import type { BridgeState } from "./bridgeState.js";
 import { settleStandalone } from "./goAlone.js";
 import { joinToGroup, mirrorGroup } from "./mirrorGroup.js";

@@ -11,7 +11,7 @@ import {
   syncFolderOf,
 } from "@vantorel/files";
 import { SerialQueue } from "@vantorel/protocol";
-import type { GroupLog } from "../services/group.js";
+import type { GroupLog } from "../model/group.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
 import { describeChange, takeInChanges } from "./checkpointChanges.js";
 import { readFormerLog, removeFormerLogs } from "./formerLog.js";

@@ -1,5 +1,5 @@
 import { sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
-import type { GroupService } from "../services/group.js";
+import type { GroupService } from "../model/group.js";
 import { createGroupSyncBridge } from "./bridge.js";
 import { CheckpointFiles } from "./checkpointFiles.js";
 import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";

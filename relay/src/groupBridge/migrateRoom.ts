@@ -5,7 +5,7 @@ import {
   findNextAdmission,
   type GroupDocumentReplicaState,
 } from "@vantorel/protocol/group";
-import type { GroupRoom } from "../services/group.js";
+import type { GroupRoom } from "../model/group.js";
 import { addDocumentImport, type GroupSyncCheckpoint } from "./checkpoint.js";
 import { forkDocument } from "./forkDocument.js";
 import { createFreshId, localGroupId, stableEnrollment } from "./identifiers.js";

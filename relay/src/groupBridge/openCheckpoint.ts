@@ -5,7 +5,7 @@ import {
   type GroupMeshDelivery,
   type GroupMeshJournal,
 } from "@vantorel/protocol/mesh";
-import type { GroupRoom, GroupSyncBridgeCallbacks } from "../services/group.js";
+import type { GroupRoom, GroupSyncBridgeCallbacks } from "../model/group.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
 import type { CheckpointFiles } from "./checkpointFiles.js";
 import { createRoomCheckpoint, leaveLostGroup } from "./migrateRoom.js";

@@ -12,7 +12,7 @@ import type {
   SecurePeerRecord,
   VantorelNativeCrypto,
 } from "@vantorel/protocol/v2";
-import type { GroupSyncOptions } from "../services/group.js";
+import type { GroupSyncOptions } from "../model/group.js";
 
 /** What the main process and the relay tell a bridge. */
 export interface GroupBridgeOptions extends GroupSyncOptions {

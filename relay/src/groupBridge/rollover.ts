@@ -1,6 +1,6 @@
 import { isRecord } from "@vantorel/protocol";
 import { emptyGroupMeshJournal, retireGroupMeshJournal } from "@vantorel/protocol/mesh";
-import type { GroupRoom } from "../services/group.js";
+import type { GroupRoom } from "../model/group.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
 import type { CheckpointFiles } from "./checkpointFiles.js";
 import { valueHash } from "./identifiers.js";

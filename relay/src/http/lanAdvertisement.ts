@@ -1,12 +1,12 @@
 import { hostname } from "node:os";
 import { V2_BOOTSTRAP_CAPABILITIES, VANTOREL_V2_PROTOCOL } from "@vantorel/protocol/v2";
 import { Bonjour } from "bonjour-service";
+import { getStableHostName } from "../model/addresses.js";
 import {
   advertisedPath,
   type RelayTransportPolicy,
   validateRelayTransportPolicy,
-} from "../transportPolicy.js";
-import { getStableHostName } from "./addresses.js";
+} from "../model/transportPolicy.js";
 
 export const PRIMARY_LAN_DISCOVERY_SERVICE_TYPE = "vantorel";
 

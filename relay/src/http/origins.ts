@@ -1,5 +1,9 @@
 import type { IncomingMessage } from "node:http";
-import { isLoopbackAddress, isPrivateOrLoopbackIpv4Address, normalizeIpv4Address } from "./addresses.js";
+import {
+  isLoopbackAddress,
+  isPrivateOrLoopbackIpv4Address,
+  normalizeIpv4Address,
+} from "../model/addresses.js";
 
 /** Under which the packaged application's windows run. */
 export const PACKAGED_RENDERER_ORIGIN = "vantorel-app://app";

@@ -1,4 +1,4 @@
-import { isLoopbackAddress } from "./addresses.js";
+import { isLoopbackAddress } from "../model/addresses.js";
 
 /** Release acts once; calling it again does nothing. */
 export type HandshakeReservation = { release(): void } | { refusedFor: "address" | "global" };

@@ -1,14 +1,14 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { isSixDigits } from "@vantorel/protocol";
-import type { RelayState } from "../relayState.js";
+import { findAssetRefusal } from "../model/assets.js";
 import {
   getPairingAttemptKey,
   isPairingAttemptBlocked,
   recordFailedPairingAttempt,
-} from "../rooms/attemptLimiter.js";
+} from "../model/attemptLimiter.js";
+import type { RelayState } from "../relayState.js";
 import { hasActivePrimaryMember } from "../rooms/members.js";
 import { resolvePairingRoom } from "../rooms/pairingInvites.js";
-import { findAssetRefusal } from "../services/assets.js";
 import { isAllowedRequestOrigin } from "./origins.js";
 import {
   json,

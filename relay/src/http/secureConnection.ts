@@ -2,8 +2,8 @@ import type { IncomingMessage } from "node:http";
 
 import { parseGroupLanSession, parseGroupPairingLanInvitation } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
+import type { GroupMesh } from "../model/group.js";
 import type { RelayState } from "../relayState.js";
-import type { GroupMesh } from "../services/group.js";
 import { singleHeader } from "./origins.js";
 
 /**

@@ -2,13 +2,13 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { localWindowProtocol } from "@vantorel/protocol/v2";
 import type { WebSocket, WebSocketServer } from "ws";
-import type { RelayState } from "../relayState.js";
 import {
   getPairingAttemptKey,
   isPairingAttemptBlocked,
   recordFailedPairingAttempt,
-} from "../rooms/attemptLimiter.js";
-import { constantTimeEqual } from "../rooms/credentials.js";
+} from "../model/attemptLimiter.js";
+import { constantTimeEqual } from "../model/credentials.js";
+import type { RelayState } from "../relayState.js";
 import { isAllowedSecureV2RequestOrigin, singleHeader } from "./origins.js";
 import type { HandshakeReservation } from "./pendingHandshakes.js";
 import { retryAfterSeconds, writeContentFreeUpgradeResponse, writeUpgradeRejection } from "./responses.js";

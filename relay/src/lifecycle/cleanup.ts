@@ -1,5 +1,5 @@
+import { prunePairingAttempts } from "../model/attemptLimiter.js";
 import type { RelayState } from "../relayState.js";
-import { prunePairingAttempts } from "../rooms/attemptLimiter.js";
 import { hasActivePrimaryMember } from "../rooms/members.js";
 
 /** How long a room without a main window outlives its last activity on a relay that stores nothing. */

@@ -7,14 +7,14 @@ import { cleanupInterruptedAssetWrites } from "../assets/folders.js";
 import { type AssetStore, openAssetStore } from "../assets/store.js";
 import { consolidatePersistedDesktopShadowRooms } from "../consolidation/consolidateAtStart.js";
 import { announceManualPairing } from "../group/ownWindows.js";
-import type { RelayOptions } from "../options.js";
+import type { RelayOptions } from "../model/options.js";
+import type { RelayRoom } from "../model/room.js";
+import { resolveAdvertisedUrls } from "../model/transportPolicy.js";
+import type { RelayServices } from "../relayServices.js";
 import type { RelayState } from "../relayState.js";
-import type { RelayRoom } from "../rooms/room.js";
 import { skipLostVersions } from "../rooms/skipLostVersions.js";
-import type { RelayServices } from "../services/relayServices.js";
 import { openPersistence } from "../state/persistence.js";
 import { loadRooms, persistRooms } from "../state/stateFile.js";
-import { resolveAdvertisedUrls } from "../transportPolicy.js";
 
 /** The relay as its options and its files tell it, before anybody is connected. */
 export async function createRelayState(

@@ -1,5 +1,5 @@
+import type { SecureGateway } from "../model/secureGateway.js";
 import type { RelayState } from "../relayState.js";
-import type { SecureGateway } from "../services/secureGateway.js";
 
 /** Makes up for removals that the gateway's store missed: a device enrolled in no room is no peer any more. */
 export async function forgetRevokedPeers({ rooms }: RelayState, gateway: SecureGateway): Promise<void> {

@@ -1,5 +1,5 @@
+import { SOCKET_OPEN } from "../model/applicationSocket.js";
 import type { RelayState } from "../relayState.js";
-import { SOCKET_OPEN } from "../services/applicationSocket.js";
 
 /**
  * Drops the clients that have been silent for too long and asks the others for a sign of life. Secure sockets

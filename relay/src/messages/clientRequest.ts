@@ -1,10 +1,10 @@
 import type { ClientMessage, RelayErrorCode } from "@vantorel/protocol";
-import type { ApplicationConnection } from "../connection/connectionState.js";
 import { findLocalDeviceId } from "../group/ownWindows.js";
+import type { ApplicationConnection } from "../model/connection.js";
+import type { RelayRoom, RoomConnection } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { sendError } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
-import type { RelayRoom, RoomConnection } from "../rooms/room.js";
 
 export type MessageOf<Type extends ClientMessage["type"]> = Extract<ClientMessage, { type: Type }>;
 

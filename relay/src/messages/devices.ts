@@ -1,9 +1,9 @@
 import { normalizeDeviceName } from "@vantorel/protocol";
-import { describeFailure } from "../group/describeFailure.js";
+import { describeFailure } from "../model/describeFailure.js";
+import type { GroupSyncBridge } from "../model/group.js";
 import { performDeviceRemoval } from "../removal/removeDevice.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
 import { findMember, updateGroupMemberName } from "../rooms/members.js";
-import type { GroupSyncBridge } from "../services/group.js";
 import { schedulePersistence } from "../state/persistence.js";
 import {
   answerError,

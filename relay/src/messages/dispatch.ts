@@ -1,8 +1,8 @@
 import type { AssetClientMessage, ClientMessage, HelloMessage, PingMessage } from "@vantorel/protocol";
-import type { ApplicationConnection } from "../connection/connectionState.js";
+import type { ApplicationConnection } from "../model/connection.js";
+import type { GroupSyncBridge } from "../model/group.js";
 import type { RelayState } from "../relayState.js";
 import { sendError } from "../rooms/broadcast.js";
-import type { GroupSyncBridge } from "../services/group.js";
 import type { ClientRequest, MessageOf } from "./clientRequest.js";
 import {
   checkRemoval,

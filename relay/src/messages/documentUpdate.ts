@@ -2,12 +2,12 @@ import { dropOldest, type LiveDocument, type RelayMessage } from "@vantorel/prot
 import { followNoteIds, rememberOwnIds } from "../group/followNoteIds.js";
 import { BOARD_IS_FULL, reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
+import type { RelayRoom, RoomConnection } from "../model/room.js";
 import { broadcast } from "../rooms/broadcast.js";
 import { changeRoom, replaceHistory } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
 import { findShownHistory, isTooLarge } from "../rooms/messageSpace.js";
 import { findLastAnswer } from "../rooms/outbox.js";
-import type { RelayRoom, RoomConnection } from "../rooms/room.js";
 import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
 
 /** More than the windows and phones of one group. */

@@ -1,11 +1,11 @@
 import { SANDBOX_RELAY_PAIRING_MESSAGE } from "@vantorel/protocol/v2";
-import type { ApplicationConnection } from "../connection/connectionState.js";
-import { describeFailure } from "../group/describeFailure.js";
 import { GROUP_NOT_OPENED } from "../group/ensureGroupBridge.js";
+import { SOCKET_OPEN } from "../model/applicationSocket.js";
+import type { ApplicationConnection } from "../model/connection.js";
+import { describeFailure } from "../model/describeFailure.js";
+import type { GroupSyncBridge } from "../model/group.js";
 import type { GroupJoinAttempt, RelayState } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
-import { SOCKET_OPEN } from "../services/applicationSocket.js";
-import type { GroupSyncBridge } from "../services/group.js";
 import { type ClientRequest, isLocalMainWindow, type MessageOf } from "./clientRequest.js";
 
 /**

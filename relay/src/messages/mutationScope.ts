@@ -1,10 +1,10 @@
 import type { RelayMessage } from "@vantorel/protocol";
+import type { GroupSyncBridge } from "../model/group.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { listDeletions } from "../rooms/describeRoom.js";
 import { findShownHistory } from "../rooms/messageSpace.js";
-import type { RelayRoom } from "../rooms/room.js";
-import type { GroupSyncBridge } from "../services/group.js";
 import { schedulePersistence } from "../state/persistence.js";
 
 /**

@@ -1,9 +1,9 @@
-import { describeFailure } from "../group/describeFailure.js";
+import { SOCKET_OPEN } from "../model/applicationSocket.js";
+import { describeFailure } from "../model/describeFailure.js";
+import type { GroupSyncBridge } from "../model/group.js";
 import type { RelayState } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
 import { PAIRING_INVITE_TTL_MS, removePairingInvitesForOwner } from "../rooms/pairingInvites.js";
-import { SOCKET_OPEN } from "../services/applicationSocket.js";
-import type { GroupSyncBridge } from "../services/group.js";
 import {
   answerError,
   type ClientRequest,

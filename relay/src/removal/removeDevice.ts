@@ -1,4 +1,5 @@
-import { messageOf } from "../group/describeFailure.js";
+import { messageOf } from "../model/describeFailure.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
 import {
@@ -8,7 +9,6 @@ import {
   removeGroupMember,
 } from "../rooms/members.js";
 import { removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
-import type { RelayRoom } from "../rooms/room.js";
 import { schedulePersistence } from "../state/persistence.js";
 import {
   type CloudListenerRemovalTransition,

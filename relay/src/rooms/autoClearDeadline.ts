@@ -1,5 +1,5 @@
 import { getAutoClearSeconds } from "@vantorel/protocol";
-import type { RelayRoom } from "./room.js";
+import type { RelayRoom } from "../model/room.js";
 
 /**
  * When the room's live pin clears, by this machine's clock; null while nothing is due. The deadline may have been set

@@ -1,9 +1,9 @@
 import type { RelayErrorCode, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel/protocol";
-import type { ApplicationSocket } from "../services/applicationSocket.js";
-import { encodeDocument } from "./encodedDocument.js";
+import type { ApplicationSocket } from "../model/applicationSocket.js";
+import { encodeDocument } from "../model/encodedDocument.js";
+import type { RelayRoom, RoomConnection } from "../model/room.js";
 import { tellRestOfHistory } from "./messageSpace.js";
 import { deliver, forgetWaitingNews, isSharing, type Outgoing } from "./outbox.js";
-import type { RelayRoom, RoomConnection } from "./room.js";
 
 const write = (message: RelayMessage) => Buffer.from(JSON.stringify(message));
 

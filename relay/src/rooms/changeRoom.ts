@@ -10,17 +10,17 @@ import {
   rememberDocumentVersion,
   replaceRoomHistory,
 } from "@vantorel/protocol";
-import { messageOf } from "../group/describeFailure.js";
 import { dropOutgrownClears, withOwnEntryId } from "../merging/deletedPins.js";
-import { forgetDeletedNotes } from "../merging/forgetDeletedNotes.js";
 import { followTexts, type KnownTexts } from "../merging/textHistory.js";
+import { messageOf } from "../model/describeFailure.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { PERSISTENCE_RETRY_MS, schedulePersistence } from "../state/persistence.js";
 import { findAutoClearDeadline } from "./autoClearDeadline.js";
 import { broadcast } from "./broadcast.js";
 import { describeDocument } from "./describeRoom.js";
+import { forgetDeletedNotes } from "./forgetDeletedNotes.js";
 import { findShownHistory } from "./messageSpace.js";
-import type { RelayRoom } from "./room.js";
 
 /** The longest delay that a timer can take; with a longer one it would fire at once, again and again. */
 export const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;

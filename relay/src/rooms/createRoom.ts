@@ -1,7 +1,7 @@
 import { createPairingGroupState, EMPTY_DOCUMENT } from "@vantorel/protocol";
 import { createTextHistory } from "../merging/textHistory.js";
-import { createRelayGroupId } from "./credentials.js";
-import type { RelayRoom } from "./room.js";
+import { createRelayGroupId } from "../model/credentials.js";
+import type { RelayRoom } from "../model/room.js";
 
 /** An empty room with a group of its own. */
 export function createRoom(code: string, revokedDeviceIds: readonly string[], now: number): RelayRoom {

@@ -1,9 +1,9 @@
 import { type RelayMessage, type RoomSnapshot, rememberEach } from "@vantorel/protocol";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { autoClearRemainingMs } from "./autoClearDeadline.js";
 import { getPeers } from "./broadcast.js";
 import { findShownHistory } from "./messageSpace.js";
-import type { RelayRoom } from "./room.js";
 
 /** Up to thousands, which every letter has with it: where nobody has deleted anything, the very same list. */
 export const listDeletions = rememberEach((ids: ReadonlySet<string>) => [...ids]);

@@ -11,11 +11,11 @@ import {
   restoreAutoDeletedHistory,
 } from "@vantorel/protocol";
 import { withOwnEntryId } from "../merging/deletedPins.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast } from "./broadcast.js";
 import { archiveEntry, changeRoom, replaceHistory } from "./changeRoom.js";
 import { findShownHistory, isTooLarge, tellRestOfHistory } from "./messageSpace.js";
-import type { RelayRoom } from "./room.js";
 
 /** What became of a change to the history: "refused" changed nothing and is told to the client. */
 export type HistoryOutcome = "applied" | "absent" | "refused";

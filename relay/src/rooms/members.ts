@@ -1,7 +1,7 @@
 import type { PairingGroupMember } from "@vantorel/protocol";
-import { SOCKET_OPEN } from "../services/applicationSocket.js";
-import { deviceCredentialMatches } from "./credentials.js";
-import type { RelayRoom, RoomConnection } from "./room.js";
+import { SOCKET_OPEN } from "../model/applicationSocket.js";
+import { deviceCredentialMatches } from "../model/credentials.js";
+import type { RelayRoom, RoomConnection } from "../model/room.js";
 
 export const findMember = (room: RelayRoom, deviceId: string): PairingGroupMember | undefined =>
   room.group.members.find((member) => member.deviceId === deviceId);

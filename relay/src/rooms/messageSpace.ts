@@ -6,8 +6,8 @@ import {
   type RelayMessage,
   rememberEach,
 } from "@vantorel/protocol";
-import { encodeDocument, writeDocument } from "./encodedDocument.js";
-import type { RelayRoom } from "./room.js";
+import { encodeDocument, writeDocument } from "../model/encodedDocument.js";
+import type { RelayRoom } from "../model/room.js";
 
 /**
  * A message that is too large ends the connection, and the next one begins with the same message. So nothing may get

@@ -1,9 +1,5 @@
 import { type LiveDocument, type RelayMessage, rememberEach, SharedDocuments } from "@vantorel/protocol";
-import {
-  type ApplicationSocket,
-  MESSAGE_OVERHEAD_BYTES,
-  SOCKET_OPEN,
-} from "../services/applicationSocket.js";
+import { type ApplicationSocket, MESSAGE_OVERHEAD_BYTES, SOCKET_OPEN } from "../model/applicationSocket.js";
 
 /** What a client may leave unread until the next message waits here, where something newer can take its place. */
 const FAR_BEHIND_BYTES = 1024 * 1024;

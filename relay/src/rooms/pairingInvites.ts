@@ -1,5 +1,5 @@
-import { SOCKET_OPEN } from "../services/applicationSocket.js";
-import type { RelayPairingInvite, RelayRoom } from "./room.js";
+import { SOCKET_OPEN } from "../model/applicationSocket.js";
+import type { RelayPairingInvite, RelayRoom } from "../model/room.js";
 
 /** Lifetime of the six-digit code that a desktop shows. */
 export const PAIRING_INVITE_TTL_MS = 10 * 60_000;

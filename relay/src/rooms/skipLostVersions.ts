@@ -1,5 +1,5 @@
 import { rememberDocumentVersion } from "@vantorel/protocol";
-import type { RelayRoom } from "./room.js";
+import type { RelayRoom } from "../model/room.js";
 
 /** Far more than the disk can be behind. */
 const MAX_LOST_VERSIONS = 1000;

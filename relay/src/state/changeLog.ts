@@ -11,7 +11,7 @@ import {
   syncFolderOf,
 } from "@vantorel/files";
 import { isRecord } from "@vantorel/protocol";
-import type { RelayRoom } from "../rooms/room.js";
+import type { RelayRoom } from "../model/room.js";
 import { encodeTexts, findToldTexts, hasNewTexts, type ToldTexts } from "./notedSubmissions.js";
 import { encodeRoom, type RoomTexts, writeMembers } from "./storedRoom.js";
 

@@ -14,7 +14,7 @@ import {
   createRelayGroupId,
   DEVICE_CREDENTIAL_HASH_PATTERN,
   hashDeviceCredential,
-} from "../rooms/credentials.js";
+} from "../model/credentials.js";
 
 /** Single bad values of a stored room are dropped or replaced here, so that the rest of the room loads. */
 

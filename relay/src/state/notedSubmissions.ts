@@ -15,7 +15,7 @@ import {
   type TextHistory,
   type TextStep,
 } from "../merging/textHistory.js";
-import type { ClientSubmission, RelayRoom } from "../rooms/room.js";
+import type { ClientSubmission, RelayRoom } from "../model/room.js";
 import { normalizeAutoDeletedNotes } from "./normalize.js";
 
 /**

@@ -11,7 +11,7 @@ import {
   temporaryPath,
 } from "@vantorel/files";
 import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
-import type { RelayRoom } from "../rooms/room.js";
+import type { RelayRoom } from "../model/room.js";
 import { beginLog, readChanges, settleLog } from "./changeLog.js";
 import { followNotedTexts, type ReadTexts } from "./notedSubmissions.js";
 import {

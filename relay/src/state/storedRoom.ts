@@ -9,8 +9,8 @@ import {
   mergePinTombstonesStrict,
   rememberEach,
 } from "@vantorel/protocol";
-import { encodeDocument } from "../rooms/encodedDocument.js";
-import type { RelayRoom } from "../rooms/room.js";
+import { encodeDocument } from "../model/encodedDocument.js";
+import type { RelayRoom } from "../model/room.js";
 import {
   normalizeAutoDeletedNotes,
   normalizePersistedDeviceCredentials,

@@ -4,10 +4,10 @@ import { setTimeout } from "node:timers/promises";
 import { countAssetChunks, SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import { createRandom, temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/assets/uploads.js";
 import { loadAssetUsage } from "../../src/assets/usage.js";
+import type { RelayRoom } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
-import type { RelayRoom } from "../../src/rooms/room.js";
+import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/transfers/uploads.js";
 import { AssetClient, createContent, listOpenFiles, sha256 } from "../support/assetClient.js";
 import { addRoom, createTestState } from "../support/context.js";
 

@@ -14,7 +14,7 @@ import {
   setVerificationCache,
   verifyStoredAsset,
 } from "../../src/assets/verification.js";
-import { resolveRelayOptions } from "../../src/options.js";
+import { resolveRelayOptions } from "../../src/model/options.js";
 import { storeAsset } from "../support/storeAsset.js";
 
 const ROOM = "123456";

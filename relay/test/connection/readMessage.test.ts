@@ -1,7 +1,7 @@
 import { EMPTY_DOCUMENT, EMPTY_NOTE, type LiveDocument } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { readMessage } from "../../src/connection/readMessage.js";
-import { writeDocument } from "../../src/rooms/encodedDocument.js";
+import { writeDocument } from "../../src/model/encodedDocument.js";
 
 const live = { ...EMPTY_NOTE(1), id: "live", text: `"live":{} 📌 \\","pins":[] `.repeat(300) };
 const pins = ["a", "b"].map((id) => ({ ...EMPTY_NOTE(1), id, text: `Pin ${id}` }));

@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import { createCloudListenerRules, keepPeerReachable } from "../../src/gateway/cloudListeners.js";
 import { beginGatewayShutdown } from "../../src/gateway/shutdown.js";
 import { createGatewayState } from "../../src/gateway/state.js";
-import type { SecureGatewayOptions } from "../../src/services/secureGateway.js";
+import type { SecureGatewayOptions } from "../../src/model/secureGateway.js";
 
 const token = (letter: string) => letter.repeat(43);
 

@@ -6,8 +6,8 @@ import {
 } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { followNoteIds } from "../../src/group/followNoteIds.js";
+import type { RelayRoom } from "../../src/model/room.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
-import type { RelayRoom } from "../../src/rooms/room.js";
 
 test("whoever cleared his live note, and went on in the next, finds that again when both have other ids", () => {
   const next = newNoteIds("live").next().value;

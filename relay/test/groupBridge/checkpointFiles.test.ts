@@ -5,8 +5,8 @@ import { MemoryDisk } from "../../../testing/test/people/memoryDisk.js";
 import type { GroupSyncCheckpoint } from "../../src/groupBridge/checkpoint.js";
 import { CheckpointFiles } from "../../src/groupBridge/checkpointFiles.js";
 import { createRoomCheckpoint } from "../../src/groupBridge/migrateRoom.js";
+import type { GroupLog } from "../../src/model/group.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
-import type { GroupLog } from "../../src/services/group.js";
 
 const PATH = "/group/group-sync-v1.json";
 

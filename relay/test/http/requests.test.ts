@@ -2,8 +2,8 @@ import { once } from "node:events";
 import { request } from "node:http";
 import { connect } from "node:net";
 import { afterEach, expect, test } from "vitest";
-import type { RelayServerOptions } from "../../src/options.js";
-import { RELEASE_RELAY_TRANSPORT_POLICY } from "../../src/transportPolicy.js";
+import type { RelayServerOptions } from "../../src/model/options.js";
+import { RELEASE_RELAY_TRANSPORT_POLICY } from "../../src/model/transportPolicy.js";
 import { startRelay, TestClient, type TestRelay } from "../support/relay.js";
 
 const RELEASE: RelayServerOptions = {

@@ -1,10 +1,10 @@
 import { createPairingGroupState, type PairingGroupMember } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { RelayRoom } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
 import { cloudListenerRemovalTransition } from "../../src/removal/cloudListenerRemoval.js";
 import { onListenerRemovalCommitted, performDeviceRemoval } from "../../src/removal/removeDevice.js";
-import type { RelayRoom } from "../../src/rooms/room.js";
 import { addClient, addRoom, createTestState } from "../support/context.js";
 
 const member = (deviceId: string, deviceKind: "desktop" | "mobile"): PairingGroupMember => ({

@@ -10,6 +10,8 @@ import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { historyEntry, liveDocument } from "../../../packages/protocol/test/document/samples.js";
 import { note } from "../../../packages/protocol/test/note/samples.js";
+import type { GroupSyncBridge } from "../../src/model/group.js";
+import type { RelayRoom } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
 import { autoClearRemainingMs } from "../../src/rooms/autoClearDeadline.js";
 import {
@@ -23,8 +25,6 @@ import {
   deleteAutoDeletedNote,
   restoreAutoDeletedNote,
 } from "../../src/rooms/history.js";
-import type { RelayRoom } from "../../src/rooms/room.js";
-import type { GroupSyncBridge } from "../../src/services/group.js";
 import { addClient, addRoom, createTestState, type FakeSocket } from "../support/context.js";
 
 const START = 1_000_000;

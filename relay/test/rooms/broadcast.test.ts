@@ -1,10 +1,10 @@
 import type { RelayMessage, RoomSnapshot } from "@vantorel/protocol";
 import { beforeEach, expect, test } from "vitest";
 import { note } from "../../../packages/protocol/test/note/samples.js";
+import type { RelayRoom } from "../../src/model/room.js";
 import { broadcast, send, sendSnapshot } from "../../src/rooms/broadcast.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { findLastAnswer } from "../../src/rooms/outbox.js";
-import type { RelayRoom } from "../../src/rooms/room.js";
 import { addClient, FakeSocket } from "../support/context.js";
 
 /** Reads only when told to. */

@@ -8,6 +8,7 @@ import { note, path } from "../../../packages/protocol/test/note/samples.js";
 import { mirrorGroupView } from "../../src/group/mirrorGroupView.js";
 import type { ClientRequest, MessageOf } from "../../src/messages/clientRequest.js";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
+import type { RelayRoom } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
 import { autoDeleteNote, changeRoom } from "../../src/rooms/changeRoom.js";
 import {
@@ -15,7 +16,6 @@ import {
   deleteAutoDeletedNote,
   restoreAutoDeletedNote,
 } from "../../src/rooms/history.js";
-import type { RelayRoom } from "../../src/rooms/room.js";
 import { cancelScheduledPersistence, persistNow } from "../../src/state/persistence.js";
 import { addClient, addRoom, createTestState } from "../support/context.js";
 

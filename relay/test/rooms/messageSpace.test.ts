@@ -2,7 +2,7 @@ import type { LiveDocument, RelayMessage } from "@vantorel/protocol";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { historyEntry } from "../../../packages/protocol/test/document/samples.js";
 import { note } from "../../../packages/protocol/test/note/samples.js";
-import { DEFAULT_WEBSOCKET_MAX_PAYLOAD_BYTES } from "../../src/options.js";
+import { DEFAULT_WEBSOCKET_MAX_PAYLOAD_BYTES } from "../../src/model/options.js";
 import { hello, startRelay, type TestClient, type TestRelay } from "../support/relay.js";
 
 const TEXT = "x".repeat(1_000_000);

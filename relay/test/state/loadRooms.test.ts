@@ -4,7 +4,7 @@ import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { historyEntry, liveDocument } from "../../../packages/protocol/test/document/samples.js";
 import { note } from "../../../packages/protocol/test/note/samples.js";
-import { hashDeviceCredential } from "../../src/rooms/credentials.js";
+import { hashDeviceCredential } from "../../src/model/credentials.js";
 import { loadRooms } from "../../src/state/stateFile.js";
 
 const V1_FILE = join(import.meta.dirname, "fixtures/relay-state-v1.json");

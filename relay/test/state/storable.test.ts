@@ -7,10 +7,10 @@ import { anyDocument, historyEntry, liveDocument } from "../../../packages/proto
 import { anyNote, note } from "../../../packages/protocol/test/note/samples.js";
 import type { ClientRequest, MessageOf } from "../../src/messages/clientRequest.js";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
+import type { RelayRoom } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
 import { autoDeleteNote } from "../../src/rooms/changeRoom.js";
 import { archiveAutoDeletedNote, restoreAutoDeletedNote } from "../../src/rooms/history.js";
-import type { RelayRoom } from "../../src/rooms/room.js";
 import { loadRooms, persistRooms } from "../../src/state/stateFile.js";
 import { addClient, addRoom, createTestState } from "../support/context.js";
 

@@ -9,9 +9,9 @@ import {
   SECURE_ASSET_CHUNK_BYTES,
   type WithoutEnvelope,
 } from "@vantorel/protocol";
-import type { ApplicationConnection } from "../../src/connection/connectionState.js";
+import type { ApplicationConnection } from "../../src/model/connection.js";
+import type { RelayRoom } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
-import type { RelayRoom } from "../../src/rooms/room.js";
 import { addClient, type FakeSocket } from "./context.js";
 
 type Outgoing = WithoutEnvelope<AssetClientMessage>;

@@ -1,11 +1,11 @@
 import type { RelayMessage } from "@vantorel/protocol";
-import { createAssetTransfers } from "../../src/assets/transfers.js";
 import { createRelayState } from "../../src/lifecycle/createRelayState.js";
-import { type RelayServerOptions, resolveRelayOptions } from "../../src/options.js";
+import { type ApplicationSocket, SOCKET_OPEN } from "../../src/model/applicationSocket.js";
+import { type RelayServerOptions, resolveRelayOptions } from "../../src/model/options.js";
+import type { RelayRoom, RoomConnection } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
-import type { RelayRoom, RoomConnection } from "../../src/rooms/room.js";
-import { type ApplicationSocket, SOCKET_OPEN } from "../../src/services/applicationSocket.js";
+import { createAssetTransfers } from "../../src/transfers/transfers.js";
 import { readRelayMessage } from "./relay.js";
 
 /** What a relay knows, without its server. */

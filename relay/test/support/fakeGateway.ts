@@ -1,5 +1,5 @@
-import type { ApplicationSocket } from "../../src/services/applicationSocket.js";
-import type { SecureGateway, SecureGatewayHost } from "../../src/services/secureGateway.js";
+import type { ApplicationSocket } from "../../src/model/applicationSocket.js";
+import type { SecureGateway, SecureGatewayHost } from "../../src/model/secureGateway.js";
 
 /**
  * A gateway without cryptography. A socket that offers the subprotocol "device.<id>" counts as authenticated as

@@ -8,7 +8,7 @@ import type {
   GroupSyncNode,
   GroupSyncView,
   SandboxState,
-} from "../../src/services/group.js";
+} from "../../src/model/group.js";
 
 const viewOf = ({ group, document, autoDeletedNotes, deletedPinIds }: GroupRoom): GroupSyncView => ({
   group,

@@ -1,12 +1,12 @@
 import { ScriptedClient } from "@vantorel/phone/scriptedClient";
 import { type RelayMessage, type RoomSnapshot, SharedDocuments } from "@vantorel/protocol";
-import type { ApplicationConnection } from "../../src/connection/connectionState.js";
 import { dispatchClientMessage } from "../../src/messages/dispatch.js";
+import type { ApplicationConnection } from "../../src/model/connection.js";
+import type { RelayRoom } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
 import { sendSnapshot } from "../../src/rooms/broadcast.js";
 import { describeRoom } from "../../src/rooms/describeRoom.js";
 import { readShared, shareDocuments } from "../../src/rooms/outbox.js";
-import type { RelayRoom } from "../../src/rooms/room.js";
 import { encodeTexts, followNotedTexts } from "../../src/state/notedSubmissions.js";
 import { encodeRoom, readStoredRoom, writeMembers } from "../../src/state/storedRoom.js";
 import { addClient } from "./context.js";

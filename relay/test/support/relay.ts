@@ -1,9 +1,9 @@
 import { isRelayMessage, type LiveDocument, type RelayMessage, SharedDocuments } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { WebSocket } from "ws";
-import type { RelayServerOptions } from "../../src/options.js";
+import type { RelayServerOptions } from "../../src/model/options.js";
+import type { RelayServices } from "../../src/relayServices.js";
 import { createRelayServer, type RelayServerHandle } from "../../src/server.js";
-import type { RelayServices } from "../../src/services/relayServices.js";
 
 type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
 

@@ -1,7 +1,7 @@
 import { EMPTY_NOTE, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
 import type { GroupDocumentView } from "@vantorel/protocol/group";
 import { createGroupService } from "@vantorel/relay/groupBridge/groupService";
-import type { GroupSyncBridge } from "@vantorel/relay/services/group";
+import type { GroupSyncBridge } from "@vantorel/relay/model/group";
 import type { ManualClock, Random } from "@vantorel/testing";
 import type { Network } from "../../../relay/test/groupBridge/support/network.js";
 import { noJournal } from "../../../relay/test/groupBridge/support/noJournal.js";

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import type { ApplicationSocket } from "@vantorel/relay/services/applicationSocket";
+import type { ApplicationSocket } from "@vantorel/relay/model/applicationSocket";
 import type { RelaySocket } from "@vantorel/renderer/sync/connection/relaySocket";
 
 type Event = { type: string; data?: string; code?: number; reason?: string };

@@ -1,7 +1,7 @@
 import { isGroupSyncStateStandalone } from "@vantorel/protocol/group";
 import type { GroupMeshJournal } from "@vantorel/protocol/mesh";
 import { sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
-import type { SandboxState } from "../../services/group.js";
+import type { SandboxState } from "../../model/group.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "../checkpoint.js";
 import type { CheckpointFiles } from "../checkpointFiles.js";
 import type { GroupBridgeOptions } from "../options.js";

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import type { SecurePeerRecord } from "@vantorel/protocol/v2";
 import { startTestDevice } from "@vantorel/testing/nativeCrypto";
 import { createServerDeviceId } from "../../../src/gateway/serverDeviceId.js";
+import type { SecureTransportOptions } from "../../../src/model/secureGateway.js";
 import { createRelayServer } from "../../../src/server.js";
-import type { SecureTransportOptions } from "../../../src/services/secureGateway.js";
 import { hello, TestClient } from "../../support/relay.js";
 
 export interface DesktopPlace {

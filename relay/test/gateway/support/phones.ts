@@ -2,7 +2,7 @@ import { createCloudRelay } from "@vantorel/cloud-relay";
 import { Phone, type PhoneMemory, type PhoneOptions } from "@vantorel/phone";
 import { temporaryFolder } from "@vantorel/testing";
 import { WebSocket } from "ws";
-import type { SecureTransportOptions } from "../../../src/services/secureGateway.js";
+import type { SecureTransportOptions } from "../../../src/model/secureGateway.js";
 import { DesktopWindow, startDesktopRelay, storedPeers } from "./desktop.js";
 
 /** A desktop with its main window, a cloud relay, and as many phones as a test switches on. */

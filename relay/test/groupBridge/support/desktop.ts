@@ -4,19 +4,19 @@ import { deepCopy, type LiveDocument, type NuvrelNote } from "@vantorel/protocol
 import type { GroupMeshJournal } from "@vantorel/protocol/mesh";
 import type { DeploymentEnvironment } from "@vantorel/protocol/v2";
 import { temporaryFolder } from "@vantorel/testing";
-import { createAssetTransfers } from "../../../src/assets/transfers.js";
 import { ensureGroupBridge } from "../../../src/group/ensureGroupBridge.js";
 import { createGroupService } from "../../../src/groupBridge/groupService.js";
 import type { GroupBridgeOptions } from "../../../src/groupBridge/options.js";
 import { createRelayState } from "../../../src/lifecycle/createRelayState.js";
 import { runInMutationScope } from "../../../src/messages/mutationScope.js";
-import { resolveRelayOptions } from "../../../src/options.js";
+import type { GroupSyncBridge } from "../../../src/model/group.js";
+import { resolveRelayOptions } from "../../../src/model/options.js";
+import type { RelayRoom } from "../../../src/model/room.js";
 import type { RelayState } from "../../../src/relayState.js";
 import { changeRoom } from "../../../src/rooms/changeRoom.js";
-import type { RelayRoom } from "../../../src/rooms/room.js";
-import type { GroupSyncBridge } from "../../../src/services/group.js";
 import type { ChangeLog } from "../../../src/state/changeLog.js";
 import { cancelScheduledPersistence, persistNow } from "../../../src/state/persistence.js";
+import { createAssetTransfers } from "../../../src/transfers/transfers.js";
 import { addClient, addRoom, type FakeSocket } from "../../support/context.js";
 import type { Network } from "./network.js";
 

@@ -8,9 +8,9 @@ import type {
 import type { GroupDocumentView } from "@vantorel/protocol/group";
 import type { Submission } from "../merging/submissions.js";
 import type { TextHistory } from "../merging/textHistory.js";
-import type { ApplicationSocket } from "../services/applicationSocket.js";
-import type { GroupSyncBridge } from "../services/group.js";
-import type { ApplicationRequest } from "../services/secureGateway.js";
+import type { ApplicationSocket } from "./applicationSocket.js";
+import type { GroupSyncBridge } from "./group.js";
+import type { ApplicationRequest } from "./secureGateway.js";
 
 /**
  * Everything the relay knows of one room. The fields from `clients` on are never stored, but for the two marked. Its

@@ -1,6 +1,6 @@
 import { EMPTY_DOCUMENT, EMPTY_NOTE } from "@vantorel/protocol";
 import { expect, test } from "vitest";
-import { writeDocument } from "../../src/rooms/encodedDocument.js";
+import { writeDocument } from "../../src/model/encodedDocument.js";
 
 test("a document is written as JSON writes it, whichever note is open", () => {
   const document = { ...EMPTY_DOCUMENT(1), fromLater: { ünknown: "→" } };

@@ -1,6 +1,6 @@
 import { type AssetClientMessage, isClientMessage } from "@vantorel/protocol";
+import { findStoredAsset } from "../../assets/verification.js";
 import { acknowledgeAssetChunk, beginAssetDownload, endAssetDownload } from "../downloads.js";
-import { findStoredAsset } from "../verification.js";
 import {
   findGroupRoom,
   type GroupAssetLink,

@@ -6,8 +6,8 @@ import {
   hasNuvrelNoteContent,
   type NuvrelNote,
 } from "@vantorel/protocol";
-import type { RelayRoom } from "../rooms/room.js";
-import type { Submission } from "./submissions.js";
+import type { Submission } from "../merging/submissions.js";
+import type { RelayRoom } from "../model/room.js";
 
 /**
  * Forgets the notes in what clients submitted last that have left the history since: somebody wants nothing left of them,

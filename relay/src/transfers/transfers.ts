@@ -6,15 +6,17 @@ import {
   PASSING_ASSET_REFUSALS,
   SerialQueue,
 } from "@vantorel/protocol";
-import type { ApplicationConnection } from "../connection/connectionState.js";
+import { noteHeldAssets, noteWantedAsset } from "../assets/abandonedAssets.js";
+import type { StoredAssetMetadata } from "../assets/storedAsset.js";
+import { findStoredAsset } from "../assets/verification.js";
+import { type ApplicationSocket, SOCKET_OPEN } from "../model/applicationSocket.js";
+import { AssetHttpError, type AssetTransfers, findAssetRefusal } from "../model/assets.js";
+import type { ApplicationConnection } from "../model/connection.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
 import { deliver } from "../rooms/outbox.js";
-import type { RelayRoom } from "../rooms/room.js";
-import { type ApplicationSocket, SOCKET_OPEN } from "../services/applicationSocket.js";
-import { AssetHttpError, type AssetTransfers, findAssetRefusal } from "../services/assets.js";
-import { noteHeldAssets, noteWantedAsset } from "./abandonedAssets.js";
 import {
   type AssetDownloads,
   type AssetReceiver,
@@ -27,7 +29,6 @@ import { attachLink, detachLink, type GroupAssets } from "./group/links.js";
 import { type RelayedDownload, startRelayedDownload } from "./group/relayedDownload.js";
 import { serveMember } from "./group/serveMember.js";
 import { handleAssetRequest } from "./httpApi.js";
-import type { StoredAssetMetadata } from "./storedAsset.js";
 import {
   type AssetUploads,
   abandonIdleUploads,
@@ -38,7 +39,6 @@ import {
   finishSecureAssetUpload,
   type SecureAssetUpload,
 } from "./uploads.js";
-import { findStoredAsset } from "./verification.js";
 
 /** What a receiver may leave unread before the next chunk waits for it. Other messages want to get through as well. */
 const MAX_UNREAD_BYTES = 256 * 1024;

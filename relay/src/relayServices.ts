@@ -1,8 +1,8 @@
 import type { FileSystem } from "@vantorel/files";
-import type { RelayState } from "../relayState.js";
-import type { AssetTransfers } from "./assets.js";
-import type { GroupService } from "./group.js";
-import type { CreateSecureGateway } from "./secureGateway.js";
+import type { AssetTransfers } from "./model/assets.js";
+import type { GroupService } from "./model/group.js";
+import type { CreateSecureGateway } from "./model/secureGateway.js";
+import type { RelayState } from "./relayState.js";
 
 /** The relay's neighbours. `server` names the implementations; handlers know these types only. */
 export interface RelayServices {

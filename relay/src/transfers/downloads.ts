@@ -11,10 +11,10 @@ import {
   PASSING_ASSET_REFUSALS,
   SECURE_ASSET_CHUNK_BYTES,
 } from "@vantorel/protocol";
-import { AssetHttpError } from "../services/assets.js";
-import type { StoredAssetMetadata } from "./storedAsset.js";
-import type { AssetFolder } from "./verification.js";
-import { findStoredAsset } from "./verification.js";
+import type { StoredAssetMetadata } from "../assets/storedAsset.js";
+import type { AssetFolder } from "../assets/verification.js";
+import { findStoredAsset } from "../assets/verification.js";
+import { AssetHttpError } from "../model/assets.js";
 
 /** Who gets a download: a client of the relay, or another computer of the group. */
 export interface AssetReceiver {

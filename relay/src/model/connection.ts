@@ -1,6 +1,6 @@
-import type { RelayRoom } from "../rooms/room.js";
-import type { ApplicationSocket } from "../services/applicationSocket.js";
-import type { ApplicationRequest } from "../services/secureGateway.js";
+import type { ApplicationSocket } from "./applicationSocket.js";
+import type { RelayRoom } from "./room.js";
+import type { ApplicationRequest } from "./secureGateway.js";
 
 /** What the relay knows of one connection, admitted or not; dropped when it ends. */
 export interface ApplicationConnection {

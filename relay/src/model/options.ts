@@ -1,7 +1,7 @@
 import type { DeploymentEnvironment } from "@vantorel/protocol/v2";
-import type { AssetQuotaPolicy } from "./services/assets.js";
-import type { GroupSyncOptions } from "./services/group.js";
-import type { SecureTransportOptions } from "./services/secureGateway.js";
+import type { AssetQuotaPolicy } from "./assets.js";
+import type { GroupSyncOptions } from "./group.js";
+import type { SecureTransportOptions } from "./secureGateway.js";
 import {
   INTERNAL_RELAY_TRANSPORT_POLICY,
   type RelayTransportPolicy,

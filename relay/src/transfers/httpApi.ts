@@ -10,15 +10,10 @@ import {
   isValidMediaMimeType,
   sanitizeAttachmentFilename,
 } from "@vantorel/protocol";
-import { singleHeader } from "../http/origins.js";
-import { json } from "../http/responses.js";
-import { constantTimeEqual } from "../rooms/credentials.js";
-import type { RelayRoom } from "../rooms/room.js";
-import { AssetHttpError } from "../services/assets.js";
-import { reserveAssetSpace } from "./abandonedAssets.js";
-import { type AssetStore, getAssetLockKey, withAssetWriteLock } from "./store.js";
-import type { StoredAssetMetadata } from "./storedAsset.js";
-import { findStoredAsset } from "./verification.js";
+import { reserveAssetSpace } from "../assets/abandonedAssets.js";
+import { type AssetStore, getAssetLockKey, withAssetWriteLock } from "../assets/store.js";
+import type { StoredAssetMetadata } from "../assets/storedAsset.js";
+import { findStoredAsset } from "../assets/verification.js";
 import {
   type AssetDescription,
   type AssetWriter,
@@ -27,7 +22,12 @@ import {
   commitAssetWriting,
   discardAssetWriting,
   type StoredAsset,
-} from "./writing.js";
+} from "../assets/writing.js";
+import { singleHeader } from "../http/origins.js";
+import { json } from "../http/responses.js";
+import { AssetHttpError } from "../model/assets.js";
+import { constantTimeEqual } from "../model/credentials.js";
+import type { RelayRoom } from "../model/room.js";
 
 const WRITER: AssetWriter = {
   temporaryEnding: ".tmp",

@@ -4,8 +4,8 @@ import {
   type AssetTransferError,
   isAssetRelayMessage,
 } from "@vantorel/protocol";
-import type { RelayRoom } from "../../rooms/room.js";
-import { AssetHttpError } from "../../services/assets.js";
+import { AssetHttpError } from "../../model/assets.js";
+import type { RelayRoom } from "../../model/room.js";
 import type { AssetReceiver } from "../downloads.js";
 import {
   cancelAtSource,

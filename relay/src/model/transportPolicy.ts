@@ -1,4 +1,4 @@
-import { getLanAddress, getStableHostName, isLoopbackRelayHostname } from "./http/addresses.js";
+import { getLanAddress, getStableHostName, isLoopbackRelayHostname } from "./addresses.js";
 
 /** Which protocols a relay speaks, and how far its plain text may reach. */
 export interface RelayTransportPolicy {

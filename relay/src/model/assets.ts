@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AssetClientMessage } from "@vantorel/protocol";
 import type { GroupPeerConnection } from "@vantorel/protocol/v2";
-import type { ApplicationConnection } from "../connection/connectionState.js";
+import type { ApplicationConnection } from "./connection.js";
 
 /** How much the asset store may hold; each option of the relay has the same name. */
 export interface AssetQuotaPolicy {

@@ -7,9 +7,9 @@ import {
   type WithoutEnvelope,
 } from "@vantorel/protocol";
 import type { GroupPeerConnection } from "@vantorel/protocol/v2";
+import { collectDurableAssetIds } from "../../assets/durableAssetIds.js";
+import type { RelayRoom } from "../../model/room.js";
 import type { RelayState } from "../../relayState.js";
-import { collectDurableAssetIds } from "../../rooms/durableAssetIds.js";
-import type { RelayRoom } from "../../rooms/room.js";
 import type { AssetDownloads, AssetReceiver } from "../downloads.js";
 
 /** How long the other computers may take to say whether they have an asset. */

@@ -8,10 +8,9 @@ import {
   SerialQueue,
   sanitizeAttachmentFilename,
 } from "@vantorel/protocol";
-import { AssetHttpError } from "../services/assets.js";
-import { reserveAssetSpace } from "./abandonedAssets.js";
-import type { AssetQuotaReservation } from "./quota.js";
-import { type AssetStore, getAssetLockKey } from "./store.js";
+import { reserveAssetSpace } from "../assets/abandonedAssets.js";
+import type { AssetQuotaReservation } from "../assets/quota.js";
+import { type AssetStore, getAssetLockKey } from "../assets/store.js";
 import {
   type AssetWriter,
   type AssetWriting,
@@ -20,7 +19,8 @@ import {
   commitAssetWriting,
   discardAssetWriting,
   type StoredAsset,
-} from "./writing.js";
+} from "../assets/writing.js";
+import { AssetHttpError } from "../model/assets.js";
 
 /** After that long without a chunk, nobody goes on with a resumable upload any more. */
 export const SECURE_ASSET_RESUME_TTL_MS = 10 * 60_000;

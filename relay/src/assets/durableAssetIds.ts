@@ -1,4 +1,4 @@
-import type { RelayRoom } from "./room.js";
+import type { RelayRoom } from "../model/room.js";
 
 /** The assets that the room's notes refer to, those in its history included. */
 export function collectDurableAssetIds({ document, autoDeletedNotes }: RelayRoom): Set<string> {

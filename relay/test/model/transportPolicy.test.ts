@@ -5,7 +5,7 @@ import {
   shouldAdvertiseLanDiscovery,
   validateAdvertisedRelayUrl,
   validateRelayTransportPolicy,
-} from "../src/transportPolicy.js";
+} from "../../src/model/transportPolicy.js";
 
 test.each([
   [{ ...internal, deployment: "beta" }, "Unknown relay deployment policy."],

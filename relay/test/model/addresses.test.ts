@@ -4,7 +4,7 @@ import {
   getStableHostName,
   isLoopbackRelayHostname,
   normalizeIpv4Address,
-} from "../../src/http/addresses.js";
+} from "../../src/model/addresses.js";
 
 const ipv4 = (address: string, internal = false) => ({ address, family: "IPv4" as const, internal });
 

@@ -8,13 +8,13 @@ import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { asset } from "../../../packages/protocol/test/note/samples.js";
 import { noteHeldAssets } from "../../src/assets/abandonedAssets.js";
-import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/assets/uploads.js";
 import { loadAssetUsage } from "../../src/assets/usage.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
-import type { RelayServerOptions } from "../../src/options.js";
+import type { GroupSyncBridge } from "../../src/model/group.js";
+import type { RelayServerOptions } from "../../src/model/options.js";
+import type { RelayRoom } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
-import type { RelayRoom } from "../../src/rooms/room.js";
-import type { GroupSyncBridge } from "../../src/services/group.js";
+import { SECURE_ASSET_RESUME_TTL_MS } from "../../src/transfers/uploads.js";
 import { AssetClient, createContent, listOpenFiles, sha256 } from "../support/assetClient.js";
 import { addRoom, createTestState } from "../support/context.js";
 

@@ -39,12 +39,13 @@ export async function findCloudRelay(
 
 const MIB = 2 ** 20;
 /**
- * Enough for all devices of one user. Every account of this computer reaches the relay, and counts as the same network:
- * together they get no more of its disk and memory than that.
+ * Enough for all devices of one user. Every account of this computer reaches the relay: this one keeps its half of the disk
+ * and the memory, whatever the others send.
  */
 const OWN_RELAY_LIMITS = {
   storedBytes: 64 * MIB,
   uploadBytes: 16 * MIB,
+  uploadBytesPerAddress: 8 * MIB,
   bufferedBytes: MIB / 2,
   socketsPerAddress: 128,
 };
@@ -58,6 +59,7 @@ async function startOwnCloudRelay(folder: string, relayPort: number): Promise<Cl
     tls: certificate,
     dataFolder: folder,
     limits: OWN_RELAY_LIMITS,
+    isPersonal: true,
   });
   trustCertificate(certificate.cert, port);
   console.error(`This computer is its own cloud relay: ${relay.url}, certificate ${certificate.certFile}`);

@@ -5,7 +5,8 @@ import { join } from "node:path";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
 import { type Admission, admissionOfProtocols, digest } from "./admission.js";
-import { Holdings, MinuteBudget, networkOf } from "./budgets.js";
+import { Holdings, MinuteBudget } from "./budgets.js";
+import { Callers } from "./callers.js";
 import { LIMITS, type Limits } from "./limits.js";
 import { Link } from "./link.js";
 import { Mailboxes } from "./mailboxes.js";
@@ -26,6 +27,8 @@ export interface CloudRelayOptions {
   readonly dataFolder?: string;
   readonly now?: () => number;
   readonly limits?: Partial<Limits>;
+  /** For one user's devices on a computer that others use, too: what their programs take comes out of a budget of its own. */
+  readonly isPersonal?: boolean;
 }
 
 export interface CloudRelay {
@@ -51,11 +54,12 @@ const CLOSE_TIMEOUT_MS = 5_000;
 
 /** Starts the service; resolves once it accepts connections. */
 export async function createCloudRelay(options: CloudRelayOptions): Promise<CloudRelay> {
-  const { port, host = "127.0.0.1", tls, dataFolder, now = Date.now } = options;
+  const { port, host = "127.0.0.1", tls, dataFolder, now = Date.now, isPersonal } = options;
   const limits = { ...LIMITS, ...options.limits };
   const shelf = (name: string) => (dataFolder ? openShelf(join(dataFolder, name)) : noShelf);
   const services: Services = {
     limits,
+    callers: new Callers(isPersonal),
     requestBudget: new MinuteBudget(limits.requestsPerMinute, now),
     upgradeBudget: new MinuteBudget(limits.upgradesPerMinute, now),
     uploads: new Holdings(limits.uploadBytesPerAddress, limits.uploadBytes),
@@ -73,17 +77,13 @@ export async function createCloudRelay(options: CloudRelayOptions): Promise<Clou
   const held = new Holdings(limits.connectionsPerAddress);
   /** Whatever became of them: the server itself forgets those that turned into sockets or never spoke. */
   const connections = new Set<Socket>();
-  server.on("connection", (socket: Socket) => {
-    const network = networkOf(socket.remoteAddress);
-    if (!held.take(network)) {
-      socket.destroy();
-      return;
-    }
+  server.on("connection", async (socket: Socket) => {
     connections.add(socket);
-    socket.once("close", () => {
-      connections.delete(socket);
-      held.give(network);
-    });
+    socket.once("close", () => connections.delete(socket));
+    const caller = await services.callers.meet(socket);
+    if (socket.destroyed) return;
+    if (held.take(caller)) socket.once("close", () => held.give(caller));
+    else socket.destroy();
   });
   server.on("request", (request, response) => void handleRequest(services, request, response));
 
@@ -131,7 +131,8 @@ function refusalOf(path: string | undefined, admission: Admission | null, remova
 }
 
 /** The handler of upgrades: admits a socket to its room or mailbox and keeps its link in `links`. */
-function acceptSockets({ limits, upgradeBudget, rendezvous, watches, removals }: Services, links: Set<Link>) {
+function acceptSockets(services: Services, links: Set<Link>) {
+  const { limits, callers, upgradeBudget, rendezvous, watches, removals } = services;
   const settings = {
     noServer: true,
     clientTracking: false,
@@ -150,7 +151,7 @@ function acceptSockets({ limits, upgradeBudget, rendezvous, watches, removals }:
     return link;
   };
 
-  return (request: IncomingMessage, connection: Duplex, head: Buffer): void => {
+  return async (request: IncomingMessage, connection: Duplex, head: Buffer): Promise<void> => {
     connection.on("error", () => connection.destroy());
     const path = request.url?.split("?")[0];
     const admission = admissionOfProtocols(request.headers);
@@ -161,10 +162,10 @@ function acceptSockets({ limits, upgradeBudget, rendezvous, watches, removals }:
       connection.end(answer, () => connection.destroy());
       return;
     }
-    const network = networkOf(request.socket.remoteAddress);
+    const caller = await callers.of(request.socket);
     sockets.handleUpgrade(request, connection, head, (socket) => {
-      const isWelcome = upgradeBudget.secondsToWait(network) === 0 && held.take(network);
-      if (isWelcome) socket.on("close", () => held.give(network));
+      const isWelcome = upgradeBudget.secondsToWait(caller) === 0 && held.take(caller);
+      if (isWelcome) socket.on("close", () => held.give(caller));
       const link = isWelcome ? admit(socket, admission, path) : new Link(socket, limits);
       if (!isWelcome) link.finish(1013, "Try again later");
       links.add(link);

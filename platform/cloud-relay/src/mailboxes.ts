@@ -10,7 +10,7 @@ export interface MailboxRecord {
   readonly sender: string;
   readonly slot?: string;
   readonly generation?: number;
-  /** The network that sent it, as a digest. */
+  /** The caller that sent it, as a digest. */
   readonly origin: string;
   readonly storedAt: number;
 }
@@ -37,7 +37,7 @@ function readFile(content: Buffer, file: string): Stored | null {
 /** Keeps the records of all mailboxes in memory, oldest first, and on the shelf. */
 export class Mailboxes {
   readonly #mailboxes = new Map<string, Set<Stored>>();
-  /** All records by the network that sent them, so that a flood costs its own sender and nobody else. */
+  /** All records by the caller that sent them, so that a flood costs its own sender and nobody else. */
   readonly #origins = new Map<string, { bytes: number; records: Set<Stored> }>();
   #bytes = 0;
 

@@ -3,7 +3,8 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { type Admission, admissionOfHeaders, digest, isPeer, isSecret } from "./admission.js";
-import { type Holdings, type MinuteBudget, networkOf } from "./budgets.js";
+import type { Holdings, MinuteBudget } from "./budgets.js";
+import type { Callers } from "./callers.js";
 import type { Limits } from "./limits.js";
 import type { Mailboxes } from "./mailboxes.js";
 import type { Removals } from "./removals.js";
@@ -12,6 +13,7 @@ import type { Watches } from "./watches.js";
 
 export interface Services {
   readonly limits: Limits;
+  readonly callers: Callers;
   readonly requestBudget: MinuteBudget;
   readonly upgradeBudget: MinuteBudget;
   /** Bytes of records that are still arriving. */
@@ -88,17 +90,17 @@ type Handler = (
   services: Services,
   request: IncomingMessage,
   admission: Admission,
-  network: string,
+  caller: string,
 ) => Answer | Promise<Answer>;
 
 const mailboxOf = (room: string, peer: string) => digest(room, peer);
 
-const storeRecord: Handler = async (services, request, admission, network) => {
+const storeRecord: Handler = async (services, request, admission, caller) => {
   const { limits, uploads } = services;
   let held = 0;
   let isBusy = false;
   const take = (bytes: number) => {
-    isBusy = !uploads.take(network, bytes);
+    isBusy = !uploads.take(caller, bytes);
     if (!isBusy) held += bytes;
     return !isBusy;
   };
@@ -107,9 +109,9 @@ const storeRecord: Handler = async (services, request, admission, network) => {
     if (!place) return answer(400);
     const data = await readBody(request, limits.recordBytes, take);
     if (isBusy) return { status: 429, retryAfter: SHORT_WAIT_SECONDS };
-    return data ? await storeBody(services, place, data, admission, network) : answer(413);
+    return data ? await storeBody(services, place, data, admission, caller) : answer(413);
   } finally {
-    uploads.give(network, held);
+    uploads.give(caller, held);
   }
 };
 
@@ -137,12 +139,12 @@ async function storeBody(
   { recipient, ...place }: NonNullable<ReturnType<typeof placeOf>>,
   data: Buffer,
   { room, peer: sender }: Admission,
-  network: string,
+  caller: string,
 ): Promise<Answer> {
   if (data.length < SMALLEST_RECORD_BYTES) return answer(400);
   if (createHash("sha256").update(data).digest("hex") !== place.id) return answer(400);
   const isNew = await mailboxes.store(
-    { mailbox: mailboxOf(room, recipient), sender, ...place, origin: digest(network) },
+    { mailbox: mailboxOf(room, recipient), sender, ...place, origin: digest(caller) },
     data,
   );
   if (isNew) watches.mailboxChanged(room, recipient);
@@ -154,10 +156,10 @@ const readRecords: Handler = ({ mailboxes }, _request, { room, peer }) => {
   return records.length > 0 ? { status: 200, body: recordsAsJson(records) } : answer(404);
 };
 
-const registerRemoval: Handler = async ({ removals }, request, admission, network) => {
+const registerRemoval: Handler = async ({ removals }, request, admission, caller) => {
   const secret = await readSecret(request);
   if (!secret) return answer(400);
-  const result = await removals.register(admission, secret, digest(network));
+  const result = await removals.register(admission, secret, digest(caller));
   if (result === "too-many") return { status: 429, retryAfter: LONG_WAIT_SECONDS };
   return answer(result === "conflict" ? 409 : 204);
 };
@@ -179,17 +181,17 @@ const ROUTES: Record<string, Handler> = {
   "DELETE /v2/listener-removal": commitRemoval,
 };
 
-function decide(services: Services, request: IncomingMessage): Answer | Promise<Answer> {
+async function decide(services: Services, request: IncomingMessage): Promise<Answer> {
   const path = request.url?.split("?")[0];
   const route = `${request.method} ${path}`;
   if (route === "GET /health") return answer(200);
-  const network = networkOf(request.socket.remoteAddress);
-  const retryAfter = services.requestBudget.secondsToWait(network);
+  const caller = await services.callers.of(request.socket);
+  const retryAfter = services.requestBudget.secondsToWait(caller);
   if (retryAfter > 0) return { status: 429, retryAfter };
   const handler = Object.hasOwn(ROUTES, route) ? ROUTES[route] : undefined;
   if (!handler) return answer(404);
   const admission = admissionOfHeaders(request.headers);
-  return admission ? handler(services, request, admission, network) : answer(401);
+  return admission ? handler(services, request, admission, caller) : answer(401);
 }
 
 /** Answers one HTTP request; never rejects. */

@@ -1,0 +1,34 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { afterEach, expect, test } from "vitest";
+import { type CloudRelay, createCloudRelay } from "../src/index.js";
+import { Device, desktop, phone } from "./device.js";
+
+let relay: CloudRelay;
+afterEach(() => relay?.close());
+
+/** Holds connections that never ask for anything, as another account of this computer, until its input ends. */
+async function holdAsNobody(port: number, count: number) {
+  const script = `const held = Array.from({ length: ${count} }, () =>
+    require("node:net").connect(${port}, "127.0.0.1").on("error", () => {}).on("close", () => console.log("refused")));
+    held[0].on("connect", () => console.log("held"));
+    process.stdin.on("end", () => process.exit()).resume();`;
+  const holder = spawn(process.execPath, ["-e", script], { uid: 65_534, cwd: "/" });
+  await once(holder.stdout, "data");
+  return holder;
+}
+
+// Only root may act as somebody else.
+test.runIf(process.getuid?.() === 0)(
+  "what other accounts take leaves this one's devices their own",
+  async () => {
+    relay = await createCloudRelay({ port: 0, isPersonal: true, limits: { connectionsPerAddress: 4 } });
+    const holder = await holdAsNobody(Number(new URL(relay.url).port), 5);
+    await once(holder.stdout, "data"); // one too many for the others
+    const [listener, joiner] = [await Device.open(relay.url, desktop), await Device.open(relay.url, phone)];
+    joiner.send("in spite of them");
+    expect(await listener.received(1)).toEqual(["in spite of them"]);
+    holder.stdin.end();
+    await once(holder, "exit");
+  },
+);

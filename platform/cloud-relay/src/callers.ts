@@ -16,7 +16,10 @@ export class Callers {
     const address = addressOf(socket);
     const caller = this.#identify(socket);
     this.#known.set(address, caller);
-    socket.once("close", () => this.#known.delete(address));
+    socket.once("close", () => {
+      // The next connection may come from the same port.
+      if (this.#known.get(address) === caller) this.#known.delete(address);
+    });
     return caller;
   }
 

@@ -25,7 +25,7 @@ import type { RelayServices } from "./relayServices.js";
 import type { RelayState } from "./relayState.js";
 import { onListenerRemovalCommitted } from "./removal/removeDevice.js";
 import { scheduleAutoDelete } from "./rooms/changeRoom.js";
-import { isDesktopDevice, isEnrolledDevice } from "./rooms/members.js";
+import { isDesktopDevice, isStranger } from "./rooms/members.js";
 import { cancelScheduledPersistence, persistNow } from "./state/persistence.js";
 import { createAssetTransfers } from "./transfers/transfers.js";
 
@@ -198,7 +198,7 @@ async function startSecureGateway(relay: RelayState, services: RelayServices): P
     manualApproval: relay.manualApproval,
     environment,
     isDesktopDevice: (deviceId) => isDesktopDevice(relay.rooms, deviceId),
-    isEnrolled: (deviceId) => isEnrolledDevice(relay.rooms, deviceId),
+    isStranger: (peer) => isStranger(relay.rooms, peer),
     onApplicationConnection: (socket, request) => handleApplicationConnection(relay, socket, request),
     onManualPairingCodeChanged: (...codes) => followManualPairingCode(relay, ...codes),
     async onListenerRemovalCommitted(deviceId) {

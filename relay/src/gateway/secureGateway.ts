@@ -8,7 +8,7 @@ import { removePeers } from "./peerStore.js";
 import { processSecureSocket } from "./processSecureSocket.js";
 import { beginGatewayShutdown } from "./shutdown.js";
 import { createGatewayState, type GatewayState } from "./state.js";
-import { revokePeer } from "./strangers.js";
+import { forgetFormerStrangers, revokePeer } from "./strangers.js";
 
 /** What accompanies a socket that came through the cloud relay: never an address of this machine. */
 const CLOUD_REQUEST: ApplicationRequest = {
@@ -52,4 +52,5 @@ async function initialize(state: GatewayState): Promise<void> {
   const peers = (await loadPeers?.()) ?? [];
   for (const peer of peers) state.peers.set(peer.session, peer);
   for (const peer of peers) keepPeerReachable(state, peer);
+  forgetFormerStrangers(state);
 }

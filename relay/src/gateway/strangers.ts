@@ -5,28 +5,32 @@ import { invitationTtlOf, withdrawInvitations } from "./invitations.js";
 import { mutatePeers, removePeers } from "./peerStore.js";
 import type { GatewayState } from "./state.js";
 
-/**
- * A stranger has paired, but no room has let it in: it may not have said hello yet, or never got its profile. Nobody sees
- * it in a list of devices, so nobody could ever remove it.
- */
-const isStranger = ({ options }: GatewayState, { deviceId }: SecurePeerRecord): boolean =>
-  !options.isEnrolled(deviceId);
+// A stranger has paired, but no room has let it in: it may not have said hello yet, or never got its profile. Nobody sees
+// it in a list of devices, so nobody could ever remove it.
 
 /** Whose line breaks before its hello has as long to come back as an invitation lasts. */
 export function forgetStrangerLater(state: GatewayState, session: string, socket: WebSocket): void {
+  socket.once("close", () => forgetIfStranger(state, session));
+}
+
+/** The same when it was this desktop that went away: the time begins anew. */
+export function forgetFormerStrangers(state: GatewayState): void {
+  for (const session of state.peers.keys()) forgetIfStranger(state, session);
+}
+
+function forgetIfStranger(state: GatewayState, session: string): void {
+  const { peers, options, activePeerSockets } = state;
   const isForgotten = (peer: SecurePeerRecord) =>
-    peer.session === session && isStranger(state, peer) && !state.activePeerSockets.has(session);
-  socket.once("close", () => {
-    const peer = state.peers.get(session);
-    if (peer && isStranger(state, peer))
-      startDetachedTimer(() => removePeers(state, isForgotten).catch(() => {}), invitationTtlOf(state));
-  });
+    peer.session === session && options.isStranger(peer) && !activePeerSockets.has(session);
+  const peer = peers.get(session);
+  if (peer && options.isStranger(peer))
+    startDetachedTimer(() => removePeers(state, isForgotten).catch(() => {}), invitationTtlOf(state));
 }
 
 /** See `SecureGateway.revokePeer`. */
 export async function revokePeer(state: GatewayState, deviceId: string, roomCode: string): Promise<void> {
   withdrawInvitations(state, (invitation) => invitation.roomCode === roomCode, 1000, "Invitation withdrawn");
-  const isItsGuest = (peer: SecurePeerRecord) => peer.deviceId !== deviceId && isStranger(state, peer);
+  const isItsGuest = (peer: SecurePeerRecord) => peer.deviceId !== deviceId && state.options.isStranger(peer);
   const hangUp = () => {
     for (const peer of [...state.peers.values()].filter(isItsGuest))
       retirePeerTransport(state, peer.session, "Device removed");

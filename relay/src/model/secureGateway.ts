@@ -84,8 +84,8 @@ export interface SecureGatewayHost {
   readonly environment?: DeploymentEnvironment;
   /** Whether a desktop of the relay's rooms has this id, which no phone may take. */
   isDesktopDevice(deviceId: string): boolean;
-  /** Whether a room has let the device in. */
-  isEnrolled(deviceId: string): boolean;
+  /** Whether no room has let the paired device in. */
+  isStranger(peer: SecurePeerRecord): boolean;
   onApplicationConnection(socket: ApplicationSocket, request: ApplicationRequest): void;
   /** Only for an approval of the gateway's own. */
   onManualPairingRequest?(request: ManualPairingRequest | null, roomCode: string | undefined): void;

@@ -1,4 +1,5 @@
 import type { PairingGroupMember } from "@vantorel/protocol";
+import type { SecurePeerRecord } from "@vantorel/protocol/v2";
 import { SOCKET_OPEN } from "../model/applicationSocket.js";
 import { deviceCredentialMatches } from "../model/credentials.js";
 import type { RelayRoom, RoomConnection } from "../model/room.js";
@@ -9,6 +10,17 @@ export const findMember = (room: RelayRoom, deviceId: string): PairingGroupMembe
 /** Whether the device is a member of any room. */
 export const isEnrolledDevice = (rooms: ReadonlyMap<string, RelayRoom>, deviceId: string): boolean =>
   [...rooms.values()].some((room) => findMember(room, deviceId) !== undefined);
+
+/**
+ * Whether no room has let in a device that has paired. Rooms that came after that tell nothing: the former ones may be
+ * lost, and the device brings its group back.
+ */
+export const isStranger = (
+  rooms: ReadonlyMap<string, RelayRoom>,
+  { deviceId, createdAt }: Pick<SecurePeerRecord, "deviceId" | "createdAt">,
+): boolean =>
+  !isEnrolledDevice(rooms, deviceId) &&
+  [...rooms.values()].some(({ group }) => group.members.some(({ pairedAt }) => pairedAt <= createdAt));
 
 /** Whether any room knows a desktop by this id. */
 export const isDesktopDevice = (rooms: ReadonlyMap<string, RelayRoom>, deviceId: string): boolean =>

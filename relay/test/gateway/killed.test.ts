@@ -22,6 +22,21 @@ test("a phone that is killed before its first word comes back as a paired one, a
   }
 });
 
+test("a phone that never came back after its pairing broke off takes no place either when the desktop ended meanwhile", async () => {
+  const place = await startPhoneTest({ invitationTtlMs: 3000 });
+  try {
+    const phone = await place.switchOn();
+    await phone.pairByLink(await place.window.invite("111111"));
+    await place.pairAndKill(await place.window.invite("222222"));
+    phone.close();
+    await place.restart();
+    expect(place.pairedDeviceIds()).toHaveLength(2);
+    await expect.poll(place.pairedDeviceIds, { timeout: 10_000 }).toEqual([phone.memory.deviceId]);
+  } finally {
+    await place.close();
+  }
+});
+
 test("a phone that has just paired comes back to a desktop that was killed at that moment", async () => {
   const folder = await temporaryFolder();
   const cloud = await createCloudRelay({ port: 0 });

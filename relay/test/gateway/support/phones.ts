@@ -11,14 +11,18 @@ export async function startPhoneTest(transport: Partial<SecureTransportOptions> 
   const cloud = await createCloudRelay({ port: 0 });
   /** The code of every handshake that failed. */
   const failures: string[] = [];
-  const desktop = await startDesktopRelay(
-    { folder: folder.path, cloudRelayUrl: cloud.url },
-    { onDiagnostic: ({ code }) => failures.push(code), ...transport },
-  );
+  const start = () =>
+    startDesktopRelay(
+      { folder: folder.path, cloudRelayUrl: cloud.url },
+      { onDiagnostic: ({ code }) => failures.push(code), ...transport },
+    );
+  let desktop = await start();
   const phones: Phone[] = [];
   return {
     cloud,
-    desktop,
+    get desktop() {
+      return desktop;
+    },
     failures,
     window: await DesktopWindow.open({ port: desktop.port, folder: folder.path }),
     pairedDeviceIds: () => storedPeers(folder.path).map(({ deviceId }) => deviceId),
@@ -44,6 +48,11 @@ export async function startPhoneTest(transport: Partial<SecureTransportOptions> 
       );
       phone.close();
       return phone.memory;
+    },
+    /** Ends the desktop, and starts it without its window. */
+    async restart(): Promise<void> {
+      await desktop.close();
+      desktop = await start();
     },
     /** A phone that can't reach the cloud relay. */
     switchOnNearby(): Promise<Phone> {

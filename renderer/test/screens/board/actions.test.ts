@@ -17,7 +17,12 @@ import {
   writeInPin,
 } from "../../../src/screens/board/state/pinActions.js";
 import { redoBoardChange, undoBoardChange } from "../../../src/screens/board/state/undoBoard.js";
-import { arrangeNewestFirst, followSearch } from "../../../src/screens/board/state/viewActions.js";
+import {
+  arrangeNewestFirst,
+  followSearch,
+  revealResult,
+} from "../../../src/screens/board/state/viewActions.js";
+import { RESULTS_BOTTOM } from "../../../src/screens/board/viewport/bars.js";
 import { createPin } from "./createPin.js";
 import { openTestBoard } from "./openTestBoard.js";
 
@@ -65,6 +70,17 @@ test("Enter in the search goes to a result that is out of sight, and from one th
     return board.getState().resultIndex;
   };
   expect([find(), find(), find()]).toEqual([0, 1, 0]);
+});
+
+test("a result that lies below the bars, or far away, comes out from there", () => {
+  const { board } = open("milk", "bread");
+  board.change({ panel: "search", query: "milk" });
+  const { left, top } = board.positions.get("id of milk")!;
+  for (const distance of [300, 3000]) {
+    board.viewport.scrollTo(left, top + distance);
+    revealResult(board);
+    expect(board.viewport.toWindow({ x: left, y: top }).y).toBeGreaterThanOrEqual(RESULTS_BOTTOM);
+  }
 });
 
 test("what comes late for a closed pin is in that pin, or in the history where the pin was deleted", () => {

@@ -7,7 +7,7 @@ import { useBoardScreen } from "../BoardContext.js";
 import { percentToZoom } from "../geometry/zoom.js";
 import type { BoardPanel, BoardState } from "../state/boardState.js";
 import { createNewPin } from "../state/pinActions.js";
-import { fitAllPins, followSearch } from "../state/viewActions.js";
+import { fitAllPins, followSearch, revealResult } from "../state/viewActions.js";
 import styles from "./panels.module.css";
 
 /** What one does with the whole board, at its top left and right. */
@@ -68,12 +68,17 @@ function showLiveNote(): void {
   globalThis.nuvrelPinBoard?.showLiveNote().catch(() => {}); // the user sees whether it came
 }
 
+/** Milliseconds after the last letter. Who still types would see the board jump. */
+const LOOKS_AFTER = 300;
+
 function SearchField({ query }: { query: string }) {
   const { board } = useBoardScreen();
   const field = useRef<HTMLInputElement>(null);
+  const looking = useRef<number>(undefined);
   useEffect(() => {
     field.current!.focus();
     field.current!.select(); // what was searched for last is there again, and goes with the first letter
+    return () => window.clearTimeout(looking.current);
   }, []);
   return (
     <search className={styles.field} aria-label="Search saved pins">
@@ -84,10 +89,15 @@ function SearchField({ query }: { query: string }) {
         aria-label="Search saved pins"
         placeholder="Search"
         value={query}
-        onChange={({ currentTarget }) => board.change({ query: currentTarget.value, resultIndex: 0 })}
+        onChange={({ currentTarget }) => {
+          board.change({ query: currentTarget.value, resultIndex: 0 });
+          window.clearTimeout(looking.current);
+          looking.current = window.setTimeout(() => revealResult(board), LOOKS_AFTER);
+        }}
         onKeyDown={(event) => {
-          if (event.key === "Enter" && !event.nativeEvent.isComposing)
-            followSearch(board, event.shiftKey ? -1 : 1);
+          if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+          window.clearTimeout(looking.current);
+          followSearch(board, event.shiftKey ? -1 : 1);
         }}
       />
     </search>

@@ -1,8 +1,9 @@
 import type { NoteColor } from "@vantorel/protocol";
 import { arrangePinsToFit } from "../geometry/arrange.js";
-import { PIN_BOARD_CENTRE } from "../geometry/board.js";
+import { PIN_BOARD_CENTRE, type PinPosition, type Size } from "../geometry/board.js";
 import { fitRectInViewport, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y, type Point } from "../geometry/zoom.js";
 import { ZOOM_TOLERANCE } from "../viewport/BoardViewport.js";
+import { RESULTS_BOTTOM } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
 import { NOTHING_SELECTED } from "./boardState.js";
 import { findExtent, reachAllPins } from "./extent.js";
@@ -48,13 +49,22 @@ export function fitAllPins(board: Board): void {
   else viewport.zoomToTarget({ ...fit, zoom });
 }
 
-/** The middle of the current result's card; null without one. */
-function findResultCentre(board: Board): Point | null {
+/** Null without a result. */
+function findResultCard(board: Board): (PinPosition & Size) | null {
   const pin = board.currentResult;
   const place = pin && board.positions.get(pin.id);
-  if (!pin || !place) return null;
-  const { width, height } = board.sizeOf(pin);
-  return { x: place.left + width / 2, y: place.top + height / 2 };
+  return pin && place ? { ...place, ...board.sizeOf(pin) } : null;
+}
+
+const centreOf = ({ left, top, width, height }: PinPosition & Size): Point => ({
+  x: left + width / 2,
+  y: top + height / 2,
+});
+
+/** Shows the current result where it lies out of sight or below the bars. */
+export function revealResult(board: Board): void {
+  const card = findResultCard(board);
+  if (card) board.viewport.reveal(card, RESULTS_BOTTOM);
 }
 
 /** Goes to the next or the previous result, and from the last one to the first; 0 goes to the current one. */
@@ -63,16 +73,16 @@ export function stepSearchResult(board: Board, delta: 1 | 0 | -1): void {
   if (results.length === 0) return;
   const current = Math.min(board.getState().resultIndex, results.length - 1);
   board.change({ resultIndex: (current + delta + results.length) % results.length });
-  const centre = findResultCentre(board);
-  if (centre) board.viewport.glideTo(centre);
+  const card = findResultCard(board);
+  if (card) board.viewport.glideTo(centreOf(card));
 }
 
 /** For who presses Enter in the search field: the current result first, and the next one when that is in sight. */
 export function followSearch(board: Board, delta: 1 | -1): void {
   const { viewport } = board;
-  const centre = findResultCentre(board);
-  if (!centre) return;
-  const { x, y } = viewport.toWindow(centre);
+  const card = findResultCard(board);
+  if (!card) return;
+  const { x, y } = viewport.toWindow(centreOf(card));
   const isInSight = x > 0 && x < viewport.size.width && y > 0 && y < viewport.size.height;
   stepSearchResult(board, isInSight ? delta : 0);
 }

@@ -176,13 +176,13 @@ export class BoardViewport {
   }
 
   /** Moves as little as shows the card, or its top left corner where it is too large. */
-  reveal({ left, top, width, height }: PinPosition & Size): void {
+  reveal({ left, top, width, height }: PinPosition & Size, barsBottom = BARS_BOTTOM): void {
     const { x, y } = this.toWindow({ x: left, y: top });
     const { zoom } = this.#view;
     const move = (start: number, length: number, low: number, high: number) =>
       start < low || length > high - low ? start - low : Math.max(0, start + length - high);
     const right = move(x, width * zoom, FLOATING_EDGE, this.#size.width - FLOATING_EDGE);
-    const down = move(y, height * zoom, BARS_BOTTOM + FLOATING_EDGE, this.#size.height - FLOATING_EDGE);
+    const down = move(y, height * zoom, barsBottom + FLOATING_EDGE, this.#size.height - FLOATING_EDGE);
     if (right !== 0 || down !== 0) this.scrollBy(right, down);
   }
 

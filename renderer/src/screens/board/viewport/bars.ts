@@ -1,5 +1,7 @@
 /** Pixels from the top of the board to the lower edge of its bars. The stylesheets have the same. */
 export const BARS_BOTTOM = 60;
+/** The same for who searches: the results stand in a bar of their own. */
+export const RESULTS_BOTTOM = 116;
 /** Pixels at the bottom right that the zoom controls take, with the edges around them. */
 export const ZOOM_CORNER = { width: 168, height: 64 };
 /** Pixels that stay free between what floats over the board and the edges around it. */

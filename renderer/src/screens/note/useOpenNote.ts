@@ -1,4 +1,4 @@
-import type { NuvrelNote, TextRun, TextSelection } from "@vantorel/protocol";
+import { caretAt, type NuvrelNote, type TextRun, type TextSelection } from "@vantorel/protocol";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import {
   DEFAULT_FORMATTING_STATE,
@@ -65,6 +65,11 @@ export function useOpenNote({ note, keptText, renamedNotes, tool, undoes, ...hos
     setDrawingSelected(false);
   };
   const isDrawing = tool !== null;
+  useLayoutEffect(() => {
+    const text = editor.current;
+    // Who has drawn no longer thinks of the words that were selected before: the next letter would replace them.
+    if (isDrawing && text) text.setSelection(caretAt(text.getSelection().end), false, false);
+  }, [isDrawing]);
   const content = usePinContent({
     ...host.content,
     note,

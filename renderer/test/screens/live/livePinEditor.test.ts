@@ -106,6 +106,17 @@ it("mere blank lines can be cleared, though not saved", async () => {
   await button("Clear current pin").waitFor({ state: "detached" });
 });
 
+it("words that were selected before somebody drew aren't replaced by what he writes then", async () => {
+  await page.keyboard.type("milk");
+  await page.keyboard.press("Control+a");
+  await button("Draw on pin").click();
+  await button("Size settings").waitFor();
+  await page.keyboard.press("Escape");
+  await button("Add media").waitFor();
+  await page.keyboard.type("!");
+  expect((await paper()).text).toEqual(["milk!"]);
+});
+
 it("what undo brings back stands where it stood", async () => {
   const view = () =>
     page.evaluate(() => [document.getSelection()!.toString(), Math.round(document.activeElement!.scrollTop)]);

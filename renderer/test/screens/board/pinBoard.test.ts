@@ -40,6 +40,9 @@ const marked = () =>
       startContainer.textContent!.slice(startOffset, endOffset),
     ),
   );
+/** Which marks stand around cards. */
+const rings = () =>
+  page.locator("[data-ring]").evaluateAll((frames) => frames.map((frame) => frame.getAttribute("data-ring")));
 const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
 async function boxOf(name: string) {
   const { x, y, width, height } = (await card(name).boundingBox())!;
@@ -121,6 +124,8 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await page.keyboard.press("Escape");
   await expect.poll(focused).toBe("Select pin");
   await page.keyboard.press("Space");
+  await expect.poll(selected).toHaveLength(1);
+  expect(await rings()).toEqual(["focused"]);
   await page.keyboard.press("Delete");
   await expect.poll(texts).toHaveLength(7);
   await button("History").focus();

@@ -19,6 +19,8 @@ export interface CardFrameProps {
   pin: NuvrelNote;
   card: PinPosition & Size;
   isSelected: boolean;
+  /** The keyboard is at it. */
+  isFocused: boolean;
   isResult: boolean;
   isEditing: boolean;
   hasActions: boolean;
@@ -44,7 +46,7 @@ const OUTWARDS: Readonly<Record<string, 1 | -1>> = {
 };
 
 /** What stands around a card that is selected, found or under the pointer. It keeps its size at every zoom. */
-export function CardFrame({ pin, card, isSelected, isResult, isEditing, hasActions }: CardFrameProps) {
+export function CardFrame({ pin, card, isSelected, isEditing, hasActions, ...marks }: CardFrameProps) {
   const { board } = useBoardScreen();
   const zoom = useBoardZoom();
   const closing = useRef<AbortController>(null);
@@ -65,7 +67,10 @@ export function CardFrame({ pin, card, isSelected, isResult, isEditing, hasActio
     <div
       className={styles.frame}
       style={{ "--unit": 1 / zoom } as CSSProperties}
-      data-ring={isResult ? "result" : isSelected ? "selected" : undefined}
+      // One ring at most.
+      data-ring={
+        marks.isFocused ? "focused" : marks.isResult ? "result" : isSelected ? "selected" : undefined
+      }
       {...PNG_EXCLUDED}
     >
       {hasCorners &&

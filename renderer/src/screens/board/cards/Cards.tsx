@@ -9,6 +9,7 @@ import {
   useEffect,
   useLayoutEffect,
   useRef,
+  useState,
 } from "react";
 import { atomId, mediaAtomAround } from "../../../editors/index.js";
 import { useBoardScreen } from "../BoardContext.js";
@@ -67,6 +68,7 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   const drawn = useDrawnCards(cards, state.isHolding);
   const recordHeight = useHeightRecorder();
   const elementOf = useKnownElements();
+  const [focused, setFocused] = useState<string | null>(null);
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the events are those of the cards' buttons
@@ -98,8 +100,10 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
       onDragStart={(event) => {
         if (cardAround(event.target) !== editing || editing === null) event.preventDefault();
       }}
+      onBlur={() => setFocused(null)}
       onFocus={(event: FocusEvent) => {
         const id = cardAround(event.target);
+        if (event.target.matches("[aria-pressed]:focus-visible")) setFocused(id);
         // Whoever was in the card already sees the part of it that they want to see.
         if (event.relatedTarget && pinAround(event.relatedTarget) === id) return;
         const card = event.target.matches(":focus-visible") && cards.find((placed) => placed.id === id);
@@ -115,16 +119,18 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
           !isEditing &&
           (selection.length > 1 ? id === anchor : id === hovered || (isSelected && id === anchor));
         const isResult = id === result?.id;
-        const isInFront = isSelected || isResult;
-        const place = hasActions ? "withActions" : isEditing ? "editing" : isInFront ? "selected" : "others";
+        const isFocused = id === focused;
+        const hasRing = isSelected || isResult || isFocused;
+        const place = hasActions ? "withActions" : isEditing ? "editing" : hasRing ? "selected" : "others";
         // Most cards have nothing around them, and stay as they were.
-        const extras = (isEditing || isSelected || hasActions || isResult) && (
+        const extras = (isEditing || hasRing || hasActions) && (
           <>
             {isEditing && <PinEditorInCard pin={pin} width={card.width} height={card.height} />}
             <CardFrame
               pin={pin}
               card={card}
               isSelected={isSelected}
+              isFocused={isFocused}
               isResult={isResult}
               isEditing={isEditing}
               hasActions={hasActions}

@@ -19,10 +19,32 @@ export interface Outgoing<Message extends RelayMessage = RelayMessage> {
   write(message: RelayMessage): Buffer;
 }
 
-type DocumentNews = Extract<RelayMessage, { type: "document:updated" }>;
+/** Messages that tell all there is of something: a newer one says what an older one does. */
+const TOPICS = {
+  "document:updated": "document",
+  "history:updated": "history",
+  "history:archived": "history",
+  "history:deleted": "history",
+} as const;
 
-const isNews = (outgoing: Outgoing): outgoing is Outgoing<DocumentNews> =>
-  outgoing.message.type === "document:updated";
+type News = Extract<RelayMessage, { type: keyof typeof TOPICS }>;
+type Topic = (typeof TOPICS)[News["type"]];
+
+const isNews = (outgoing: Outgoing): outgoing is Outgoing<News> =>
+  Object.hasOwn(TOPICS, outgoing.message.type);
+
+/** Of a change only what it was and who made it: what came of it is told as it is by then. */
+interface Notice {
+  readonly topic: Topic;
+  readonly isOwn: boolean;
+  readonly cause: Readonly<Record<"type" | "updatedBy" | "transient" | "historyId", unknown>>;
+}
+
+function noticeOf(message: News, clientId: string | undefined): Notice {
+  const { type, updatedBy, transient, historyId }: Partial<Notice["cause"]> = message;
+  const isOwn = updatedBy !== undefined && updatedBy === clientId;
+  return { topic: TOPICS[message.type], isOwn, cause: { type, updatedBy, transient, historyId } };
+}
 
 /** Once for all receivers. Windows that share documents are told less. */
 const writeWhole = rememberEach(({ message, write }: Outgoing) => write(message));
@@ -30,10 +52,9 @@ const writeWhole = rememberEach(({ message, write }: Outgoing) => write(message)
 /** What waits for a client that is far behind. */
 interface Outbox {
   clientId?: string | undefined;
-  /** Of a change of the document only who made it: it is sent as it is by then. */
-  waiting: (Outgoing | Pick<DocumentNews, "updatedBy" | "transient">)[];
+  waiting: (Outgoing | Notice)[];
   waitingBytes: number;
-  newest?: Outgoing<DocumentNews>;
+  readonly newest: Partial<Record<Topic, Outgoing<News>>>;
 }
 
 const outboxes = new WeakMap<ApplicationSocket, Outbox>();
@@ -62,7 +83,7 @@ export function readShared(socket: ApplicationSocket, value: unknown): unknown {
 
 /**
  * Sends a message in its turn; a socket that isn't open gets nothing. Who is far behind gets of all that others changed
- * in the document only the newest, but every confirmation of its own changes, since it counts them.
+ * in the document and the history only the newest, but every confirmation of its own changes, since it counts them.
  */
 export function deliver(socket: ApplicationSocket, outgoing: Outgoing, clientId?: string): void {
   if (socket.readyState !== SOCKET_OPEN) return;
@@ -72,12 +93,15 @@ export function deliver(socket: ApplicationSocket, outgoing: Outgoing, clientId?
     return;
   }
   if (isNews(outgoing)) {
-    const { updatedBy, transient } = outgoing.message;
-    if (updatedBy !== clientId)
-      outbox.waiting = outbox.waiting.filter((item) => "message" in item || item.updatedBy === clientId);
-    outbox.newest = outgoing;
+    const notice = noticeOf(outgoing.message, clientId);
+    const { topic, isOwn } = notice;
+    if (!isOwn)
+      outbox.waiting = outbox.waiting.filter(
+        (item) => "message" in item || item.isOwn || item.topic !== topic,
+      );
+    outbox.newest[topic] = outgoing;
     outbox.clientId = clientId;
-    outbox.waiting.push({ updatedBy, transient });
+    outbox.waiting.push(notice);
   } else {
     outbox.waiting.push(outgoing);
     outbox.waitingBytes += writeWhole(outgoing).length;
@@ -87,7 +111,7 @@ export function deliver(socket: ApplicationSocket, outgoing: Outgoing, clientId?
   socket.terminate();
 }
 
-/** Drops the documents that wait: with the snapshot that follows, the client begins anew. */
+/** Drops the news that wait: with the snapshot that follows, the client begins anew. */
 export function forgetWaitingNews(socket: ApplicationSocket): void {
   answers.delete(socket);
   const outbox = outboxes.get(socket);
@@ -96,14 +120,14 @@ export function forgetWaitingNews(socket: ApplicationSocket): void {
 
 function transmit(socket: ApplicationSocket, outgoing: Outgoing, clientId?: string): void {
   const { message } = outgoing;
-  if (isNews(outgoing) && outgoing.message.updatedBy === clientId)
-    answers.set(socket, outgoing.message.document);
+  if (message.type === "document:updated" && message.updatedBy === clientId)
+    answers.set(socket, message.document);
   const shared = "document" in message ? sharing.get(socket) : undefined;
   const told = shared?.write(message) ?? message;
   const text = told === message ? writeWhole(outgoing) : Buffer.from(JSON.stringify(told));
   shared?.add(message);
   const isBehind = isFarBehind(socket, text.length);
-  if (isBehind && !outboxes.has(socket)) outboxes.set(socket, { waiting: [], waitingBytes: 0 });
+  if (isBehind && !outboxes.has(socket)) outboxes.set(socket, { waiting: [], waitingBytes: 0, newest: {} });
   socket.send(text, TEXT, isBehind ? () => catchUp(socket) : undefined);
 }
 
@@ -123,8 +147,8 @@ function catchUp(socket: ApplicationSocket): void {
       outbox.waitingBytes -= writeWhole(item).length;
       transmit(socket, item);
     } else {
-      const { message, write } = outbox.newest!;
-      transmit(socket, { message: { ...message, ...item }, write }, outbox.clientId);
+      const { message, write } = outbox.newest[item.topic]!;
+      transmit(socket, { message: { ...message, ...item.cause } as News, write }, outbox.clientId);
     }
   }
 }

@@ -1,5 +1,6 @@
 import type { RelayMessage, RoomSnapshot } from "@vantorel/protocol";
 import { beforeEach, expect, test } from "vitest";
+import { historyEntry } from "../../../packages/protocol/test/document/samples.js";
 import { note } from "../../../packages/protocol/test/note/samples.js";
 import type { RelayRoom } from "../../src/model/room.js";
 import { broadcast, send, sendSnapshot } from "../../src/rooms/broadcast.js";
@@ -73,6 +74,34 @@ test("a client that is far behind gets the newest document and a confirmation of
   expect(slow.received.filter(({ type }) => type === "presence:updated")).toHaveLength(20);
   change("fast", 21);
   expect(describe(slow.read())).toEqual([["fast", 21]]);
+});
+
+test("however many pins others delete, a client that is far behind gets the history once, and isn't cut off", () => {
+  const historyOf = (id: string) => [historyEntry(id, 1, note({ id, text: "x".repeat(500_000) }))];
+  room.clients.delete("fast");
+  for (let index = 1; index <= 200; index++) {
+    const historyId = `entry ${index}`;
+    const updatedBy = index % 100 ? "fast" : "slow";
+    const autoDeletedNotes = historyOf(historyId);
+    broadcast(room, { type: "history:archived", historyId, autoDeletedNotes, updatedBy });
+  }
+  broadcast(room, { type: "history:updated", autoDeletedNotes: historyOf("last") });
+  change("fast", 1);
+  const told = slow
+    .read()
+    .flatMap((message) =>
+      "autoDeletedNotes" in message
+        ? [[message.type, "historyId" in message && message.historyId, message.autoDeletedNotes[0]!.id]]
+        : [],
+    );
+  expect(told.slice(-3)).toEqual([
+    ["history:archived", "entry 100", "last"],
+    ["history:archived", "entry 200", "last"],
+    ["history:updated", false, "last"],
+  ]);
+  expect(told.length).toBeLessThan(8);
+  expect(slow.isTerminated).toBe(false);
+  expect(describe(slow.received)).toEqual([["fast", 1]]);
 });
 
 test("documents that wait are worth nothing once a snapshot follows", () => {

@@ -2,6 +2,8 @@ import type { TextSelection } from "../note/types.js";
 import {
   BULLET_MARKER,
   isLineMarker,
+  LIST_MARKERS,
+  type ListItemKind,
   listKindFromLinePrefix,
   readLineMarker,
   selectionTouchesParagraph,
@@ -71,8 +73,10 @@ function breakListItem(
   newLineStart: number,
 ): ListMarkerEdit | null {
   const line = lineAt(previous, replaced.end);
-  const marker = readLineMarker(previous.slice(line.start, line.end));
-  if (marker === "") return null;
+  const broken = previous.slice(line.start, line.end);
+  const kind = listKindFromLinePrefix(broken);
+  if (kind === null) return null;
+  const marker = readLineMarker(broken);
   const isEmptyItem = marker.length === line.end - line.start;
   if (isEmptyItem && replaced.start >= line.start)
     return { text: previous.slice(0, line.start) + previous.slice(line.end), selection: caretAt(line.start) };
@@ -80,15 +84,11 @@ function breakListItem(
   if (isEmptyItem && replaced.end > line.start) return { text: next, selection: caretAt(newLineStart) };
 
   // A break in front of the marker moves the item down as it is.
-  const newMarker = replaced.end === line.start ? marker : followingMarker(marker);
+  const newMarker = replaced.end === line.start ? marker : LIST_MARKERS[kind].after(marker);
   const selection = caretAt(newLineStart + newMarker.length);
   if (next.startsWith(newMarker, newLineStart)) return { text: next, selection };
   return { text: next.slice(0, newLineStart) + newMarker + next.slice(newLineStart), selection };
 }
-
-/** Numbers in a text may have any length, so they are counted as such. */
-const followingMarker = (marker: string): string =>
-  marker === BULLET_MARKER ? marker : `${BigInt(marker.slice(0, -2)) + 1n}. `;
 
 function turnMarkerIntoText(previous: string, caret: number): ListMarkerEdit | null {
   const { start } = lineAt(previous, caret);
@@ -118,7 +118,7 @@ export const toggleNumberedMarkers = (
 function toggleMarkers(
   text: string,
   selection: TextSelection,
-  kind: "bullet" | "numbered",
+  kind: ListItemKind,
   remove?: boolean,
 ): ListMarkerEdit {
   const selected = clampTextSelection(selection, text.length);
@@ -132,7 +132,7 @@ function toggleMarkers(
   let { start, end } = selected;
   touched.forEach((line, index) => {
     const marker = readLineMarker(line.text);
-    const newMarker = removes ? "" : kind === "bullet" ? BULLET_MARKER : `${index + 1}. `;
+    const newMarker = removes ? "" : LIST_MARKERS[kind].at(index);
     result += text.slice(copied, line.start);
     const newLineStart = result.length;
     result += newMarker;

@@ -3,6 +3,8 @@ import {
   caretAt,
   insertInlineAttachment,
   isValidStyleColor,
+  LIST_MARKERS,
+  type ListItemKind,
   type RichText,
   type RichTextAlignment,
   removeInlineAttachment,
@@ -31,7 +33,7 @@ import { findMediaAtom, RESIZE_PREVIEW_ATTRIBUTE } from "./view/mediaAtom.js";
 export type ToggledMark = "bold" | "italic" | "underline" | "strike";
 
 /** Of "• " and "1. ". */
-const FIRST_MARKER_LENGTH = { bullet: 2, numbered: 3 };
+const TOGGLES = { bullet: toggleBulletMarkers, numbered: toggleNumberedMarkers };
 
 /** What toolbars, shortcuts and hosts do to the note, beside typing. */
 export class EditorCommands {
@@ -74,18 +76,17 @@ export class EditorCommands {
   }
 
   /** Makes the lines under the selection items of a list, or ordinary lines when they are items already. */
-  toggleList(kind: "bullet" | "numbered"): void {
+  toggleList(kind: ListItemKind): void {
     const { core } = this;
     core.settleSelection();
     const { typing, selection } = core;
     const removes = lineSettingsAt(core.model, selection).list === kind;
-    const toggle = kind === "bullet" ? toggleBulletMarkers : toggleNumberedMarkers;
-    const toggled = toggle(core.model.text, selection, removes);
+    const toggled = TOGGLES[kind](core.model.text, selection, removes);
     const isCarried = typing.isCarriedAt(selection);
     let model = replaceLineStarts(core.model, toggled.text);
     if (isCaret(selection) && !removes) {
       const start = lineStartAt(toggled.text, toggled.selection.start);
-      const marker = { start, end: start + FIRST_MARKER_LENGTH[kind] };
+      const marker = { start, end: start + LIST_MARKERS[kind].at(0).length };
       const marks = core.marksAtSelection();
       model = { ...model, richText: setRichTextMarks(model.text, model.richText, marker, marks) };
     }

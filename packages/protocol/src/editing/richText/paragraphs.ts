@@ -1,4 +1,4 @@
-import type { TextSelection } from "../../note/types.js";
+import type { RichTextListKind, TextSelection } from "../../note/types.js";
 
 /** One line of a text, without its line feed. */
 export interface TextParagraph {
@@ -35,17 +35,43 @@ export const selectionTouchesParagraph = (selection: TextSelection, paragraph: T
   selection.start <= paragraph.end &&
   (selection.start === selection.end ? selection.start >= paragraph.start : selection.end > paragraph.start);
 
+/** The kinds of lines that begin with a marker. */
+export type ListItemKind = Exclude<RichTextListKind, "plain">;
+
+export const isListItemKind = (kind: RichTextListKind | null | undefined): kind is ListItemKind =>
+  kind != null && kind !== "plain";
+
+interface ListMarkers {
+  readonly pattern: RegExp;
+  /** Of an item, counted from 0. */
+  at(index: number): string;
+  /** Of the item below one with that marker. */
+  after(marker: string): string;
+}
+
 export const BULLET_MARKER = "• ";
 
-/** The list marker that a line begins with, a bullet or a number, or "". */
-export const readLineMarker = (line: string): string => /^(?:• |[0-9]+\. )/.exec(line)?.[0] ?? "";
+export const LIST_MARKERS: Readonly<Record<ListItemKind, ListMarkers>> = {
+  bullet: { pattern: /^• /, at: () => BULLET_MARKER, after: (marker) => marker },
+  numbered: {
+    pattern: /^[0-9]+\. /,
+    at: (index) => `${index + 1}. `,
+    // Numbers in a text may have any length, so they are counted as such.
+    after: (marker) => `${BigInt(marker.slice(0, -2)) + 1n}. `,
+  },
+};
+
+const LIST_ITEM_KINDS = Object.keys(LIST_MARKERS) as ListItemKind[];
+
+/** The list kind that a line shows through the marker it begins with. */
+export const listKindFromLinePrefix = (line: string): ListItemKind | null =>
+  LIST_ITEM_KINDS.find((kind) => LIST_MARKERS[kind].pattern.test(line)) ?? null;
+
+/** The list marker that a line begins with, or "". */
+export function readLineMarker(line: string): string {
+  const kind = listKindFromLinePrefix(line);
+  return kind === null ? "" : LIST_MARKERS[kind].pattern.exec(line)![0];
+}
 
 /** Whether a text is a list marker and nothing else. */
 export const isLineMarker = (text: string): boolean => text !== "" && readLineMarker(text) === text;
-
-/** The list kind that a line shows through the marker it begins with. */
-export function listKindFromLinePrefix(line: string): "bullet" | "numbered" | null {
-  const marker = readLineMarker(line);
-  if (marker === "") return null;
-  return marker === BULLET_MARKER ? "bullet" : "numbered";
-}

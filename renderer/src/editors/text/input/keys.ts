@@ -1,4 +1,10 @@
-import { BULLET_MARKER, isLineMarker, MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
+import {
+  BULLET_MARKER,
+  isLineMarker,
+  isListItemKind,
+  MEDIA_PLACEHOLDER,
+  type TextSelection,
+} from "@vantorel/protocol";
 import { letterOf } from "../../../controls/letterOf.js";
 import type { EditorCommands, ToggledMark } from "../EditorCommands.js";
 import type { EditorCore } from "../EditorCore.js";
@@ -113,8 +119,7 @@ function stepOverAttachment(core: EditorCore, event: KeyboardEvent): boolean {
 function turnMarkerIntoText(core: EditorCore, caret: TextSelection): boolean {
   const { model } = core;
   const { list } = lineSettingsAt(model, caret);
-  const isListLine = list === "bullet" || list === "numbered";
-  if (!isCaret(caret) || !isListLine || isSuppressedMarkerCaret(model.text, caret, core.suppressed))
+  if (!isCaret(caret) || !isListItemKind(list) || isSuppressedMarkerCaret(model.text, caret, core.suppressed))
     return false;
   const lineStart = lineStartAt(model.text, caret.start);
   const marker = model.text.slice(lineStart, caret.start);

@@ -4,6 +4,8 @@ import {
   caretAt,
   type FullRichTextMarks,
   isLineMarker,
+  isListItemKind,
+  listKindFromLinePrefix,
   type RichTextListKind,
   setRichTextListKind,
   type TextSelection,
@@ -91,7 +93,7 @@ export function formatLists(
 ): FormattedEdit | null {
   const edited = edit.target ?? edit.selection;
   const { list } = lineSettingsAt(previous, caretAt(edited.end));
-  const isListLine = list === "bullet" || list === "numbered";
+  const isListLine = isListItemKind(list);
   const isLineBreak = isLineBreakEdit(edit);
   const startsList = edit.inserted === " " && edit.range.start === edit.range.end;
   if (isSuppressedMarkerCaret(previous.text, edit.selection, edit.suppressed)) return null;
@@ -121,7 +123,7 @@ export function formatLists(
     suppressed,
   });
   if (edit.inserted === " ") {
-    const kind = text.startsWith(BULLET_MARKER, lineStartAt(text, selection.start)) ? "bullet" : "numbered";
+    const kind = listKindFromLinePrefix(textBefore(text, selection.start));
     return { model: withListKind(model, selection, kind), selection, suppressed: null };
   }
   if (isLineBreak) {

@@ -1,6 +1,7 @@
 import {
   DEFAULT_RICH_MARKS,
   type FullRichTextMarks,
+  type ListItemKind,
   type RichTextAlignment,
   type RichTextListKind,
   richTextAlignmentAtSelection,
@@ -14,10 +15,8 @@ import { lineEndAt, lineStartAt } from "./lines.js";
 export const DEFAULT_RICH_TEXT_MARKS = DEFAULT_RICH_MARKS;
 
 /** What the formatting toolbar shows: the settings at the caret, or those that the whole selection shares. */
-export interface FormattingState {
+export interface FormattingState extends Record<ListItemKind, boolean> {
   scale: number;
-  bullet: boolean;
-  numbered: boolean;
   bold: boolean;
   italic: boolean;
   underline: boolean;

@@ -1,5 +1,6 @@
 import {
   clampTextSelection,
+  isListItemKind,
   listKindFromLinePrefix,
   type RichTextParagraph,
   readLineMarker,
@@ -18,8 +19,7 @@ export function markerOfLine(
   lineStart: number,
   paragraph: RichTextParagraph | undefined,
 ): string {
-  const isItem = paragraph?.list === "bullet" || paragraph?.list === "numbered";
-  return isItem ? readLineMarker(text.slice(lineStart, paragraph.end)) : "";
+  return isListItemKind(paragraph?.list) ? readLineMarker(text.slice(lineStart, paragraph.end)) : "";
 }
 
 /** The same, for the line that holds the offset. */

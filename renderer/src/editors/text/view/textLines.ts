@@ -1,5 +1,6 @@
 import {
   type Attachment,
+  isListItemKind,
   MEDIA_PLACEHOLDER,
   type RichText,
   type RichTextAlignment,
@@ -98,7 +99,7 @@ export function describeLine(note: PlacedNote, start: number, end: number): Desc
   const contentStart = start + marker.length;
   return {
     alignment: paragraph?.alignment ?? "left",
-    isListItem: paragraph?.list === "bullet" || paragraph?.list === "numbered",
+    isListItem: isListItemKind(paragraph?.list),
     marker,
     markerMarks: markRunsOfLine(text, richText, start, contentStart)[0]?.marks ?? NO_MARKS,
     pieces: markRunsOfLine(text, richText, contentStart, end).flatMap((run) => splitAtMedia(run, placed)),

@@ -90,7 +90,8 @@ async function handleInTurn(
   try {
     const handle = () => handleMessage(relay, connection, data, known);
     await (relay.options.groupSync ? relay.group.applicationQueue.run(handle) : handle());
-  } catch {
+  } catch (error) {
+    console.warn("Vantorel could not handle a message:", error);
     // The cause may hold what others wrote, so the client learns only that nothing happened.
     sendError(
       connection.socket,

@@ -184,7 +184,8 @@ export async function relocateDesktopRoom(
       assetIds,
       room,
     });
-  } catch {
+  } catch (error) {
+    console.warn("Vantorel stays in its room:", error);
     return false;
   }
 }
@@ -249,7 +250,8 @@ export async function relocateToStandaloneRoom(
       room: { journal, history, layout },
       ...(mapping && { sourceImport: mapping }),
     });
-  } catch {
+  } catch (error) {
+    console.warn("Vantorel stays in its room:", error);
     return false;
   }
 }

@@ -13,6 +13,7 @@ import {
   isImageAttachment,
   type MediaStates,
   NO_MEDIA_STATES,
+  shownName,
 } from "./media.js";
 import { firstLinesOf } from "./model/lineLimit.js";
 import styles from "./RichTextPreview.module.css";
@@ -144,7 +145,7 @@ function PreviewMedia({ attachment, media }: PreviewMediaProps) {
       <svg viewBox="0 0 24 24" aria-hidden="true">
         <path d={FILE_CHIP_ICON} />
       </svg>
-      <span className={viewStyles.fileName} data-file-name={attachment.name} />
+      <span className={viewStyles.fileName} data-file-name={shownName(attachment)} />
     </span>
   );
 }

@@ -1,3 +1,5 @@
+import { sanitizeAttachmentFilename } from "@vantorel/protocol";
+
 /** How an attachment's content arrives. Whoever loads attachments hands these to the editor. */
 export interface AttachmentMediaState {
   status: "pending" | "ready" | "error";
@@ -38,6 +40,10 @@ export const dispatchMediaRenderError = (attachment: { id: string; assetId?: str
 
 export const isImageAttachment = (attachment: { kind?: "image" | "file"; mimeType: string }): boolean =>
   attachment.kind === undefined ? attachment.mimeType.startsWith("image/") : attachment.kind === "image";
+
+/** The name under which a file would be saved: nothing in it makes it read as another one. */
+export const shownName = ({ name }: { name: string }): string =>
+  sanitizeAttachmentFilename(name, "Vantorel file");
 
 /** Smaller images could no longer be grabbed. */
 const MIN_DISPLAY_WIDTH = 0.1;

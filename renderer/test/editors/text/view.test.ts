@@ -122,6 +122,17 @@ it("leaves lines alone that an edit elsewhere only moved", () => {
   expect(readViewTextWithAttachments(region).text).toBe(`new\n${text}`);
 });
 
+it("shows a file under the name that it would have on the disk, which can't read as another one", () => {
+  const region = document.createElement("div");
+  const files = attachmentsIn(MEDIA_PLACEHOLDER).map((file) => ({
+    ...file,
+    name: "holiday\u202egnp.exe",
+  }));
+  render(region, createEditorModel(MEDIA_PLACEHOLDER, undefined, files));
+  expect(region.querySelector("[data-file-name]")!.getAttribute("data-file-name")).toBe("holidaygnp.exe");
+  expect(region.innerHTML).not.toContain("\u202e");
+});
+
 it("keeps a long paragraph in parts, of which a letter touches only its own", () => {
   const region = document.createElement("div");
   const text = "Kaffee 😀 und ".repeat(2000);

@@ -1,5 +1,5 @@
 import type { Attachment } from "@vantorel/protocol";
-import { type AttachmentMediaState, isImageAttachment } from "../media.js";
+import { type AttachmentMediaState, isImageAttachment, shownName } from "../media.js";
 import { armInlineImageReveal } from "./imageReveal.js";
 import { setImageWidth } from "./imageWidth.js";
 import styles from "./RichTextView.module.css";
@@ -83,7 +83,7 @@ export function createInlineMediaAtom(
     sizeImageAtom(atom, attachment, containerWidth);
     if (state?.url) {
       const picture = document.createElement("img");
-      picture.alt = attachment.name;
+      picture.alt = shownName(attachment);
       picture.draggable = false;
       atom.append(picture, createMediaPlaceholder("Loading image"));
       armInlineImageReveal(atom, picture, attachment, containerWidth, state.url);
@@ -106,12 +106,13 @@ function describeAtom(
 ): void {
   const isImage = isImageAttachment(attachment);
   const unshared = state?.unshared;
-  const label = `${isImage ? "Image" : "File"}: ${attachment.name}`;
+  const name = shownName(attachment);
+  const label = `${isImage ? "Image" : "File"}: ${name}`;
   atom.setAttribute("aria-label", unshared === undefined ? label : `${label}, ${UNSHARED_TEXT}`);
   updateUnsharedMark(atom, isImage, unshared);
   atom.dataset.status = state?.status ?? "pending";
   // Shown by the stylesheet: the name must not become text of the note.
-  atom.querySelector("[data-file-name]")?.setAttribute("data-file-name", attachment.name);
+  atom.querySelector("[data-file-name]")?.setAttribute("data-file-name", name);
 }
 
 function sizeImageAtom(atom: HTMLElement, attachment: Attachment, containerWidth: number): void {

@@ -26,3 +26,22 @@ export function repeat(clock: Clock, milliseconds: number, call: () => void): ()
   schedule();
   return () => cancel();
 }
+
+/**
+ * Calls at once, and what is wanted again within the time after that only once, at its end. Returns how to ask for it, and
+ * what ends it.
+ */
+export function atMostEvery(clock: Clock, milliseconds: number, call: () => void): [() => void, () => void] {
+  let cancel: (() => void) | undefined;
+  let isWanted = false;
+  const want = () => {
+    isWanted = cancel !== undefined;
+    if (isWanted) return;
+    cancel = clock.after(milliseconds, () => {
+      cancel = undefined;
+      if (isWanted) want();
+    });
+    call();
+  };
+  return [want, () => cancel?.()];
+}

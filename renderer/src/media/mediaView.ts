@@ -1,5 +1,5 @@
 import { deepEqual } from "@vantorel/protocol";
-import { repeat } from "../clock.js";
+import { atMostEvery, repeat } from "../clock.js";
 import { MEDIA_RENDER_ERROR_EVENT } from "../editors/text/media.js";
 import { isLoaded, loadAttachmentMedia } from "./content/loadAttachmentMedia.js";
 import type { MediaContext } from "./content/mediaContext.js";
@@ -11,6 +11,9 @@ import { PENDING } from "./store/MediaStates.js";
 
 /** How often a view looks for what is still missing. */
 const RELOAD_MS = 900;
+
+/** Each news has the whole note drawn anew, and hundreds of pictures may arrive or fail at once. */
+const NEWS_MS = 50;
 
 /** What a view wants to show. */
 export interface MediaRequest {
@@ -53,7 +56,8 @@ export function createMediaView(context: MediaContext, request: MediaRequest): M
       return shown;
     },
     subscribe(listener) {
-      const ends = [states.subscribe(listener), progress.subscribeTransferProgress(listener)];
+      const [tell, stopTelling] = atMostEvery(clock, NEWS_MS, listener);
+      const ends = [states.subscribe(tell), progress.subscribeTransferProgress(tell), stopTelling];
       return () => {
         for (const end of ends) end();
       };

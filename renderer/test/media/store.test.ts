@@ -107,7 +107,7 @@ test("a picture that is shown keeps its address, however many there are, also wh
   expect([addresses.size, states.get("key-20")]).toEqual([MAX_MEDIA_OBJECT_URLS, PENDING]);
 });
 
-test("a view reloads nothing that it has, and only the source that failed is given up", async () => {
+test("a view tells of many pictures together, reloads nothing that it has, and gives up only the source that failed", async () => {
   const clock = new ManualClock();
   const events = new EventTarget();
   const media = createWindowMedia({ clock, events, indexedDB: new IDBFactory() });
@@ -115,8 +115,13 @@ test("a view reloads nothing that it has, and only the source that failed is giv
   const access = { clientId: "window", assetToken: null };
   const views = [1, 2].map(() => media.createView({ code: OLD, access, attachments: pictures, eager: true }));
   const closes = views.map((view) => view.open());
-  for (const picture of pictures) await media.shareNewAttachment(OLD, access, picture, new Blob(["x"]));
   const [view] = views as [(typeof views)[0]];
+  let news = 0;
+  closes.push(view.subscribe(() => news++));
+  for (const picture of pictures) await media.shareNewAttachment(OLD, access, picture, new Blob(["x"]));
+  expect(news).toBe(1);
+  clock.advance(50);
+  expect(news).toBe(2);
   const shown = view.read();
   expect(Object.values(shown).every(({ status, url }) => status === "ready" && url)).toBe(true);
   clock.advance(10_000);

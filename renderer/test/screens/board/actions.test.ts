@@ -4,6 +4,7 @@ import { movePins } from "../../../src/screens/board/cards/dragging.js";
 import { keepFirstLayout } from "../../../src/screens/board/state/arrivals.js";
 import type { Board } from "../../../src/screens/board/state/Board.js";
 import { openPinInPlace, selectOnlyPin } from "../../../src/screens/board/state/boardState.js";
+import { cardOf } from "../../../src/screens/board/state/extent.js";
 import {
   changeClosedPin,
   clearPinBoard,
@@ -21,6 +22,7 @@ import {
   arrangeNewestFirst,
   followSearch,
   revealResult,
+  toggleColourFilter,
 } from "../../../src/screens/board/state/viewActions.js";
 import { RESULTS_BOTTOM } from "../../../src/screens/board/viewport/bars.js";
 import { createPin } from "./createPin.js";
@@ -70,6 +72,15 @@ test("Enter in the search goes to a result that is out of sight, and from one th
     return board.getState().resultIndex;
   };
   expect([find(), find(), find()]).toEqual([0, 1, 0]);
+});
+
+test("a filter that would leave an empty window goes to its pins", () => {
+  const { board } = open("milk", "bread");
+  board.viewport.zoomToTarget({ centerX: 1000, centerY: 1000, zoom: 1 });
+  toggleColourFilter(board, "green");
+  expect(board.viewport.view.worldX).toBe(1000);
+  toggleColourFilter(board, "yellow");
+  expect(board.visiblePins.map((pin) => board.viewport.shows(cardOf(board, pin)))).toEqual([true, true]);
 });
 
 test("a result that lies below the bars, or far away, comes out from there", () => {

@@ -14,11 +14,11 @@ import {
 import { atomId, mediaAtomAround } from "../../../editors/index.js";
 import { useBoardScreen } from "../BoardContext.js";
 import { PinEditorInCard } from "../editor/PinEditorInCard.js";
-import { UNKNOWN_POSITION } from "../geometry/board.js";
 import { recordPinContentHeight } from "../geometry/cardSize.js";
 import { markMatches } from "../preview/markMatches.js";
 import type { BoardState } from "../state/boardState.js";
 import { selectOnlyPin } from "../state/boardState.js";
+import { cardOf } from "../state/extent.js";
 import { openPin } from "../state/pinActions.js";
 import type { PlacedCard } from "../viewport/CardContents.js";
 import { CardFrame } from "./CardFrame.js";
@@ -50,20 +50,13 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   const { board, contents } = useBoardScreen();
   const { selection, anchor, editing, hovered, panel, query } = state;
   const pins = useSteadyOrder(visiblePins);
-  const { positions } = board;
   const depths = new Map(board.order.map((id, depth) => [id, depth]));
   const selected = new Set(selection);
   const result = board.currentResult;
   const searched = panel === "search" ? query : "";
   const element = useRef<HTMLDivElement>(null);
   useEffect(() => markMatches(element.current!, searched, board.viewport.subscribe), [board, searched]);
-  const cards = pins.map(
-    (pin): PlacedCard => ({
-      id: pin.id,
-      ...(positions.get(pin.id) ?? UNKNOWN_POSITION),
-      ...board.sizeOf(pin),
-    }),
-  );
+  const cards = pins.map((pin): PlacedCard => ({ id: pin.id, ...cardOf(board, pin) }));
   useLayoutEffect(() => contents.place(cards));
   const drawn = useDrawnCards(cards, state.isHolding);
   const recordHeight = useHeightRecorder();

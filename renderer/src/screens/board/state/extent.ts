@@ -1,7 +1,13 @@
 import type { NuvrelNote } from "@vantorel/protocol";
-import { PIN_BOARD_MARGIN_X, UNKNOWN_POSITION } from "../geometry/board.js";
+import { PIN_BOARD_MARGIN_X, type PinPosition, type Size, UNKNOWN_POSITION } from "../geometry/board.js";
 import type { BoardRect } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
+
+/** Where a pin lies, and how much it takes. */
+export const cardOf = (board: Board, pin: NuvrelNote): PinPosition & Size => ({
+  ...(board.positions.get(pin.id) ?? UNKNOWN_POSITION),
+  ...board.sizeOf(pin),
+});
 
 /** The part of the board that the pins take; null without any. */
 export function findExtent(
@@ -10,8 +16,7 @@ export function findExtent(
 ): BoardRect | null {
   const extent = { left: Infinity, top: Infinity, right: -Infinity, bottom: -Infinity };
   for (const pin of pins) {
-    const { left, top } = board.positions.get(pin.id) ?? UNKNOWN_POSITION;
-    const { width, height } = board.sizeOf(pin);
+    const { left, top, width, height } = cardOf(board, pin);
     extent.left = Math.min(extent.left, left);
     extent.top = Math.min(extent.top, top);
     extent.right = Math.max(extent.right, left + width);

@@ -6,7 +6,7 @@ import { ZOOM_TOLERANCE } from "../viewport/BoardViewport.js";
 import { RESULTS_BOTTOM } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
 import { NOTHING_SELECTED } from "./boardState.js";
-import { findExtent, reachAllPins } from "./extent.js";
+import { cardOf, findExtent, reachAllPins } from "./extent.js";
 import { pushUndoSnapshot } from "./pinActions.js";
 
 /** Pixels that the bars at the top need, with some air. */
@@ -49,12 +49,8 @@ export function fitAllPins(board: Board): void {
   else viewport.zoomToTarget({ ...fit, zoom });
 }
 
-/** Null without a result. */
-function findResultCard(board: Board): (PinPosition & Size) | null {
-  const pin = board.currentResult;
-  const place = pin && board.positions.get(pin.id);
-  return pin && place ? { ...place, ...board.sizeOf(pin) } : null;
-}
+/** Undefined without a result. */
+const findResultCard = (board: Board) => board.currentResult && cardOf(board, board.currentResult);
 
 const centreOf = ({ left, top, width, height }: PinPosition & Size): Point => ({
   x: left + width / 2,
@@ -87,8 +83,10 @@ export function followSearch(board: Board, delta: 1 | -1): void {
   stepSearchResult(board, isInSight ? delta : 0);
 }
 
+/** Goes to where the pins are when none that the filter lets through is in sight. */
 export function toggleColourFilter(board: Board, color: NoteColor): void {
   const { filter } = board.getState();
   const others = filter.filter((other) => other !== color);
   board.change({ resultIndex: 0, filter: others.length < filter.length ? others : [...filter, color] });
+  if (!board.visiblePins.some((pin) => board.viewport.shows(cardOf(board, pin)))) fitAllPins(board);
 }

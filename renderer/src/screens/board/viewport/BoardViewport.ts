@@ -140,6 +140,19 @@ export class BoardViewport {
     return { x: (x - worldX) * zoom + width / 2, y: (y - worldY) * zoom + height / 2 };
   }
 
+  /** Whether the window shows something of the card, or would if it were larger by so many pixels on each side. */
+  shows({ left, top, width, height }: PinPosition & Size, ahead = 0): boolean {
+    const { worldX, worldY, zoom } = this.#view;
+    const reachX = (this.#size.width / 2 + ahead) / zoom;
+    const reachY = (this.#size.height / 2 + ahead) / zoom;
+    return (
+      left < worldX + reachX &&
+      left + width > worldX - reachX &&
+      top < worldY + reachY &&
+      top + height > worldY - reachY
+    );
+  }
+
   /** Shows the board larger or smaller. What lies under the point, or in the middle, stays there. */
   zoomAroundPoint(wanted: number, point: Point = this.#middle): void {
     const zoom = clampZoom(wanted, this.#fitZoom);

@@ -60,16 +60,8 @@ export class CardContents {
   }
 
   /** Whether the card would be near the window. */
-  isNear({ left, top, width, height }: PlacedCard): boolean {
-    const { view, size } = this.viewport;
-    const reachX = (size.width / 2 + AHEAD) / view.zoom;
-    const reachY = (size.height / 2 + AHEAD) / view.zoom;
-    return (
-      left < view.worldX + reachX &&
-      left + width > view.worldX - reachX &&
-      top < view.worldY + reachY &&
-      top + height > view.worldY - reachY
-    );
+  isNear(card: PlacedCard): boolean {
+    return this.viewport.shows(card, AHEAD);
   }
 
   /** Nearest to the middle of the window first. */

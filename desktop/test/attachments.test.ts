@@ -133,10 +133,13 @@ test("a picture and a large file reach a phone whole, though the connection is c
   );
   expect(await readdir(join(folder.path, "data/assets", room))).toEqual(stored);
 
+  await window.evaluate(paste([["last.png", "image/png", PICTURE]]));
   await application.quit();
   await rm(join(folder.path, "data/assets"), { recursive: true });
   window = await start();
   await until(() =>
-    window.evaluate("document.querySelector('[contenteditable=plaintext-only] img')?.naturalWidth"),
-  ).toBe(320);
+    window.evaluate(
+      "[...document.querySelectorAll('[contenteditable=plaintext-only] img')].map((image) => image.naturalWidth)",
+    ),
+  ).toEqual([320, 320]);
 });

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { removeLeftovers } from "@vantorel/files";
 import type { DesktopShell, Question, ShellWindow } from "@vantorel/shell";
 import { createIdentityRequests } from "../bridge/identityRequests.js";
@@ -151,7 +152,10 @@ function startUpdates(shell: DesktopShell, programFolder: string): void {
   updates.start();
 }
 
-/** Holds the first quit back until everything that writes has come to its end. */
+/** A page ends its finishing by itself before that; one that hangs doesn't keep the computer from shutting down. */
+const WINDOWS_CLOSED_WITHIN_MS = 40_000;
+
+/** Holds the first quit back until everything that writes has come to its end: the windows first, which need the rest. */
 function closeBeforeQuit(
   shell: DesktopShell,
   services: DesktopServices,
@@ -161,6 +165,7 @@ function closeBeforeQuit(
 ): void {
   let state: "running" | "closing" | "closed" = "running";
   async function close(): Promise<void> {
+    await Promise.race([windows.close(), wait(WINDOWS_CLOSED_WITHIN_MS, undefined, { ref: false })]);
     const [, failures] = await Promise.all([downloads.cancelAll(), services.close(), records.flush()]);
     for (const failure of failures) console.error("Could not finish saving Vantorel before quit:", failure);
     state = "closed";
@@ -168,7 +173,7 @@ function closeBeforeQuit(
   }
   shell.on("before-quit", (holdBack) => {
     windows.flushPlacement();
-    if (state === "closed" || !(services.isRunning || downloads.count > 0 || records.isWriting)) return;
+    if (state === "closed") return;
     holdBack();
     if (state === "closing") return;
     state = "closing";

@@ -181,10 +181,6 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
     );
   }
 
-  get isRunning(): boolean {
-    return this.relay !== null || this.#cloudRelay !== null || this.desktopCryptoService !== null;
-  }
-
   /** Ends everything that runs, whatever fails meanwhile; the failures are returned. */
   async close(): Promise<unknown[]> {
     const closes = await Promise.allSettled([

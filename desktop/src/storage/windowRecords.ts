@@ -132,10 +132,6 @@ export class WindowRecords {
     return this.#writing;
   }
 
-  get isWriting(): boolean {
-    return this.#writing !== null || this.#timer !== undefined;
-  }
-
   /** Resolves when everything is on the disk, or can't be. */
   async flush(): Promise<void> {
     await this.#writing;

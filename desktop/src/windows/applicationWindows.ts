@@ -140,6 +140,11 @@ export class ApplicationWindows {
     return panel;
   }
 
+  /** Resolves when both windows have gone. Each first finishes what it has begun, as when its user closes it. */
+  async close(): Promise<void> {
+    await Promise.all([this.#liveNote, this.#pinBoard].map((window) => window?.askToClose()));
+  }
+
   /** Saves the pin board's placement now, since the application is about to end. */
   flushPlacement(): void {
     this.#placement.flush();

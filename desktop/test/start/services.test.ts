@@ -24,5 +24,4 @@ test("a service that fails to close doesn't keep the relay from saving", async (
   services.relay = { close } as RelayServerHandle;
   expect(await services.close()).toEqual([failure]);
   expect(saved).toBe(true);
-  expect(services.isRunning).toBe(false);
 });

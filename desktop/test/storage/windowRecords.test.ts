@@ -19,7 +19,6 @@ test("what windows stored last is there after a restart, removals included", asy
   await records.flush();
   const next = new WindowRecords(folder.path);
   expect(next.read()).toEqual({ storedAt: 3, values: { a: "new" } });
-  expect(next.isWriting).toBe(false);
   next.keep({ storedAt: 4, values: { c: "" }, isWhole: true });
   expect(next.read()).toEqual({ storedAt: 4, values: { c: "" } });
   await next.flush();

@@ -67,6 +67,9 @@ export class FakeWindow implements ShellWindow {
     this.destroyed = true;
     this.events.emit("closed");
   }
+  async askToClose(): Promise<void> {
+    this.close();
+  }
   async capture(): Promise<Uint8Array> {
     return new Uint8Array();
   }

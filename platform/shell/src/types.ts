@@ -77,7 +77,8 @@ export interface ShellWindow {
   setOnTop(on: boolean): Promise<void>;
   setBounds(bounds: Rect): Promise<void>;
   setAspectRatio(ratio: number | null): Promise<void>;
-  close(): void;
+  close(): void; // at once
+  askToClose(): Promise<void>; // as its user does; resolves when it has gone, which its page may put off until it has finished
   capture(area: Rect): Promise<Uint8Array>; // PNG
   evaluate(script: string): Promise<unknown>; // built-in self-test only
   on(event: "resize" | "move" | "state" | "ready" | "loaded" | "closing" | "closed", run: () => void): void;

@@ -346,6 +346,9 @@ test("a page that holds back its closing stays until it closes by itself", async
   const { x, y } = window.contentBounds;
   await useDisplay("mousemove", x + 100, y + 50, "click", 1, "key", "a", "alt+F4");
   await until(() => window.evaluate("document.title")).toBe("finishing");
+  await window.evaluate("document.title = ''");
+  const closed = window.askToClose();
+  await until(() => window.evaluate("document.title")).toBe("finishing");
   window.close();
-  await until(() => window.destroyed).toBe(true);
+  await closed;
 });

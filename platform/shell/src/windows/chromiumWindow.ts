@@ -15,6 +15,9 @@ export interface Page {
   readonly targetId: string;
 }
 
+/** False when it holds its closing back. */
+const ASK_PAGE_TO_LEAVE = `dispatchEvent(new Event("beforeunload", { cancelable: true }))`;
+
 /** A page that crashes again this soon after its last crash would do so forever. */
 const CRASH_PAUSE_MS = 10_000;
 
@@ -173,6 +176,15 @@ export class ChromiumWindow implements ShellWindow {
     this.#closeWanted = true;
     const page = this.#page;
     if (page) void page.devTools.send("Target.closeTarget", { targetId: page.targetId }).catch(() => {});
+  }
+
+  async askToClose(): Promise<void> {
+    if (this.destroyed) return;
+    const gone = new Promise<void>((done) => this.#events.once("closed", done));
+    // The browser itself asks only pages that somebody has touched.
+    const isFree = this.#page ? await this.evaluate(ASK_PAGE_TO_LEAVE).catch(() => true) : true;
+    if (isFree) this.close();
+    await gone;
   }
 
   async capture({ x, y, width, height }: Rect): Promise<Uint8Array> {

@@ -2,7 +2,7 @@ import type { AutoDeletedNote, LiveDocument, NuvrelNote } from "@vantorel/protoc
 import { type GroupDocumentImportMapping, mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import type { DocumentJournal } from "../storage/documentJournal.js";
 import { readRoomClientJournal } from "../storage/loadDocumentJournal.js";
-import type { WindowStorage } from "../storage/windowStorage.js";
+import { type WindowStorage, writeStorageKey } from "../storage/windowStorage.js";
 import {
   type LayoutReader,
   pinBoardLayoutKeys,
@@ -101,4 +101,22 @@ export function createImportedLayoutView(
       return value === null ? null : JSON.stringify(value);
     },
   };
+}
+
+/** A closed board finds its pins where they were, also when they have other ids by then. An open one sees to that itself. */
+export function renameInBoardLayout(
+  storage: WindowStorage,
+  code: string,
+  renamedNotes: ReadonlyMap<string, string>,
+): void {
+  const noteId = (id: string) => renamedNotes.get(id) ?? id;
+  const layout = createImportedLayoutView(storage, code, { noteId, entryId: (id) => id });
+  for (const key of pinBoardLayoutKeys(code)) {
+    try {
+      const value = layout.getItem(key);
+      if (value !== null && value !== storage.getItem(key)) writeStorageKey(storage, key, value);
+    } catch {
+      // What the board can't read either says nothing of its pins.
+    }
+  }
 }

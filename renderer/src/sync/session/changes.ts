@@ -1,4 +1,5 @@
 import { getAutoClearSeconds, hasSameItems, type LiveDocument } from "@vantorel/protocol";
+import { renameInBoardLayout } from "../../relocation/importedRoomView.js";
 import { AUTO_CLEAR_SECONDS_KEY, type StorageOwner } from "../../storage/storageKeys.js";
 import { writeStorageKey } from "../../storage/windowStorage.js";
 import type { DocumentState } from "../document/documentState.js";
@@ -24,6 +25,9 @@ export function changeDocuments(
   const previous = context.documents;
   context.documents = next;
   recordDocuments(context, previous);
+  const { environment, window } = context;
+  if (next.renamedNotes !== previous.renamedNotes && !window.isBoard)
+    renameInBoardLayout(environment.storage, window.code, next.renamedNotes);
   showDocument(context, next.document, remainingMs);
   submitDocuments(context);
   followDelivery(context);

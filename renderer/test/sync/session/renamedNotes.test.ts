@@ -2,7 +2,11 @@ import type { PairingGroupState } from "@vantorel/protocol";
 import { mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import { beforeEach, expect, test, vi } from "vitest";
 import { writeDocumentJournal } from "../../../src/storage/journalRecord.js";
-import { documentJournalKey, PIN_BOARD_CLIENT_ID_KEY } from "../../../src/storage/storageKeys.js";
+import {
+  documentJournalKey,
+  PIN_BOARD_CLIENT_ID_KEY,
+  pinBoardPositionsKey,
+} from "../../../src/storage/storageKeys.js";
 import { documentOf, note } from "../../support/notes.js";
 import { TestWindow } from "./testWindow.js";
 
@@ -62,6 +66,14 @@ test("an open pin stays open, also where the new ids come with the next connecti
   window.lose();
   await window.connect({ document: after, group: { ...window.state.group, groupId: "theirs" } });
   expect(window.state.document.active).toMatchObject({ id: renamed("pin"), text: "Milk" });
+});
+
+test("the closed board finds its pins where they were", () => {
+  const key = pinBoardPositionsKey(window.state.code);
+  window.storage.setItem(key, JSON.stringify({ pin: { left: 5, top: 6 }, gone: { left: 1, top: 2 } }));
+  enterGroup("theirs");
+  window.update(after, { updatedBy: "group:mesh" });
+  expect(JSON.parse(window.storage.getItem(key)!)[renamed("pin")]).toEqual({ left: 5, top: 6 });
 });
 
 test("what the board wrote in a pin under its former id is joined with that pin", () => {

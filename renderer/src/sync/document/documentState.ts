@@ -148,8 +148,8 @@ export function adoptDocument(state: DocumentState, incoming: LiveDocument): Doc
   const renamed = findRenamedNotes(state.document, incoming, state.groupIds);
   const shown = renameNotes(state.document, renamed);
   const kept = keepUnchangedNotes(shown, normalizeTimerOff(incoming));
-  // The live note may have become a saved pin beside another group's. Nobody is to end a word in that one.
-  const isMoved = state.isWriting && renamed.has(state.document.live.id);
+  // Others may have put the live note on the board. Nobody is to end a word in the new one.
+  const isMoved = state.isWriting && kept.pins.some(({ id }) => id === shown.live.id);
   const document = preserveLocalActiveNavigation(isMoved ? { ...shown, live: kept.live } : shown, kept);
   return {
     ...state,

@@ -45,6 +45,13 @@ test("whoever is writing stays in the note, whatever its id and place; others se
   expect(window.state.renamedNotes.get("pin")).toBe(renamed("pin"));
 });
 
+test("who is in the middle of a word when somebody else saves the live note ends it there, and not in the next one", () => {
+  const saved = documentOf(note("next"), [note("live", "Bread")], { version: 6 });
+  window.session.operations.setEditing(true);
+  window.update(saved, { updatedBy: "phone" });
+  expect(window.state.document.active).toMatchObject({ id: "live", text: "Bread" });
+});
+
 test("who isn't writing sees the shared live note", () => {
   enterGroup("theirs");
   window.update(after, { updatedBy: "group:mesh" });

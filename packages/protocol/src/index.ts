@@ -81,6 +81,7 @@ export * from "./room/roomDocumentState.js";
 export * from "./room/tombstones.js";
 export * from "./syncTiming.js";
 export * from "./texts/letters.js";
+export * from "./texts/runs.js";
 export * from "./values/canonicalJson.js";
 export * from "./values/characters.js";
 export * from "./values/deepCopy.js";

@@ -31,7 +31,7 @@ export function joinSameTexts(notes: NoteVersions, own: WrittenText): JoinedNote
 
 function joinRecalled(notes: NoteVersions, repeated: WrittenText): JoinedNoteText | null {
   const { base, kept, words } = recallBase(notes, repeated);
-  return joinNoteTexts({ ...notes, base }, { kept, written: words });
+  return joinNoteTexts({ ...notes, base }, { kept, findWritten: () => words });
 }
 
 /** Whoever writes on may have deleted some, but who wrote something else has many letters in common by chance. */

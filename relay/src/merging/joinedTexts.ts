@@ -1,6 +1,7 @@
 import {
   compareWithin,
   createNoteFinder,
+  type FindWritten,
   findChangesBetween,
   findCommonLetters,
   findNote,
@@ -16,9 +17,9 @@ import {
   type LiveDocument,
   type NoteJoins,
   type NuvrelNote,
+  Runs,
   type TextChange,
   type TextRun,
-  type WrittenText,
   writeLetters,
 } from "@vantorel/protocol";
 import type { StartedSubmission } from "./findBase.js";
@@ -91,7 +92,7 @@ export class JoinedTexts implements NoteJoins {
       return joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null;
     }
     const { letters, kept } = known;
-    const joined = joinNoteTexts(notes, { kept, written: this.#findOwn(letters) });
+    const joined = joinNoteTexts(notes, { kept, findWritten: this.#findOwn(letters) });
     if (!joined) return null;
     const ofClient = this.#write(letters, joined.changes, present);
     const runs = joinRuns(joined.kept, present, ofClient);
@@ -111,7 +112,7 @@ export class JoinedTexts implements NoteJoins {
     const own = baseTexts.letters.get(base.id);
     const exact = own === undefined ? findLetters(textHistory, base, originVersion, present) : own;
     const letters = exact ?? this.#recallBase(base, current, present);
-    if (letters && base.text === "") return { letters: { ...present, runs: [] }, kept: [] };
+    if (letters && base.text === "") return { letters: { ...present, runs: Runs.of([]) }, kept: [] };
     if (letters?.ground !== present.ground) return undefined;
     const kept = findCommonLetters(letters, present);
     if (hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text)) return { letters, kept };
@@ -147,8 +148,10 @@ export class JoinedTexts implements NoteJoins {
     return this.start.current.version + 1;
   }
 
-  #findOwn = (letters: Letters): WrittenText =>
-    findWritten(letters, (author) => isNameOf(this.clientId, author));
+  #findOwn =
+    (letters: Letters): FindWritten =>
+    (start, end) =>
+      findWritten(letters, (author) => isNameOf(this.clientId, author), start, end);
 
   /** A text after the client's changes. Its new letters have numbers that the room's text has never had. */
   #write(letters: Letters, changes: readonly TextChange[], { seen }: Letters): Letters {

@@ -1,11 +1,13 @@
 import {
   createNoteFinder,
   findNote,
+  findRunChanges,
   findTextChanges,
-  type LetterRun,
   type Letters,
   type LiveDocument,
   type NuvrelNote,
+  type RunChange,
+  Runs,
   writeLetters,
 } from "@vantorel/protocol";
 
@@ -30,14 +32,7 @@ export interface TextStep {
   /** The id that the note had before. */
   readonly formerId?: string;
   /** Leads back to the letters before; null where the text has nothing to do with the one before. */
-  readonly back?: RunChange | null;
-}
-
-/** From the run at `start` on, so many of them give way to others. */
-export interface RunChange {
-  readonly start: number;
-  readonly count: number;
-  readonly runs: readonly LetterRun[];
+  readonly back?: readonly RunChange[] | null;
 }
 
 /** What whoever changed the texts knows of that; the rest is found by comparing. */
@@ -71,13 +66,12 @@ export const hasSameText = (left: NuvrelNote, right: NuvrelNote): boolean =>
 export function beginLetters(ground: string, { text: { length } }: NuvrelNote): Letters {
   return {
     ground,
-    runs: length > 0 ? [{ author: ground, first: 0, length }] : [],
+    runs: Runs.of([{ author: ground, first: 0, length }]),
     seen: new Map([[ground, length - 1]]),
   };
 }
 
-export const hasLength = ({ runs }: Letters, { length }: string): boolean =>
-  runs.reduce((sum, run) => sum + run.length, 0) === length;
+export const hasLength = ({ runs }: Letters, { length }: string): boolean => runs.length === length;
 
 /** The letters of a note that the room has. One that was deleted may be back with another text. */
 export function findPresentLetters({ letters }: TextHistory, note: NuvrelNote): Letters {
@@ -94,30 +88,15 @@ export function findLetters(
 ): Letters | undefined {
   if (version < since) return undefined;
   let { id } = note;
-  let runs: LetterRun[] | undefined;
+  let { runs } = present;
   for (let index = steps.length - 1; index >= 0 && steps[index]!.version > version; index--) {
     const { noteId, formerId, back } = steps[index]!;
     if (noteId !== id) continue;
-    if (back === null) return note.text === "" ? { ...present, runs: [] } : undefined;
-    if (back) {
-      runs ??= [...present.runs];
-      runs.splice(back.start, back.count, ...back.runs);
-    }
+    if (back === null) return note.text === "" ? { ...present, runs: Runs.of([]) } : undefined;
+    if (back) runs = runs.change(back);
     id = formerId ?? id;
   }
-  return runs ? { ...present, runs } : present;
-}
-
-export function findRunChange(before: readonly LetterRun[], after: readonly LetterRun[]): RunChange {
-  const isSame = (left: LetterRun, right: LetterRun) =>
-    left === right ||
-    (left.author === right.author && left.first === right.first && left.length === right.length);
-  const most = Math.min(before.length, after.length);
-  let [start, end] = [0, 0];
-  while (start < most && isSame(before[start]!, after[start]!)) start++;
-  while (end < most - start && isSame(before[before.length - 1 - end]!, after[after.length - 1 - end]!))
-    end++;
-  return { start, count: before.length - end - start, runs: after.slice(start, after.length - end) };
+  return runs === present.runs ? present : { ...present, runs };
 }
 
 /** The history with notes of that document under other ids, from a later version on. */
@@ -166,7 +145,7 @@ export function followTexts(
     const told = known?.get(id);
     // The merge may have gone on from there.
     const next = told && hasLength(told, text) ? told : compared();
-    const back = earlier?.ground === next.ground ? findRunChange(next.runs, earlier.runs) : null;
+    const back = earlier?.ground === next.ground ? findRunChanges(next, earlier) : null;
     letters.set(id, next);
     steps.push({ version, noteId: id, back });
   }

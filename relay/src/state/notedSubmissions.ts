@@ -1,20 +1,16 @@
 import {
   applyDifference,
   findDifference,
+  findRunChanges,
   isRecord,
   isValidLiveDocument,
-  type LetterRun,
   type Letters,
   type LiveDocument,
+  type RunChange,
+  Runs,
 } from "@vantorel/protocol";
 import type { Submission } from "../merging/submissions.js";
-import {
-  createTextHistory,
-  findRunChange,
-  type RunChange,
-  type TextHistory,
-  type TextStep,
-} from "../merging/textHistory.js";
+import { createTextHistory, type TextHistory, type TextStep } from "../merging/textHistory.js";
 import type { ClientSubmission, RelayRoom } from "../model/room.js";
 import { normalizeAutoDeletedNotes } from "./normalize.js";
 
@@ -28,8 +24,8 @@ interface NotedTexts {
   /** The client's id alone where the log has told its submission before. */
   submissions: (string | NotedSubmission)[];
   since: number;
-  /** Of the notes whose text has changed. Earlier versions had none, and told other steps. */
-  letters?: [noteId: string, NotedLetters][];
+  /** The letters of the notes whose text has changed. Earlier versions had none, and told other steps. */
+  texts?: [noteId: string, NotedLetters][];
   /** The steps that the log hasn't told before. */
   steps: NotedStep[];
   /** What the room had in common with its group, where the log hasn't told it before. */
@@ -49,12 +45,12 @@ type NotedSubmission = [
   renames: [string, string][],
 ];
 
-type NotedChange = [start: number, count: number, ...runs: [author: string, first: number, length: number][]];
+type NotedChange = [start: number, end: number, ...runs: [author: string, first: number, length: number][]];
 
 /** Whole, or without a ground: then by their difference to the room's, or to those that the log told last. */
-type NotedLetters = [ground: string | null, change: NotedChange, seen: [author: string, last: number][]];
+type NotedLetters = [ground: string | null, changes: NotedChange[], seen: [author: string, last: number][]];
 
-type NotedStep = [version: number, noteId: string, back: NotedChange | null | string];
+type NotedStep = [version: number, noteId: string, back: NotedChange[] | null | string];
 
 /** What the log has told of a room. */
 export interface ToldTexts {
@@ -91,52 +87,48 @@ export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
       told?.submissions.has(submission) ? clientId : describe(clientId, submission, room),
     ),
     since,
-    letters: Array.from(letters)
+    texts: Array.from(letters)
       .filter(([id, own]) => own !== told?.history.letters.get(id))
       .map(([id, own]) => [id, describeLetters(own, told?.history.letters.get(id))]),
     steps: added.map(({ version, noteId, formerId, back }) => [
       version,
       noteId,
-      formerId ?? (back ? writeChange(back) : null),
+      formerId ?? back?.map(writeChange) ?? null,
     ]),
     ...(base !== told?.base && { base: describeBase(room, base) }),
   };
   return JSON.stringify(noted);
 }
 
-const NO_LETTERS: Letters = { ground: "", runs: [], seen: new Map() };
+const NO_LETTERS: Letters = { ground: "", runs: Runs.of([]), seen: new Map() };
 
-const writeChange = ({ start, count, runs }: RunChange): NotedChange => [
+const writeChange = ({ start, end, runs }: RunChange): NotedChange => [
   start,
-  count,
-  ...runs.map(({ author, first, length }): [string, number, number] => [author, first, length]),
+  end,
+  ...Array.from(runs, ({ author, first, length }): [string, number, number] => [author, first, length]),
 ];
 
 /** Throws when it makes no sense. */
-function readChange([start, count, ...runs]: NotedChange): RunChange {
+function readChange([start, end, ...runs]: NotedChange): RunChange {
   const isSound = ([author, first, length]: (typeof runs)[number]) =>
     typeof author === "string" && Number.isSafeInteger(first) && length > 0;
   if (!runs.every(isSound)) throw new Error("No letters.");
-  return {
-    start,
-    count,
-    runs: runs.map(([author, first, length]): LetterRun => ({ author, first, length })),
-  };
+  return { start, end, runs: Runs.of(runs.map(([author, first, length]) => ({ author, first, length }))) };
 }
 
-function describeLetters({ ground, runs, seen }: Letters, known: Letters | undefined): NotedLetters {
+function describeLetters(letters: Letters, known: Letters | undefined): NotedLetters {
+  const { ground, seen } = letters;
   const from = known?.ground === ground ? known : NO_LETTERS;
   const isNew = ([author, last]: [string, number]) => from.seen.get(author) !== last;
-  const change = writeChange(findRunChange(from.runs, runs));
-  return [from === known ? null : ground, change, [...seen].filter(isNew)];
+  const changes = findRunChanges(from, letters).map(writeChange);
+  return [from === known ? null : ground, changes, [...seen].filter(isNew)];
 }
 
 function readLetters([ground, noted, seen]: NotedLetters, known = NO_LETTERS): Letters {
   const from = ground === null ? known : { ...NO_LETTERS, ground };
-  const { start, count, runs } = readChange(noted);
   return {
     ...from,
-    runs: from.runs.toSpliced(start, count, ...runs),
+    runs: from.runs.change(noted.map(readChange)),
     seen: new Map([...from.seen, ...seen]),
   };
 }
@@ -201,15 +193,15 @@ export function followNotedTexts(
 ): ReadTexts | undefined {
   if (noted === undefined) return told;
   try {
-    const { isWhole, submissions, since, letters, steps, base } = noted as NotedTexts;
+    const { isWhole, submissions, since, texts, steps, base } = noted as NotedTexts;
     const earlier = isWhole ? undefined : told;
     const known = earlier?.textHistory;
-    const textHistory = letters
+    const textHistory = texts
       ? {
           since,
           letters: new Map([
             ...(known?.letters ?? []),
-            ...letters.map(([id, own]) => [id, readLetters(own, known?.letters.get(id))] as const),
+            ...texts.map(([id, own]) => [id, readLetters(own, known?.letters.get(id))] as const),
           ]),
           steps: [...(known?.steps ?? []), ...steps.map(readStep)].filter(({ version }) => version > since),
         }
@@ -218,7 +210,7 @@ export function followNotedTexts(
       submissions: new Map(
         submissions.flatMap((submission): [string, ClientSubmission][] => {
           if (typeof submission !== "string")
-            return [readSubmission(letters ? submission : forgetLetters(submission), document, textHistory)];
+            return [readSubmission(texts ? submission : forgetLetters(submission), document, textHistory)];
           const submitted = earlier?.submissions.get(submission);
           return submitted ? [[submission, submitted]] : [];
         }),
@@ -234,24 +226,20 @@ export function followNotedTexts(
 const readStep = ([version, noteId, back]: NotedStep): TextStep =>
   typeof back === "string"
     ? { version, noteId, formerId: back }
-    : { version, noteId, back: back && readChange(back) };
+    : { version, noteId, back: back?.map(readChange) ?? null };
 
-/** One that an earlier version has told. */
-type FormerSubmission = [
-  clientId: string,
-  deviceId: string,
-  difference: unknown,
-  originVersion: number,
-  origins: unknown,
-  written: unknown,
-  renames: [string, string][],
+/**
+ * One that an earlier version has told: its texts are compared once. What the client calls its notes comes last there too, and
+ * stays known, or it would seem to have deleted them.
+ */
+const forgetLetters = ([clientId, deviceId, difference, ...former]: NotedSubmission): NotedSubmission => [
+  clientId,
+  deviceId,
+  difference,
+  -1,
+  [],
+  former.at(-1) as NotedSubmission[5],
 ];
-
-/** The texts are compared once. What the client calls its notes stays known, or it would seem to have deleted them. */
-const forgetLetters = (former: NotedSubmission): NotedSubmission => {
-  const [clientId, deviceId, difference, , , , renames] = former as unknown as FormerSubmission;
-  return [clientId, deviceId, difference, -1, [], renames];
-};
 
 function readSubmission(
   [clientId, deviceId, difference, originVersion, letters, renames]: NotedSubmission,

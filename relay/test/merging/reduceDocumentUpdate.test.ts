@@ -625,5 +625,5 @@ test("what somebody types on another computer is one stretch of letters, however
     document = next;
   }
   const { runs, seen } = history.letters.get("live")!;
-  expect([runs.length, seen.size]).toEqual([1, 1]);
+  expect([[...runs].length, seen.size]).toEqual([1, 1]);
 });

@@ -1,6 +1,7 @@
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isChangeLog } from "@vantorel/files";
+import { Runs } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -195,7 +196,7 @@ const submit = (clientId: string, text: string) => {
   const run = { author: `1:${clientId}`, first: steps.length, length: text.length };
   const own = {
     ground: "",
-    runs: [run],
+    runs: Runs.of([run]),
     seen: new Map([...(letters.get(id)?.seen ?? []), [run.author, run.first + run.length - 1]]),
   };
   room.submissions.set(clientId, {
@@ -205,7 +206,11 @@ const submit = (clientId: string, text: string) => {
     letters: new Map([[id, own]]),
     renames: new Map([["a", "b"]]),
   });
-  const step = { version, noteId: id, back: steps.length % 2 ? null : { start: 0, count: 1, runs: [run] } };
+  const step = {
+    version,
+    noteId: id,
+    back: steps.length % 2 ? null : [{ start: 0, end: 4, runs: own.runs }],
+  };
   const textHistory = { since, letters: new Map([...letters, [id, own]]), steps: [...steps, step] };
   Object.assign(room, { document: { ...room.document, version }, textHistory });
 };

@@ -1,12 +1,13 @@
 import {
   addRun,
-  MAX_WRITTEN_STRETCHES,
+  findChangesBetween,
   type TextChange,
   type TextRun,
   type WrittenText,
 } from "../editing/threeWayNote/textRuns.js";
 import { isWholeNumber } from "../values/primitives.js";
 import { rememberEach } from "../values/rememberEach.js";
+import { type LetterRun, type RunChange, Runs } from "./runs.js";
 
 /** A text's letters as they are stored. */
 export interface TextLetters {
@@ -27,17 +28,10 @@ interface StoredText {
   readonly letters?: TextLetters;
 }
 
-/** A stretch of letters that one author typed in a row. */
-export interface LetterRun {
-  readonly author: string;
-  readonly first: number;
-  readonly length: number;
-}
-
 /** A text's letters. Each has an author and a number of its own, whatever becomes of the text around it. */
 export interface Letters {
   readonly ground: string;
-  readonly runs: readonly LetterRun[];
+  readonly runs: Runs;
   /** Of each author, the last letter that has been in the text, whether it still is or not. */
   readonly seen: ReadonlyMap<string, number>;
 }
@@ -56,7 +50,7 @@ export function readLetters(version: StoredText): Letters {
   const ground = `${counter} ${actor}`;
   return {
     ground,
-    runs: addRuns([], [{ author: ground, first: 0, length: value.text.length }]),
+    runs: Runs.of([{ author: ground, first: 0, length: value.text.length }]),
     seen: new Map([[ground, value.text.length - 1]]),
   };
 }
@@ -86,14 +80,15 @@ function parseLetters(actor: string, length: number, stored: TextLetters): Lette
       sum += count;
     }
     if (sum !== length) return null;
-    return { ground, runs: parsed, seen: new Map(names.map((name, index) => [name, seen[index]!])) };
+    return { ground, runs: Runs.of(parsed), seen: new Map(names.map((name, index) => [name, seen[index]!])) };
   } catch {
     return null;
   }
 }
 
 export function storeLetters(actor: string, { ground, runs, seen }: Letters): TextLetters | undefined {
-  if (runs.length > MAX_RUNS) return undefined;
+  const all = [...runs];
+  if (all.length > MAX_RUNS) return undefined;
   const authors = [...seen.keys()].filter((name) => name !== actor && name !== ground).sort();
   const names = [actor, ground, ...authors];
   const numbers = new Map(names.map((name, index) => [name, index]));
@@ -101,33 +96,8 @@ export function storeLetters(actor: string, { ground, runs, seen }: Letters): Te
     ground,
     authors,
     seen: names.map((name) => seen.get(name) ?? -1),
-    runs: runs.flatMap(({ author, first, length }) => [numbers.get(author)!, first, length]),
+    runs: all.flatMap(({ author, first, length }) => [numbers.get(author)!, first, length]),
   };
-}
-
-/** Adds runs behind others, as part of the last one where they go on with it. */
-export function addRuns(runs: LetterRun[], added: readonly LetterRun[]): LetterRun[] {
-  for (const run of added) {
-    const last = runs.at(-1);
-    if (run.length === 0) continue;
-    if (last?.author === run.author && last.first + last.length === run.first)
-      runs[runs.length - 1] = { ...last, length: last.length + run.length };
-    else runs.push(run);
-  }
-  return runs;
-}
-
-/** The letters between two offsets of the text. */
-export function cutRuns(runs: readonly LetterRun[], start: number, end: number): LetterRun[] {
-  const cut: LetterRun[] = [];
-  let at = 0;
-  for (const { author, first, length } of runs) {
-    const [from, to] = [Math.max(start, at), Math.min(end, at + length)];
-    if (from < to) cut.push({ author, first: first + from - at, length: to - from });
-    at += length;
-    if (at >= end) break;
-  }
-  return cut;
 }
 
 /** The letters after somebody's changes of the text. Without a name, they go on with those of the ground. */
@@ -137,17 +107,13 @@ export function writeLetters(
   name = ground,
   first = (seen.get(name) ?? -1) + 1,
 ): Letters {
-  const written: LetterRun[] = [];
-  let [reached, next] = [0, first];
-  for (const { start, end, nextStart, nextEnd } of changes) {
-    addRuns(written, cutRuns(runs, reached, start));
+  let next = first;
+  const written = changes.map(({ start, end, nextStart, nextEnd }) => {
     const length = nextEnd - nextStart;
-    addRuns(written, [{ author: name, first: next, length }]);
     next += length;
-    reached = end;
-  }
-  addRuns(written, cutRuns(runs, reached, Number.POSITIVE_INFINITY));
-  return { ground, runs: written, seen: new Map(seen).set(name, next - 1) };
+    return { start, end, runs: Runs.of([{ author: name, first: next - length, length }]) };
+  });
+  return { ground, runs: runs.change(written), seen: new Map(seen).set(name, next - 1) };
 }
 
 /** Whether a text has taken in, or given up, every letter of another one. */
@@ -166,26 +132,53 @@ export function joinRuns(
   kept: Readonly<Record<"current" | "incoming", readonly TextRun[]>>,
   current: Letters,
   incoming: Letters,
-): LetterRun[] {
-  const runs: LetterRun[] = [];
+): Runs {
   const stretches = [
     ...kept.current.map((run) => ({ ...run, letters: current })),
     ...kept.incoming.map((run) => ({ ...run, letters: incoming })),
   ].sort((left, right) => left.to - right.to);
   let reached = 0;
-  for (const { from, to, length, letters } of stretches) {
+  const pieces = stretches.flatMap(({ from, to, length, letters }) => {
     // Both texts tell of what they have in common.
     const known = Math.max(0, reached - to);
-    if (known >= length) continue;
-    addRuns(runs, cutRuns(letters.runs, from + known, from + length));
+    if (known >= length) return [];
     reached = to + length;
-  }
-  return runs;
+    return letters.runs.cut(from + known, from + length);
+  });
+  return Runs.of([]).concat(...pieces);
 }
 
 /** Where the letters of an earlier text stand in a later one. */
-export function findCommonLetters(earlier: Letters, later: Letters): TextRun[] {
-  const [before, after] = [sortRuns(earlier), sortRuns(later)];
+export function findCommonLetters({ runs: earlier }: Letters, { runs: later }: Letters): TextRun[] {
+  const common = earlier.findShared(later);
+  for (const { start, end, nextStart, nextEnd } of findChangesBetween(common, earlier.length, later.length))
+    common.push(...matchRuns(sortRuns(earlier, start, end), sortRuns(later, nextStart, nextEnd)));
+  const inOrder: TextRun[] = [];
+  let reached = 0;
+  for (const run of common.sort((left, right) => left.from - right.from)) {
+    if (run.to < reached) continue;
+    addRun(inOrder, run);
+    reached = run.to + run.length;
+  }
+  return inOrder;
+}
+
+/** A run with its place in the text. */
+type PlacedRun = LetterRun & { at: number };
+
+/** By author and number. */
+function sortRuns(runs: Runs, start: number, end: number): PlacedRun[] {
+  let at = start;
+  const placed = Array.from(runs.cut(start, end), (run) => {
+    at += run.length;
+    return { ...run, at: at - run.length };
+  });
+  return placed.sort((left, right) =>
+    left.author === right.author ? left.first - right.first : left.author < right.author ? -1 : 1,
+  );
+}
+
+function matchRuns(before: readonly PlacedRun[], after: readonly PlacedRun[]): TextRun[] {
   const common: TextRun[] = [];
   for (let [i, j] = [0, 0]; i < before.length && j < after.length; ) {
     const [one, other] = [before[i]!, after[j]!];
@@ -200,40 +193,31 @@ export function findCommonLetters(earlier: Letters, later: Letters): TextRun[] {
     } else if (one.author < other.author) i++;
     else j++;
   }
-  const inOrder: TextRun[] = [];
-  let reached = 0;
-  for (const run of common.sort((left, right) => left.from - right.from)) {
-    if (run.to < reached) continue;
-    addRun(inOrder, run);
-    reached = run.to + run.length;
-  }
-  return inOrder;
+  return common;
 }
 
-/** By author and number, each with its place in the text. */
-function sortRuns({ runs }: Letters): (LetterRun & { at: number })[] {
-  let end = 0;
-  const placed = runs.map((run) => {
-    end += run.length;
-    return { ...run, at: end - run.length };
-  });
-  return placed.sort((left, right) =>
-    left.author === right.author ? left.first - right.first : left.author < right.author ? -1 : 1,
+/** What makes the later letters of the earlier ones. */
+export const findRunChanges = (earlier: Letters, later: Letters): RunChange[] =>
+  findChangesBetween(findCommonLetters(earlier, later), earlier.runs.length, later.runs.length).map(
+    ({ start, end, nextStart, nextEnd }) => ({ start, end, runs: later.runs.cut(nextStart, nextEnd) }),
   );
-}
 
-/** The stretches of a text by some authors, the newest first. */
-export function findWritten({ runs }: Letters, isWanted: (author: string) => boolean): WrittenText {
+/** The stretches by some authors that touch a part of the text, the newest first. */
+export function findWritten(
+  { runs }: Letters,
+  isWanted: (author: string) => boolean,
+  start: number,
+  end: number,
+): WrittenText {
   const stretches: { start: number; end: number; newest: number }[] = [];
-  let end = 0;
-  for (const { author, first, length } of runs) {
-    const start = end;
-    end += length;
+  let reached = Math.max(0, start - 1);
+  for (const { author, first, length } of runs.cut(reached, end + 1)) {
+    const [from, newest] = [reached, first + length];
+    reached += length;
     if (!isWanted(author)) continue;
     const last = stretches.at(-1);
-    const newest = first + length;
-    if (last?.end === start) Object.assign(last, { end, newest: Math.max(last.newest, newest) });
-    else stretches.push({ start, end, newest });
+    if (last?.end === from) Object.assign(last, { end: reached, newest: Math.max(last.newest, newest) });
+    else stretches.push({ start: from, end: reached, newest });
   }
-  return stretches.sort((left, right) => right.newest - left.newest).slice(0, MAX_WRITTEN_STRETCHES);
+  return stretches.sort((left, right) => right.newest - left.newest);
 }

@@ -3,7 +3,7 @@ import type { Attachment } from "../../note/types.js";
 import { splitsCharacter } from "../../values/characters.js";
 import { type TextEditSpan, textEditSpan } from "../richText/textEditSpan.js";
 import { findLikelyEdits } from "./findLikelyEdits.js";
-import type { TextChange, WrittenText } from "./textRuns.js";
+import type { FindWritten, TextChange } from "./textRuns.js";
 
 /** A text and the attachments that stand in it. */
 export interface PlacedText {
@@ -32,17 +32,17 @@ const MAX_PLACES = 1000;
 export function findTextChanges(
   previous: PlacedText,
   next: PlacedText,
-  written: WrittenText = [],
+  findWritten: FindWritten = () => [],
 ): TextChange[] {
   const { prefix, previousEnd, nextEnd } = findChangedStretch(previous, next);
   const stretch = { start: prefix, end: previousEnd, nextStart: prefix, nextEnd };
-  const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch, written);
+  const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch, findWritten);
   for (const [index, change] of changes.entries()) {
     const room = {
       start: changes[index - 1]?.end ?? 0,
       end: changes[index + 1]?.start ?? previous.text.length,
     };
-    changes[index] = moveToPlace(previous.text, next.text, change, room, written);
+    changes[index] = moveToPlace(previous.text, next.text, change, room, findWritten);
   }
   return changes.filter(({ start, end, nextStart, nextEnd }) => start < end || nextStart < nextEnd);
 }
@@ -56,7 +56,7 @@ function compare(
   previous: PlacedText,
   next: PlacedText,
   stretch: TextChange,
-  written: WrittenText,
+  findWritten: FindWritten,
 ): TextChange[] {
   const known = new Map<string, number>();
   const find = (
@@ -79,7 +79,7 @@ function compare(
     if (isOneSided(change)) return change;
     const pairs = (change.end - change.start) * (change.nextEnd - change.nextStart);
     const findBetween = pairs > MAX_COMPARED_PAIRS ? findDifferences : findLikelyEdits;
-    return joinChanceMatches(find(change, splitCharacters, findBetween), written);
+    return joinChanceMatches(find(change, splitCharacters, findBetween), findWritten);
   });
 }
 
@@ -162,7 +162,7 @@ function moveToPlace(
   next: string,
   change: TextChange,
   room: { start: number; end: number },
-  written: WrittenText,
+  findWritten: FindWritten,
 ): TextChange {
   const { start, end, nextStart, nextEnd } = change;
   if (!isOneSided(change)) return change;
@@ -177,16 +177,12 @@ function moveToPlace(
     const unit = text.charCodeAt(first + offset);
     return unit === text.charCodeAt(last + offset) && unit !== PLACEHOLDER_UNIT;
   };
-  let most = 0;
+  let [least, most] = [0, 0];
   while (most < MAX_PLACES && end + most < room.end && isSame(most)) most++;
-  const isPossible = (by: number) => {
-    if (by > most || by < -MAX_PLACES || start + by < room.start || splitsCharacter(text, first + by))
-      return false;
-    for (let step = -1; step >= by; step--) if (!isSame(step)) return false;
-    return true;
-  };
+  while (least > -MAX_PLACES && start + least > room.start && isSame(least - 1)) least--;
+  const isPossible = (by: number) => least <= by && by <= most && !splitsCharacter(text, first + by);
 
-  const places = written.flatMap((stretch) => {
+  const places = findWritten(start + least, end + most).flatMap((stretch) => {
     const by = Math.min(most, stretch.end - end);
     // People go on at the end of what they have written, seldom where that is deleted, and hardly ever in front of it.
     const rarity = stretch.start === stretch.end ? 1 : end + by === stretch.start ? 2 : 0;
@@ -196,7 +192,7 @@ function moveToPlace(
   if (place) return moveBy(place.by);
   const isWritten = (offset: number) => /\S/.test(text.charAt(offset));
   if (isWritten(last + most))
-    for (let by = most; by >= 0 || (start + by >= room.start && by >= -MAX_PLACES && isSame(by)); by--)
+    for (let by = most; by >= least; by--)
       if (isWritten(first + by) && !isWritten(first + by - 1) && !splitsCharacter(text, first + by))
         return moveBy(by);
   return moveBy(isPossible(most) ? most : 0);
@@ -273,8 +269,9 @@ const sizeOf = ({ start, end, nextStart, nextEnd }: TextChange): number =>
  * Two different words share some letters. Those are no text that stayed while the rest was replaced. Others' letters are:
  * somebody may have deleted a letter in front of them and written on behind.
  */
-function joinChanceMatches(changes: readonly TextChange[], written: WrittenText): TextChange[] {
-  const isOwn = (start: number, end: number) => written.some((own) => own.start <= start && end <= own.end);
+function joinChanceMatches(changes: readonly TextChange[], findWritten: FindWritten): TextChange[] {
+  const isOwn = (start: number, end: number) =>
+    findWritten(start, end).some((own) => own.start <= start && end <= own.end);
   const joined: TextChange[] = [];
   for (const change of changes) {
     const last = joined.at(-1);

@@ -82,14 +82,17 @@ function followText(
   const stands = before.text === after.text;
   if (stands && current.text === next.text) return known;
   if (stands) return followOthers(known, { before, current, next }, isMissed);
-  const changes = findTextChanges(before, after, known?.own);
+  const changes = findTextChanges(before, after, () => known?.own ?? []);
   const own = addWritten(known?.own ?? [], changes, before.text.length);
   // Nobody else writes here: nearly always.
   if (!known?.runs && before.text === current.text && after.text === next.text) return { ...known, own };
   const kept = known?.runs ?? findKeptRuns(before, current);
   // The room has joined the two, and does it the same way again. It may know more of what the client has written before.
   for (const written of [known?.own ?? [], [{ start: 0, end: before.text.length }]]) {
-    const joined = joinNoteTexts({ base: before, current, incoming: after }, { kept, written });
+    const joined = joinNoteTexts(
+      { base: before, current, incoming: after },
+      { kept, findWritten: () => written },
+    );
     if (joined?.bundle.text === next.text) return { ...known, runs: joined.kept.incoming, own };
   }
   const left = findRunsBetween(changes, before.text.length);
@@ -107,7 +110,7 @@ function followOthers(
   // Where somebody has deleted a word, another seldom writes: who is in a sentence goes on there.
   const isEmpty = ({ start, end }: { start: number; end: number }) => start === end;
   const likely = places.toSorted((left, right) => Number(isEmpty(left)) - Number(isEmpty(right)));
-  const changes = findTextChanges(current, next, likely);
+  const changes = findTextChanges(current, next, () => likely);
   return {
     ...known,
     runs: composeRuns(kept, findRunsBetween(changes, current.text.length)),
@@ -130,7 +133,7 @@ function findRunsByWayOf(
   const places = findChangesBetween(common, after.text.length, current.text.length)
     .filter(({ start, end }) => start < end)
     .map(({ nextStart, nextEnd }) => ({ start: nextStart, end: nextEnd }));
-  const made = findTextChanges(current, next, places);
+  const made = findTextChanges(current, next, () => places);
   const known = composeRuns(common, findRunsBetween(made, current.text.length));
   const changes = findChangesBetween(known, after.text.length, next.text.length);
   return findRunsBetween(

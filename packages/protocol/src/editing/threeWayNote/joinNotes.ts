@@ -7,7 +7,7 @@ import { isWithinDrawingLimits } from "../drawing/drawingLimits.js";
 import { findTextChanges } from "./findTextChanges.js";
 import { joinRichText } from "./joinRichText.js";
 import { findRunsOf, joinTextChanges, type TextPiece, type TextVersions } from "./joinTextChanges.js";
-import { findChangesBetween, type TextChange, type TextRun, type WrittenText } from "./textRuns.js";
+import { type FindWritten, findChangesBetween, type TextChange, type TextRun } from "./textRuns.js";
 
 type Versions<T> = Record<keyof TextVersions, T>;
 
@@ -15,7 +15,7 @@ export interface JoinNoteOptions {
   /** What the current text has of the base's, where that is known. Else the texts are compared. */
   kept?: readonly TextRun[];
   /** What the incoming side has written of the base. */
-  written?: WrittenText;
+  findWritten?: FindWritten;
   /** The incoming note may repeat what the current one got from the same device already. */
   mayRepeat?: boolean;
 }
@@ -36,15 +36,15 @@ export interface JoinedNoteText {
  */
 export function joinNoteTexts(
   notes: Versions<NuvrelNote>,
-  { kept, written = [], mayRepeat }: JoinNoteOptions = {},
+  { kept, findWritten, mayRepeat }: JoinNoteOptions = {},
 ): JoinedNoteText | null {
   const { base, current, incoming } = notes;
   if (!kept && base.text !== "" && (current.text === "" || incoming.text === "")) return null;
-  const changes = findTextChanges(base, incoming, written);
+  const changes = findTextChanges(base, incoming, findWritten);
   const made = kept
     ? findChangesBetween(kept, base.text.length, current.text.length)
     : findTextChanges(base, current);
-  const pieces = joinTextChanges(readTexts(notes), made, changes, { written, mayRepeat });
+  const pieces = joinTextChanges(readTexts(notes), made, changes, { findWritten, mayRepeat });
   if (!pieces) return null;
   const joined = composeNoteTexts(notes, pieces);
   const { richText: _, ...rest } = current;

@@ -1,5 +1,5 @@
 import { holdsText } from "../../merge/droppedContent.js";
-import { addRun, type TextChange, type TextRun, type WrittenText } from "./textRuns.js";
+import { addRun, type FindWritten, type TextChange, type TextRun } from "./textRuns.js";
 
 /** The text that two sides started from, and what each made of it. */
 export interface TextVersions {
@@ -29,7 +29,7 @@ interface SideChange extends TextChange {
 
 export interface JoinTextOptions {
   /** What the incoming side has written of the base. What it writes on there stays with that. */
-  written?: WrittenText;
+  findWritten?: FindWritten;
   /** What one side inserted may be there because it got it from the other one. */
   mayRepeat?: boolean;
   /** The incoming side's insertions stand first, and where both replaced the same words, its stay. */
@@ -46,8 +46,9 @@ export function joinTextChanges(
   incoming: readonly TextChange[],
   options: JoinTextOptions = {},
 ): TextPiece[] | null {
-  const { written = [], prefersIncoming } = options;
-  const goesOn = ({ start }: TextChange) => written.some((own) => own.start < start && start <= own.end);
+  const { findWritten = () => [], prefersIncoming } = options;
+  const goesOn = ({ start }: TextChange) =>
+    findWritten(start, start).some((own) => own.start < start && start <= own.end);
   // What was inserted in front of a word stays in front of what has replaced it.
   const rank = ({ start, end }: TextChange, order: number) => (start < end ? 4 : 1) + order;
   const changes: SideChange[] = [

@@ -62,7 +62,7 @@ function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, {
           compareWithin(base, current, change),
         )
       : findTextChanges(base, current);
-  const made = findTextChanges(base, target, caret === undefined ? [] : [{ start: 0, end: caret }]);
+  const made = findTextChanges(base, target, () => (caret === undefined ? [] : [{ start: 0, end: caret }]));
   const changes = uniteReplacements(base.text, made, later);
   const pieces = joinTextChanges(readTexts(notes), ...changes, { prefersIncoming: true })!;
   return composeNoteTexts(notes, [...pieces, ...findLostAttachments(notes, pieces)]);

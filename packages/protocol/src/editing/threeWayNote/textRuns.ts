@@ -78,6 +78,9 @@ export function findRunsBetween(changes: readonly TextChange[], previousLength: 
  */
 export type WrittenText = readonly { start: number; end: number }[];
 
+/** All of it that touches a stretch of the text, or more. */
+export type FindWritten = (start: number, end: number) => WrittenText;
+
 /** More than anybody goes back to. */
 export const MAX_WRITTEN_STRETCHES = 20;
 

@@ -73,8 +73,8 @@ test.each([
 
 test("who deletes an own letter in front of others' words and writes on behind them leaves those whole", () => {
   const written = [{ start: 0, end: 1 }];
-  expect(joinText(["ZX", "ZXa", "XZab"], { written })).toBe("XaZab");
-  expect(joinText(["ZX", "ZXa", "XZ"], { written })).toBe("XaZ");
+  expect(joinText(["ZX", "ZXa", "XZab"], { findWritten: () => written })).toBe("XaZab");
+  expect(joinText(["ZX", "ZXa", "XZ"], { findWritten: () => written })).toBe("XaZ");
 });
 
 test.each<[string, WrittenText]>([
@@ -93,7 +93,7 @@ test.each<[string, WrittenText]>([
     ],
   ],
 ])("a blank %s", (_, written) => {
-  expect(joinText(["and  tea", "and x tea", "and   tea"], { written })).toBe("and  x tea");
+  expect(joinText(["and  tea", "and x tea", "and   tea"], { findWritten: () => written })).toBe("and  x tea");
 });
 
 test("every mark and every line's setting is joined by itself", () => {

@@ -1,6 +1,7 @@
 import { findTextChanges } from "../../../editing/threeWayNote/findTextChanges.js";
 import type { TextChange } from "../../../editing/threeWayNote/textRuns.js";
-import { addRuns, cutRuns, type Letters, readLetters, storeLetters } from "../../../texts/letters.js";
+import { type Letters, readLetters, storeLetters } from "../../../texts/letters.js";
+import { Runs } from "../../../texts/runs.js";
 import { isRecord } from "../../../values/primitives.js";
 import { readView } from "../../document/materialize.js";
 import { entryOf } from "../../document/registers.js";
@@ -96,10 +97,10 @@ function nameApart({ ground, runs, seen }: Letters, origin: string): Letters {
     // A ground begins with the number of its write. `actorOf` wants one blank.
     return /^\d+ /.test(name) ? `${tag}:${name}` : name;
   };
-  const present = new Set([ground, ...runs.map(({ author }) => author)]);
+  const present = new Set([ground, ...Array.from(runs, ({ author }) => author)]);
   return {
     ground: rename(ground),
-    runs: runs.map((run) => ({ ...run, author: rename(run.author) })),
+    runs: Runs.of(Array.from(runs, (run) => ({ ...run, author: rename(run.author) }))),
     seen: new Map(
       Array.from(seen).flatMap(([name, last]) => (present.has(name) ? [[rename(name), last] as const] : [])),
     ),
@@ -144,10 +145,7 @@ function insertText(
     },
     letters: {
       ground,
-      runs: addRuns(
-        [],
-        [...cutRuns(runs, 0, start), ...added.letters.runs, ...cutRuns(runs, end, Number.POSITIVE_INFINITY)],
-      ),
+      runs: runs.change([{ start, end, runs: added.letters.runs }]),
       seen: new Map([...seen, ...added.letters.seen]),
     },
   };

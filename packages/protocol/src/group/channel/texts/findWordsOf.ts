@@ -11,7 +11,7 @@ export function findWordsOf(
 ): { value: NoteContent; written: WrittenText } {
   const shown = findShown(content);
   let at = 0;
-  const written = readLetters(shown).runs.flatMap(({ author, length }) => {
+  const written = [...readLetters(shown).runs].flatMap(({ author, length }) => {
     const start = at;
     at += length;
     return isWanted(author) ? { start, end: at } : [];

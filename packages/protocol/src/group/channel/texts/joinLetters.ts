@@ -1,5 +1,6 @@
 import type { TextPiece } from "../../../editing/threeWayNote/joinTextChanges.js";
-import type { LetterRun, Letters } from "../../../texts/letters.js";
+import type { Letters } from "../../../texts/letters.js";
+import type { LetterRun } from "../../../texts/runs.js";
 
 /** A stretch that a text has as a whole or not at all. */
 interface Stretch extends LetterRun {

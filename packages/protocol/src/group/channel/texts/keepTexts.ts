@@ -14,6 +14,7 @@ import {
   storeLetters,
   writeLetters,
 } from "../../../texts/letters.js";
+import { Runs } from "../../../texts/runs.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import {
   allHistory,
@@ -183,7 +184,7 @@ function findText(versions: readonly TextVersion[], before: NuvrelNote | undefin
 
 const EMPTY_TEXT: LetteredText = {
   value: { text: "", attachments: [] },
-  letters: { ground: "", runs: [], seen: new Map([["", -1]]) },
+  letters: { ground: "", runs: Runs.of([]), seen: new Map([["", -1]]) },
 };
 
 /**

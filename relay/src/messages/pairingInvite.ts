@@ -5,7 +5,6 @@ import type { RelayState } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
 import { PAIRING_INVITE_TTL_MS, removePairingInvitesForOwner } from "../rooms/pairingInvites.js";
 import {
-  answerError,
   type ClientRequest,
   findSender,
   isLocalMainWindow,
@@ -23,12 +22,18 @@ export function invite(request: ClientRequest, { inviteCode }: MessageOf<"pairin
   else inviteThroughGateway(request, inviteCode);
 }
 
-const answer = ({ connection }: ClientRequest, inviteCode: string, pairingUrl?: string): void =>
+const answer = (
+  { connection }: ClientRequest,
+  inviteCode: string,
+  pairingUrl?: string,
+  reason?: string,
+): void =>
   send(connection.socket, {
     type: "pairing:invite:ready",
     inviteCode,
     accepted: pairingUrl !== undefined,
     pairingUrl,
+    reason,
   });
 
 /** Any device may join the group of the local desktop through its mesh. */
@@ -57,8 +62,7 @@ function inviteThroughMesh(request: ClientRequest, bridge: GroupSyncBridge, invi
     await bridge.settleStandalone().catch(() => {});
     if (!isCurrent()) return;
     room.meshInviteCode = undefined;
-    answerError(request, describeFailure(error, "Secure pairing is unavailable."));
-    answer(request, inviteCode);
+    answer(request, inviteCode, undefined, describeFailure(error, "Secure pairing is unavailable."));
   });
 }
 

@@ -221,8 +221,11 @@ test("the local desktop's code is hosted by the mesh, and a failure of that has 
 
   group.bridge.failure = new Error("The relay is away.");
   desktop.send(invite);
-  expect((await desktop.next("error")).message).toBe("The relay is away.");
-  expect(await desktop.next("pairing:invite:ready")).toMatchObject({ inviteCode: "222222", accepted: false });
+  expect(await desktop.next("pairing:invite:ready")).toMatchObject({
+    inviteCode: "222222",
+    accepted: false,
+    reason: "The relay is away.",
+  });
 });
 
 test("a window joins one group at a time, and hears nothing of a join that it cancelled", async () => {

@@ -112,7 +112,14 @@ export type RelayMessage =
   | { type: "group:manual:request"; pending: PendingManualPairing | null }
   | { type: "group:manual:waiting"; pending: PendingManualPairing | null; requestId?: string }
   | { type: "group:manual:code"; pairingCode: string }
-  | { type: "pairing:invite:ready"; inviteCode: string; accepted: boolean; pairingUrl?: string }
+  | {
+      type: "pairing:invite:ready";
+      inviteCode: string;
+      accepted: boolean;
+      pairingUrl?: string;
+      /** What keeps others from coming, for the user; absent where another code helps. */
+      reason?: string;
+    }
   | { type: "mobile:peers"; profiles: SecureReconnectProfile[] }
   | { type: "device:removal-check"; requestId: string; ready: boolean }
   | { type: "device:removal-pending"; targetDeviceId: string }

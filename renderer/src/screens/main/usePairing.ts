@@ -88,7 +88,7 @@ export function usePairing(deviceName: string, onCanonicalDeviceName: (name: str
     code: session.pairingInviteCode,
     pairingUrl: session.pairingUrl,
     ready: session.pairingInviteReady && !session.sandboxPairingRequired,
-    error: course.screenError ?? session.pairingError,
+    error: course.screenError ?? session.pairingError ?? session.pairingInviteError,
     joining: facts.isJoining || preparation.isRunning,
     preparingPairing: preparation.isRunning,
     manualRequest: facts.request,

@@ -88,6 +88,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
       code,
       pairingInviteCode: createRoomCode(),
       pairingInviteReady: false,
+      pairingInviteError: null,
       pairingUrl: "",
       document,
       renamedNotes: documents.renamedNotes,

@@ -51,6 +51,8 @@ export interface SyncSessionState {
   /** The six digits that others type to pair. */
   readonly pairingInviteCode: string;
   readonly pairingInviteReady: boolean;
+  /** Why the digits aren't of use yet, where that lasts. */
+  readonly pairingInviteError: string | null;
   /** The pairing link; empty while there is none. */
   readonly pairingUrl: string;
   readonly document: LiveDocument;

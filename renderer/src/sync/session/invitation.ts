@@ -40,25 +40,25 @@ export function withdrawInvitation(context: SessionContext): void {
   invitation.stopOffering();
   invitation.stopRedraw?.();
   Object.assign(invitation, { preparedCode: null, stopRedraw: null, refusals: 0, phones: new Set() });
-  context.show({ pairingInviteReady: false, pairingUrl: "" });
+  context.show({ pairingInviteReady: false, pairingInviteError: null, pairingUrl: "" });
 }
 
 export function receiveInvitation(
   context: SessionContext,
-  { inviteCode, accepted, pairingUrl = "" }: Extract<RelayMessage, { type: "pairing:invite:ready" }>,
+  { inviteCode, accepted, pairingUrl = "", reason }: Extract<RelayMessage, { type: "pairing:invite:ready" }>,
 ): void {
   const { pairing, view, environment } = context;
   const { invitation } = pairing;
   if (inviteCode !== view.pairingInviteCode) return;
   if (!accepted || !parseSecurePairingInvitationUrl(pairingUrl, environment.clock.now())) {
-    context.show({ pairingInviteReady: false, pairingUrl: "" });
+    context.show({ pairingInviteReady: false, pairingInviteError: reason ?? null, pairingUrl: "" });
     scheduleInviteRedraw(context);
     return;
   }
   invitation.stopRedraw?.();
   invitation.stopRedraw = null;
   invitation.refusals = 0;
-  context.show({ pairingInviteReady: true, pairingUrl });
+  context.show({ pairingInviteReady: true, pairingInviteError: null, pairingUrl });
 }
 
 /** The digits are taken: others follow, each time a little later. */

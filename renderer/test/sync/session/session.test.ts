@@ -274,6 +274,13 @@ test("words that are still on their way after a moment are told, and a closing w
   expect(closed).toEqual(["nothing to send", "no answer"]);
 });
 
+test("that nobody can come is told where one invites, not to who is writing", async () => {
+  await window.connect({ document: room("") });
+  const { pairingInviteCode: inviteCode } = window.state;
+  window.receive({ type: "pairing:invite:ready", inviteCode, accepted: false, reason: "No connection." });
+  expect(window.state).toMatchObject({ pairingInviteError: "No connection.", error: null });
+});
+
 test("a window closes although the disk never takes its picture, and says meanwhile that it is busy", async () => {
   const { attachments } = window.environment;
   const finishKeeping = () => new Promise<void>(() => {});

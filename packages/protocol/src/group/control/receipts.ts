@@ -14,6 +14,7 @@ import {
   requireCarrier,
   requireReplica,
   sameEnrollment,
+  sameRef,
 } from "./replica.js";
 
 /** More than ten years of typing ten letters a second. */
@@ -85,6 +86,19 @@ export function chooseReceipt(
   const isLeftTrue = isTrue(left);
   if (isLeftTrue !== isTrue(right)) return isLeftTrue ? left : right;
   return canonicalJson(right) < canonicalJson(left) ? right : left;
+}
+
+/** The merges that a member may not know of: those since it last paired itself. */
+export function listNewsFor(
+  member: GroupControlMemberRef,
+  receipts: readonly GroupControlMergeReceipt[],
+): GroupControlMergeReceipt[] {
+  const known = new Set(
+    receipts
+      .filter(({ pairing }) => Object.values(pairing).some((end) => sameRef(end, member)))
+      .flatMap(({ result }) => result.committedMergeIds),
+  );
+  return receipts.filter(({ receiptId }) => !known.has(receiptId));
 }
 
 const hasMembersOf = (record: GroupControlReplica, other: GroupControlReplica): boolean =>

@@ -6,8 +6,8 @@ import { MAX_CONTROL_OUTBOX } from "./isGroupMeshJournal.js";
 import { emptyGroupMeshJournal } from "./lists.js";
 import { isRemoteOf, routeIsCurrent } from "./routes.js";
 
-/** Former members may never come back. What waits for them must not fill the journal, whose file has a bound. */
-const MAX_KEPT_NOTICES_LENGTH = 8 * 2 ** 20;
+/** Former members may never come back. What waits for them is stored once more with every change of the journal. */
+const MAX_KEPT_NOTICES_LENGTH = 2 ** 20;
 
 export const controlState = ({ control, merges }: GroupControlState): GroupControlState => ({
   version: 1,
@@ -15,8 +15,17 @@ export const controlState = ({ control, merges }: GroupControlState): GroupContr
   merges,
 });
 
-/** Names one state of the membership. */
-export const controlDigest = (state: GroupControlState): string => digest(controlState(state));
+const digests = new WeakMap<object, { merges: GroupControlState["merges"]; digest: string }>();
+
+/** Names one state of the membership. It is asked for all the time, and takes long where many have come and gone. */
+export function controlDigest(state: GroupControlState): string {
+  const { control, merges } = state;
+  const known = digests.get(control);
+  if (known?.merges === merges) return known.digest;
+  const named = { merges, digest: digest(controlState(state)) };
+  digests.set(control, named);
+  return named.digest;
+}
 
 type Members = readonly GroupControlMember[];
 

@@ -9,6 +9,8 @@ import type { ControlOutboxEntry } from "../records.js";
 const RETRY_MS = 30_000;
 /** The recipient has so long to come to the relay, and to answer. */
 const LONGEST_DELIVERY_MS = 30_000;
+/** Many may have been removed who never come back; this computer has only so many places at the cloud relay. */
+const MAX_DELIVERIES_AT_ONCE = 8;
 
 /**
  * Tries to hand a notice to its recipient on a connection of its own, which carries nothing else: the recipient may
@@ -20,7 +22,10 @@ export function deliverControlDirectly(mesh: MeshState, entry: ControlOutboxEntr
   const { profile } = route;
   const { sessionId } = profile;
   const now = readClock(mesh);
-  const isBusy = links.peers.has(sessionId) || notices.connections.has(sessionId);
+  const isBusy =
+    links.peers.has(sessionId) ||
+    notices.connections.has(sessionId) ||
+    notices.connections.size >= MAX_DELIVERIES_AT_ONCE;
   if (!notice || mesh.isClosed || isBusy || now < (notices.dialRetryAt.get(sessionId) ?? 0)) return;
   notices.dialRetryAt.set(sessionId, now + RETRY_MS);
 

@@ -30,7 +30,9 @@ export async function flushControls(mesh: MeshState): Promise<void> {
     // Sealed ones can leave whether or not this can be stored.
     await save(mesh, (journal) => prepareNotices(mesh, journal)).catch(() => {});
     const due = dueNotices(mesh.journal.controlOutbox ?? [], options.node.shared);
-    for (const entry of due) deliverControlDirectly(mesh, entry);
+    // In turn: whoever was tried last comes last.
+    const lastTry = ({ route }: ControlOutboxEntry) => notices.dialRetryAt.get(route.profile.sessionId) ?? 0;
+    for (const entry of due.toSorted((a, b) => lastTry(a) - lastTry(b))) deliverControlDirectly(mesh, entry);
     await Promise.allSettled(due.map((entry) => publishNotice(mesh, entry)));
   } finally {
     notices.isSending = false;

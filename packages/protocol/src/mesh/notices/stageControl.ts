@@ -1,3 +1,4 @@
+import { listNewsFor } from "../../group/control/receipts.js";
 import { activeMembers } from "../../group/control/replica.js";
 import type { GroupControlMember, GroupSyncState } from "../../group/records.js";
 import { deepEqual } from "../../values/equality.js";
@@ -43,11 +44,12 @@ function createNotices(
   next: GroupSyncState,
 ): Omit<ControlOutboxEntry, "generation">[] {
   const commitDigest = controlDigest(next);
-  const state = controlState(next);
   return profiles
     .filter((route) => routeIsCurrent(route, members))
     .map((route) => {
       const recipient = members.find((member) => isRemoteOf(route.profile, member))!;
+      // A notice may wait for ever, and is stored with each change of the journal: it tells no merge that is known there.
+      const state = controlState({ ...next, merges: listNewsFor(recipient, next.merges) });
       const notice: GroupControlNotice = { version: 1, kind: "control", sender, recipient, state };
       return { route, commitDigest, notice };
     });

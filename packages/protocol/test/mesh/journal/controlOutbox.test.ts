@@ -102,6 +102,6 @@ test("notices that nobody fetches don't fill the journal: the oldest go", () => 
     ...old.slice(1).map((one) => one.generation),
     200,
   ]);
-  const long = { ...old[0]!, record: { id: "0".repeat(64), data: "A".repeat(3 * 2 ** 20) } };
+  const long = { ...old[0]!, record: { id: "0".repeat(64), data: "A".repeat(3 * 2 ** 17) } };
   expect(joinNotices([long, long, long], [old[5]!])).toEqual([long, long, old[5]]);
 });

@@ -3,10 +3,11 @@ import { startTestDevice } from "@vantorel/testing/nativeCrypto";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { socketConnection } from "../../../src/group/channel/socketConnection.js";
 import { prepareGroupSyncMerge } from "../../../src/group/index.js";
+import { closeNotices } from "../../../src/mesh/notices/deliverControlDirectly.js";
 import { flushControls, prepareForDataReset } from "../../../src/mesh/notices/flushControls.js";
 import { receiveControlNotice } from "../../../src/mesh/notices/receiveControlNotice.js";
 import { isMeshLinkMessage, MESH } from "../../../src/mesh/protocol.js";
-import type { GroupControlNotice } from "../../../src/mesh/records.js";
+import type { ControlOutboxEntry, GroupControlNotice } from "../../../src/mesh/records.js";
 import { SecureClientSocket } from "../../../src/v2/transport/clientSocket.js";
 import { standaloneState } from "../../group/support/computers.js";
 import { createMessageId } from "../../v2/support/device.js";
@@ -133,6 +134,36 @@ test("a journal full of notices for former members keeps nobody from being remov
   expect(home.names).toEqual(["Computer 1"]);
   expect(home.waiting).toHaveLength(128);
   expect(home.waiting.at(-1)!.route.profile.remoteDeviceId).toBe(office.id);
+});
+
+test("of many who were removed and never come back each is called in its turn, and told only what it may lack", async () => {
+  const device = await startTestDevice();
+  const [home, away, office] = startGroup({ devices: [device], hasKeys: false });
+  await home.node.remove(away.id);
+  const told = home.waiting.map(({ notice }) => [notice!.recipient.deviceId, notice!.state.merges.length]);
+  // It had joined before the other one did.
+  expect(told).toEqual([
+    [away.id, 1],
+    [office.id, 0],
+  ]);
+
+  const [{ route, ...removal }] = home.waiting as [ControlOutboxEntry];
+  const former = Array.from({ length: 20 }, (_, index) => {
+    const profile = { ...route.profile, sessionId: `former-session-${index}` };
+    return { ...removal, route: { ...route, profile } };
+  });
+  home.stop();
+  home.disk.journal = { ...home.disk.journal, controlOutbox: former };
+  home.start();
+  const called = new Set<string>();
+  for (const expected of [8, 16, 20]) {
+    await flushControls(home.mesh);
+    for (const sessionId of home.mesh.notices.connections.keys()) called.add(sessionId);
+    expect(called.size).toBe(expected);
+    closeNotices(home.mesh);
+    home.now += 31_000;
+  }
+  device.close();
 });
 
 test("a reset waits for the members to hear of it, and not for those who were removed", async () => {

@@ -87,7 +87,10 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
     },
     start: () => start(bridge),
     close: () => close(bridge),
-    settleStandalone: () => settleStandalone(bridge),
+    async settleStandalone() {
+      await bridge.leaving;
+      await settleStandalone(bridge);
+    },
     beginLegacyMutation: (room) => beginRoomChange(bridge, room),
     shareOwnContent: () => shareOwnContent(bridge),
     mirror: () => mirrorGroup(bridge),
@@ -100,7 +103,11 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
       return { state: deepCopy(node.safe), profiles: deliveries.map(({ route }) => route) };
     },
     prepareSandboxPairing: () => prepareSandboxPairing(bridge),
-    prepareForDataReset: () => prepareForDataReset(bridge),
+    prepareForDataReset() {
+      const leaving = prepareForDataReset(bridge);
+      bridge.leaving = leaving.catch(() => {});
+      return leaving;
+    },
   };
 }
 

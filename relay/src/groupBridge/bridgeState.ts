@@ -62,4 +62,6 @@ export interface BridgeState {
   /** The runtime is being replaced; nothing may be changed until the next one is there. */
   isRetiring: boolean;
   standaloneTask?: Promise<void>;
+  /** This desktop goes, to erase its data. What the room's people do waits: they would seem to be removed. */
+  leaving?: Promise<void>;
 }

@@ -444,7 +444,12 @@ test("a desktop that is about to be erased leaves its group first, and the other
   await two.pin("Milk");
   await pair(one, two);
   expect(one.bridge.bootstrapFor("pc1")).toMatchObject({ state: { version: 1 }, profiles: [] });
-  await two.bridge.prepareForDataReset();
+  const order: string[] = [];
+  const leaving = two.bridge.prepareForDataReset().then(() => order.push("gone"));
+  // Its own window would take itself for removed, and go on with the reset behind it.
+  await two.bridge.settleStandalone().then(() => order.push("window"));
+  await leaving;
+  expect(order).toEqual(["gone", "window"]);
   await vi.waitFor(() => expect(one.bridge.isStandalone).toBe(true));
   expect([one.members, one.pins, one.bridge.bootstrapFor("pc1")]).toEqual([["pc0"], ["Milk"], null]);
 });

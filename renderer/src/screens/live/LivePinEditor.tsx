@@ -5,6 +5,7 @@ import { followWindowStorage } from "../../storage/keptStorage.js";
 import { FORMATTING_CONTEXT_RESET_KEY } from "../../storage/storageKeys.js";
 import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
 import { clearNote, setColor } from "../content/noteChanges.js";
+import { takeResetError } from "../settings/resetError.js";
 import { LiveHeader } from "./LiveHeader.js";
 import { LivePinDialogs, type Overlay } from "./LivePinDialogs.js";
 import styles from "./LivePinEditor.module.css";
@@ -41,7 +42,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const [overlay, setOverlay] = useState<Overlay | null>(null);
   const closeOverlay = () => setOverlay(null);
   if (overlay === "palette" && !hasContent) closeOverlay();
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useState(takeResetError);
   const [popup, setPopup] = useState({ isOpen: false, closeSignal: 0 });
   const closePopup = () => setPopup(({ closeSignal }) => ({ isOpen: false, closeSignal: closeSignal + 1 }));
 

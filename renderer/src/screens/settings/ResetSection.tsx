@@ -2,6 +2,7 @@ import { HardDrive } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Button } from "../../controls/Button.js";
 import { describeResetError } from "../notices/describeError.js";
+import { useLastingError } from "./resetError.js";
 import { SettingsDisclosure } from "./rows.js";
 import styles from "./SettingsPanel.module.css";
 
@@ -10,6 +11,7 @@ export function ResetSection() {
   const [isAsking, setAsking] = useState(false);
   const [isResetting, setResetting] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  useLastingError(error);
 
   const reset = async () => {
     setResetting(true);

@@ -231,6 +231,24 @@ it("the settings take effect at once, last beyond a restart, and give the caret 
   expect(await page.locator("[role=textbox]").getAttribute("spellcheck")).toBe("false");
 });
 
+it("why a reset failed can be read, also when the page is loaded anew meanwhile", async () => {
+  await page.evaluate(() => {
+    const resetApp = () => Promise.reject(new Error("Open Vantorel on the other devices."));
+    Object.assign(globalThis, { nuvrelDesktopSettings: { resetApp } });
+  });
+  await button("Settings").click();
+  await page.getByText("Local data & reset").click();
+  await button("Reset app").click();
+  await button("Erase and reset").click();
+  const reason = page.getByText("Local data hasn’t been erased.");
+  await reason.waitFor();
+  await page.reload();
+  await page.getByRole("dialog").filter({ has: reason }).waitFor();
+  await page.reload();
+  await page.locator("[role=textbox]:focus").waitFor();
+  expect(await reason.count()).toBe(0);
+});
+
 it("Escape leads back from another device's code to one's own, and from there to the note", async () => {
   await button("Open connected devices").click();
   await button("Add device").click();

@@ -25,6 +25,7 @@ export * from "./editing/drawing/keepDrawingSelectionInArea.js";
 export * from "./editing/drawing/transformDrawings.js";
 export * from "./editing/drawing/trimErasure.js";
 export * from "./editing/editHistory.js";
+export * from "./editing/gatherNotes.js";
 export * from "./editing/homelessNotes.js";
 export * from "./editing/inlineAttachments.js";
 export * from "./editing/listMarkers.js";

@@ -1,5 +1,6 @@
 import {
   fitsInMessage,
+  gatherNotes,
   type LiveDocument,
   MAX_AUTO_DELETED_NOTES,
   MAX_SYNC_PINS,
@@ -12,8 +13,8 @@ const MAX_LEFT_OUT = MAX_AUTO_DELETED_NOTES / 2;
 /**
  * The merged document as far as the room has a place for it: two devices may fill the board at the same time. What goes is
  * the client's, the longest first, so that it is little: new pins, and what it has written in others. `leaveOut` gets
- * that. Where it is more than the history can keep, everything stays in. Then the room refuses the document, and its
- * author, who still has every word, decides what to delete.
+ * that, in so few notes that the history can keep them. Where it can't, everything stays in. Then the room refuses the
+ * document, and its author, who still has every word, decides what to delete.
  */
 export function fitIntoRoom(
   merged: LiveDocument,
@@ -34,17 +35,21 @@ export function fitIntoRoom(
     .map((change) => ({ ...change, growth: measure(change.note) - measure(change.before) }))
     .filter(({ growth }) => growth > 0)
     .sort((left, right) => right.growth - left.growth);
-  const homeless: NuvrelNote[] = [];
+  const leftOut: typeof grown = [];
   let document = merged;
-  for (const { note, before } of grown) {
-    if (isFull(document) && before) continue;
-    document = replaceNote(document, note.id, before);
-    if (homeless.push(note) > MAX_LEFT_OUT) break;
-    if (!fits(document)) continue;
-    homeless.forEach(leaveOut);
-    return document;
+  for (const change of grown) {
+    if (isFull(document) && change.before) continue;
+    document = replaceNote(document, change.note.id, change.before);
+    leftOut.push(change);
+    if (fits(document)) break;
   }
-  return merged;
+  const [versions, pins] = [true, false].map((isKnown) =>
+    leftOut.filter(({ before }) => (before !== undefined) === isKnown).map(({ note }) => note),
+  ) as [NuvrelNote[], NuvrelNote[]];
+  const gathered = gatherNotes(pins, MAX_LEFT_OUT - versions.length);
+  if (!gathered || !fits(document)) return merged;
+  for (const note of [...versions, ...gathered]) leaveOut(note);
+  return document;
 }
 
 /** The document with another version of a note, or without the pin. */

@@ -124,13 +124,15 @@ function settleDocument(
     { current, incoming, bases, next, deletedPinIds, homeless },
     now,
   );
+  // The live note, when it was saved and found no place: others would keep it where nobody sees it.
+  const isLiveGone = homeless.length > 0 && !findNote(next, current.live.id);
   return {
     document: {
       ...stampActiveNote(next, now),
       ...readDeadline(next, message, now),
       version: room.document.version + 1,
     },
-    deletedPinIds,
+    deletedPinIds: isLiveGone ? mergePinTombstonesStrict(deletedPinIds, [current.live.id]) : deletedPinIds,
     protectedRestoredPins,
     autoDeletedNotes: recovered ? history.filter((entry) => entry !== recovered) : history,
   };

@@ -6,7 +6,7 @@ import {
   type RoomDocumentState,
 } from "@vantorel/protocol";
 import { expect, test } from "vitest";
-import { asset } from "../../../packages/protocol/test/note/samples.js";
+import { asset, path } from "../../../packages/protocol/test/note/samples.js";
 import type { MergingRoom } from "../../src/merging/findBase.js";
 import {
   BOARD_IS_FULL,
@@ -581,7 +581,7 @@ test.each([
   },
 );
 
-test("who saves the live note on a board that others have filled finds it in the history; what is more than that can keep stays with its author", () => {
+test("who saves on a board that others have filled finds it in the history, where many pins share a few entries; drawings can't and stay with their author", () => {
   const pinsOf = (count: number, name: string) =>
     Array.from({ length: count }, (_, index) => note(`${name}${index}`, `${name}${index}`));
   const base = documentOf(note("live", "Milk"), pinsOf(1990, "p"));
@@ -593,11 +593,20 @@ test("who saves the live note on a board that others have filled finds it in the
     isBoardFull: true,
   });
   expect(saved.autoDeletedNotes.map((entry) => entry.note.text)).toEqual(["Milk"]);
+  expect(saved.deletedPinIds).toContain(base.live.id); // the group would count it
 
-  const many = { document: documentOf(base.live, [...base.pins, ...pinsOf(5, "q")]), baseDocument: base };
-  expect(accept(room, many).autoDeletedNotes).toHaveLength(5);
-  many.document = documentOf(base.live, [...base.pins, ...pinsOf(6, "q")]);
-  expect(reduce(room, many)).toEqual({ refusal: BOARD_IS_FULL });
+  const added = pinsOf(12, "q");
+  const submit = (pins: NuvrelNote[]) => ({
+    document: documentOf(base.live, [...base.pins, ...pins]),
+    baseDocument: base,
+  });
+  const history = accept(room, submit(added)).autoDeletedNotes.map((entry) => entry.note.text);
+  expect(history).toHaveLength(4);
+  expect(history.flatMap((text) => text.split("\n\n")).toSorted()).toEqual(
+    added.map(({ text }) => text).toSorted(),
+  );
+  const drawn = added.map((pin) => ({ ...pin, drawings: [path()] }));
+  expect(reduce(room, submit(drawn))).toEqual({ refusal: BOARD_IS_FULL });
 });
 
 test("who comes back after a long absence leaves others' letters as they are, also for those who are writing there", () => {

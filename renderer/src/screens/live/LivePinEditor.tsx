@@ -138,7 +138,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   useNextNote(note.id, props.renamedNotes, () => {
     resetFormatting();
     editor.current?.setScrollTop(0);
-    if (!isDrawing && overlay === null) editor.current?.focusAtEnd();
+    if (!isDrawing && overlay === null && error === null) editor.current?.focusAtEnd();
   });
 
   return (

@@ -243,7 +243,7 @@ it("why a reset failed can be read, also when the page is loaded anew meanwhile"
   const reason = page.getByText("Local data hasn’t been erased.");
   await reason.waitFor();
   await page.reload();
-  await page.getByRole("dialog").filter({ has: reason }).waitFor();
+  await page.locator("[role=dialog]:focus").filter({ has: reason }).waitFor();
   await page.reload();
   await page.locator("[role=textbox]:focus").waitFor();
   expect(await reason.count()).toBe(0);

@@ -384,6 +384,31 @@ test("what a full group refuses stays in the room, which hears of it once, and f
   expect([one.room.document.live.text, one.pins, two.pins]).toEqual(["Milk and eggs", ["Bread"], ["Bread"]]);
 });
 
+test("two computers that fill the board while they are apart go on together, and find in the history what has no place", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  const fill = (desktop: Desktop, name: string, count: number) =>
+    desktop.edit((document) => {
+      const pins = Array.from({ length: count }, (_, index) => {
+        const time = Date.now() + index;
+        return { ...document.live, id: name + index, text: name + index, createdAt: time, updatedAt: time };
+      });
+      return { ...document, pins: [...document.pins, ...pins] };
+    });
+  await fill(one, "common ", 1990);
+  await vi.waitFor(() => expect(two.pins).toHaveLength(1990));
+  one.network.cut(one.deviceId);
+  await fill(one, "one ", 9);
+  await fill(two, "two ", 9);
+  await one.start();
+  await one.type("Milk");
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk"));
+  for (const { errors, pins, room } of [one, two]) {
+    const history = room.autoDeletedNotes.flatMap(({ note }) => note.text.split("\n\n"));
+    expect([errors, pins.length, history.length]).toEqual([[], 2000, 8]);
+  }
+});
+
 test("what phones write before the desktop's window comes goes into the group", async () => {
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   await one.pin("Milk");

@@ -6,7 +6,7 @@ import {
   type RoomDocumentState,
 } from "@vantorel/protocol";
 import { expect, test } from "vitest";
-import { asset, path } from "../../../packages/protocol/test/note/samples.js";
+import { asset } from "../../../packages/protocol/test/note/samples.js";
 import type { MergingRoom } from "../../src/merging/findBase.js";
 import {
   BOARD_IS_FULL,
@@ -581,7 +581,7 @@ test.each([
   },
 );
 
-test("who saves on a board that others have filled finds it in the history, where many pins share a few entries; drawings can't and stay with their author", () => {
+test("who saves on a board that others have filled finds it in the history, where many pins share a few entries; what is more than that can keep stays with its author", () => {
   const pinsOf = (count: number, name: string) =>
     Array.from({ length: count }, (_, index) => note(`${name}${index}`, `${name}${index}`));
   const base = documentOf(note("live", "Milk"), pinsOf(1990, "p"));
@@ -605,8 +605,8 @@ test("who saves on a board that others have filled finds it in the history, wher
   expect(history.flatMap((text) => text.split("\n\n")).toSorted()).toEqual(
     added.map(({ text }) => text).toSorted(),
   );
-  const drawn = added.map((pin) => ({ ...pin, drawings: [path()] }));
-  expect(reduce(room, submit(drawn))).toEqual({ refusal: BOARD_IS_FULL });
+  const long = added.map((pin) => ({ ...pin, text: "x".repeat(500_000) }));
+  expect(reduce(room, submit(long))).toEqual({ refusal: BOARD_IS_FULL });
 });
 
 test("who comes back after a long absence leaves others' letters as they are, also for those who are writing there", () => {

@@ -1,30 +1,36 @@
 import { isValidNuvrelNoteForSync } from "../note/note.js";
-import type { NuvrelNote } from "../note/types.js";
+import type { DrawingPath, DrawingPoint, NuvrelNote } from "../note/types.js";
+import { createDerivedId } from "../values/identifiers.js";
 
 const BLANK_LINE = "\n\n";
 
 /**
- * The notes in so many places at most: where there are more, several written ones become one, each below the other. Null
- * where that can't be: nobody knows how high a text is, so a drawing could come to lie on it.
+ * The notes in so many places at most: where there are more, several become one, each below the other. Those with drawings
+ * share none with the others, whose texts would lie on them. Null where notes can't hold all that.
  */
 export function gatherNotes(notes: readonly NuvrelNote[], places: number): readonly NuvrelNote[] | null {
   if (notes.length <= places) return notes;
-  const drawn = notes.filter(({ drawings }) => drawings.length > 0);
   const written = notes.filter(({ drawings }) => drawings.length === 0);
-  const size = Math.ceil(written.length / (places - drawn.length));
-  if (size <= 0 || size === Number.POSITIVE_INFINITY) return null;
-  const gathered = [...drawn];
-  for (let start = 0; start < written.length; start += size)
-    gathered.push(writeBelowEachOther(written.slice(start, start + size)));
+  const drawn = notes.filter(({ drawings }) => drawings.length > 0);
+  const kinds = [written, drawn].filter(({ length }) => length > 0);
+  const share = Math.floor(places / kinds.length);
+  if (share < 1) return null;
+  const gathered = kinds.flatMap((kind) => {
+    const size = Math.ceil(kind.length / share);
+    return kind.flatMap((_, index) =>
+      index % size === 0 ? stackNotes(kind.slice(index, index + size)) : [],
+    );
+  });
   return gathered.every(isValidNuvrelNoteForSync) ? gathered : null;
 }
 
-/** One note with all texts and attachments. */
-function writeBelowEachOther(notes: readonly NuvrelNote[]): NuvrelNote {
+/** One note with everything that is in them. */
+function stackNotes(notes: readonly NuvrelNote[]): NuvrelNote {
   const [first, ...others] = notes as [NuvrelNote, ...NuvrelNote[]];
   if (others.length === 0) return first;
   let offset = 0;
-  const moved = notes.map(({ text, attachments, richText }) => {
+  let top = 0;
+  const parts = notes.map(({ text, attachments, richText, drawings }, index) => {
     const from = offset;
     offset += text.length + BLANK_LINE.length;
     const move = <Stretch extends { start: number; end: number }>(stretch: Stretch): Stretch => ({
@@ -32,12 +38,17 @@ function writeBelowEachOther(notes: readonly NuvrelNote[]): NuvrelNote {
       start: stretch.start + from,
       end: stretch.end + from,
     });
+    const lowered = drawings.map((drawing) => lowerDrawing(drawing, top, index));
+    top = lowered
+      .flatMap(({ points }) => points)
+      .reduce((lowest, { y }) => Math.max(lowest, Math.ceil(y)), top + 1);
     return {
       attachments: attachments.map((attachment) =>
         attachment.textOffset === undefined
           ? attachment
           : { ...attachment, textOffset: attachment.textOffset + from },
       ),
+      drawings: lowered,
       ranges: richText?.ranges.map(move) ?? [],
       paragraphs: richText?.paragraphs.map(move) ?? [],
     };
@@ -45,12 +56,27 @@ function writeBelowEachOther(notes: readonly NuvrelNote[]): NuvrelNote {
   return {
     ...first,
     text: notes.map(({ text }) => text).join(BLANK_LINE),
-    attachments: moved.flatMap(({ attachments }) => attachments),
+    attachments: parts.flatMap(({ attachments }) => attachments),
+    drawings: parts.flatMap(({ drawings }) => drawings),
     richText: {
       version: 1,
-      ranges: moved.flatMap(({ ranges }) => ranges),
-      paragraphs: moved.flatMap(({ paragraphs }) => paragraphs),
+      ranges: parts.flatMap(({ ranges }) => ranges),
+      paragraphs: parts.flatMap(({ paragraphs }) => paragraphs),
     },
     updatedAt: Math.max(...notes.map(({ updatedAt }) => updatedAt)),
+  };
+}
+
+/** Copies of a pin have drawings with the same ids. */
+function lowerDrawing(drawing: DrawingPath, top: number, index: number): DrawingPath {
+  const lower = (points: DrawingPoint[]) => points.map((point) => ({ ...point, y: point.y + top }));
+  const { id, points, erasures } = drawing;
+  return {
+    ...drawing,
+    id: createDerivedId("", id, index),
+    points: lower(points),
+    ...(erasures && {
+      erasures: erasures.map((erasure) => ({ ...erasure, points: lower(erasure.points) })),
+    }),
   };
 }

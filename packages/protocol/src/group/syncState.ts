@@ -22,6 +22,7 @@ import { repairGroupDocumentReplicaOrigins, repairLegacyOrigins } from "./docume
 import { forkGroupDocumentReplica, importValidStates } from "./document/import.js";
 import { isWrittenOn } from "./document/isWrittenOn.js";
 import { assertJoined } from "./document/join.js";
+import { makeRoom } from "./document/makeRoom.js";
 import {
   composeGroupDocumentImportMappings,
   isGroupDocumentImportMapping,
@@ -77,16 +78,18 @@ function isWithinLimits({ control, document, merges, documentMappings }: GroupSy
   );
 }
 
-/** Two valid documents as that of one group. Throws when they are too much together. */
+/** Two valid documents as that of one group. Throws when they are too much together, also after `settle`. */
 function joinDocuments(
   { control: { groupId, aliases } }: Pick<GroupSyncState, "control">,
   documents: readonly GroupDocumentReplicaState[],
+  settle = (state: GroupDocumentReplicaState) => state,
 ): ReturnType<typeof importValidStates> {
   const scopes = aliases.map((alias) => alias.groupId);
   const repaired = documents.map((document) => repairLegacyOrigins(document, scopes));
   const joined = importValidStates(groupId, repaired);
-  assertJoined(joined.state);
-  return joined;
+  const state = settle(joined.state);
+  assertJoined(state);
+  return { ...joined, state };
 }
 
 /** The state with its import mappings as every member writes them; itself when they are. */
@@ -184,11 +187,14 @@ function joinReceipts(
   return [...receipts.values()].sort((a, b) => compareStableIdentifiers(a.receiptId, b.receiptId));
 }
 
-/** The receipts that still fit, the newest first: whoever was away from one of the others has to pair again. */
+/**
+ * The receipts that still fit, by the group's clock the newest first: that of a device may be anywhere, and the newest is the
+ * one by which it joins. Whoever was away from one of the others has to pair again.
+ */
 function keepNewestReceipts(receipts: GroupControlMergeReceipt[]): GroupControlMergeReceipt[] {
   let bytes = 0;
   const newest = receipts
-    .toSorted((a, b) => b.admission.at - a.admission.at)
+    .toSorted((a, b) => b.result.clock - a.result.clock)
     .slice(0, MAX_MERGES)
     .filter((receipt, index) => {
       bytes += partBytes(receipt);
@@ -347,7 +353,7 @@ export function mergeGroupSyncStates(
 ): GroupSyncState {
   const sender = acceptOffer(local, remote, carrier);
   const joined = joinMembership(local, remote, sender);
-  const { state: document, mappings } = joinDocuments(joined, [local.document, remote.document]);
+  const { state: document, mappings } = joinDocuments(joined, [local.document, remote.document], makeRoom);
   const { control, merges } = joined;
   const isOneGroup = mappings.length === 1;
   const earlier = [...local.documentMappings, ...remote.documentMappings];

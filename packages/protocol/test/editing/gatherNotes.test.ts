@@ -3,7 +3,7 @@ import { gatherNotes } from "../../src/editing/gatherNotes.js";
 import { isValidNuvrelNoteForSync } from "../../src/note/note.js";
 import { asset, note, path } from "../note/samples.js";
 
-test("notes that share a place keep their texts, formats and attachments; drawings keep a place of their own", () => {
+test("notes that share a place keep their texts, formats and attachments; those with drawings lie below each other", () => {
   const richText = {
     version: 1,
     ranges: [{ start: 0, end: 4, marks: { bold: true } }],
@@ -13,8 +13,9 @@ test("notes that share a place keep their texts, formats and attachments; drawin
   written[1] = { ...written[1]!, richText: structuredClone(richText) as never };
   written[2] = { ...written[2]!, attachments: [asset({ textOffset: 0 })] };
   const drawn = note({ id: "drawn", drawings: [path()] });
-  const [first, shared] = gatherNotes([...written, drawn], 2)!;
-  expect(first).toBe(drawn);
+  const copy = { ...drawn, id: "copy" };
+  const [shared, drawings] = gatherNotes([...written, drawn, copy], 2)!;
+  expect(drawings!.drawings.map(({ points }) => points[0]!.y)).toEqual([0, 1]);
   expect(shared).toMatchObject({
     text: "Milk\n\nEggs\n\n\uFFFC",
     richText: {
@@ -23,6 +24,6 @@ test("notes that share a place keep their texts, formats and attachments; drawin
     },
     attachments: [{ textOffset: 12 }],
   });
-  expect(isValidNuvrelNoteForSync(shared)).toBe(true);
+  expect([shared, drawings].every(isValidNuvrelNoteForSync)).toBe(true);
   expect(gatherNotes([...written, drawn], 1)).toBe(null);
 });

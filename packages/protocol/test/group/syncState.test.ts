@@ -155,6 +155,39 @@ test("empty live notes of merged groups take no place of a pin, and too many pin
   );
 });
 
+test("members who fill the board while they are apart end with the same one; the history has what found no place", () => {
+  const [one, two, three] = [withPins(0, 1990), withPins(1, 0), withPins(2, 0)];
+  one.pair(two, NOW);
+  one.pair(three, NOW);
+  two.receive(one);
+  const all = [one, two, three];
+  const added = all.flatMap((computer, at) => {
+    const own = Array.from({ length: 7 }, (_, index) => {
+      const text = `new ${at}${index}`;
+      return emptyNote(text, { text, createdAt: NOW + index });
+    });
+    computer.edit((document) => ({ ...document, pins: [...document.pins, ...own] }));
+    return own.map(({ text }) => text);
+  });
+  for (const [to, from] of [
+    [two, one],
+    [one, three],
+    [three, two],
+    [one, two],
+    [three, one],
+    [two, three],
+    [one, two],
+  ] as const)
+    to.receive(from);
+  expect(new Set(all.map(({ text }) => text)).size).toBe(1);
+  const { document, history } = one.view;
+  const texts = [...document.pins, ...history.map(({ note }) => note)].flatMap(({ text }) =>
+    text.split("\n\n"),
+  );
+  expect(document.pins.length).toBeLessThanOrEqual(2000);
+  expect(added.filter((text) => !texts.includes(text))).toEqual([]);
+});
+
 const createFour = () =>
   [0, 1, 2, 3].map((index) => withPins(index, 1)) as [Computer, Computer, Computer, Computer];
 

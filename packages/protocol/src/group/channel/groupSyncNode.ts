@@ -9,6 +9,7 @@ import { learnOwnRemoval } from "../control/ownRemoval.js";
 import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
+import { forgetMoved } from "../document/makeRoom.js";
 import { readView } from "../document/materialize.js";
 import { type CausalClock, entryOf } from "../document/registers.js";
 import { assertState, isGroupDocumentReplicaState } from "../document/validate.js";
@@ -411,7 +412,7 @@ export class GroupSyncNode {
     return this.#write(continued, (writer, member) => {
       if (pairedClock) this.#brought.add(sides[0]);
       joinHiddenTexts(writer, () => documentActorsOf(merged, member), this.#brought);
-      keepUnseenNotes(writer, sides, [], pairedClock !== undefined);
+      keepUnseenNotes(writer, forgetMoved(sides, merged.document), [], pairedClock !== undefined);
       if (merged.document.history !== current.document.history) {
         writer.keepHiddenDeletions();
         writer.dropRepeatedDeletions();

@@ -1,5 +1,6 @@
 import { utimes } from "node:fs/promises";
 import { join } from "node:path";
+import { MAX_SYNC_ATTACHMENTS_PER_NOTE } from "@vantorel/protocol";
 import { AssetHttpError } from "../model/assets.js";
 import { collectDurableAssetIds } from "./durableAssetIds.js";
 import { type AssetQuotaReservation, reserveFreeSpace } from "./quota.js";
@@ -15,6 +16,8 @@ const DAY_MS = 24 * 60 * MINUTE_MS;
 const KEPT_MS = 30 * DAY_MS;
 /** A new asset may be in the store before its note is. What never gets one needn't stay any longer. */
 const NOTE_LATENCY_MS = MINUTE_MS;
+/** As many as one note may have. Of a flood without notes, the newest stay so long, and nobody else has to wait. */
+const MAX_WITHOUT_NOTE = MAX_SYNC_ATTACHMENTS_PER_NOTE;
 /** Deleted at a time: to look for the oldest takes a second where there are thousands. */
 const BATCH_SIZE = 100;
 
@@ -74,15 +77,19 @@ export async function reserveAssetSpace(
 
 /** Deletes assets that no note has held for long, the oldest first. False when there are none. */
 async function deleteAbandonedAssets(store: AssetStore): Promise<boolean> {
-  const abandoned = [];
+  const candidates = [];
   for (const { isHeld, ...asset } of listAssets(store)) {
     if (isHeld) continue;
     const paths = findPaths(store, asset);
     const status = await readFileStatus(paths.metadata).catch(() => null);
     const heldAt = Number(status?.mtimeMs ?? Number.POSITIVE_INFINITY);
-    if (store.now() - heldAt >= KEPT_MS) abandoned.push({ ...asset, paths, heldAt });
+    const rest = heldAt + KEPT_MS - store.now();
+    if (rest <= NOTE_LATENCY_MS) candidates.push({ ...asset, paths, rest });
   }
-  abandoned.sort((left, right) => left.heldAt - right.heldAt);
+  candidates.sort((left, right) => left.rest - right.rest);
+  const abandoned = candidates.filter(
+    ({ rest }, index) => rest <= 0 || index < candidates.length - MAX_WITHOUT_NOTE,
+  );
   let isAnyDeleted = false;
   for (const { roomCode, assetId, paths } of abandoned.slice(0, BATCH_SIZE))
     await withAssetWriteLock(store.assetCommitLocks, getAssetLockKey(roomCode, assetId), async () => {

@@ -199,6 +199,21 @@ test("where there is no more room, files go that no note has held for a month", 
   expect(relay.assetStore.usage).toEqual(await loadAssetUsage(folder.path));
 });
 
+test("who floods the store with files of no note takes nobody else's place", async () => {
+  now = Date.UTC(2027, 0);
+  const limit = 260;
+  await start({ maxAssetsPerRoom: limit });
+  for (let index = 0; index < limit; index++, now++)
+    await client.upload(`flood-${index}`, TEXT, { assetId: `flood-${index}` });
+  await client.upload("photo", TEXT, { assetId: "photo" });
+  const assets = (await listFiles()).filter((name) => name.endsWith(".asset"));
+  expect([assets.length, assets.includes("photo.asset"), assets.includes("flood-259.asset")]).toEqual([
+    257,
+    true,
+    true,
+  ]);
+});
+
 test("a file that comes back into a note while others make room stays", async () => {
   now = Date.UTC(2027, 0);
   await start({ maxAssetsPerRoom: 2 });

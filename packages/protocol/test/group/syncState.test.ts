@@ -234,6 +234,21 @@ test("a member that was away for more merges than the group tells of pairs again
   expect(one.state.control.members).toHaveLength(4);
 });
 
+test("a device that was set up long ago joins a group that remembers no more merges than it can", () => {
+  const [one, two, three] = [0, 1, 2].map((index) => withPins(index, 1)) as [Computer, Computer, Computer];
+  one.pair(two, NOW);
+  const [receipt] = one.state.merges as [GroupSyncState["merges"][number]];
+  const merges = Array.from({ length: 64 }, (_, index) => ({
+    ...receipt,
+    receiptId: `earlier ${index}`,
+    admission: { at: NOW },
+  }));
+  one.state = { ...one.state, merges };
+  one.pair(three, NOW);
+  expect(three.state.control.members).toHaveLength(3);
+  expect(three.text).toBe(one.text);
+});
+
 test("a state with one thing wrong is none, and mappings get their normal form", () => {
   const [a, b] = [withPins(0, 1), withPins(1, 1)];
   a.pair(b, NOW);

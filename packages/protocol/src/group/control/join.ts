@@ -3,6 +3,7 @@ import { compareStableIdentifiers } from "../../values/identifiers.js";
 import type {
   GroupControlAlias,
   GroupControlMember,
+  GroupControlMemberRef,
   GroupControlOperation,
   GroupControlRemoval,
   GroupControlReplica,
@@ -100,13 +101,51 @@ function operationsUnion(
   return union.sort((a, b) => compareStableIdentifiers(a.id, b.id)).slice(0, MAX_CONTROL_ENTRIES);
 }
 
+/** The same for the merges. Whether a record has one is told by `hasMerge`. */
+export const keepMergeIds = (ids: readonly string[]): readonly string[] =>
+  ids.length <= MAX_CONTROL_ENTRIES
+    ? ids
+    : ids.toSorted(compareStableIdentifiers).slice(0, MAX_CONTROL_ENTRIES);
+
+/** Whether the record has the other one's merges, but for those that it may have given up. */
+export function hasMergeIdsOf(
+  { committedMergeIds }: GroupControlReplica,
+  other: GroupControlReplica,
+): boolean {
+  const kept = new Set(committedMergeIds);
+  const isGivenUp = (id: string) =>
+    kept.size === MAX_CONTROL_ENTRIES && committedMergeIds.every((known) => known < id);
+  return other.committedMergeIds.every((id) => kept.has(id) || isGivenUp(id));
+}
+
+/** Of too many admissions those go that ended first: everybody gives up the same ones. */
+function withoutOldest(record: GroupControlReplica): GroupControlReplica {
+  const surplus = record.members.length - MAX_CONTROL_ENTRIES;
+  if (surplus <= 0) return record;
+  const oldest = record.removals
+    .toSorted(
+      (one, other) =>
+        stampOrder(one.stamp, other.stamp) || compareStableIdentifiers(memberKey(one), memberKey(other)),
+    )
+    .slice(0, surplus);
+  const givenUp = new Set(oldest.map(memberKey));
+  const isKept = (ref: GroupControlMemberRef) => !givenUp.has(memberKey(ref));
+  return { ...record, members: record.members.filter(isKept), removals: record.removals.filter(isKept) };
+}
+
+/** The group's clock until which the record may have given up who was removed, and whom it must not admit again. */
+export const findHorizon = ({ members, removals }: GroupControlReplica): number =>
+  members.length < MAX_CONTROL_ENTRIES
+    ? 0
+    : Math.min(...removals.map(({ stamp }) => stamp.counter).filter((counter) => counter > 0));
+
 /**
  * All that either record knows, whichever comes first and however often. It may have more devices than a group
  * can have: only the last of several joins is judged, by `finishJoin`.
  */
 export function joinRecords(left: GroupControlReplica, right: GroupControlReplica): GroupControlReplica {
   const { groupId, incarnationId } = right.groupId < left.groupId ? right : left;
-  return {
+  return withoutOldest({
     version: 1,
     groupId,
     incarnationId,
@@ -114,9 +153,9 @@ export function joinRecords(left: GroupControlReplica, right: GroupControlReplic
     clock: Math.max(left.clock, right.clock),
     members: joinLists(left.members, right.members, memberKey, joinMember),
     removals: joinLists(left.removals, right.removals, memberKey, joinRemoval),
-    committedMergeIds: [...new Set([...left.committedMergeIds, ...right.committedMergeIds])],
+    committedMergeIds: keepMergeIds([...new Set([...left.committedMergeIds, ...right.committedMergeIds])]),
     operations: operationsUnion(left, right),
-  };
+  });
 }
 
 /** A device id belongs to one physical device, whose key never changes. */
@@ -173,9 +212,10 @@ export function finishJoin(joined: GroupControlReplica, incoming: GroupControlRe
   return canonicalize(record);
 }
 
-/** Refuses whom the record has never admitted: that takes a pairing. */
+/** Refuses whom the record has never admitted: that takes a pairing. Who was removed may have been given up here. */
 export function requireKnownMembers(record: GroupControlReplica, incoming: GroupControlReplica): void {
-  const known = new Set(record.members.map(memberKey));
+  const isFull = record.members.length === MAX_CONTROL_ENTRIES;
+  const known = new Set([...record.members, ...(isFull ? incoming.removals : [])].map(memberKey));
   if (!incoming.members.every((member) => known.has(memberKey(member))))
     throw new GroupControlError("unknown-enrollment", "New members require explicit authenticated pairing.");
 }

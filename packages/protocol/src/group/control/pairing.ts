@@ -8,7 +8,13 @@ import type {
   GroupControlReplica,
 } from "../records.js";
 import { GroupControlError } from "./errors.js";
-import { isLaterEnrollment, joinRecords, requireFreePlaces, requireOneIdentityPerDevice } from "./join.js";
+import {
+  isLaterEnrollment,
+  joinRecords,
+  keepMergeIds,
+  requireFreePlaces,
+  requireOneIdentityPerDevice,
+} from "./join.js";
 import {
   activeMembers,
   canonicalize,
@@ -118,7 +124,7 @@ export function derivePairedMerge(
   const merged = mergePairedCore(...sources, orderedPairing, membershipOrder === 1);
   const replica = canonicalize({
     ...merged,
-    committedMergeIds: [...new Set([...merged.committedMergeIds, receiptId])],
+    committedMergeIds: keepMergeIds([...new Set([...merged.committedMergeIds, receiptId])]),
   });
   return {
     replica,

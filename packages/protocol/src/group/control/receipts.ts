@@ -4,13 +4,23 @@ import { hasBoundedNesting, isAbsentOr, isRecord, isWholeNumber } from "../../va
 import { once } from "../once.js";
 import type { GroupControlMemberRef, GroupControlMergeReceipt, GroupControlReplica } from "../records.js";
 import { GroupControlError } from "./errors.js";
-import { finishJoin, hasAliasesOf, joinRecords, requireKnownMembers } from "./join.js";
+import {
+  findHorizon,
+  finishJoin,
+  hasAliasesOf,
+  hasMergeIdsOf,
+  joinRecords,
+  requireKnownMembers,
+} from "./join.js";
 import { derivePairedMerge, MAX_ADMISSION_AHEAD_MS } from "./pairing.js";
 import {
+  activeMembers,
   canonicalize,
   isControlId,
   isGroupControlMemberRef,
   isGroupControlReplica,
+  MAX_CONTROL_ENTRIES,
+  memberKey,
   requireCarrier,
   requireReplica,
   sameEnrollment,
@@ -101,8 +111,25 @@ export function listNewsFor(
   return receipts.filter(({ receiptId }) => !known.has(receiptId));
 }
 
-const hasMembersOf = (record: GroupControlReplica, other: GroupControlReplica): boolean =>
-  other.members.every((member) => record.members.some((known) => sameEnrollment(known, member)));
+/** Whether the record knows all members of the other one, but for those that it may have given up. */
+function hasMembersOf(record: GroupControlReplica, other: GroupControlReplica): boolean {
+  const known = new Map(record.members.map((member) => [memberKey(member), member]));
+  const isFull = record.members.length === MAX_CONTROL_ENTRIES;
+  const removed = new Set(isFull ? other.removals.map(memberKey) : []);
+  return other.members.every((member) => {
+    const same = known.get(memberKey(member));
+    return same ? sameEnrollment(same, member) : removed.has(memberKey(member));
+  });
+}
+
+/** Whether the record has all that the merge has brought. A full one may have given up its id: then the members tell. */
+export const hasMerge = (
+  { committedMergeIds, members }: Pick<GroupControlReplica, "committedMergeIds" | "members">,
+  { receiptId, result }: GroupControlMergeReceipt,
+): boolean =>
+  committedMergeIds.includes(receiptId) ||
+  (committedMergeIds.length === MAX_CONTROL_ENTRIES &&
+    activeMembers(result).every((member) => members.some((known) => sameEnrollment(known, member))));
 
 const sameScope = (left: GroupControlReplica, right: GroupControlReplica): boolean =>
   left.groupId === right.groupId &&
@@ -112,7 +139,7 @@ const sameScope = (left: GroupControlReplica, right: GroupControlReplica): boole
 
 const containsBaseline = (descendant: GroupControlReplica, ancestor: GroupControlReplica): boolean =>
   hasAliasesOf(descendant, ancestor) &&
-  ancestor.committedMergeIds.every((id) => descendant.committedMergeIds.includes(id)) &&
+  hasMergeIdsOf(descendant, ancestor) &&
   hasMembersOf(descendant, ancestor);
 
 /** Whether a merge goes on from this record: from exactly these members, or from a state that it has been through. */
@@ -121,6 +148,10 @@ const startsFrom = (record: GroupControlReplica, source: GroupControlReplica): b
     source.members.length === record.members.length &&
     hasMembersOf(source, record)) ||
   (record.committedMergeIds.length > 0 && containsBaseline(record, source));
+
+/** Whether the record can follow the merge. One from before its memory would bring back who has left since. */
+const canFollow = (record: GroupControlReplica, { sources, result }: GroupControlMergeReceipt): boolean =>
+  result.clock > findHorizon(record) && sources.some((source) => startsFrom(record, source));
 
 /**
  * The local record with a merge that other members made. That the carrier is a member here is enough: it need not
@@ -138,7 +169,7 @@ export function mergeCommittedGroupControlReplica(
   if (record.committedMergeIds.includes(receipt.receiptId)) {
     if (!containsBaseline(record, merged))
       throw new GroupControlError("group-mismatch", "This receipt precedes an incompatible group merge.");
-  } else if (!receipt.sources.some((source) => startsFrom(record, source)))
+  } else if (!canFollow(record, receipt))
     throw new GroupControlError(
       "group-mismatch",
       "The pairing merge does not start from this enrolled group.",
@@ -156,13 +187,12 @@ function bringForward(
   let current = record;
   // An id alone is no merge: whoever spreads it in advance would keep the record from ever taking part.
   let pending = receipts.filter(
-    ({ receiptId, result }) =>
-      !record.committedMergeIds.includes(receiptId) || !containsBaseline(record, result),
+    (receipt) => !hasMerge(record, receipt) || !containsBaseline(record, receipt.result),
   );
   for (let count = -1; count !== pending.length; ) {
     count = pending.length;
     pending = pending.filter((receipt) => {
-      if (!receipt.sources.some((source) => startsFrom(current, source))) return true;
+      if (!canFollow(current, receipt)) return true;
       try {
         // The time is not judged again: a computer whose clock is slow must follow its group all the same.
         const merged = verifyReceipt(receipt, Number.POSITIVE_INFINITY);

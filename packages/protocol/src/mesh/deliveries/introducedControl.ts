@@ -1,4 +1,4 @@
-import { mergeCommittedGroupControlReplica } from "../../group/control/receipts.js";
+import { hasMerge, mergeCommittedGroupControlReplica } from "../../group/control/receipts.js";
 import { activeMembers, projectRef, sameRef } from "../../group/control/replica.js";
 import type { GroupControlMemberRef, GroupControlReplica } from "../../group/records.js";
 import type { GroupIntroduction } from "../records.js";
@@ -19,7 +19,7 @@ export function introducedControl(
   for (let count = -1; count !== open.length; ) {
     count = open.length;
     open = open.filter((receipt) => {
-      if (current.committedMergeIds.includes(receipt.receiptId)) return false;
+      if (hasMerge(current, receipt)) return false;
       const next = tryMerge(current, receipt, carrier);
       current = next ?? current;
       return next === null;

@@ -122,6 +122,40 @@ test("whoever was away while its group merged twice follows through any member",
   expect(four.text).toBe(three.text);
 });
 
+test("a group goes on after 512 admissions: who left first is given up, and no old copy brings them back", () => {
+  const [home, mate, first, next] = createComputers(4);
+  createGroup(home, mate, first);
+  const { control: old, merges } = home.state;
+  const left = removeGroupControlMember(old, home.member, first.member, "first");
+  const former = Array.from({ length: 512 - left.members.length }, (_, index) => ({
+    ...left.members[0]!,
+    deviceId: `former-${index}`,
+  }));
+  const stampOf = (index: number) => ({
+    counter: left.clock + 1 + index,
+    actorId: "pc0",
+    operationId: "left",
+  });
+  const control = {
+    ...left,
+    clock: left.clock + former.length,
+    members: [...left.members, ...former],
+    removals: [...left.removals, ...former.map((one, index) => ({ ...one, stamp: stampOf(index) }))],
+    committedMergeIds: [...left.committedMergeIds, ...former.map(({ deviceId }) => `merge of ${deviceId}`)],
+  };
+  for (const computer of [home, mate]) computer.state = { ...home.state, control };
+
+  home.pair(next, NOW);
+  mate.receive(home);
+  home.receive(mate);
+  expect([home, mate, next].map(devices)).toEqual(["013", "013", "013"]);
+  expect(mate.text).toBe(home.text);
+  const { control: full } = home.state;
+  expect(full.members).toHaveLength(512);
+  expect(full.members.map(({ deviceId }) => deviceId)).not.toContain("pc2");
+  expect(mergeGroupControlReplicaWithReceipts(full, full, mate.member, merges)).toEqual(full);
+});
+
 test("two computers that admit a sixth together sync again as soon as one is removed", () => {
   const [a, b, c, d, e, f] = createComputers(6);
   createGroup(a, b, c, d);

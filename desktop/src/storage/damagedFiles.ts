@@ -1,9 +1,12 @@
 import { join } from "node:path";
-import { type FileSystem, isMissing, realFileSystem, syncFolderOf } from "@vantorel/files";
+import { errorCode, type FileSystem, isMissing, realFileSystem, syncFolderOf } from "@vantorel/files";
 
-/** An error of the disk says nothing about the file, which may be whole. */
-const isFromDisk = (error: unknown): boolean =>
-  error instanceof Error && ("errno" in error || isFromDisk(error.cause));
+/** Whatever keeps a file from being read has a code, and says nothing about the content, which may be whole. */
+function isAboutContent(error: unknown): boolean {
+  const code = errorCode(error);
+  if (code !== undefined) return String(code).endsWith("_CORRUPT");
+  return !(error instanceof Error && error.cause) || isAboutContent(error.cause);
+}
 
 /** The names of the files whose content makes no sense to those who read it. Other failures are theirs to tell. */
 export async function findDamagedFiles(files: Readonly<Record<string, () => unknown>>): Promise<string[]> {
@@ -12,7 +15,7 @@ export async function findDamagedFiles(files: Readonly<Record<string, () => unkn
     try {
       await read();
     } catch (error) {
-      if (!isFromDisk(error)) damaged.push(name);
+      if (isAboutContent(error)) damaged.push(name);
     }
   return damaged;
 }

@@ -13,7 +13,7 @@ import { PENDING } from "./store/MediaStates.js";
 const RELOAD_MS = 900;
 
 /** Each news has the whole note drawn anew, and hundreds of pictures may arrive or fail at once. */
-const NEWS_MS = 50;
+const NEWS_MS = 100;
 
 /** What a view wants to show. */
 export interface MediaRequest {

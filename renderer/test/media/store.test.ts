@@ -120,7 +120,7 @@ test("a view tells of many pictures together, reloads nothing that it has, and g
   closes.push(view.subscribe(() => news++));
   for (const picture of pictures) await media.shareNewAttachment(OLD, access, picture, new Blob(["x"]));
   expect(news).toBe(1);
-  clock.advance(50);
+  clock.advance(100);
   expect(news).toBe(2);
   const shown = view.read();
   expect(Object.values(shown).every(({ status, url }) => status === "ready" && url)).toBe(true);

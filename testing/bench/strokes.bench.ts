@@ -18,8 +18,7 @@ vi.spyOn(console, "debug").mockImplementation(() => {});
 /** As often as the canvas passes on a growing stroke. */
 const PREVIEW_INTERVAL_MS = 50;
 const PREVIEWS = 60;
-/** Without the room's log, which gets the whole drawing with each piece, it is 1. */
-const LIMIT = 2;
+const LIMIT = 1.5;
 /** Of a piece on its way to another window. */
 const MAX_BYTES = 2048;
 

@@ -1,12 +1,10 @@
 import {
   createNoteFinder,
   findNote,
-  findRunChanges,
   findTextChanges,
   type Letters,
   type LiveDocument,
   type NuvrelNote,
-  type RunChange,
   Runs,
   writeLetters,
 } from "@vantorel/protocol";
@@ -31,8 +29,8 @@ export interface TextStep {
   readonly noteId: string;
   /** The id that the note had before. */
   readonly formerId?: string;
-  /** Leads back to the letters before; null where the text has nothing to do with the one before. */
-  readonly back?: readonly RunChange[] | null;
+  /** The letters that it had before; null where the text has nothing to do with that one. */
+  readonly before?: Letters | null;
 }
 
 /** What whoever changed the texts knows of that; the rest is found by comparing. */
@@ -90,10 +88,10 @@ export function findLetters(
   let { id } = note;
   let { runs } = present;
   for (let index = steps.length - 1; index >= 0 && steps[index]!.version > version; index--) {
-    const { noteId, formerId, back } = steps[index]!;
+    const { noteId, formerId, before } = steps[index]!;
     if (noteId !== id) continue;
-    if (back === null) return note.text === "" ? { ...present, runs: Runs.of([]) } : undefined;
-    if (back) runs = runs.change(back);
+    if (before === null) return note.text === "" ? { ...present, runs: Runs.of([]) } : undefined;
+    if (before) runs = before.runs;
     id = formerId ?? id;
   }
   return runs === present.runs ? present : { ...present, runs };
@@ -145,9 +143,8 @@ export function followTexts(
     const told = known?.get(id);
     // The merge may have gone on from there.
     const next = told && hasLength(told, text) ? told : compared();
-    const back = earlier?.ground === next.ground ? findRunChanges(next, earlier) : null;
     letters.set(id, next);
-    steps.push({ version, noteId: id, back });
+    steps.push({ version, noteId: id, before: earlier?.ground === next.ground ? earlier : null });
   }
   if (steps.length === history.steps.length) return history;
   const dropped = steps.slice(0, -MAX_STEPS).at(-1);

@@ -10,10 +10,10 @@ import {
   realFileSystem,
   syncFolderOf,
 } from "@vantorel/files";
-import { isRecord } from "@vantorel/protocol";
+import { findDifference, isRecord, isValidLiveDocument } from "@vantorel/protocol";
 import type { RelayRoom } from "../model/room.js";
 import { encodeTexts, findToldTexts, hasNewTexts, type ToldTexts } from "./notedSubmissions.js";
-import { encodeRoom, type RoomTexts, writeMembers } from "./storedRoom.js";
+import { encodeMembers, encodeRoom, type RoomTexts, writeMembers } from "./storedRoom.js";
 
 /** Notes of an endless burst are summed up before they fill the disk. */
 const MAX_NOTED_BYTES = 64 * 1024 * 1024;
@@ -170,8 +170,10 @@ export class ChangeLog {
     this.#close(next);
     this.#files = [...earlier, next];
     const hasBegun = beginLog(this.stateFile, stateText, rooms);
-    // What is on its way into the group is in the new files alone: the next line has to be right after either.
-    if (!hasBegun || [...rooms.values()].some(({ meshBase }) => meshBase)) this.#known = new Map();
+    // What is on its way into the group is in the new files alone, and a damaged document in the log: the next line has to be
+    // right after either.
+    const isApart = ({ meshBase, document }: RelayRoom) => meshBase || !isValidLiveDocument(document);
+    if (!hasBegun || [...rooms.values()].some(isApart)) this.#known = new Map();
     const noted = this.#noted;
     return () => {
       this.#files = [next];
@@ -208,6 +210,7 @@ const LINE_BREAK = Buffer.from("\n");
 
 /** What the log has told of a room. */
 interface KnownRoom {
+  readonly notes: Pick<RelayRoom, "document" | "autoDeletedNotes">;
   readonly members: RoomTexts;
   readonly told: ToldTexts;
   readonly groupChanges: readonly string[];
@@ -218,25 +221,28 @@ interface KnownRoom {
  * of the change or none. A new log has to tell all of the room, though.
  */
 function describeRoom(room: RelayRoom, known: KnownRoom | undefined): KnownRoom {
-  const { groupChanges, meshBase } = room;
+  const { document, autoDeletedNotes, groupChanges, meshBase } = room;
   if (meshBase && known) return { ...known, groupChanges };
-  return { members: encodeRoom(room), told: findToldTexts(room), groupChanges };
+  const notes = { document, autoDeletedNotes };
+  return { notes, members: encodeMembers(room), told: findToldTexts(room), groupChanges };
 }
 
 /** A line with what is not as known of the room; nothing when all is. */
 function describeChange(room: RelayRoom, present: KnownRoom, known: KnownRoom | undefined): Buffer[] {
-  const changed = Object.entries(present.members).filter(
+  const changed = Object.entries(known ? present.members : encodeRoom(room)).filter(
     ([name, text]) => name !== "code" && text !== known?.members[name],
   );
+  const difference = known && findDifference(known.notes, present.notes);
+  if (difference) changed.push(["notes", JSON.stringify(difference)]);
   // Those that the group's own file has are gone from the beginning of the list.
   const last = known?.groupChanges.at(-1);
   const groupChanges = present.groupChanges.slice(
     last === undefined ? 0 : present.groupChanges.lastIndexOf(last) + 1,
   );
   const hasTexts = changed.length > 0 || hasNewTexts(present.told, known?.told);
-  return hasTexts || groupChanges.length > 0
-    ? writeLine(room, changed, groupChanges, hasTexts ? encodeTexts(room, known?.told) : undefined)
-    : [];
+  if (!hasTexts && groupChanges.length === 0) return [];
+  if (known) changed.push(["since", String(known.notes.document.version)]);
+  return writeLine(room, changed, groupChanges, hasTexts ? encodeTexts(room, known?.told) : undefined);
 }
 
 function writeLine(
@@ -267,7 +273,8 @@ function replaceLog(file: string, lines: readonly Buffer[], flush = false): void
 /** Whether the state file tells everything of the room. Without a line, its texts begin with the document. */
 function isPlain(room: RelayRoom): boolean {
   const { submissions, history } = findToldTexts(room);
-  return history.since === room.document.version && submissions.size === 0 && !needsLog(room);
+  const isNew = history.since === room.document.version && history.letters.size === 0;
+  return isNew && submissions.size === 0 && !needsLog(room);
 }
 
 /**

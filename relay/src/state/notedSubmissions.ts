@@ -24,10 +24,10 @@ interface NotedTexts {
   /** The client's id alone where the log has told its submission before. */
   submissions: (string | NotedSubmission)[];
   since: number;
-  /** The letters of the notes whose text has changed. Earlier versions had none, and told other steps. */
-  texts?: [noteId: string, NotedLetters][];
   /** The steps that the log hasn't told before. */
   steps: NotedStep[];
+  /** The present letters of the notes whose text has changed. Earlier versions had none, and told other steps. */
+  texts?: [noteId: string, NotedLetters][];
   /** What the room had in common with its group, where the log hasn't told it before. */
   base?: NotedBase;
 }
@@ -47,10 +47,10 @@ type NotedSubmission = [
 
 type NotedChange = [start: number, end: number, ...runs: [author: string, first: number, length: number][]];
 
-/** Whole, or without a ground: then by their difference to the room's, or to those that the log told last. */
+/** Whole, or without a ground: then by their difference to the room's, or to those that the log told last of the note. */
 type NotedLetters = [ground: string | null, changes: NotedChange[], seen: [author: string, last: number][]];
 
-type NotedStep = [version: number, noteId: string, back: NotedChange[] | null | string];
+type NotedStep = [version: number, noteId: string, before: NotedLetters | null | string];
 
 /** What the log has told of a room. */
 export interface ToldTexts {
@@ -78,26 +78,35 @@ export const hasNewTexts = (
 /** The room's submissions and the steps of its texts as JSON, without those that the log has told before. */
 export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
   const { base } = findToldTexts(room);
-  const { since, letters, steps } = room.textHistory;
-  const last = told?.history.steps.at(-1);
-  const added = steps.slice(last ? steps.lastIndexOf(last) + 1 : 0);
   const noted: NotedTexts = {
     ...(!told && { isWhole: true }),
     submissions: Array.from(room.submissions, ([clientId, submission]) =>
       told?.submissions.has(submission) ? clientId : describe(clientId, submission, room),
     ),
-    since,
-    texts: Array.from(letters)
-      .filter(([id, own]) => own !== told?.history.letters.get(id))
-      .map(([id, own]) => [id, describeLetters(own, told?.history.letters.get(id))]),
-    steps: added.map(({ version, noteId, formerId, back }) => [
-      version,
-      noteId,
-      formerId ?? back?.map(writeChange) ?? null,
-    ]),
+    ...describeHistory(room.textHistory, told?.history),
     ...(base !== told?.base && { base: describeBase(room, base) }),
   };
   return JSON.stringify(noted);
+}
+
+type NotedHistory = Required<Pick<NotedTexts, "since" | "steps" | "texts">>;
+
+/** The letters of a note are told in the order in which it had them, each time by what is different. */
+function describeHistory({ since, letters, steps }: TextHistory, told?: TextHistory): NotedHistory {
+  const known = new Map(told?.letters);
+  const tell = (noteId: string, own: Letters): NotedLetters => {
+    const noted = describeLetters(own, known.get(noteId));
+    known.set(noteId, own);
+    return noted;
+  };
+  const last = told?.steps.at(-1);
+  const added = steps
+    .slice(last ? steps.lastIndexOf(last) + 1 : 0)
+    .map(({ version, noteId, formerId, before }): NotedStep => {
+      return [version, noteId, formerId ?? (before ? tell(noteId, before) : null)];
+    });
+  const changed = [...letters].filter(([noteId, own]) => own !== known.get(noteId));
+  return { since, steps: added, texts: changed.map(([noteId, own]) => [noteId, tell(noteId, own)]) };
 }
 
 const NO_LETTERS: Letters = { ground: "", runs: Runs.of([]), seen: new Map() };
@@ -116,7 +125,19 @@ function readChange([start, end, ...runs]: NotedChange): RunChange {
   return { start, end, runs: Runs.of(runs.map(([author, first, length]) => ({ author, first, length }))) };
 }
 
+/** Each new log tells the last hundreds of steps again: to compare them all takes 50 ms, in which nobody's letter comes in. */
+const described = new WeakMap<Letters, { known: Letters | undefined; noted: NotedLetters }>();
+
 function describeLetters(letters: Letters, known: Letters | undefined): NotedLetters {
+  if (letters === known) return [null, [], []];
+  const earlier = described.get(letters);
+  if (earlier && earlier.known === known) return earlier.noted;
+  const noted = compareLetters(letters, known);
+  described.set(letters, { known, noted });
+  return noted;
+}
+
+function compareLetters(letters: Letters, known: Letters | undefined): NotedLetters {
   const { ground, seen } = letters;
   const from = known?.ground === ground ? known : NO_LETTERS;
   const isNew = ([author, last]: [string, number]) => from.seen.get(author) !== last;
@@ -195,17 +216,11 @@ export function followNotedTexts(
   try {
     const { isWhole, submissions, since, texts, steps, base } = noted as NotedTexts;
     const earlier = isWhole ? undefined : told;
-    const known = earlier?.textHistory;
+    const begun = createTextHistory(document as LiveDocument);
+    const known = earlier?.textHistory ?? begun;
     const textHistory = texts
-      ? {
-          since,
-          letters: new Map([
-            ...(known?.letters ?? []),
-            ...texts.map(([id, own]) => [id, readLetters(own, known?.letters.get(id))] as const),
-          ]),
-          steps: [...(known?.steps ?? []), ...steps.map(readStep)].filter(({ version }) => version > since),
-        }
-      : createTextHistory(document as LiveDocument);
+      ? followHistory(known, { since, steps, texts })
+      : { ...begun, steps: [...known.steps, ...steps.flatMap(readFormerStep)] };
     return {
       submissions: new Map(
         submissions.flatMap((submission): [string, ClientSubmission][] => {
@@ -223,10 +238,28 @@ export function followNotedTexts(
   }
 }
 
-const readStep = ([version, noteId, back]: NotedStep): TextStep =>
-  typeof back === "string"
-    ? { version, noteId, formerId: back }
-    : { version, noteId, back: back?.map(readChange) ?? null };
+function followHistory(known: TextHistory, { since, steps, texts }: NotedHistory): TextHistory {
+  const letters = new Map(known.letters);
+  const read = (noteId: string, noted: NotedLetters): Letters => {
+    const own = readLetters(noted, letters.get(noteId));
+    letters.set(noteId, own);
+    return own;
+  };
+  const added = steps.map(
+    ([version, noteId, before]): TextStep =>
+      typeof before === "string"
+        ? { version, noteId, formerId: before }
+        : { version, noteId, before: before && read(noteId, before) },
+  );
+  for (const [noteId, noted] of texts) read(noteId, noted);
+  return { since, letters, steps: [...known.steps, ...added].filter(({ version }) => version > since) };
+}
+
+/** Of those that an earlier version has told, only the ids that notes had before mean anything. */
+const readFormerStep = ([version, noteId, ...told]: NotedStep): TextStep[] => {
+  const formerId = told.at(-1);
+  return typeof formerId === "string" ? [{ version, noteId, formerId }] : [];
+};
 
 /**
  * One that an earlier version has told: its texts are compared once. What the client calls its notes comes last there too, and
@@ -246,10 +279,8 @@ function readSubmission(
   current: unknown,
   history: TextHistory,
 ): [string, ClientSubmission] {
-  const document = applyDifference(current, difference);
-  if (!isValidLiveDocument(document)) throw new Error("No document.");
   const submission: ClientSubmission = {
-    document,
+    document: applyDifference(current, difference) as LiveDocument,
     deviceId,
     originVersion,
     letters: new Map(
@@ -267,5 +298,7 @@ export function readNotedTexts(
 ): Pick<RelayRoom, "submissions" | "textHistory" | "groupBase"> {
   if (!isRecord(told)) return { submissions: new Map(), textHistory: createTextHistory(document) };
   const { submissions, textHistory, groupBase } = told as unknown as ReadTexts;
-  return { submissions: new Map(submissions), textHistory, groupBase };
+  // Once they are all read: a burst of letters tells thousands.
+  const sound = [...submissions].filter(([, submission]) => isValidLiveDocument(submission.document));
+  return { submissions: new Map(sound), textHistory, groupBase };
 }

@@ -10,7 +10,7 @@ import {
   syncFolderOf,
   temporaryPath,
 } from "@vantorel/files";
-import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
+import { applyDifference, isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
 import type { RelayRoom } from "../model/room.js";
 import { beginLog, readChanges, settleLog } from "./changeLog.js";
 import { followNotedTexts, type ReadTexts } from "./notedSubmissions.js";
@@ -154,7 +154,8 @@ function applyChanges(
   const changed = new Map<unknown, Record<string, unknown>>(stored);
   for (const change of changes) {
     const earlier = changed.get(change.code);
-    const room = { ...earlier, ...change };
+    const room = followChange(earlier, change);
+    if (!room) continue;
     const told = earlier?.notedTexts as ReadTexts | undefined;
     changed.set(change.code, {
       ...room,
@@ -167,6 +168,25 @@ function applyChanges(
       [room, { ...room, document: stored.get(code)?.document, notedTexts: undefined }].find(isStoredRoom) ??
       [],
   );
+}
+
+/**
+ * The room after one more line; undefined where the line goes on from one that a power cut has taken. Then the room stays as it was
+ * until a line tells everything.
+ */
+function followChange(
+  earlier: Record<string, unknown> = {},
+  { since, notes, ...members }: Record<string, unknown>,
+): Record<string, unknown> | undefined {
+  if (since === undefined) return { ...earlier, ...members };
+  const { document, autoDeletedNotes } = earlier;
+  if (!isRecord(document) || document.version !== since) return undefined;
+  try {
+    const changed = notes ? applyDifference({ document, autoDeletedNotes }, notes) : {};
+    return { ...earlier, ...members, ...(changed as object) };
+  } catch {
+    return undefined;
+  }
 }
 
 /** Each line tells only the new ones. Earlier versions had them beside the texts. */

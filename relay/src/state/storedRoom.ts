@@ -63,7 +63,7 @@ export function readStoredRoom(
 /** JSON, as a string or in UTF-8. */
 type JsonText = string | Buffer;
 
-/** Member to JSON, in the order of the file. A document that is the same has the very same bytes. */
+/** Member to JSON. */
 export type RoomTexts = Readonly<Record<string, JsonText>>;
 
 /** Groups and histories are replaced, never changed: like documents, they are written as JSON once. */
@@ -97,19 +97,27 @@ function writeTable(room: RelayRoom, name: TableName, keyName: string, valueName
   return writeChanged(room, name, [...table.keys(), ...table.values()], () => Array.from(table, describe));
 }
 
-/** What is stored of a room. A member that is the same has the very same text. */
-export const encodeRoom = (room: RelayRoom, document: LiveDocument = room.document): RoomTexts => ({
+/** What is stored of a room beside its notes. A member that is the same has the very same text. */
+export const encodeMembers = (room: RelayRoom) => ({
   code: JSON.stringify(room.code),
   group: writeOnce(room.group),
   deviceCredentials: writeTable(room, "deviceCredentials", "deviceId", "credentialHash"),
-  document: encodeDocument(room, document),
-  autoDeletedNotes: writeOnce(room.autoDeletedNotes),
   consumedHistoryIds: writeList(room, "consumedHistoryIds"),
   deletedPinIds: writeList(room, "deletedPinIds"),
   protectedRestoredPins: writeTable(room, "protectedRestoredPins", "pinId", "restoredAtVersion"),
   revokedDeviceIds: writeList(room, "revokedDeviceIds"),
   lastActiveAt: JSON.stringify(room.lastActiveAt),
 });
+
+/** What is stored of a room, in the order of the file. */
+export function encodeRoom(room: RelayRoom, document: LiveDocument = room.document): RoomTexts {
+  const { code, group, deviceCredentials, ...others } = encodeMembers(room);
+  const notes = {
+    document: encodeDocument(room, document),
+    autoDeletedNotes: writeOnce(room.autoDeletedNotes),
+  };
+  return { code, group, deviceCredentials, ...notes, ...others };
+}
 
 /** A JSON object of members that are JSON already, in UTF-8 and in pieces: long texts are not copied. */
 export function writeMembers(members: readonly (readonly [string, JsonText])[]): Buffer[] {

@@ -1,9 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { readdir, stat } from "node:fs/promises";
+import { readdir, readFile, stat, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { realFileSystem } from "@vantorel/files";
+import type { NuvrelNote } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
+import { drawStroke } from "@vantorel/testing/drawStroke";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { historyEntry } from "../../../packages/protocol/test/document/samples.js";
 import { beginLetters } from "../../src/merging/textHistory.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { ChangeLog } from "../../src/state/changeLog.js";
@@ -158,7 +162,7 @@ test("a state file written while a change waits for the group, and its log, tell
   log.note(rooms);
   const { document, autoDeletedNotes: history, textHistory } = room;
   room.meshBase = { document, history, deletedPinIds: [] };
-  const step = { version: document.version + 1, noteId: document.live.id, back: null };
+  const step = { version: document.version + 1, noteId: document.live.id, before: null };
   room.textHistory = { ...textHistory, steps: [step] };
   const text = encodeRelayState(rooms);
   const settle = log.begin(text, rooms);
@@ -207,4 +211,51 @@ test("where a log couldn't begin, its first line tells everything", async () => 
   const stored = (await loadRooms(stateFile)).get(room.code)!;
   expect(stored.submissions).toEqual(room.submissions);
   room.submissions.clear();
+});
+
+test("wherever a power cut ends the log, or takes a line out of it, the room is as it once was", async () => {
+  const stateFile = join(folder.path, "relay-state.json");
+  isDiskSlow = false;
+  const { document, autoDeletedNotes } = room;
+  const known: unknown[] = [undefined];
+  const load = async () => {
+    const stored = (await loadRooms(stateFile)).get(room.code);
+    return stored && [stored.document, stored.autoDeletedNotes, stored.lastActiveAt];
+  };
+  const { live } = document;
+  const changes: Partial<NuvrelNote>[] = [
+    { text: "M" },
+    { text: "Mi", drawings: [drawStroke("stroke", 2)] },
+    { drawings: [drawStroke("stroke", 3)] },
+    { text: "Milk" },
+    {},
+  ];
+  for (const [index, more] of changes.entries()) {
+    const next = { ...room.document.live, ...more };
+    const pins = index > 2 ? [{ ...live, id: "pin", text: "Eggs" }] : [];
+    const version = room.document.version + 1;
+    const history = index > 3 ? [historyEntry("entry", 1)] : [];
+    Object.assign(room, {
+      document: { ...room.document, live: next, active: next, pins, version },
+      autoDeletedNotes: history,
+    });
+    change("next");
+    known.push(await load());
+  }
+  const [name] = await readdir(folder.path);
+  const file = join(folder.path, name!);
+  const whole = await readFile(file);
+  expect(new Set(known.map((state) => JSON.stringify(state))).size).toBe(changes.length + 1);
+  for (let length = whole.length, left = known.length - 1; length >= 0; length -= 97) {
+    await truncate(file, length);
+    const state = await load();
+    if (!isDeepStrictEqual(state, known[left])) left--;
+    expect(state).toEqual(known[left]);
+  }
+  const lines = whole.toString().split("\n");
+  for (let lost = 2; lost < lines.length; lost++) {
+    await writeFile(file, lines.with(lost, "\0".repeat(lines[lost]!.length)).join("\n"));
+    expect(await load()).toEqual(known[lost - 1]);
+  }
+  Object.assign(room, { document, autoDeletedNotes });
 });

@@ -206,11 +206,7 @@ const submit = (clientId: string, text: string) => {
     letters: new Map([[id, own]]),
     renames: new Map([["a", "b"]]),
   });
-  const step = {
-    version,
-    noteId: id,
-    back: steps.length % 2 ? null : [{ start: 0, end: 4, runs: own.runs }],
-  };
+  const step = { version, noteId: id, before: letters.get(id) ?? null };
   const textHistory = { since, letters: new Map([...letters, [id, own]]), steps: [...steps, step] };
   Object.assign(room, { document: { ...room.document, version }, textHistory });
 };
@@ -312,13 +308,13 @@ test("a log of an earlier version still tells what clients submitted and what th
 });
 
 test("a burst without an end never fills the disk", async () => {
-  const text = "x".repeat(1_000_000);
-  const pins = Array.from({ length: 10 }, (_, index) => ({
-    ...room.document.live,
-    id: `pin-${index}`,
-    text,
-  }));
   for (let version = 1; version <= 9; version++) {
+    const text = String(version).repeat(1_000_000);
+    const pins = Array.from({ length: 10 }, (_, index) => ({
+      ...room.document.live,
+      id: `pin-${index}`,
+      text,
+    }));
     Object.assign(room, { document: { ...room.document, pins, version } });
     change();
   }

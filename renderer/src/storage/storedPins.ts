@@ -69,11 +69,12 @@ export function storePins(
 
 function isNear(list: PinList, pins: readonly NuvrelNote[]): boolean {
   if (list.packed.has(pins)) return true;
-  const lengths = packPins(list, pins).parts.map(
-    (part) => (Array.isArray(part) ? JSON.stringify(part) : writeWithNotes(part)).length,
-  );
   // Of a long pin, only the change is in the journal.
-  const length = lengths.reduce((sum, partLength) => sum + Math.min(partLength, LONG_NOTE), 0);
+  const lengths = packPins(list, pins).parts.map((part) => {
+    if (Array.isArray(part)) return JSON.stringify(part).length;
+    return part.text.length < LONG_NOTE ? Math.min(writeWithNotes(part).length, LONG_NOTE) : LONG_NOTE;
+  });
+  const length = lengths.reduce((sum, partLength) => sum + partLength, 0);
   return length <= Math.min(MAX_CHANGED.ofLong, Math.max(MAX_CHANGED.ofShort, list.length / 4));
 }
 

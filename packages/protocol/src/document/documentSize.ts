@@ -14,12 +14,15 @@ const MAX_POINT_BYTES = 125;
  * Whether documents can be sent in one message. Each note may keep all limits and the whole may still be too large, most of
  * all the live one, which is in a document twice: as the active one too.
  */
-export function fitsInMessage(...documents: readonly LiveDocument[]): boolean {
-  const sum = (measure: (document: LiveDocument) => number) =>
-    documents.reduce((total, document) => total + measure(document), 0);
-  // To write a document takes much longer than to look at its parts.
-  return sum(estimateDocument) <= MAX_SYNC_DOCUMENT_BYTES || sum(measureDocument) <= MAX_SYNC_DOCUMENT_BYTES;
-}
+export const fitsInMessage = (...documents: readonly LiveDocument[]): boolean =>
+  fitsSurely(...documents) || fits(documents, measureDocument);
+
+/** The same as far as one sees at a glance: to write a document takes much longer than to look at its parts. */
+export const fitsSurely = (...documents: readonly LiveDocument[]): boolean =>
+  fits(documents, estimateDocument);
+
+const fits = (documents: readonly LiveDocument[], measure: (document: LiveDocument) => number): boolean =>
+  documents.reduce((total, document) => total + measure(document), 0) <= MAX_SYNC_DOCUMENT_BYTES;
 
 const estimateDocument = ({ active, live, pins }: LiveDocument): number =>
   estimatePins(pins) + estimateBytes(active) + estimateBytes(live);

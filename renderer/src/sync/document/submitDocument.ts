@@ -1,6 +1,7 @@
 import {
   type DocumentUpdateMessage,
   findDifference,
+  fitsSurely,
   getAutoClearSeconds,
   type LiveDocument,
   listWay,
@@ -69,6 +70,7 @@ function chooseWay(state: DocumentState, base: LiveDocument): LiveDocument[] {
 
 /** Of both, the relay is told only what it lacks (`SharedDocuments`). */
 function fitsWithBase({ server }: DocumentState, document: LiveDocument, base: LiveDocument): boolean {
+  if (fitsSurely(document, base)) return true;
   const told = JSON.stringify([findDifference(server, document), findDifference(document, base)]);
   return new TextEncoder().encode(told).length <= MAX_SYNC_DOCUMENT_BYTES;
 }

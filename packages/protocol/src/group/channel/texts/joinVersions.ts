@@ -34,14 +34,13 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
   // Who emptied a note and hadn't read what another was writing in it leaves it whole.
   if (isEmptiedUnread(incoming, current)) return withSeen(current, incoming);
   if (isEmptiedUnread(current, incoming)) return withSeen(incoming, current);
-  if (current.letters.ground !== incoming.letters.ground) {
-    if (hasSeenLetters(current.letters, incoming.letters)) return current;
-    if (hasSeenLetters(incoming.letters, current.letters)) return incoming;
-    const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
-    return addsContent(theirs, [ours]) ? null : current;
-  }
   const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
   const [ourLetters, theirLetters] = [current.letters, incoming.letters];
+  if (ourLetters.ground !== theirLetters.ground) {
+    if (hasSeenLetters(ourLetters, theirLetters)) return current;
+    if (hasSeenLetters(theirLetters, ourLetters)) return incoming;
+    return addsContent(theirs, [ours]) ? null : current;
+  }
   const pieces = joinLetters(ourLetters, theirLetters);
   const baseText = pieces
     .filter(({ from }) => from === "base")

@@ -33,7 +33,7 @@ type Members = readonly GroupControlMember[];
 const admissionOf = ({ route }: ControlOutboxEntry, members: Members): string | undefined =>
   members.find((member) => isRemoteOf(route.profile, member))?.enrollmentId;
 
-const isForMember = (entry: ControlOutboxEntry, members: Members): boolean =>
+export const isForMember = (entry: ControlOutboxEntry, members: Members): boolean =>
   admissionOf(entry, members) === entry.route.remoteEnrollmentId;
 
 /** Whether the recipient has paired again since: what became of his earlier admission is no news to him. */

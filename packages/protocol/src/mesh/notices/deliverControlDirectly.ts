@@ -1,5 +1,6 @@
 import { socketConnection } from "../../group/channel/socketConnection.js";
-import { withoutDelivered } from "../journal/controlOutbox.js";
+import { isForMember, withoutDelivered } from "../journal/controlOutbox.js";
+import { membersOf } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
 import { type MeshState, readClock } from "../mesh.js";
 import { openSecureSocket } from "../openSecureSocket.js";
@@ -41,13 +42,19 @@ export function deliverControlDirectly(mesh: MeshState, entry: ControlOutboxEntr
     const connection = socketConnection(socket, profile, options.onError);
     connection.onMessage((message) => {
       if (!isMeshLinkMessage(message) || message.kind !== "control-notice-ack" || message.id !== id) return;
-      save(mesh, (journal) => withoutDelivered(journal, entry))
+      finishNotice(mesh, entry)
         // It is sent again then, which does no harm.
         .catch(() => {})
         .finally(() => connection.close());
     });
     connection.send({ protocol: MESH, kind: "control-notice", id, notice }).catch(() => connection.close());
   };
+}
+
+/** The recipient has the notice, or finds it. */
+export function finishNotice(mesh: MeshState, entry: ControlOutboxEntry): Promise<void> {
+  if (isForMember(entry, membersOf(mesh))) mesh.notices.knownDigest = entry.commitDigest;
+  return save(mesh, (journal) => withoutDelivered(journal, entry));
 }
 
 /** Ends all deliveries under way. Their notices stay in the journal. */

@@ -1,10 +1,5 @@
 import { secureRelayPeerFromFingerprint } from "../../v2/transport/relayAdmission.js";
-import {
-  dueNotices,
-  isEnrolledAgain,
-  noticesForMembers,
-  withoutDelivered,
-} from "../journal/controlOutbox.js";
+import { controlDigest, dueNotices, isEnrolledAgain, noticesForMembers } from "../journal/controlOutbox.js";
 import { endpointMailboxOf } from "../journal/lists.js";
 import { membersOf } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
@@ -12,7 +7,7 @@ import { endpointControlSendProfile } from "../mailbox/endpointControl.js";
 import { publishGroupMailbox } from "../mailbox/mailboxRequests.js";
 import { type MeshState, readClock } from "../mesh.js";
 import type { ControlOutboxEntry, GroupMeshJournal } from "../records.js";
-import { deliverControlDirectly } from "./deliverControlDirectly.js";
+import { deliverControlDirectly, finishNotice } from "./deliverControlDirectly.js";
 import { sealNotice } from "./stageControl.js";
 
 const RESET_LIMIT_MS = 15_000;
@@ -63,12 +58,12 @@ async function publishNotice(mesh: MeshState, entry: ControlOutboxEntry): Promis
     mesh.mailboxClient,
     { slot: "control", generation },
   );
-  await save(mesh, (journal) => withoutDelivered(journal, entry));
+  await finishNotice(mesh, entry);
 }
 
 /**
- * Resolves when nobody who belongs to the group waits for news of it. Fails after the limit with a text for the user;
- * nothing is lost by that. Whoever was removed may never come back and isn't waited for.
+ * Resolves when somebody who belongs to the group has the news of it: he tells the others, of whom one may never come
+ * back. Fails after the limit with a text for the user; nothing is lost by that.
  */
 export async function prepareForDataReset(mesh: MeshState, limitMs = RESET_LIMIT_MS): Promise<void> {
   const { options, notices, writes } = mesh;
@@ -78,7 +73,9 @@ export async function prepareForDataReset(mesh: MeshState, limitMs = RESET_LIMIT
   await options.node.drain();
   for (;;) {
     await writes.settled();
-    if (noticesForMembers(mesh.journal.controlOutbox ?? [], options.node.shared).length === 0) return;
+    const { shared } = options.node;
+    if (notices.knownDigest === controlDigest(shared)) return;
+    if (noticesForMembers(mesh.journal.controlOutbox ?? [], shared).length === 0) return;
     if (mesh.isClosed || readClock(mesh) >= deadline)
       throw new Error(
         "Connect to the internet and open Vantorel on the other devices, then retry Reset. Your local data has not been erased.",

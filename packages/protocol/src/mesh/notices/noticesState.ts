@@ -7,10 +7,13 @@ export interface NoticesState {
   /** Sockets that carry one notice each. */
   readonly connections: Map<string, SecureClientSocket>;
   readonly dialRetryAt: Map<string, number>;
+  /** Names the newest state of the membership that another member has been told. */
+  knownDigest: string | null;
 }
 
 export const createNoticesState = (): NoticesState => ({
   isSending: false,
   connections: new Map(),
   dialRetryAt: new Map(),
+  knownDigest: null,
 });

@@ -184,6 +184,16 @@ test("a reset waits for the members to hear of it, and not for those who were re
   expect(office.names).toEqual(["Computer 3"]);
 });
 
+test("a reset doesn't wait for a member who may never come back, when another one knows", async () => {
+  const [home, away, office] = startGroup();
+  const { peer } = office.routeTo(home).profile.relayAdmission;
+  home.fetch = (url, request) =>
+    Object.values(request.headers).includes(peer) ? fetch(url, request) : offline();
+  await home.node.remove(home.id);
+  await prepareForDataReset(home.mesh);
+  expect(home.waiting.map(({ route }) => route.profile.remoteDeviceId)).toEqual([away.id]);
+});
+
 test("a notice for one whose key never came waits for him at the relay, on a connection of its own", async () => {
   const devices = await Promise.all([1, 2, 3].map(() => startTestDevice()));
   const [home, away] = startGroup({ devices, hasKeys: false });

@@ -324,7 +324,7 @@ it("of a note from elsewhere with too many lines one sees the beginning, and not
   const region = page.getByRole("textbox");
   const shown = await page.evaluate(() => {
     const { note, receive } = window.editors;
-    receive({ text: `first${"\n".repeat(900_000)}last` });
+    receive({ text: `first${"\nx".repeat(450_000)}last` });
     return note().text.length;
   });
   expect(shown).toBe(900_009);

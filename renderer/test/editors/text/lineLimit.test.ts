@@ -9,6 +9,7 @@ it.each([
     "aא".repeat(500_000),
     20_001,
   ],
+  ["empty lines below that beginning aren't shown", `word${"\n".repeat(999_990)}`, 4],
   ["so it is where invisible marks isolate each letter", "\u2067a\u2069".repeat(300_000), 30_000],
 ])("%s", (_, text, shown) => {
   expect(firstLinesOf(text)).toHaveLength(shown);

@@ -35,6 +35,11 @@ export function findShownLimit(text: string): string | null {
   return endOfLastTurn(text) < text.length ? TURN_LIMIT_NOTICE : null;
 }
 
-/** The text, or its beginning where there is more than a window can show. */
-export const firstLinesOf = (text: string): string =>
-  text.slice(0, Math.min(endOfLastLine(text), endOfLastTurn(text)));
+/**
+ * The text, or its beginning where there is more than a window can show. That ends with words: nobody misses the empty
+ * lines below them, which take as long as others.
+ */
+export function firstLinesOf(text: string): string {
+  const end = Math.min(endOfLastLine(text), endOfLastTurn(text));
+  return end < text.length ? text.slice(0, end).trimEnd() : text;
+}

@@ -2,7 +2,7 @@ import type { DrawingSurfaceSize } from "@vantorel/protocol";
 import { memo, type Ref } from "react";
 import { DRAWING_ID_ATTRIBUTE } from "../png/copySvgRegionAsPng.js";
 import styles from "./DrawingCanvas.module.css";
-import { DrawingElement } from "./render/DrawingElement.js";
+import { countMaskable, DrawingElement } from "./render/DrawingElement.js";
 import type { DrawingList } from "./types.js";
 
 export interface InkLayerProps {
@@ -22,6 +22,7 @@ export interface InkLayerProps {
 /** Drawings as one sheet of vector graphics, which the browser paints apart from the sheets around it. */
 export const InkLayer = memo(function InkLayer(props: InkLayerProps) {
   const { drawings, size, height, selectable, shifted, ref } = props;
+  const maskable = countMaskable(drawings, size, height);
   return (
     <svg
       ref={ref}
@@ -31,14 +32,14 @@ export const InkLayer = memo(function InkLayer(props: InkLayerProps) {
       viewBox={`0 0 ${size.width} ${height}`}
       aria-hidden="true"
     >
-      {drawings.map((drawing) => (
+      {drawings.map((drawing, index) => (
         <g
           key={drawing.id}
           className={shifted?.has(drawing.id) ? styles.shifted : undefined}
           {...{ [DRAWING_ID_ATTRIBUTE]: drawing.id }}
           pointerEvents={selectable ? "visiblePainted" : "none"}
         >
-          <DrawingElement drawing={drawing} size={size} surfaceHeight={height} />
+          <DrawingElement drawing={drawing} size={size} surfaceHeight={index < maskable ? height : 0} />
         </g>
       ))}
     </svg>

@@ -1,6 +1,7 @@
 import type { DrawingPath } from "@vantorel/protocol";
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, it } from "vitest";
+import { InkLayer } from "../../../src/editors/drawing/InkLayer.js";
 import { DrawingElement } from "../../../src/editors/drawing/render/DrawingElement.js";
 import { smoothDrawingPath } from "../../../src/editors/drawing/render/drawingPaths.js";
 import { drawing } from "./exampleDrawings.js";
@@ -100,4 +101,12 @@ it("a drawing that is shown twice has masks of its own in each place", () => {
   const names = [...render(...Array(2).fill(drawing("a b/c", line, { erasures }))).matchAll(/id="([^"]+)"/g)];
   expect(new Set(names.map(([, name]) => name)).size).toBe(2);
   for (const [, name] of names) expect(name).toMatch(/^drawing-erase-abc-[\w-]+$/);
+});
+
+it("a sheet hides what was erased up to what a browser can paint, and shows all its drawings", () => {
+  const all = Array.from({ length: 2048 }, (_, at) => drawing(`d${at}`, line, { width: 9, erasures }));
+  const sheet = { width: 400, height: 400 };
+  const markup = renderToStaticMarkup(<InkLayer drawings={all} size={sheet} height={400} />);
+  expect(markup.match(/<mask/g)).toHaveLength(625);
+  expect(markup.match(/<path d="[^"]+" fill="#FFE566"/g)).toHaveLength(2048);
 });

@@ -11,7 +11,7 @@ import { getMaskArea, maskName, renderDrawingElement } from "./renderDrawingElem
 export interface DrawingElementProps {
   drawing: DrawingPath;
   size: DrawingSurfaceSize;
-  /** Pixels down to which erased parts are hidden; the height of `size` by default. */
+  /** Pixels down to which erased parts are hidden; the height of `size` by default. With 0 the drawing shows whole. */
   surfaceHeight?: number;
 }
 
@@ -23,7 +23,7 @@ export const DrawingElement = memo(function DrawingElement({
 }: DrawingElementProps) {
   const instanceId = useId().replace(/[^\w-]/g, "");
   const graphics = useGraphics(drawing, size, surfaceHeight, instanceId);
-  if (!graphics || !drawing.erasures?.length) return graphics;
+  if (!graphics || !drawing.erasures?.length || surfaceHeight === 0) return graphics;
   const mask = maskName("drawing-erase", drawing, instanceId);
   const area = getMaskArea(drawing, size, surfaceHeight);
   return (
@@ -42,6 +42,28 @@ export const DrawingElement = memo(function DrawingElement({
 /** Only masks depend on the height of the surface, which changes whenever a note grows. */
 const hasMask = ({ kind, erasures = [] }: DrawingPath): boolean =>
   kind === "highlighter" || erasures.length > 0;
+
+/** Pixels that the masks of a sheet may cover together: so many take the browser about half a second. */
+const MAX_MASKED_PIXELS = 100_000_000;
+
+/**
+ * How many drawings of a sheet, from the first one on, can have what was erased of them hidden. No hand draws as much as
+ * that, but a note from elsewhere could hold up its window for good.
+ */
+export function countMaskable(
+  drawings: readonly DrawingPath[],
+  size: DrawingSurfaceSize,
+  surfaceHeight: number,
+): number {
+  let pixels = 0;
+  const first = drawings.findIndex((drawing) => {
+    if (!hasMask(drawing)) return false;
+    const { width, height } = getMaskArea(drawing, size, surfaceHeight);
+    pixels += width * height;
+    return pixels > MAX_MASKED_PIXELS;
+  });
+  return first === -1 ? drawings.length : first;
+}
 
 /** A note that came back from the relay holds new records; comparing them costs far less than an outline. */
 function hasSameGraphics(before: DrawingElementProps, after: DrawingElementProps): boolean {

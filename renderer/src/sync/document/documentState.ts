@@ -66,7 +66,7 @@ export interface DocumentState {
    * to the relay, and ends when the relay has all that the main window shows.
    */
   readonly followsPrimary: boolean;
-  /** The main window is to send what waits here. */
+  /** The main window is to send what was written here, or has yet to hear that it arrived. */
   readonly awaitsPrimary: boolean;
   /** The main window: the pin board's revision that it took over last. */
   readonly accepted: AcceptedRevision | null;

@@ -35,7 +35,9 @@ export function followPrimary(state: DocumentState, journal: DocumentJournal): D
   if (journal.state === "pending") {
     const { document, baseDocument } = journal.outbox;
     // So that the main window sees that nothing newer went into what is made from this.
-    return adoptDocument(next, { ...document, version: baseDocument?.version ?? document.version });
+    const adopted = adoptDocument(next, { ...document, version: baseDocument?.version ?? document.version });
+    // A relay that lets the board in before it has heard of the change would take the user's last letters off the screen.
+    return { ...adopted, awaitsPrimary: isAccepted || state.awaitsPrimary };
   }
   const isServerNewer = server !== null && server.version >= journal.document.version;
   return adoptDocument({ ...next, followsPrimary: !isReady }, isServerNewer ? server : journal.document);

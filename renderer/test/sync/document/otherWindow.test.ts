@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { createJournal, openDocument } from "../../../src/sync/document/documentState.js";
+import { editDocument } from "../../../src/sync/document/editDocument.js";
+import { followPrimary, takeOverBoard } from "../../../src/sync/document/otherWindow.js";
+import { receiveDocument, receiveSnapshot } from "../../../src/sync/document/receiveDocument.js";
+import { submitDocument } from "../../../src/sync/document/submitDocument.js";
+import { documentOf, note } from "../../support/notes.js";
+
+test("the first letter on a board that has just opened stays, also when the relay hears of it after the board came in", () => {
+  const room = documentOf(note("live"), [note("pin", "Mil")], { version: 5 });
+  const journal = { schemaVersion: 1, state: "acknowledged", document: room, deletedPinIds: [] } as const;
+  let main = receiveSnapshot(openDocument({ role: "primary", journal }), { document: room });
+  let board = openDocument({ role: "auxiliary", journal: null, primaryJournal: createJournal(main) });
+  const followMain = () => followPrimary(board, createJournal(main)!);
+
+  board = editDocument(board, { ...board.document, pins: [note("pin", "Milk", { updatedAt: 9 })] })!;
+  main = submitDocument(takeOverBoard(main, createJournal(board), true, () => {}))!.state;
+  board = followMain();
+  board = receiveSnapshot(board, { document: room });
+  expect(board.document.pins[0]?.text).toBe("Milk");
+
+  main = receiveDocument(main, { document: { ...main.document, version: 6 } }, true);
+  board = followMain();
+  expect(board).toMatchObject({ followsPrimary: false, document: { version: 6, pins: [{ text: "Milk" }] } });
+});

@@ -20,6 +20,7 @@ class Member implements Identity {
   readonly clock = new ManualClock();
   readonly errors: string[] = [];
   persist: (state: Words) => void | Promise<void> = () => {};
+  whenSafe: (() => Promise<void>) | undefined;
   private count = 0;
   readonly channel = new GroupReplicaChannel<Words>({
     initialState: START,
@@ -27,6 +28,7 @@ class Member implements Identity {
     validate: (state) => Array.isArray((state as Words | undefined)?.words),
     merge: (current, offered) => add(...offered.words)(current),
     persist: (state) => this.persist(state),
+    whenSafe: () => this.whenSafe?.(),
     onState: () => {},
     onError: (error) => this.errors.push(error.message),
     now: this.clock.now,
@@ -133,6 +135,28 @@ test.each<[string, unknown, (state: Words) => void]>([
   member.persist = () => {};
   await member.channel.mutate(add("new"));
   expect(member.channel.revision).toBe(1);
+});
+
+test("whoever asks again while a computer's disk doesn't answer hears so, and is answered when it does", async () => {
+  const member = new Member("one");
+  const { sent, send } = callByHand(member);
+  let answer = () => {};
+  const isSafe = new Promise<void>((resolve) => (answer = resolve));
+  member.whenSafe = () => isSafe;
+  await send("state", "first", { state: add("new")(START) });
+  await settle();
+  expect(kindsOf(sent)).toEqual(["hello"]);
+  member.clock.advance(15_000);
+  await send("state", "again", { state: add("new")(START) });
+  await settle();
+  const message = "ETIMEDOUT: the disk doesn't answer";
+  expect(sent.at(-1)).toMatchObject({ kind: "error", id: "again", message });
+  answer();
+  await settle();
+  expect(sent.at(-1)).toMatchObject({ kind: "ack", id: "first" });
+  await send("state", "later", { state: add("new")(START) });
+  await settle();
+  expect(sent.at(-1)).toMatchObject({ kind: "ack", id: "later" });
 });
 
 test("what a peer offers in vain is answered with the reason, and one without a fingerprint isn't taken", async () => {

@@ -48,6 +48,8 @@ export interface ChannelPeer {
   resyncWindowStart: number;
   /** Its offers that wait to be merged. */
   waitingOffers: number;
+  /** Since when its offers wait for this computer's disk. */
+  unsafeSince?: number | undefined;
   detach: () => void;
 }
 

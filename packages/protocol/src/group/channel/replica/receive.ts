@@ -29,6 +29,8 @@ import { OFFER_TRIGGERS, offerState, send } from "./offer.js";
 
 /** Two offers may be under way, and after a while two more. Whoever sends more than that gets no answer. */
 const MAX_WAITING_OFFERS = 8;
+/** Whoever offers something again, 15 seconds later, hears why there was no answer. */
+const SLOW_DISK_MS = 10_000;
 const RESYNC_WINDOW_MS = 15_000;
 const MAX_RESYNCS = 2;
 
@@ -168,8 +170,18 @@ async function takeOffer<State>(
     };
     // Who has the answer may forget the state. But nobody else waits for the disk; without an answer it is offered again.
     const settling = options.whenSafe?.();
-    if (settling !== undefined) settling.then(answer).catch(() => {});
-    else await answer();
+    if (settling === undefined) return await answer();
+    peer.unsafeSince ??= arrivedAt;
+    if (arrivedAt - peer.unsafeSince >= SLOW_DISK_MS) {
+      peer.unsafeSince = arrivedAt; // not at every letter
+      throw new Error("ETIMEDOUT: the disk doesn't answer");
+    }
+    settling
+      .then(() => {
+        peer.unsafeSince = undefined;
+        return answer();
+      })
+      .catch(() => {});
   } catch (error) {
     const failure = error instanceof Error ? error : new Error("Group synchronization failed.");
     options.onError(failure, peer.carrier);

@@ -296,15 +296,19 @@ test("a log of an earlier version still tells what clients submitted and what th
     isWhole: true,
     submissions: [["one", "device", { live: { text: ["Milk"] } }, 1, [[id, 1, runs]], [[id, 0, 4]], renames]],
     since: 1,
-    steps: [[2, id, runs]],
+    steps: [
+      [2, id, runs],
+      [2, id, runs, "former"],
+    ],
     base: [null],
   };
   await writeFile(join(folder.path, log), `\n${JSON.stringify({ code: room.code, notedTexts })}`, {
     flag: "a",
   });
-  const { submissions, groupBase } = (await loadRooms(stateFile)).get(room.code)!;
+  const { submissions, groupBase, textHistory } = (await loadRooms(stateFile)).get(room.code)!;
   const { document, renames: known } = submissions.get("one")!;
   expect([document.live.text, [...known!], groupBase]).toEqual(["Milk", renames, null]);
+  expect(textHistory.steps).toEqual([{ version: 2, noteId: id, formerId: "former" }]);
 });
 
 test("a burst without an end never fills the disk", async () => {

@@ -151,6 +151,17 @@ test.each<[string, string, [person: 0 | 1, text: string][], string]>([
     "myme",
   ],
   [
+    "two words in place of the same one, as they grow",
+    "one two three",
+    [
+      [0, "one de three"],
+      [1, "one zwei three"],
+      [0, "one deux three"],
+      [1, "one zweit three"],
+    ],
+    "one deuxzweit three",
+  ],
+  [
     "a text that is emptied",
     "old",
     [
@@ -166,13 +177,13 @@ test.each<[string, string, [person: 0 | 1, text: string][], string]>([
   for (const [person, text] of edits) {
     const update = accept(
       room,
-      { document: documentOf(note("live", text)), baseDocument: before },
+      { clientId: `window-${person}`, document: documentOf(note("live", text)), baseDocument: before },
       last[person],
     );
     last[person] = update.submission;
     room = commit(room, update);
   }
-  expect(room.document.live.text).toBe(joined);
+  expect([room.document.live.text, textsOf(room.document)]).toEqual([joined, []]);
 });
 
 test("what a client sends again that the relay has forgotten is there once", () => {
@@ -480,21 +491,6 @@ test("text written in a saved pin that the timer has just cleared isn't lost, a 
     "Old and new",
   ]);
   expect(textsOf(accept(room, { document: before, baseDocument: before }).document)).toEqual([]);
-});
-
-test("two write the same words anew on a full board: the words that lose go into the history, once as they grow", () => {
-  const pins = Array.from({ length: 2000 }, (_, index) => note(`p${index}`, "Milk"));
-  const base = documentOf(note("live", "one two three"), pins);
-  const ours = documentOf(note("live", "one deux three", { updatedAt: 9 }), pins, { version: 6 });
-  const room = roomOf(base);
-  const taken = commit(room, accept(room, { document: ours, baseDocument: base }));
-  const write = (from: MergingRoom, text: string) =>
-    commit(from, accept(from, { document: documentOf(note("live", text), pins), baseDocument: base }));
-  const settled = write(write(taken, "one zwei three"), "one zweit three");
-  expect(settled.document.live.text).toBe("one deux three");
-  expect(settled.document.pins).toHaveLength(2000);
-  expect(settled.autoDeletedNotes.map(({ note }) => note.text)).toEqual(["one zweit three"]);
-  expect(settled.deletedPinIds.size).toBe(0);
 });
 
 test("whoever writes on in a live note that the timer has cleared does so in the next one, and in the one after it", () => {

@@ -632,21 +632,22 @@ test.each([
 
 test("what the board wrote and a full document has no place for goes into the history", async () => {
   const pins = Array.from({ length: 2000 }, (_, index) => note(`p${index}`, "Milk"));
-  const baseDocument = documentOf(note("live", "one two three"), pins, { version: 5 });
+  const baseDocument = documentOf(note("live", "Milk"), pins, { version: 5 });
+  const [ours, theirs] = [`Milk${"b".repeat(500_000)}`, `${"c".repeat(500_000)}Milk`];
   await window.connect({ document: baseDocument });
-  window.write("one deux three");
+  window.write(ours);
   const boardId = window.storage.getItem(PIN_BOARD_CLIENT_ID_KEY)!;
   writeDocumentJournal(window.storage, documentJournalKey(window.state.code, boardId), {
     schemaVersion: 1,
     state: "pending",
-    outbox: { baseDocument, document: documentOf(note("live", "one zwei three"), pins, { version: 5 }) },
+    outbox: { baseDocument, document: documentOf(note("live", theirs), pins, { version: 5 }) },
     deletedPinIds: [],
     revision: 1,
     awaitsPrimary: true,
   });
   window.clock.advance(200);
-  expect(window.state.document.live.text).toBe("one deux three");
-  expect(window.state.autoDeletedNotes.map((entry) => entry.note.text)).toEqual(["one zwei three"]);
+  expect(window.state.document.live.text).toBe(ours);
+  expect(window.state.autoDeletedNotes.map((entry) => entry.note.text)).toEqual([theirs]);
   expect(window.take("history:archive")).toHaveLength(1);
 });
 

@@ -31,8 +31,7 @@ export interface JoinedNoteText {
 
 /**
  * Text, formatting and attachments of a note that two sides changed since the base, with all that both did. Null
- * where that can't be: they wrote the same words anew, or the limits don't allow it. While nobody knows for sure what
- * became of the base, a text also gives way to none.
+ * where the limits don't allow it. While nobody knows for sure what became of the base, a text also gives way to none.
  */
 export function joinNoteTexts(
   notes: Versions<NuvrelNote>,
@@ -45,7 +44,6 @@ export function joinNoteTexts(
     ? findChangesBetween(kept, base.text.length, current.text.length)
     : findTextChanges(base, current);
   const pieces = joinTextChanges(readTexts(notes), made, changes, { findWritten, mayRepeat });
-  if (!pieces) return null;
   const joined = composeNoteTexts(notes, pieces);
   const { richText: _, ...rest } = current;
   if (!isValidNuvrelNoteForSync({ ...rest, ...joined.bundle, drawings: [] })) return null;

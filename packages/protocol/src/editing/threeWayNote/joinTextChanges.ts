@@ -36,16 +36,13 @@ export interface JoinTextOptions {
   prefersIncoming?: boolean;
 }
 
-/**
- * The text with all that either side inserted, and without what either deleted. Null where both wrote the same words
- * anew, which no order makes one text of.
- */
+/** The text with all that either side inserted, and without what either deleted. */
 export function joinTextChanges(
   versions: TextVersions,
   current: readonly TextChange[],
   incoming: readonly TextChange[],
   options: JoinTextOptions = {},
-): TextPiece[] | null {
+): TextPiece[] {
   const { findWritten = () => [], prefersIncoming } = options;
   const goesOn = ({ start }: TextChange) =>
     findWritten(start, start).some((own) => own.start < start && start <= own.end);
@@ -68,7 +65,6 @@ export function joinTextChanges(
     last[change.from] = change;
     joined.keepUntil(change.start);
     const kept = other ? choose(versions, other, change, options) : "both";
-    if (!kept) return null;
     if (kept === "second") joined.dropLast(other!);
     joined.replace(change, kept !== "first");
   }
@@ -76,32 +72,22 @@ export function joinTextChanges(
   return joined.pieces;
 }
 
-/** Which of two changes keep their new text; undefined where the two can't stand side by side. */
+/** Which of two changes keep their new text. */
 function choose(
   versions: TextVersions,
   first: SideChange,
   second: SideChange,
   { mayRepeat, prefersIncoming }: JoinTextOptions,
-): "first" | "second" | "both" | undefined {
-  const isSamePlace = first.start === second.start && first.end === second.end;
-  const areReplacements = isReplacement(first) && isReplacement(second) && second.start < first.end;
-  if (!isSamePlace && !areReplacements) return "both";
+): "first" | "second" | "both" {
+  if (first.start !== second.start || first.end !== second.end) return "both";
+  if (prefersIncoming && isReplacement(first) && isReplacement(second))
+    return second.from === "incoming" ? "second" : "first";
   const [one, two] = [first, second].map(({ from, nextStart, nextEnd }) =>
     versions[from].slice(nextStart, nextEnd),
   ) as [string, string];
-  if (isSamePlace) {
-    if (areReplacements && prefersIncoming) return second.from === "incoming" ? "second" : "first";
-    if (mayRepeat && holdsText(one, two)) return "first";
-    if (mayRepeat && holdsText(two, one)) return "second";
-    // Two have mended the same word.
-    if (one === two && isLongerThanCharacter(one) && areReplacements) return "first";
-  }
-  // One letter is the beginning of what somebody is typing there.
-  return areReplacements && isLongerThanCharacter(one) && isLongerThanCharacter(two) ? undefined : "both";
+  if (mayRepeat && holdsText(one, two)) return "first";
+  return mayRepeat && holdsText(two, one) ? "second" : "both";
 }
-
-const isLongerThanCharacter = (text: string): boolean =>
-  text.length > String.fromCodePoint(text.codePointAt(0) ?? 0).length;
 
 export const isReplacement = ({ start, end, nextStart, nextEnd }: TextChange): boolean =>
   start < end && nextStart < nextEnd;

@@ -64,7 +64,7 @@ function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, {
       : findTextChanges(base, current);
   const made = findTextChanges(base, target, () => (caret === undefined ? [] : [{ start: 0, end: caret }]));
   const changes = uniteReplacements(base.text, made, later);
-  const pieces = joinTextChanges(readTexts(notes), ...changes, { prefersIncoming: true })!;
+  const pieces = joinTextChanges(readTexts(notes), ...changes, { prefersIncoming: true });
   return composeNoteTexts(notes, [...pieces, ...findLostAttachments(notes, pieces)]);
 }
 

@@ -31,10 +31,7 @@ test.each<[string, string, string, string | null]>([
   ["one two three", "three", "one three", "three"],
   ["😀", "😁", "x😀", "x😁"],
   ["one two three", "one three", "one twofold three", "one foldthree"],
-  // One letter is the beginning of a word that is being typed.
-  ["one two three", "one 2 three", "one zwei three", "one 2zwei three"],
-  ["one two three", "one deux three", "one zwei three", null],
-  ["one two three", "one deux three", "one zweit three", null],
+  ["one two three", "one deux three", "one zwei three", "one deuxzwei three"],
   // Somebody deletes the word that another one has written behind, and with the same letters.
   ["ab0ba milk1 tea", "ab0ba  tea", " milk1Xaab  milk tea", " Xaab  milk tea"],
   // Several edits at once: a word deleted and another begun in the next one, of the same letters.

@@ -167,35 +167,35 @@ export class JoinedTexts implements NoteJoins {
 
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledTexts {
-    const { current, submitted, base, baseTexts, renames, formerIds } = this.start;
+    const { current, incoming, base, baseTexts, renames, formerIds } = this.start;
     const { originVersion = next.version } = baseTexts;
     const [findInBase, findBefore, findAfter] = [base, current, next].map(createNoteFinder);
     const roomLetters = new Map<string, Letters>();
     const letters = new Map<string, Letters | null>();
-    for (const [place, note] of [submitted.live, ...submitted.pins].entries()) {
+    for (const [place, note] of [incoming.live, ...incoming.pins].entries()) {
       const { id } = note;
       const known = findInBase!(id, place);
       if (note === known && !baseTexts.letters.has(id)) continue;
       const after = findAfter!(id, place);
-      if (!after) continue;
       const { ofRoom, ofClient } =
         this.#joined.get(id) ?? this.#settleNote(note, known, findBefore!(id, place), after);
       if (ofRoom) roomLetters.set(id, ofRoom);
       if (ofClient !== undefined) letters.set(id, ofClient);
     }
     const texts = { letters: roomLetters, formerIds };
-    return { texts, submission: { document: submitted, letters, originVersion, renames } };
+    return { texts, submission: { document: incoming, letters, originVersion, renames } };
   }
 
   #settleNote(
     submitted: NuvrelNote,
     base: NuvrelNote | undefined,
     before: NuvrelNote | undefined,
-    after: NuvrelNote,
+    after: NuvrelNote | undefined,
   ): SettledLetters {
     const { baseTexts, textHistory } = this.start;
     const known = baseTexts.letters.get(submitted.id);
     if (base && known !== null && hasSameText(base, submitted)) return { ofClient: known };
+    if (!after) return { ofClient: null };
     const present = before && findPresentLetters(textHistory, before);
     const ofRoom = present
       ? this.#write(present, findTextChanges(before, after, this.#findOwn(present)), present)

@@ -3,7 +3,7 @@ import { type NoteRenames, renameKeys, renameNotes } from "./noteRenames.js";
 
 /** What a client submitted last: the base of its next document, as long as that has the same version. */
 export interface Submission {
-  /** As it was merged. */
+  /** With the pins that count as deleted: the client still has them, and somebody may bring one back. */
   document: LiveDocument;
   /** By note id, null where nobody knows them. All others are those of the room's `originVersion`. */
   letters: ReadonlyMap<string, Letters | null>;

@@ -270,6 +270,15 @@ test("a deleted note that somebody has brought back isn't doubled by who still h
   expect([document.live.text, ...textsOf(document)]).toEqual(["Eggs", "Milk, tea"]);
 });
 
+test("who is writing in a deleted pin that somebody brings back goes on there", () => {
+  const write = (text: string) => documentOf(note("live"), [note("old", text)]);
+  const deleted = roomOf(documentOf(note("live")), { deletedPinIds: new Set(["old"]) });
+  const { submission } = accept(deleted, { document: write("Milk, t"), baseDocument: write("Milk") });
+  const restored = roomOf({ ...write("Milk, t"), version: 7 });
+  const { document } = accept(restored, { document: write("2 Milk, t") }, submission);
+  expect(textsOf(document)).toEqual(["2 Milk, t"]);
+});
+
 test("a cleared live note that one has saved since takes in what another writes there and saves", () => {
   const id = findNewNoteId("old", () => true);
   const entry = {

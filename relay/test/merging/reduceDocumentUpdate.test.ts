@@ -159,7 +159,7 @@ test.each<[string, string, [person: 0 | 1, text: string][], string]>([
       [0, "one deux three"],
       [1, "one zweit three"],
     ],
-    "one deuxzweit three",
+    "one deux zweit three",
   ],
   [
     "a text that is emptied",

@@ -8,6 +8,7 @@ import { findTextChanges } from "./findTextChanges.js";
 import { joinRichText } from "./joinRichText.js";
 import { findRunsOf, joinTextChanges, type TextPiece, type TextVersions } from "./joinTextChanges.js";
 import { type FindWritten, findChangesBetween, type TextChange, type TextRun } from "./textRuns.js";
+import { separateWords } from "./uniteReplacements.js";
 
 type Versions<T> = Record<keyof TextVersions, T>;
 
@@ -26,7 +27,7 @@ export interface JoinedNoteText {
   /** What it has of each side's text. */
   kept: { current: TextRun[]; incoming: TextRun[] };
   /** What the incoming side had changed since the base. */
-  changes: TextChange[];
+  changes: readonly TextChange[];
 }
 
 /**
@@ -39,10 +40,11 @@ export function joinNoteTexts(
 ): JoinedNoteText | null {
   const { base, current, incoming } = notes;
   if (!kept && base.text !== "" && (current.text === "" || incoming.text === "")) return null;
-  const changes = findTextChanges(base, incoming, findWritten);
-  const made = kept
-    ? findChangesBetween(kept, base.text.length, current.text.length)
-    : findTextChanges(base, current);
+  const [made, changes] = separateWords(
+    base.text,
+    kept ? findChangesBetween(kept, base.text.length, current.text.length) : findTextChanges(base, current),
+    findTextChanges(base, incoming, findWritten),
+  );
   const pieces = joinTextChanges(readTexts(notes), made, changes, { findWritten, mayRepeat });
   const joined = composeNoteTexts(notes, pieces);
   const { richText: _, ...rest } = current;

@@ -77,3 +77,28 @@ function replaceWhole(changes: readonly TextChange[], stretch: Stretch): readonl
   };
   return changes.flatMap((change) => (change === first ? whole : inside.includes(change) ? [] : change));
 }
+
+/**
+ * The changes of two sides, so that each has the whole of a word in which both have replaced letters. Side by side, these are
+ * two words then, and not one that nobody has written.
+ */
+export function separateWords(
+  base: string,
+  current: readonly TextChange[],
+  incoming: readonly TextChange[],
+): [current: readonly TextChange[], incoming: readonly TextChange[]] {
+  const words = incoming
+    .filter(isReplacement)
+    .map((change) => findWords(base, change))
+    .filter((word) => current.some((change) => isReplacement(change) && overlaps(change, word)))
+    .map((word) => addBlank(base, word));
+  return [words.reduce(replaceWhole, current), words.reduce(replaceWhole, incoming)];
+}
+
+const isBlank = (character = ""): boolean => /\s/.test(character);
+
+/** A word with the blank behind it, or another one beside it. */
+const addBlank = (text: string, { start, end }: Stretch): Stretch =>
+  text[end] !== " " && isBlank(text[start - 1])
+    ? { start: start - 1, end }
+    : { start, end: isBlank(text[end]) ? end + 1 : end };

@@ -31,7 +31,10 @@ test.each<[string, string, string, string | null]>([
   ["one two three", "three", "one three", "three"],
   ["😀", "😁", "x😀", "x😁"],
   ["one two three", "one three", "one twofold three", "one foldthree"],
-  ["one two three", "one deux three", "one zwei three", "one deuxzwei three"],
+  // Of two who change the same word, each has his own.
+  ["one two three", "one deux three", "one zwei three", "one deux zwei three"],
+  ["1200 g\nin 1200 s", "1350 g\nin 1350 s", "1250 g\nin 1250 s", "1350 1250 g\nin 1350 1250 s"],
+  ["Milk\nTea", "Malt\nTea", "Mint\nTea", "Malt\nMint\nTea"],
   // Somebody deletes the word that another one has written behind, and with the same letters.
   ["ab0ba milk1 tea", "ab0ba  tea", " milk1Xaab  milk tea", " Xaab  milk tea"],
   // Several edits at once: a word deleted and another begun in the next one, of the same letters.

@@ -1,4 +1,4 @@
-import { dropOldest, type LiveDocument, type RelayMessage } from "@vantorel/protocol";
+import { dropOldest, IS_IN_HISTORY, type LiveDocument, type RelayMessage } from "@vantorel/protocol";
 import { followNoteIds, rememberOwnIds } from "../group/followNoteIds.js";
 import { BOARD_IS_FULL, reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
@@ -55,8 +55,7 @@ export function updateDocument(request: ClientRequest, received: MessageOf<"docu
   }
   if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes: findShownHistory(room) });
   broadcast(room, ...messages);
-  if (hasNewHistory && update.isBoardFull)
-    answerError(request, "The pin board is full. What found no place there is in its history.");
+  if (hasNewHistory && update.isBoardFull) answerError(request, IS_IN_HISTORY);
 }
 
 /** The room as its sender may have begun from it. */

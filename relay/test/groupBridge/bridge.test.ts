@@ -1,6 +1,6 @@
 import { readFileSync, rmSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
-import type { DocumentUpdateMessage } from "@vantorel/protocol";
+import { type DocumentUpdateMessage, IS_IN_HISTORY } from "@vantorel/protocol";
 import { afterEach, expect, test, vi } from "vitest";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
@@ -405,7 +405,7 @@ test("two computers that fill the board while they are apart go on together, and
   await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk"));
   for (const { errors, pins, room } of [one, two]) {
     const history = room.autoDeletedNotes.flatMap(({ note }) => note.text.split("\n\n"));
-    expect([errors, pins.length, history.length]).toEqual([[], 2000, 8]);
+    expect([errors, pins.length, history.length]).toEqual([[IS_IN_HISTORY], 2000, 8]);
   }
 });
 

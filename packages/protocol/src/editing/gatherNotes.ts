@@ -2,6 +2,9 @@ import { isValidNuvrelNoteForSync } from "../note/note.js";
 import type { DrawingPath, DrawingPoint, NuvrelNote } from "../note/types.js";
 import { createDerivedId } from "../values/identifiers.js";
 
+/** Tells people where to find it. */
+export const IS_IN_HISTORY = "The pin board is full. What found no place there is in its history.";
+
 const BLANK_LINE = "\n\n";
 
 /**

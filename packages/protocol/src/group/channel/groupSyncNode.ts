@@ -1,4 +1,5 @@
 import type { AutoDeletedNote, LiveDocument, PairingGroupState } from "../../document/types.js";
+import { IS_IN_HISTORY } from "../../editing/gatherNotes.js";
 import type { WrittenText } from "../../editing/threeWayNote/textRuns.js";
 import type { NuvrelNote } from "../../note/types.js";
 import { actorOf } from "../../texts/letters.js";
@@ -405,6 +406,8 @@ export class GroupSyncNode {
       document.groupId === groupId ? document : forkGroupDocumentReplica(document, groupId).state;
     const theirs = inGroup(offered);
     const sides = [inGroup(current), pairedClock ? { ...theirs, clock: pairedClock } : theirs] as const;
+    const unmoved = forgetMoved(sides, merged.document);
+    if (unmoved !== sides) this.#options.onError(new Error(IS_IN_HISTORY));
     const continued = this.#write(merged, (writer) => {
       continueClearedNote(writer, sides[0], sides[1], this.#now());
       continueClearedNote(writer, sides[1], sides[0], this.#now());
@@ -412,7 +415,7 @@ export class GroupSyncNode {
     return this.#write(continued, (writer, member) => {
       if (pairedClock) this.#brought.add(sides[0]);
       joinHiddenTexts(writer, () => documentActorsOf(merged, member), this.#brought);
-      keepUnseenNotes(writer, forgetMoved(sides, merged.document), [], pairedClock !== undefined);
+      keepUnseenNotes(writer, unmoved, [], pairedClock !== undefined);
       if (merged.document.history !== current.document.history) {
         writer.keepHiddenDeletions();
         writer.dropRepeatedDeletions();

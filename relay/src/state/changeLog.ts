@@ -10,10 +10,10 @@ import {
   realFileSystem,
   syncFolderOf,
 } from "@vantorel/files";
-import { findDifference, isRecord, isValidLiveDocument } from "@vantorel/protocol";
+import { findDifference, isRecord } from "@vantorel/protocol";
 import type { RelayRoom } from "../model/room.js";
 import { encodeTexts, findToldTexts, hasNewTexts, type ToldTexts } from "./notedSubmissions.js";
-import { encodeMembers, encodeRoom, type RoomTexts, writeMembers } from "./storedRoom.js";
+import { encodeMembers, encodeRoom, isStorable, type RoomTexts, writeMembers } from "./storedRoom.js";
 
 /** Notes of an endless burst are summed up before they fill the disk. */
 const MAX_NOTED_BYTES = 64 * 1024 * 1024;
@@ -172,7 +172,7 @@ export class ChangeLog {
     const hasBegun = beginLog(this.stateFile, stateText, rooms);
     // What is on its way into the group is in the new files alone, and a damaged document in the log: the next line has to be
     // right after either.
-    const isApart = ({ meshBase, document }: RelayRoom) => meshBase || !isValidLiveDocument(document);
+    const isApart = ({ meshBase, document }: RelayRoom) => meshBase || !isStorable(document);
     if (!hasBegun || [...rooms.values()].some(isApart)) this.#known = new Map();
     const noted = this.#noted;
     return () => {

@@ -135,13 +135,16 @@ export function writeMembers(members: readonly (readonly [string, JsonText])[]):
   return pieces;
 }
 
+/** Whether a document can be read back. */
+export const isStorable = rememberEach((document: LiveDocument) => isValidLiveDocument(document));
+
 /**
  * The newest document of the room that can be read back. One that can't be would take all rooms with it at the
  * next start; so the room falls back to a version before it. Throws when there is none.
  */
 export function findStorableDocument({ code, document, documentHistory }: RelayRoom): LiveDocument {
-  if (isValidLiveDocument(document)) return document;
-  const earlier = [...documentHistory.values()].reverse().find(isValidLiveDocument);
+  if (isStorable(document)) return document;
+  const earlier = [...documentHistory.values()].reverse().find(isStorable);
   if (!earlier) throw new Error(`Room ${code} holds no document that could be stored.`);
   console.warn(`Vantorel stored an earlier document of room ${code}: the newest one is damaged.`);
   return earlier;

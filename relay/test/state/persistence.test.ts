@@ -252,6 +252,22 @@ test("a damaged document takes no other change with it", async () => {
   expect([loaded.document, loaded.revokedDeviceIds.has("stolen")]).toEqual([document, true]);
 });
 
+test("what is written after a damaged document survives a kill, though the state file has the one before it", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { document } = room;
+  room.documentHistory.set(document.version, document);
+  Object.assign(room, { document: { ...document, version: -1 } });
+  change();
+  await persistNow(relay);
+  const version = document.version + 1;
+  Object.assign(room, { document: { ...document, version } });
+  change();
+  expect((await loadRooms(stateFile)).get(room.code)!.document.version).toBe(version);
+  expect(warn).toHaveBeenCalledOnce();
+  Object.assign(room, { document });
+  warn.mockRestore();
+});
+
 test("a change that waits for the group counts as the room's own after a kill", async () => {
   const load = async () => (await loadRooms(stateFile)).get(room.code)!;
   const { document, autoDeletedNotes: history } = room;

@@ -204,8 +204,8 @@ export async function handleRequest(
   try {
     result = await decide(services, request);
   } catch (error) {
-    // A body that broke off has nobody left to answer.
-    if (request.destroyed && !request.complete) return;
+    // A caller who has hung up waits for no answer.
+    if (error === request.errored) return;
     console.error("The cloud relay could not store what it was sent:", error);
     result = answer(500);
   }

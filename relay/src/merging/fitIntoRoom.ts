@@ -35,17 +35,15 @@ export function fitIntoRoom(
     .map((change) => ({ ...change, growth: measure(change.note) - measure(change.before) }))
     .filter(({ growth }) => growth > 0)
     .sort((left, right) => right.growth - left.growth);
-  const leftOut: typeof grown = [];
+  const pins: NuvrelNote[] = [];
+  const versions: NuvrelNote[] = [];
   let document = merged;
-  for (const change of grown) {
-    if (isFull(document) && change.before) continue;
-    document = replaceNote(document, change.note.id, change.before);
-    leftOut.push(change);
+  for (const { note, before } of grown) {
+    if (isFull(document) && before) continue;
+    document = replaceNote(document, note.id, before);
+    (before ? versions : pins).push(note);
     if (fits(document)) break;
   }
-  const [versions, pins] = [true, false].map((isKnown) =>
-    leftOut.filter(({ before }) => (before !== undefined) === isKnown).map(({ note }) => note),
-  ) as [NuvrelNote[], NuvrelNote[]];
   const gathered = gatherNotes(pins, MAX_LEFT_OUT - versions.length);
   if (!gathered || !fits(document)) return merged;
   for (const note of [...versions, ...gathered]) leaveOut(note);

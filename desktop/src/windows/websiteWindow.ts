@@ -65,6 +65,8 @@ export function createWebsiteWindow(url: string, parent: ShellWindow, shell: Web
     load(`data:text/html;charset=utf-8,${encodeURIComponent(errorPage(address))}`);
   });
   load(url);
+  // Dark and empty at first: where the website is slow, one would press the link again.
+  if (parent.state.visible) window.reveal().catch(() => {}); // it may have closed
   return window;
 }
 

@@ -2,7 +2,7 @@
 
 // Drawings, over the text of the same note.
 export { DrawingCanvas } from "./drawing/DrawingCanvas.js";
-export { DrawingElement } from "./drawing/render/DrawingElement.js";
+export { countMaskable, DrawingElement } from "./drawing/render/DrawingElement.js";
 export { findDrawingAt } from "./drawing/select/findDrawingAt.js";
 export { clampMenuIntoViewport, placeSelectionMenu } from "./drawing/select/placeSelectionMenu.js";
 export { DrawingToolbar } from "./drawing/toolbar/DrawingToolbar.js";

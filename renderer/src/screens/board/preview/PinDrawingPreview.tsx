@@ -1,6 +1,6 @@
 import type { DrawingPath, NoteLayout } from "@vantorel/protocol";
 import { memo } from "react";
-import { DrawingElement } from "../../../editors/index.js";
+import { countMaskable, DrawingElement } from "../../../editors/index.js";
 import { measureDrawingSurfaceHeight } from "../geometry/cardSize.js";
 import styles from "./preview.module.css";
 
@@ -16,6 +16,7 @@ export interface PinDrawingPreviewProps {
 export const PinDrawingPreview = memo(function PinDrawingPreview(props: PinDrawingPreviewProps) {
   const { drawings, layout, width } = props;
   const height = Math.max(layout.height, measureDrawingSurfaceHeight(drawings, layout));
+  const maskable = countMaskable(drawings, layout, height);
   return (
     <svg
       className={styles.drawings}
@@ -24,8 +25,13 @@ export const PinDrawingPreview = memo(function PinDrawingPreview(props: PinDrawi
       viewBox={`0 0 ${layout.width} ${height}`}
       aria-hidden="true"
     >
-      {drawings.map((drawing) => (
-        <DrawingElement key={drawing.id} drawing={drawing} size={layout} surfaceHeight={height} />
+      {drawings.map((drawing, index) => (
+        <DrawingElement
+          key={drawing.id}
+          drawing={drawing}
+          size={layout}
+          surfaceHeight={index < maskable ? height : 0}
+        />
       ))}
     </svg>
   );

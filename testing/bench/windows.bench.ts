@@ -60,22 +60,24 @@ afterAll(async () => {
 /** Somebody has been in the room before. */
 async function prepareRoom(code: string, fill: (document: LiveDocument) => LiveDocument): Promise<void> {
   const client = await TestClient.connect(port);
-  client.send({ ...hello("filler"), code });
+  const clientId = `filler-${code}`; // a device that the relay knows would come into its former room
+  client.send({ ...hello(clientId), code });
   const { document: baseDocument } = await client.next("snapshot");
   const document = fill(baseDocument);
-  client.send({ type: "document:update", code, clientId: "filler", document, baseDocument });
+  client.send({ type: "document:update", code, clientId, document, baseDocument });
   await client.next("document:updated");
   client.socket.close();
 }
 
 const writeText = (length: number) => "All work and no play. ".repeat(length / 22 + 1).slice(0, length);
+const writeParagraphs = (length: number) => `${writeText(599)}\n`.repeat(length / 600);
 
 const savePins = (count: number, drawings: DrawingPath[], text: string) => (document: LiveDocument) => ({
   ...document,
   pins: Array.from({ length: count }, (_, at) => ({ ...document.live, id: `pin-${at}`, text, drawings })),
 });
-const typeBefore = (length: number) => (document: LiveDocument) => {
-  const live = { ...document.live, text: writeText(length) };
+const typeBefore = (text: string) => (document: LiveDocument) => {
+  const live = { ...document.live, text };
   return { ...document, active: live, live };
 };
 /** A page of handwriting: 190 KB. */
@@ -139,8 +141,10 @@ async function typeLetter([writer, reader]: readonly [BareWindow, BareWindow]) {
 test.each<[string, (document: LiveDocument) => LiveDocument, number]>([
   ["beside 2000 pins of text", savePins(2000, [], writeText(100)), 1.3],
   ["beside 12 handwritten pins", savePins(12, handwriting, ""), 1.3],
-  ["in a note of 10,000 characters", typeBefore(10_000), 1.3],
-  ["in a note of 99,000 characters", typeBefore(99_000), 2],
+  ["in a note of 10,000 characters", typeBefore(writeText(10_000)), 1.3],
+  ["in a note of 99,000 characters", typeBefore(writeParagraphs(99_000)), 2],
+  // The browser lays out a paragraph as a whole, 3,000 rows here, in both windows.
+  ["in a paragraph of 99,000 characters", typeBefore(writeText(99_000)), 3],
 ])("a letter %s costs what was typed", async (place, fill, limit) => {
   const code = String(++rooms);
   await prepareRoom(code, fill);

@@ -119,6 +119,36 @@ it("zooming and panning touch no card", async () => {
   expect(seen).toBe(0);
 });
 
+/** Milliseconds from the first letter of a search to the frame that shows it. */
+async function beginSearch(count: number): Promise<number> {
+  await openBoard(count);
+  await page.getByRole("button", { name: "Search saved pins" }).click();
+  await page.waitForTimeout(300); // until the cards in sight have their content
+  await page.evaluate(() => {
+    const shown = new MessageChannel();
+    const typed = new Promise<number>((done) => {
+      const press = () => {
+        const pressedAt = performance.now();
+        shown.port1.onmessage = () => done(performance.now() - pressedAt);
+        requestAnimationFrame(() => shown.port2.postMessage(null));
+      };
+      addEventListener("keydown", press, { capture: true, once: true });
+    });
+    Object.assign(window, { typed });
+  });
+  await page.keyboard.press("n");
+  return page.evaluate(() => (window as unknown as { typed: Promise<number> }).typed);
+}
+
+it("the first letter of a search shows as soon on a full board as on one of a few pins", async () => {
+  const times: Record<number, number[]> = { 20: [], 300: [] };
+  await beginSearch(300);
+  for (let round = 0; round < 9; round++)
+    for (const count of [20, 300]) times[count]!.push(await beginSearch(count));
+  const name = "the first letter of a search, 300 against 20 pins";
+  expect(ratio(name, median(times[300]!), median(times[20]!), 2)).toBeLessThanOrEqual(2);
+});
+
 it("a board of ten times as many pins opens in about ten times the time", async () => {
   const times: Record<number, number[]> = { 200: [], 2000: [] };
   await openBoard(2000);

@@ -50,6 +50,7 @@ type NotedChange = [start: number, end: number, ...runs: [author: string, first:
 /** Whole, or without a ground: then by their difference to the room's, or to those that the log told last of the note. */
 type NotedLetters = [ground: string | null, changes: NotedChange[], seen: [author: string, last: number][]];
 
+/** Last comes what the note had before: its letters, or another id. */
 type NotedStep = [version: number, noteId: string, before: NotedLetters | null | string];
 
 /** What the log has told of a room. */
@@ -100,13 +101,12 @@ function describeHistory({ since, letters, steps }: TextHistory, told?: TextHist
     return noted;
   };
   const last = told?.steps.at(-1);
-  const added = steps
-    .slice(last ? steps.lastIndexOf(last) + 1 : 0)
-    .map(({ version, noteId, formerId, before }): NotedStep => {
-      return [version, noteId, formerId ?? (before ? tell(noteId, before) : null)];
-    });
+  const added = steps.slice(last ? steps.lastIndexOf(last) + 1 : 0);
+  const noted = added.map(({ version, noteId, formerId, before }): NotedStep => {
+    return [version, noteId, formerId ?? (before ? tell(noteId, before) : null)];
+  });
   const changed = [...letters].filter(([noteId, own]) => own !== known.get(noteId));
-  return { since, steps: added, texts: changed.map(([noteId, own]) => [noteId, tell(noteId, own)]) };
+  return { since, steps: noted, texts: changed.map(([noteId, own]) => [noteId, tell(noteId, own)]) };
 }
 
 const NO_LETTERS: Letters = { ground: "", runs: Runs.of([]), seen: new Map() };

@@ -25,6 +25,7 @@ import {
   type FollowedTexts,
   type InFlightUpdate,
 } from "./documentState.js";
+import { editDocument } from "./editDocument.js";
 import { isKnownInRoom, keepApart } from "./keepApart.js";
 import { listNotes } from "./listNotes.js";
 
@@ -160,11 +161,26 @@ export function receiveDocument(state: DocumentState, message: RoomDocument, isO
 function adoptFollowed(state: DocumentState, server: LiveDocument): DocumentState {
   const adopted = adoptDocument(state, server);
   const { followedTexts } = state;
-  if (!followedTexts) return adopted;
+  if (!followedTexts) return goOnWriting(state, adopted);
   const { texts } = followedTexts;
   // The same as ever while nobody else writes: the screens needn't look at it then.
   const keptTexts = Array.from(texts.values()).some(({ runs }) => runs) ? texts : NO_KEPT_TEXTS;
-  return { ...adopted, keptTexts, followedTexts: { own: adopted.document, texts: adoptTexts(texts) } };
+  const followed = { own: adopted.document, texts: adoptTexts(texts) };
+  return goOnWriting(state, { ...adopted, keptTexts, followedTexts: followed });
+}
+
+/** Others have deleted the pin that the user is writing in. The next letters need a place: it goes on under another id. */
+function goOnWriting(
+  { isWriting, document: { active, live } }: DocumentState,
+  next: DocumentState,
+): DocumentState {
+  const { document, renamedNotes } = next;
+  const isOpen = document.active.id === (renamedNotes.get(active.id) ?? active.id);
+  if (!isWriting || active.id === live.id || isOpen) return next;
+  const continued = { ...active, id: createId("note") };
+  const pins = [continued, ...document.pins];
+  const edited = editDocument(next, { ...document, active: continued, pins });
+  return edited ? { ...edited, renamedNotes: new Map([...renamedNotes, [active.id, continued.id]]) } : next;
 }
 
 /** What is known of the texts in the room's next document. */

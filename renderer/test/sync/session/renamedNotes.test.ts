@@ -45,11 +45,20 @@ test("whoever is writing stays in the note, whatever its id and place; others se
   expect(window.state.renamedNotes.get("pin")).toBe(renamed("pin"));
 });
 
-test("who is in the middle of a word when somebody else saves the live note ends it there, and not in the next one", () => {
+test("who is in the middle of a word when somebody else saves or deletes the note ends it there, and not in the next one", () => {
   const saved = documentOf(note("next"), [note("live", "Bread")], { version: 6 });
   window.session.operations.setEditing(true);
   window.update(saved, { updatedBy: "phone" });
   expect(window.state.document.active).toMatchObject({ id: "live", text: "Bread" });
+  // Not even where it is deleted then: the next letters would stand in the live note.
+  window.update(documentOf(note("next"), [], { version: 7 }), {
+    updatedBy: "phone",
+    deletedPinIds: ["live"],
+  });
+  const { active, pins } = window.state.document;
+  expect(active).toMatchObject({ id: window.state.renamedNotes.get("live"), text: "Bread" });
+  expect(pins).toEqual([active]);
+  expect(window.take("document:update")).toMatchObject([{ document: { pins: [{ text: "Bread" }] } }]);
 });
 
 test("who isn't writing sees the shared live note", () => {

@@ -46,6 +46,8 @@ export class ApplicationWindows {
   readonly #hidden: boolean;
   readonly #placement: PinBoardPlacement;
   readonly #panels = new WeakMap<ShellWindow, WindowPanelState>();
+  /** By the link that opened them. */
+  readonly #websites = new Map<string, ShellWindow>();
   #liveNote: ShellWindow | null = null;
   #pinBoard: ShellWindow | null = null;
   #pinBoardShown: Promise<void> = Promise.resolve();
@@ -172,11 +174,18 @@ export class ApplicationWindows {
   }
 
   #openLink(address: string, from: ShellWindow): void {
-    if (isVantorelWebsiteUrl(address)) createWebsiteWindow(address, from, this.#shell);
+    if (isVantorelWebsiteUrl(address)) this.#showWebsite(address, from);
     else if (isAllowedExternalUrl(address))
       this.#shell
         .openExternal(address)
         .catch((error) => console.error("Could not open a trusted external Vantorel link:", error));
+  }
+
+  /** A link pressed again brings back its window as its user left it: he may have written something there. */
+  #showWebsite(address: string, from: ShellWindow): void {
+    const opened = this.#websites.get(address);
+    if (opened && !opened.destroyed) opened.reveal().catch(() => {}); // it may be closing
+    else this.#websites.set(address, createWebsiteWindow(address, from, this.#shell));
   }
 }
 

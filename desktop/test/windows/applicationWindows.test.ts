@@ -20,3 +20,19 @@ test("a pin board that goes before it has appeared doesn't change where the next
   expect(await readFile(path, "utf8")).toBe(stored);
   await folder.remove();
 });
+
+test("a link to the website has one window, which a second press brings back", () => {
+  const { shell, windows } = createFakeShell();
+  shell.userData = "/nowhere";
+  new ApplicationWindows({ shell, pages: { packagedEntryPath: "/pages/index.html" } }).createWindow();
+  const press = (page: string) => {
+    windows[0]!.options.openRequested!(`https://vantorel.example/${page}`);
+    return windows.length;
+  };
+  expect(["support", "support", "terms"].map(press)).toEqual([2, 2, 3]);
+  windows[1]!.state.visible = false;
+  press("support");
+  expect(windows[1]!.state.visible).toBe(true);
+  windows[1]!.close();
+  expect(press("support")).toBe(4);
+});

@@ -184,8 +184,9 @@ export class ApplicationWindows {
   /** A link pressed again brings back its window as its user left it: he may have written something there. */
   #showWebsite(address: string, from: ShellWindow): void {
     const opened = this.#websites.get(address);
-    if (opened && !opened.destroyed) opened.reveal().catch(() => {}); // it may be closing
-    else this.#websites.set(address, createWebsiteWindow(address, from, this.#shell));
+    if (!opened || opened.destroyed)
+      this.#websites.set(address, createWebsiteWindow(address, from, this.#shell));
+    else opened.reveal().catch(() => {}); // it may be closing
   }
 }
 

@@ -16,6 +16,8 @@ export interface PlacedText {
  * as changed too: finding what stayed takes time with the square of it, here some milliseconds.
  */
 const MAX_DIFFERENCES = 1000;
+/** Of longer texts the beginnings tell first whether that will be so. */
+const PROBE_LENGTH = 64 * MAX_DIFFERENCES;
 /** Looking for the likeliest edits takes as many steps: here some milliseconds. */
 const MAX_COMPARED_PAIRS = 250_000;
 /** Letters in a row that two different words may share. */
@@ -75,6 +77,8 @@ function compare(
   };
   const words = widenToWords(previous.text, stretch);
   const isOneWord = !/\s/.test(previous.text.slice(words.start, words.end).trim());
+  const readings = isOneWord ? [splitCharacters] : [splitWords, splitCharacters];
+  if (readings.every((readPieces) => isNewText(previous, next, words, readPieces))) return [stretch];
   return (isOneWord ? [stretch] : find(words, splitWords, findDifferences)).flatMap((change) => {
     if (isOneSided(change)) return change;
     const pairs = (change.end - change.start) * (change.nextEnd - change.nextStart);
@@ -122,6 +126,27 @@ function numberPieces(
   }
   offsets[count] = end;
   return { numbers: numbers.subarray(0, count), offsets: offsets.subarray(0, count + 1) };
+}
+
+/**
+ * Whether the texts have so little in common that `findDifferences` would give up. Their first pieces, as many of both, have
+ * at most twice as many differences as the whole.
+ */
+function isNewText(
+  previous: PlacedText,
+  next: PlacedText,
+  { start, end, nextStart, nextEnd }: TextChange,
+  readPieces: typeof splitWords,
+): boolean {
+  if (Math.min(end - start, nextEnd - nextStart) <= PROBE_LENGTH) return false;
+  const known = new Map<string, number>();
+  const before = numberPieces(previous, start, start + PROBE_LENGTH, readPieces, known).numbers;
+  const after = numberPieces(next, nextStart, nextStart + PROBE_LENGTH, readPieces, known).numbers;
+  // The last ones may be cut.
+  const count = Math.min(before.length, after.length) - 1;
+  const most = 2 * MAX_DIFFERENCES;
+  const [change] = findDifferences(before.subarray(0, count), after.subarray(0, count), most);
+  return change !== undefined && change.end - change.start + change.nextEnd - change.nextStart > most;
 }
 
 /** The one stretch that holds all changes, in whole characters. */
@@ -199,7 +224,7 @@ function moveToPlace(
 }
 
 /** The shortest way from one list to the other, after Myers, "An O(ND) Difference Algorithm", section 4. */
-function findDifferences(a: Uint32Array, b: Uint32Array): TextChange[] {
+function findDifferences(a: Uint32Array, b: Uint32Array, maximum = MAX_DIFFERENCES): TextChange[] {
   let start = 0;
   while (start < a.length && start < b.length && a[start] === b[start]) start++;
   let [end, nextEnd] = [a.length, b.length];
@@ -212,7 +237,7 @@ function findDifferences(a: Uint32Array, b: Uint32Array): TextChange[] {
   if (start === end && nextStart === nextEnd) return [];
   if (isOneSided(stretch)) return [stretch];
   const [length, nextLength] = [end - start, nextEnd - nextStart];
-  const most = Math.min(length + nextLength, MAX_DIFFERENCES);
+  const most = Math.min(length + nextLength, maximum);
   const middle = most + 1;
   const furthest = new Int32Array(2 * most + 3);
   const rounds: Int32Array[] = [];

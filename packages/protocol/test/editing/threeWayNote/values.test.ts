@@ -25,6 +25,13 @@ test.each([
   expect(mergeText(target!, base!, current!)).toBe(merged);
 });
 
+test("a long text that has lost its first 900 words is still known as the same one", () => {
+  const words = Array.from({ length: 30_000 }, (_, index) => `word${index}`);
+  const target = [...words.slice(900), "end"].join(" ").replace("word29999", "last");
+  const write = (text: string) => text.replace("word15000", "word15000 mine");
+  expect(mergeText(target, words.join(" "), write(words.join(" ")))).toBe(write(target));
+});
+
 test("merged text never holds half a character", () => {
   const text = fc
     .array(fc.constantFrom("😀", "😁", "🀀", "a", "\n"), { maxLength: 5 })

@@ -134,10 +134,10 @@ function withoutOldest(record: GroupControlReplica): GroupControlReplica {
 }
 
 /** The group's clock until which the record may have given up who was removed, and whom it must not admit again. */
-export const findHorizon = ({ members, removals }: GroupControlReplica): number =>
+export const findHorizon = ({ clock, members, removals }: GroupControlReplica): number =>
   members.length < MAX_CONTROL_ENTRIES
     ? 0
-    : Math.min(...removals.map(({ stamp }) => stamp.counter).filter((counter) => counter > 0));
+    : Math.min(clock, ...removals.map(({ stamp }) => stamp.counter).filter((counter) => counter > 0));
 
 /**
  * All that either record knows, whichever comes first and however often. It may have more devices than a group

@@ -113,6 +113,8 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
         noteAvailableAsset(context, roomCode, message.assetId);
         announceAvailableAssets(events, message);
       }
+      // Whoever has just come may have what is missing.
+      if (message.type === "peers:updated") relay.retry();
       return channel.routeSecureAssetMessage(message);
     },
     /**

@@ -246,6 +246,21 @@ test("a preview takes the place of its picture when it comes, and gives it back 
   close();
 });
 
+test("what nobody has is asked for again as soon as somebody comes", async () => {
+  const clock = new ManualClock(); // no pause ends
+  const window = new TestWindow(relay.url, "one", undefined, { clock });
+  windows.push(window);
+  await window.connect();
+  const asksAgain = async () => {
+    const { length } = window.sent;
+    await window.replicate(fileAttachment("file"));
+    return window.sent.length > length;
+  };
+  expect([await asksAgain(), await asksAgain()]).toEqual([true, false]);
+  await open("other");
+  await vi.waitFor(async () => expect(await asksAgain()).toBe(true));
+});
+
 test("a save that the user gives up ends at the relay too", async () => {
   const begin = vi.fn(async () => ({ canceled: true }) as const);
   const bridge = { begin } as unknown as DownloadsBridge;

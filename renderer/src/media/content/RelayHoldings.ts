@@ -69,6 +69,11 @@ export class RelayHoldings {
     this.#outcomes.set(key, { until: this.now() + pause, pause, wasUploading: isUploading });
   }
 
+  /** What has failed needn't wait any longer. */
+  retry(): void {
+    for (const [key, { until }] of this.#outcomes) if (Number.isFinite(until)) this.#outcomes.delete(key);
+  }
+
   unsettle(key: string): void {
     this.#outcomes.delete(key);
   }

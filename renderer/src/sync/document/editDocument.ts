@@ -1,6 +1,5 @@
 import {
   type AutoDeletedNote,
-  applyPinTombstones,
   createId,
   deepEqualSameKeys,
   expireAutoClear,
@@ -13,6 +12,7 @@ import {
   NO_KEPT_TEXTS,
   type NuvrelNote,
   normalizeTimerOff,
+  preserveLocalActiveNavigation,
 } from "@vantorel/protocol";
 import { unionTombstones } from "../../storage/tombstones.js";
 import { continueOutbox } from "./continueOutbox.js";
@@ -92,27 +92,23 @@ export interface ClearedNote {
 }
 
 /**
- * Clears the note whose time has run out while no relay does it. Null when nothing is due at that deadline. The note's id
- * counts as deleted from then on, so what is written next gets another one.
+ * Clears the live note whose time has run out while no relay does it; a saved pin that is open stays. Null when nothing is
+ * due at that deadline. The note's id counts as deleted from then on, so what is written next gets another one.
  */
 export function clearDueNote(state: DocumentState, deadline: number, now: number): ClearedNote | null {
-  const expiry = expireAutoClear(state.document, deadline, Math.max(now, deadline));
+  const { live } = state.document;
+  const expiry = expireAutoClear({ ...state.document, active: live }, deadline, Math.max(now, deadline));
   if (!expiry) return null;
-  const { document, historyEntry } = expiry;
+  const { historyEntry } = expiry;
+  const document = preserveLocalActiveNavigation(state.document, expiry.document);
   if (!historyEntry) {
     const next = editDocument(state, document, now);
     return next && { state: next, entry: null };
   }
   // The relay clears the note as it knows it, under an id that follows from note and deadline.
-  const entry = isUnsent(state, state.document.active)
-    ? { ...historyEntry, id: createId("auto-delete", now) }
-    : historyEntry;
+  const entry = isUnsent(state, live) ? { ...historyEntry, id: createId("auto-delete", now) } : historyEntry;
   const deletedPinIds = unionTombstones(state.deletedPinIds, [entry.note.id]);
-  const deleted = new Set(deletedPinIds);
-  const isLive = entry.note.id === document.live.id;
-  const cleared = isLive
-    ? renameNote(document, entry.note.id, deleted)
-    : applyPinTombstones(document, new Set([entry.note.id]));
+  const cleared = renameNote(document, entry.note.id, new Set(deletedPinIds));
   const next = editDocument({ ...state, deletedPinIds }, cleared, now);
   return next && { state: next, entry };
 }

@@ -355,6 +355,20 @@ test("without a relay the window clears its due note, and what is written and sa
   expect(window.take("history:archive")).toMatchObject([{ entry: { note: { text: "due" } } }]);
 });
 
+test("a saved pin that is open then stays on the board", () => {
+  const autoClearDeadline = window.clock.now();
+  const pin = note("pin", "Milk");
+  window.session.operations.setDocument((document) => ({
+    ...document,
+    active: pin,
+    pins: [pin],
+    autoClearSeconds: 15,
+    autoClearDeadline,
+  }));
+  window.session.operations.requestAutoDelete(autoClearDeadline);
+  expect(window.state).toMatchObject({ autoDeletedNotes: [], document: { pins: [pin] } });
+});
+
 test("with a relay it only asks for that", async () => {
   const deadline = 2_000_000;
   const document = room("due", { autoClearSeconds: 15, autoClearDeadline: deadline });

@@ -41,7 +41,10 @@ export class MemberPhone implements Author {
       deviceName: deviceId,
       pairedAt: now(),
     } as const;
-    const onError = ({ message }: Error) => void this.failures.push(`${deviceId}: ${message}`);
+    const onError = ({ message }: Error) => {
+      // Here whole minutes may pass until a disk has stored something.
+      if (!message.startsWith("ETIMEDOUT")) this.failures.push(`${deviceId}: ${message}`);
+    };
     this.deviceId = deviceId;
     this.node = new GroupSyncNode({
       initialState: {

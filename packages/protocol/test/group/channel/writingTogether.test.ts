@@ -65,6 +65,22 @@ test.each([0, 1])(
   },
 );
 
+test.each([0, 1])(
+  "what one writes behind a word stays behind it while computer %i replaces the word",
+  async (writer) => {
+    const desktops = createDesktops(2, "hello world") as [Desktop, Desktop];
+    const [one, two] = desktops;
+    const [link] = one.connect(two);
+    await settle();
+    link.close();
+    await desktops[writer]!.typeLive(() => "goodbye world");
+    await desktops[1 - writer]!.typeLive(() => "hello, world");
+    one.connect(two);
+    await settle(10);
+    expect([one.text, two.text]).toEqual(["goodbye, world", "goodbye, world"]);
+  },
+);
+
 test("two people who begin the empty live note at once have both beginnings", async () => {
   const [one, two] = createDesktops(2) as [Desktop, Desktop];
   one.connect(two);

@@ -9,6 +9,8 @@ interface Stretch extends LetterRun {
   readonly at: number;
 }
 
+type Additions = Readonly<Record<"first" | "behind", Stretch[]>>;
+
 /**
  * Two texts as one: every letter that either has and the other one hasn't given up, each once. The first one's order
  * holds. What both typed at one place stands there author by author, and whoever goes on with a word stays with it.
@@ -20,32 +22,47 @@ export function joinLetters(current: Letters, incoming: Letters): TextPiece[] {
   const theirPlaces = new Map(theirs.map((stretch) => [stretch.key, stretch]));
   const hasSeen = ({ seen }: Letters, { author, first }: Stretch) => (seen.get(author) ?? -1) >= first;
 
-  const additions = new Map<string, Stretch[]>();
-  let anchor = "";
+  // What only the second text has, by the stretch of both in front of it. Some stands behind letters that the first one has lost.
+  const additions = new Map<string, Additions>();
+  let [anchor, isBehind] = ["", false];
   for (const stretch of theirs) {
-    if (ourPlaces.has(stretch.key)) anchor = stretch.key;
-    else if (!hasSeen(current, stretch)) additions.set(anchor, [...(additions.get(anchor) ?? []), stretch]);
+    if (ourPlaces.has(stretch.key)) [anchor, isBehind] = [stretch.key, false];
+    else if (hasSeen(current, stretch)) isBehind = true;
+    else {
+      const added = additions.get(anchor) ?? { first: [], behind: [] };
+      added[isBehind ? "behind" : "first"].push(stretch);
+      additions.set(anchor, added);
+    }
   }
 
   const pieces = new PieceList();
-  const addTheirs = (waiting: readonly Stretch[]) => {
-    for (const { at, length } of waiting) pieces.add("incoming", length, undefined, at);
+  let waiting = additions.get("");
+  const addTheirs = (place: keyof Additions) => {
+    for (const { at, length } of waiting?.[place].splice(0) ?? [])
+      pieces.add("incoming", length, undefined, at);
   };
   let previous: Stretch | undefined;
-  let waiting = additions.get("") ?? [];
+  isBehind = false;
   for (const stretch of ours) {
     const place = theirPlaces.get(stretch.key);
-    if (!place && hasSeen(incoming, stretch)) continue;
-    const [first] = waiting;
-    if (first && (place || goesFirst(first, stretch, previous))) {
-      addTheirs(waiting);
-      waiting = [];
+    if (place) {
+      addTheirs("first");
+      addTheirs("behind");
+      [waiting, isBehind] = [additions.get(stretch.key), false];
+    } else if (hasSeen(incoming, stretch)) {
+      addTheirs("first");
+      isBehind = true;
+      continue;
+    } else {
+      const next = isBehind ? "behind" : "first";
+      const [first] = waiting?.[next] ?? [];
+      if (first && goesFirst(first, stretch, previous)) addTheirs(next);
     }
     pieces.add(place ? "base" : "current", stretch.length, stretch.at, place?.at);
     previous = stretch;
-    if (place) waiting = additions.get(stretch.key) ?? [];
   }
-  addTheirs(waiting);
+  addTheirs("first");
+  addTheirs("behind");
   return pieces.all;
 }
 

@@ -25,7 +25,9 @@ import { SelectionMenu } from "./select/SelectionMenu.js";
 import { useCopyAsPng } from "./select/useCopyAsPng.js";
 import { useSelectionInput } from "./select/useSelectionInput.js";
 import { createSurfaceSize, type DrawingShift, drawingSurfaceHeight } from "./surface.js";
-import type { DrawingCanvasProps } from "./types.js";
+import type { DrawingCanvasProps, DrawingList } from "./types.js";
+
+const NO_DRAWINGS: DrawingList = [];
 
 /**
  * The drawings over a note's text, and what the tools do to them. The host moves them with its scrolled content by
@@ -57,7 +59,8 @@ export function DrawingCanvas(props: DrawingCanvasProps) {
   }, [session]);
 
   const { draft, shift, lasso, eraser, selection } = view;
-  const drawings = view.drawings ?? props.drawings;
+  // Until its size is known it shows none: each would be made twice.
+  const drawings = measured ? (view.drawings ?? props.drawings) : NO_DRAWINGS;
   const selected = useMemo(() => selectedDrawingsBounds(drawings, selection), [drawings, selection]);
   const bounds = selected && moveBounds(selected, shift);
   const settledExtent = useMemo(() => drawingsBottomExtent(drawings, size), [drawings, size]);

@@ -35,6 +35,20 @@ describe("lists", () => {
   });
 });
 
+it("a word too long for its line begins beside its marker, like any other", async () => {
+  await write(`• a\n• ${"m".repeat(60)}\n12. a\n12. ${"m".repeat(60)}|`);
+  const places = await editor.page.evaluate(() =>
+    Array.from(document.querySelectorAll("[data-marker]"), (line) => {
+      const range = document.createRange();
+      range.setStart(line.querySelector("span")!.firstChild!, 0);
+      const { left, top } = range.getBoundingClientRect();
+      return [left, top - line.getBoundingClientRect().top];
+    }),
+  );
+  expect(places[1]).toEqual(places[0]);
+  expect(places[3]).toEqual(places[2]);
+});
+
 describe("a list marker is the beginning of its line", () => {
   it.each([
     ["• milk\n• bre|ad", ["Home", "x"], "• milk\n• x|bread"],

@@ -7,20 +7,32 @@ export const MARKER_ATTRIBUTE = "data-marker";
 export const markerOfBlock = (block: Node): string =>
   block instanceof Element ? (block.getAttribute(MARKER_ATTRIBUTE) ?? "") : "";
 
-/** In ems, tracking included: a line that goes on below its marker begins under the text. */
-const BULLET_WIDTH = 0.75;
-const DIGIT_WIDTH = 0.68;
-const STOP_WIDTH = 0.7;
+/** In ems: a line that goes on below its marker begins under the text. */
+const TRACKING = 0.1;
+const BULLET_WIDTH = 0.525 + 2 * TRACKING;
+const STOP_WIDTH = 0.423 + 2 * TRACKING;
+/** From 0 to 9. The font has none of equal width, but the texts of a list begin below each other. */
+const DIGIT_WIDTHS = [0.688, 0.465, 0.599, 0.641, 0.649, 0.654, 0.661, 0.599, 0.668, 0.658];
+const WIDEST_DIGIT = Math.max(...DIGIT_WIDTHS);
 
-const widthOf = (marker: string): number =>
-  marker.startsWith("•") ? BULLET_WIDTH : STOP_WIDTH + DIGIT_WIDTH * (marker.length - 2);
+/** The room that a marker takes up, and how much of it its characters leave free. */
+function measureMarker(marker: string): { width: number; rest: number } {
+  if (marker.startsWith("•")) return { width: BULLET_WIDTH, rest: 0 };
+  const digits = Array.from(marker.slice(0, -2), Number);
+  return {
+    width: STOP_WIDTH + digits.length * (WIDEST_DIGIT + TRACKING),
+    rest: digits.reduce((rest, digit) => rest + WIDEST_DIGIT - DIGIT_WIDTHS[digit]!, 0),
+  };
+}
 
 /** What the stylesheet draws a line's marker with, as custom properties. */
 export function markerStyle({ marker, markerMarks }: DescribedLine): Record<string, string> {
   if (marker === "") return {};
   const { color, bold, italic, scale }: RichTextMarks = markerMarks;
+  const { width, rest } = measureMarker(marker);
   return {
-    "--marker-width": `${widthOf(marker).toFixed(2)}em`,
+    "--marker-width": `${width.toFixed(3)}em`,
+    ...(rest && { "--marker-rest": `${rest.toFixed(3)}em` }),
     ...(color && { "--marker-color": color }),
     ...(bold && { "--marker-weight": "700" }),
     ...(italic && { "--marker-style": "italic" }),

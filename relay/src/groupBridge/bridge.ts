@@ -185,7 +185,10 @@ async function close(bridge: BridgeState): Promise<void> {
   }
 }
 
-/** Takes this desktop out of a shared group; resolves when the others know, or will learn it without this desktop. */
+/**
+ * Takes this desktop out of a shared group; resolves when the others know, or will learn it without this desktop. That is
+ * demanded only once.
+ */
 async function prepareForDataReset(bridge: BridgeState): Promise<void> {
   await bridge.standaloneTask;
   // The real users' group is out of reach, and none of a sandbox's business.
@@ -196,9 +199,12 @@ async function prepareForDataReset(bridge: BridgeState): Promise<void> {
   try {
     await node.drain();
     const { members } = runtime.read().view.group;
-    if (members.length > 1 && members.some(({ deviceId }) => deviceId === localDeviceId))
-      await node.remove(localDeviceId);
-    await mesh.prepareForDataReset();
+    const isMember = members.length > 1 && members.some(({ deviceId }) => deviceId === localDeviceId);
+    if (isMember) await node.remove(localDeviceId);
+    await mesh.prepareForDataReset().catch((error) => {
+      // Its user was told so the last time, and tries again: there may be nobody left who can hear of it.
+      if (isMember) throw error;
+    });
   } finally {
     bridge.busy--;
     if (bridge.needsMirror) mirrorGroup(bridge);

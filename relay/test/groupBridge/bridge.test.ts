@@ -479,6 +479,15 @@ test("a desktop that is about to be erased leaves its group first, and the other
   expect([one.members, one.pins, one.bridge.bootstrapFor("pc1")]).toEqual([["pc0"], ["Milk"], null]);
 });
 
+test("a desktop whose group can't be reached is told so before it is erased, and only once", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  two.network.setOnline(two.deviceId, false);
+  await expect(two.bridge.prepareForDataReset()).rejects.toThrow("Nobody can hear of it.");
+  await two.bridge.prepareForDataReset();
+  expect(two.members).toEqual(["pc0"]);
+});
+
 test("a desktop that was removed can still say hello, and learns of it", async () => {
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   await pair(one, two);

@@ -117,7 +117,10 @@ export class Network {
       introduce: (deliveries) => save({ ...journal, deliveries: [...deliveries] }),
       reconcileNodeChange: reconcile,
       reconcile,
-      prepareForDataReset: () => node.waitForOutbound(AbortSignal.timeout(1000)),
+      async prepareForDataReset() {
+        if (!computer.isOpen) throw new Error("Nobody can hear of it.");
+        await node.waitForOutbound(AbortSignal.timeout(1000));
+      },
     };
   };
 

@@ -33,7 +33,7 @@ type Members = readonly GroupControlMember[];
 const admissionOf = ({ route }: ControlOutboxEntry, members: Members): string | undefined =>
   members.find((member) => isRemoteOf(route.profile, member))?.enrollmentId;
 
-export const isForMember = (entry: ControlOutboxEntry, members: Members): boolean =>
+const isForMember = (entry: ControlOutboxEntry, members: Members): boolean =>
   admissionOf(entry, members) === entry.route.remoteEnrollmentId;
 
 /** Whether the recipient has paired again since: what became of his earlier admission is no news to him. */
@@ -64,7 +64,7 @@ export function dueNotices(
   });
 }
 
-/** Those among them that somebody waits for who belongs to the group, or to the one that this computer has left. */
+/** Those among them whose recipient belongs to the group, or to the one that this computer has left. */
 export function noticesForMembers(
   outbox: readonly ControlOutboxEntry[],
   state: GroupControlState,

@@ -1,6 +1,5 @@
 import { socketConnection } from "../../group/channel/socketConnection.js";
-import { isForMember, withoutDelivered } from "../journal/controlOutbox.js";
-import { membersOf } from "../journal/routes.js";
+import { noticesForMembers, withoutDelivered } from "../journal/controlOutbox.js";
 import { save } from "../journal/saveJournal.js";
 import { type MeshState, readClock } from "../mesh.js";
 import { openSecureSocket } from "../openSecureSocket.js";
@@ -53,7 +52,8 @@ export function deliverControlDirectly(mesh: MeshState, entry: ControlOutboxEntr
 
 /** The recipient has the notice, or finds it. */
 export function finishNotice(mesh: MeshState, entry: ControlOutboxEntry): Promise<void> {
-  if (isForMember(entry, membersOf(mesh))) mesh.notices.knownDigest = entry.commitDigest;
+  if (noticesForMembers([entry], mesh.options.node.shared).length > 0)
+    mesh.notices.knownDigest = entry.commitDigest;
   return save(mesh, (journal) => withoutDelivered(journal, entry));
 }
 

@@ -1,5 +1,5 @@
 import { secureRelayPeerFromFingerprint } from "../../v2/transport/relayAdmission.js";
-import { controlDigest, dueNotices, isEnrolledAgain, noticesForMembers } from "../journal/controlOutbox.js";
+import { dueNotices, isEnrolledAgain, noticesForMembers } from "../journal/controlOutbox.js";
 import { endpointMailboxOf } from "../journal/lists.js";
 import { membersOf } from "../journal/routes.js";
 import { save } from "../journal/saveJournal.js";
@@ -73,9 +73,8 @@ export async function prepareForDataReset(mesh: MeshState, limitMs = RESET_LIMIT
   await options.node.drain();
   for (;;) {
     await writes.settled();
-    const { shared } = options.node;
-    if (notices.knownDigest === controlDigest(shared)) return;
-    if (noticesForMembers(mesh.journal.controlOutbox ?? [], shared).length === 0) return;
+    const waiting = noticesForMembers(mesh.journal.controlOutbox ?? [], options.node.shared);
+    if (waiting.every(({ commitDigest }) => commitDigest === notices.knownDigest)) return;
     if (mesh.isClosed || readClock(mesh) >= deadline)
       throw new Error(
         "Connect to the internet and open Vantorel on the other devices, then retry Reset. Your local data has not been erased.",

@@ -3,6 +3,7 @@ import { startTestDevice } from "@vantorel/testing/nativeCrypto";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { socketConnection } from "../../../src/group/channel/socketConnection.js";
 import { prepareGroupSyncMerge } from "../../../src/group/index.js";
+import { retireGroupMeshJournal } from "../../../src/mesh/journal/controlOutbox.js";
 import { closeNotices } from "../../../src/mesh/notices/deliverControlDirectly.js";
 import { flushControls, prepareForDataReset } from "../../../src/mesh/notices/flushControls.js";
 import { receiveControlNotice } from "../../../src/mesh/notices/receiveControlNotice.js";
@@ -190,6 +191,22 @@ test("a reset doesn't wait for a member who may never come back, when another on
   home.fetch = (url, request) =>
     Object.values(request.headers).includes(peer) ? fetch(url, request) : offline();
   await home.node.remove(home.id);
+  await prepareForDataReset(home.mesh);
+  expect(home.waiting.map(({ route }) => route.profile.remoteDeviceId)).toEqual([away.id]);
+});
+
+test("a reset tried again goes through as soon as one member knows, also when this computer goes on alone by then", async () => {
+  const [home, away, office] = startGroup();
+  const { peer } = office.routeTo(home).profile.relayAdmission;
+  home.fetch = offline;
+  await home.node.remove(home.id);
+  await expect(prepareForDataReset(home.mesh, 0)).rejects.toThrow("Your local data has not been erased.");
+  home.stop();
+  home.disk.journal = retireGroupMeshJournal(home.disk.journal, home.disk.state);
+  home.disk.state = standaloneState(1);
+  home.start();
+  home.fetch = (url, request) =>
+    Object.values(request.headers).includes(peer) ? fetch(url, request) : offline();
   await prepareForDataReset(home.mesh);
   expect(home.waiting.map(({ route }) => route.profile.remoteDeviceId)).toEqual([away.id]);
 });

@@ -105,12 +105,8 @@ export class EditorController {
       inputs.attachments === previous.attachments;
     if (!isSameNote) this.#adoptNote();
     if (!deepEqual(inputs.mediaStates, previous.mediaStates)) this.region.syncMedia(this.core.selection);
-    if (inputs.surfaceWidth !== previous.surfaceWidth) this.region.syncInlineImageWidths();
-    if (
-      inputs.surfaceWidth !== previous.surfaceWidth ||
-      inputs.contentMinHeight !== previous.contentMinHeight
-    )
-      this.region.updateScrollMetrics();
+    if (inputs.surfaceWidth !== previous.surfaceWidth) this.region.followSize();
+    else if (inputs.contentMinHeight !== previous.contentMinHeight) this.region.updateScrollMetrics();
     this.#showRemoteCaret();
   }
 

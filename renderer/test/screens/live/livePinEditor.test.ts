@@ -215,6 +215,29 @@ it("a tool that is left and taken again keeps the room for its options", async (
   await button("Opacity settings").click();
 });
 
+it("the caret stays in sight while the window changes its size, unless one has scrolled away from it", async () => {
+  const isInSight = () =>
+    page.evaluate(() => {
+      const note = document.querySelector("[role=textbox]")!.getBoundingClientRect();
+      const { top, bottom } = document.getSelection()!.getRangeAt(0).getBoundingClientRect();
+      return top >= note.top && bottom <= note.bottom;
+    });
+  const resize = async (width: number, height: number) => {
+    await page.setViewportSize({ width, height });
+    await page.waitForTimeout(300); // the note follows within a few frames
+    return isInSight();
+  };
+  await page.keyboard.insertText(`${"some words that fill more than a line of it\n".repeat(30)}end`);
+  await expect.poll(isInSight).toBe(true);
+  expect([await resize(1400, 900), await resize(484, 638)]).toEqual([true, true]);
+  await page.locator("[role=textbox]").hover();
+  await page.mouse.wheel(0, -5000);
+  await expect.poll(isInSight).toBe(false);
+  expect(await resize(1400, 900)).toBe(false);
+  await page.keyboard.type("x");
+  expect(await resize(484, 638)).toBe(true);
+});
+
 it("the settings take effect at once, last beyond a restart, and give the caret back", async () => {
   await page.keyboard.type("note");
   await button("Settings").click();

@@ -2,7 +2,7 @@ import { MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
 import { dispatchMediaLayout, isImageAttachment, MEDIA_LAYOUT_EVENT, type MediaStates } from "../media.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { contentStartAt } from "../model/listItems.js";
-import { caretTopWithin, scrollToReveal } from "./caretRect.js";
+import { caretRectAt, caretTopWithin, scrollToReveal } from "./caretRect.js";
 import { setImageWidth } from "./imageWidth.js";
 import { measureContentHeight, scrollMaximumFor } from "./measureView.js";
 import { atomId, findMediaAtoms, RESIZE_PREVIEW_ATTRIBUTE, syncInlineMediaAtom } from "./mediaAtom.js";
@@ -35,6 +35,8 @@ export class EditorRegion {
   #maximum = 0;
   #scrollPadding = "";
   #isPressed = false;
+  /** Where the caret stood from which the user has scrolled away. */
+  #leftCaret = -1;
   #frame = 0;
   readonly #observer: ResizeObserver;
   readonly #end = new AbortController();
@@ -47,7 +49,7 @@ export class EditorRegion {
     const { signal } = this.#end;
     this.#observer = new ResizeObserver(() => this.#scheduleResize());
     this.#observer.observe(element);
-    element.addEventListener("scroll", () => this.#keepScrollInRange(), { signal });
+    element.addEventListener("scroll", () => this.#followScroll(), { signal });
     element.addEventListener("pointerdown", () => this.#setPressed(true), { signal });
     for (const end of ["pointerup", "pointercancel"])
       window.addEventListener(end, () => this.#setPressed(false), { signal, capture: true });
@@ -109,7 +111,7 @@ export class EditorRegion {
     const { element } = this;
     const before = this.isFocused ? caretTopWithin(element, previous.end) : -1;
     this.render(selection);
-    if (before < 0 || before > element.clientHeight) return;
+    if (!this.#isInSight(before)) return;
     const shift = caretTopWithin(element, selection.end) - before;
     if (Math.abs(shift) > SCROLL_TOLERANCE) this.scrollTo(element.scrollTop + shift);
   }
@@ -187,6 +189,26 @@ export class EditorRegion {
     if (distance !== 0) this.scrollTo(this.element.scrollTop + distance);
   }
 
+  /** Brings the note into its new width and height. The caret stays in sight, unless the user has left it to read. */
+  followSize(): void {
+    this.syncInlineImageWidths();
+    this.updateScrollMetrics();
+    const caret = this.#findCaret();
+    if (caret >= 0 && caret !== this.#leftCaret) this.reveal(caretRectAt(this.element, caret));
+  }
+
+  /** The end of the selection that the keys would change, or -1. */
+  #findCaret = (): number => (this.isFocused ? (this.readSelection()?.end ?? -1) : -1);
+
+  #isInSight = (top: number): boolean => top >= 0 && top <= this.element.clientHeight;
+
+  #followScroll(): void {
+    this.#keepScrollInRange();
+    if (this.#frame !== 0) return; // the new size has scrolled it, not the user
+    const caret = this.#findCaret();
+    this.#leftCaret = caret < 0 || this.#isInSight(caretTopWithin(this.element, caret)) ? -1 : caret;
+  }
+
   updateScrollMetrics(): void {
     const { element } = this;
     const { contentMinHeight, onScrollMetricsChange } = this.settings();
@@ -236,8 +258,7 @@ export class EditorRegion {
     if (this.#frame !== 0) return;
     this.#frame = requestAnimationFrame(() => {
       this.#frame = 0;
-      this.syncInlineImageWidths();
-      this.updateScrollMetrics();
+      this.followSize();
       dispatchMediaLayout();
     });
   }

@@ -112,6 +112,27 @@ test("closing tells the last values, then that the window has gone; its children
   await window.reveal(); // nothing is left to change, and nothing fails
 });
 
+test("a window has its parent's icon, where its page names none", async () => {
+  const { window } = await openWindow();
+  const iconOf = async (of: ShellWindow) => {
+    const { id } = (of as ChromiumWindow).frame as X11Frame;
+    const env = { ...process.env, DISPLAY: opened.display!.name };
+    return (await promisify(execFile)("xprop", ["-id", String(id), "_NET_WM_ICON"], { env })).stdout;
+  };
+  const globe = await iconOf(window);
+  await window.evaluate(`{
+    const icon = document.createElement("link");
+    icon.rel = "icon";
+    icon.href = "data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'><rect width='9' height='9'/></svg>";
+    document.head.append(icon);
+  }`);
+  await until(() => iconOf(window)).not.toBe(globe);
+  const { window: child } = await openWindow({ parent: window });
+  await until(() => iconOf(child)).toBe(await iconOf(window));
+  window.close();
+  await until(() => child.destroyed).toBe(true);
+});
+
 test("two windows share one storage, until it is cleared", async () => {
   const [{ window: one }, { window: two }] = [await openWindow(), await openWindow()];
   await two.evaluate(

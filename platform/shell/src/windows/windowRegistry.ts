@@ -179,7 +179,7 @@ export class WindowRegistry {
       ? openX11Frame(display, taken, scale, options)
       : openBrowserFrame(page.devTools, page.sessionId, options));
     const parentId = idOnX11(window.options.parent);
-    if (display && taken && parentId) display.setParent(taken.id, parentId);
+    if (frame instanceof X11Frame && parentId) frame.setParent(parentId);
     if (stoodAs) await restore(frame, stoodAs, window.aspectRatio);
     await prepared;
     return frame;

@@ -17,6 +17,7 @@ const ATOMS = [
   "_NET_ACTIVE_WINDOW",
   "_NET_CLIENT_LIST",
   "_NET_FRAME_EXTENTS",
+  "_NET_WM_ICON",
   "_NET_WM_NAME",
   "_NET_WM_PID",
   "_NET_WM_STATE",
@@ -30,8 +31,8 @@ const ATOMS = [
 export type AtomName = (typeof ATOMS)[number];
 
 const ANY_TYPE = 0;
-/** Enough 32-bit values for the longest list that is read, the windows of a desktop. */
-const MAX_PROPERTY_UNITS = 4096;
+/** Enough 32-bit values for the longest list that is read, the pixels of an icon. */
+const MAX_PROPERTY_UNITS = 2 ** 16;
 
 /** Such requests are acted on even while the user is busy in another window. */
 const FROM_PAGER = 2;
@@ -87,9 +88,13 @@ export class X11Display {
 
   /** Calls back when displays have come or gone, or panels leave another part of them free. */
   watchScreens(changed: () => void): void {
-    this.watch(this.root, ({ name, atom }) => {
-      if (name === "ConfigureNotify" || atom === this.#atoms._NET_WORKAREA) changed();
+    this.watch(this.root, (event) => {
+      if (event.name === "ConfigureNotify" || this.isChangeOf("_NET_WORKAREA", event)) changed();
     });
+  }
+
+  isChangeOf(property: AtomName, { atom }: WindowEvent): boolean {
+    return atom === this.#atoms[property];
   }
 
   unwatch(window: number): void {

@@ -82,6 +82,7 @@ export class X11Frame implements Frame {
   /** Widths of what the desktop draws around the window: left, right, top, bottom. */
   readonly #borders: readonly number[];
   #ratio: number | null = null;
+  #parentId: number | null = null;
   #reading: Promise<void> | null = null;
   #stale = false;
   #released = false;
@@ -117,7 +118,10 @@ export class X11Frame implements Frame {
     display.setBackground(id, options.background);
     if (!options.decorated) display.setValues(id, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", [2, 0, 0, 0, 0]);
     this.#writeSizeHints();
-    display.watch(id, () => this.#refresh());
+    display.watch(id, (event) => {
+      if (display.isChangeOf("_NET_WM_ICON", event)) void this.#showParentsIcon();
+      else this.#refresh();
+    });
     this.#refresh();
   }
 
@@ -186,6 +190,22 @@ export class X11Frame implements Frame {
   async setAspectRatio(ratio: number | null): Promise<void> {
     this.#ratio = ratio;
     this.#writeSizeHints();
+  }
+
+  /** The window stays above its parent and has its icon. */
+  setParent(id: number): void {
+    this.#parentId = id;
+    this.#display.setParent(this.id, id);
+    void this.#showParentsIcon();
+  }
+
+  /** With each page the browser sets the icon anew; for one that names none, it is a grey globe. */
+  async #showParentsIcon(): Promise<void> {
+    if (this.#parentId === null) return;
+    const read = (id: number) => this.#display.bytes(id, "_NET_WM_ICON").catch(() => Buffer.alloc(0)); // it may have gone
+    const [icon, shown] = await Promise.all([read(this.#parentId), read(this.id)]);
+    if (icon.length > 0 && !icon.equals(shown))
+      this.#display.setBytes(this.id, "_NET_WM_ICON", "CARDINAL", icon, 32);
   }
 
   place({ x, y, width, height }: Rect): void {

@@ -7,6 +7,7 @@ import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import { keepPresent, selectOnlyPin } from "./boardState.js";
 import { reachAllPins } from "./extent.js";
+import { keepPinsInSight } from "./viewActions.js";
 
 /**
  * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them unless the user
@@ -53,10 +54,14 @@ export function placeArrivedPins(board: Board): void {
   viewport.zoomToTarget({ centerX: left + size.width / 2, centerY: top + size.height / 2, zoom });
 }
 
-/** Pins that nobody has arranged yet stay from now on where the automatic rows have put them. */
+/**
+ * Pins that nobody has arranged yet stay from now on where the automatic rows have put them. A long one can push the rows
+ * out of the middle of the board, which the window shows at first.
+ */
 export function keepFirstLayout(board: Board): void {
   if (board.getState().isManual || board.document.pins.length === 0) return;
   board.change({ positions: board.positions, order: board.order, isManual: true });
+  keepPinsInSight(board);
 }
 
 /**

@@ -194,7 +194,6 @@ test("a page that has left the entry page is refused on every channel", async ()
       ...["readText", "readMedia"].map((name) => nuvrelClipboard[name]()),
       nuvrelClipboard.writeText(""), nuvrelClipboard.writePng("data:image/png;base64,"), nuvrelClipboard.captureRect(rect),
       nuvrelDesktopSession.sandboxPairingRequired(), nuvrelDesktopSession.keepStoredRecords(),
-      nuvrelDesktopSession.readAllRecords(),
       nuvrelDesktopSettings.resetApp(), nuvrelDesktopSettings.setAlwaysOnTop(true),
       ...["minimize", "toggleMaximize", "close", "setPanelExtension"].map((name) => nuvrelWindowControls[name]()),
       nuvrelPinBoard.open(), nuvrelPinBoard.showLiveNote(),

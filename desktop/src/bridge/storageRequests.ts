@@ -13,15 +13,15 @@ export function createStorageRequests(
     hasLostBrowser = true;
   });
   return {
-    "nuvrel:read-stored-records": (sender) => {
+    "nuvrel:read-stored-at": (sender) => {
       const others = [windows.liveNote, windows.pinBoard].filter((window) => window !== sender);
       const isOtherOpen = others.some((window) => window && !window.destroyed);
       // Windows that come back together have only what the dead browser had on the disk, until the first has asked.
       if (isOtherOpen && !hasLostBrowser) return null;
       hasLostBrowser = false;
-      return records.read();
+      return records.storedAt;
     },
-    "nuvrel:read-all-records": async () => records.read(),
+    "nuvrel:read-stored-records": () => records.read(),
     "nuvrel:keep-stored-records": async (_sender, changes) => records.keep(changes),
   } satisfies Partial<ChannelHandlers>;
 }

@@ -68,6 +68,11 @@ export class WindowRecords {
     this.#storedAt = Math.max(this.#storedAt, storedAt);
   }
 
+  get storedAt(): number {
+    this.#load();
+    return this.#storedAt;
+  }
+
   read(): StoredRecords {
     const values = Object.fromEntries(this.#load());
     return { storedAt: this.#storedAt, values };

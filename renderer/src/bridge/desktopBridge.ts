@@ -44,12 +44,12 @@ export interface DesktopSessionBridge {
   /** Synchronous, since the screens depend on it. Without a saved group the session is null. */
   read(): { ok: true; session: DesktopSavedSession | null } | { ok: false };
   /**
-   * Synchronous, since a window begins with its storage. What the main process has of it is newer than the browser's after
-   * the browser has died. Null while another window is open: then the browser has everything.
+   * How new the main process's copy of the storage is: newer than the browser's after the browser has died. Null while
+   * another window is open: then the browser has everything. Synchronous, since a window begins with its storage.
    */
+  readStoredAt(): number | null;
+  /** That copy, also while another window is open; null when it is refused. It may be long, and the page waits for it. */
   readStoredRecords(): StoredRecords | null;
-  /** Also while another window is open: for records that the browser had no room for. */
-  readAllRecords(): Promise<StoredRecords>;
   keepStoredRecords(changes: StoredRecords): Promise<void>;
   sandboxPairingRequired(): Promise<boolean>;
   prepareSandboxPairing(): Promise<void>;
@@ -152,10 +152,12 @@ export const CHANNELS = {
   "nuvrel:get-saved-session": channel<DesktopSessionBridge["read"]>({
     synchronous: { refusal: { ok: false } },
   }),
+  "nuvrel:read-stored-at": channel<DesktopSessionBridge["readStoredAt"]>({
+    synchronous: { refusal: null },
+  }),
   "nuvrel:read-stored-records": channel<DesktopSessionBridge["readStoredRecords"]>({
     synchronous: { refusal: null },
   }),
-  "nuvrel:read-all-records": channel<DesktopSessionBridge["readAllRecords"]>(),
   "nuvrel:keep-stored-records": channel<DesktopSessionBridge["keepStoredRecords"]>(),
   "nuvrel:sandbox-pairing-status": channel<DesktopSessionBridge["sandboxPairingRequired"]>(),
   "nuvrel:sandbox-pairing-prepare": channel<DesktopSessionBridge["prepareSandboxPairing"]>(),
@@ -219,8 +221,8 @@ export function createWindowBridge(scope: WindowScope, platform: string): Deskto
   return {
     nuvrelDesktopSession: {
       read: () => requestSync("nuvrel:get-saved-session"),
+      readStoredAt: () => requestSync("nuvrel:read-stored-at"),
       readStoredRecords: () => requestSync("nuvrel:read-stored-records"),
-      readAllRecords: () => request("nuvrel:read-all-records"),
       keepStoredRecords: (changes) => request("nuvrel:keep-stored-records", changes),
       sandboxPairingRequired: () => request("nuvrel:sandbox-pairing-status"),
       prepareSandboxPairing: () =>

@@ -15,7 +15,10 @@ import {
   writeStorageKey,
 } from "./windowStorage.js";
 
-export type StorageKeeper = Pick<DesktopSessionBridge, "readStoredRecords" | "keepStoredRecords">;
+export type StorageKeeper = Pick<
+  DesktopSessionBridge,
+  "readStoredAt" | "readStoredRecords" | "keepStoredRecords"
+>;
 
 const OVERFLOW_CHANNEL = "nuvrel.storageOverflow";
 
@@ -37,9 +40,10 @@ export const openWindowStorage = (): WindowStorage => openPage().storage;
 
 /** To be awaited before the page reads its storage. */
 export const awaitWindowStorage = (): Promise<void> =>
-  openPage().overflow.complete(
-    async () => (await globalThis.nuvrelDesktopSession?.readAllRecords())?.values ?? {},
-  );
+  openPage().overflow.complete(() => {
+    const keeper = globalThis.nuvrelDesktopSession;
+    return keeper ? readKept(keeper).values : {};
+  });
 
 /** Tells which key the other window has changed, or null for many; returns what ends it. */
 export function followWindowStorage(changed: (key: string | null) => void): () => void {
@@ -64,14 +68,14 @@ export function createKeptStorage(
   now: () => number = Date.now,
 ): WindowStorage {
   if (!keeper) return storage;
-  const kept = keeper.readStoredRecords();
-  if (kept && kept.storedAt > readStoredAt(storage)) restore(storage, kept);
-  else if (kept) recoverMissing(storage, kept);
+  const keptAt = keeper.readStoredAt();
+  if (keptAt !== null && keptAt > readStoredAt(storage)) restore(storage, readKept(keeper));
+  else if (keptAt !== null) recoverMissing(storage, keeper);
   const changes = new Map<string, string | null>();
   let isSending = false;
   // Unless the main process has it all, what follows would build on something that isn't there. At first it has nothing,
   // while the storage may be that of an earlier version.
-  if (kept && (kept.storedAt === 0 || kept.storedAt !== readStoredAt(storage)))
+  if (keptAt !== null && (keptAt === 0 || keptAt !== readStoredAt(storage)))
     note(new Map(listKeptKeys(storage).map((key) => [key, storage.getItem(key)])), true);
 
   /** One message at a time, each with all that has changed since the one before. */
@@ -123,6 +127,13 @@ const listKeptKeys = (storage: WindowStorage): string[] =>
 
 const readStoredAt = (storage: WindowStorage): number => Number(readStorageKey(storage, STORED_AT_KEY)) || 0;
 
+/** Fails where it is refused: for that, nobody's records may be emptied. */
+function readKept(keeper: StorageKeeper): StoredRecords {
+  const kept = keeper.readStoredRecords();
+  if (!kept) throw new Error("The stored records could not be read.");
+  return kept;
+}
+
 /** Empties the storage first: beside the earlier records there may be no room. Cut off in between, it begins again. */
 function restore(storage: WindowStorage, { storedAt, values }: StoredRecords): void {
   for (const key of listKeptKeys(storage)) removeStorageKey(storage, key);
@@ -131,9 +142,10 @@ function restore(storage: WindowStorage, { storedAt, values }: StoredRecords): v
 }
 
 /** A main process that was killed may lack the last changes, but still has what lay with it alone. */
-function recoverMissing(storage: WindowStorage, { values }: StoredRecords): void {
+function recoverMissing(storage: WindowStorage, keeper: StorageKeeper): void {
   const missing = listKeptKeys(storage).filter((key) => storage.getItem(key) === LIES_ELSEWHERE);
   if (missing.length === 0) return;
+  const { values } = readKept(keeper);
   for (const key of missing) {
     const text = values[key];
     if (typeof text === "string") storage.setItem(key, text);

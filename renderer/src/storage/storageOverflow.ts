@@ -20,7 +20,7 @@ export interface OverflowingStorage extends WindowStorage {
    * To be awaited by a page that has just opened, before it reads anything. `readKept` gives the records as the main process
    * has them, for when no other page is left: both may be loaded anew at once.
    */
-  complete(readKept: () => Promise<Readonly<Record<string, string | null>>>): Promise<void>;
+  complete(readKept: () => Readonly<Record<string, string | null>>): Promise<void>;
   /** Tells which key another page has changed that lay elsewhere: the browser tells nothing then. Returns what ends it. */
   follow(changed: (key: string) => void): () => void;
 }
@@ -101,7 +101,7 @@ export function withOverflow(
       while (findMissing().length > 0 && performance.now() < until)
         await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
       if (findMissing().length === 0) return;
-      const kept = await readKept();
+      const kept = readKept();
       // The others aren't told: whoever writes a record may have a newer one by now.
       for (const key of findMissing())
         if (typeof kept[key] === "string") overflow.set(key, kept[key]);

@@ -9,6 +9,7 @@ let kept: StoredRecords;
 let messages: StoredRecords[];
 let time: number;
 const keeper = {
+  readStoredAt: (): number | null => kept.storedAt,
   readStoredRecords: () => kept,
   async keepStoredRecords(changes: StoredRecords) {
     messages.push(changes);
@@ -72,9 +73,9 @@ test("what a full storage has no room for is there in all windows, also later on
       },
     };
     channels.push(channel);
-    const readStoredRecords = () => (isFirst ? kept : null);
+    const readStoredAt = () => (isFirst ? kept.storedAt : null);
     const storage = withOverflow(browser, isKept, channel);
-    return createKeptStorage(storage, { ...keeper, readStoredRecords } as typeof keeper, () => time);
+    return createKeptStorage(storage, { ...keeper, readStoredAt }, () => time);
   };
   const long = "handwriting".repeat(10);
   const [main, board] = [openPage(true), openPage()];
@@ -111,7 +112,9 @@ test("a page that is loaded anew has what the browser lacks before anybody reads
   const other = openPage();
   other.setItem("nuvrel.journal", journal);
   const page = openPage();
-  await page.complete(() => Promise.reject(new Error("nobody has to ask")));
+  await page.complete(() => {
+    throw new Error("nobody has to ask");
+  });
   expect(page.getItem("nuvrel.journal")).toBe(journal);
 
   const changed = vi.fn();
@@ -123,7 +126,7 @@ test("a page that is loaded anew has what the browser lacks before anybody reads
   other.setItem("nuvrel.lost", journal);
   closePages();
   const next = openPage();
-  await next.complete(async () => ({ "nuvrel.journal": journal }));
+  await next.complete(() => ({ "nuvrel.journal": journal }));
   expect(["nuvrel.journal", "nuvrel.lost"].map(next.getItem)).toEqual([journal, null]);
   closePages();
 });

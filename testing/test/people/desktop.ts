@@ -129,7 +129,8 @@ export class Desktop {
   #records: StoredRecords = { storedAt: 0, values: {} };
   /** The main process, which outlives the browser. */
   readonly keeper: StorageKeeper = {
-    readStoredRecords: () => (this.storage.isOpen ? null : this.#records),
+    readStoredAt: () => (this.storage.isOpen ? null : this.#records.storedAt),
+    readStoredRecords: () => this.#records,
     keepStoredRecords: async ({ storedAt, values, isWhole }) => {
       const known = { ...(isWhole ? {} : this.#records.values), ...values };
       const left = Object.entries(known).filter(([, text]) => text !== null);

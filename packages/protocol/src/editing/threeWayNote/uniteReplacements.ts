@@ -92,8 +92,25 @@ export function separateWords(
     .map((change) => findWords(base, change))
     .filter((word) => current.some((change) => isReplacement(change) && overlaps(change, word)))
     .map((word) => addBlank(base, word));
-  return [words.reduce(replaceWhole, current), words.reduce(replaceWhole, incoming)];
+  return [
+    finishWords(base, words.reduce(replaceWhole, current), incoming),
+    finishWords(base, words.reduce(replaceWhole, incoming), current),
+  ];
 }
+
+/** In the middle of what one side replaces, the other may write: that would stand before the letters that were left. */
+const finishWords = (
+  base: string,
+  changes: readonly TextChange[],
+  others: readonly TextChange[],
+): readonly TextChange[] =>
+  changes
+    .filter(
+      (change) =>
+        isReplacement(change) && others.some((other) => other.start === other.end && overlaps(other, change)),
+    )
+    .map((change) => findWords(base, change))
+    .reduce(replaceWhole, changes);
 
 const isBlank = (character = ""): boolean => /\s/.test(character);
 

@@ -35,6 +35,8 @@ test.each<[string, string, string, string | null]>([
   ["one two three", "one deux three", "one zwei three", "one deux zwei three"],
   ["1200 g\nin 1200 s", "1350 g\nin 1350 s", "1250 g\nin 1250 s", "1350 1250 g\nin 1350 1250 s"],
   ["Milk\nTea", "Malt\nTea", "Mint\nTea", "Malt\nMint\nTea"],
+  // Neither has what somebody writes in the middle of the words that it replaces.
+  ["milk and bread", "salad", "milk and white bread", "saladwhite "],
   // Somebody deletes the word that another one has written behind, and with the same letters.
   ["ab0ba milk1 tea", "ab0ba  tea", " milk1Xaab  milk tea", " Xaab  milk tea"],
   // Several edits at once: a word deleted and another begun in the next one, of the same letters.

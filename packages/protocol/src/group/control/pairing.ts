@@ -84,8 +84,11 @@ export function mergePairedCore(
     actorId: groupId,
     operationId: `merge:${digest([groupId, incarnationId])}`,
   };
+  // By its key: a device that was erased has another id afterwards, and the others may not have heard of it.
   const former = active.filter((member) =>
-    active.some((other) => other.deviceId === member.deviceId && isLaterEnrollment(other, member)),
+    active.some(
+      (other) => other.fingerprintBase64 === member.fingerprintBase64 && isLaterEnrollment(other, member),
+    ),
   );
   const removals = former.map((member) => ({ ...projectRef(member), stamp }));
   const merged = { ...joined, clock, members, removals: [...joined.removals, ...removals] };

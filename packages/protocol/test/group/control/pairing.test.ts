@@ -70,6 +70,23 @@ test("a device that comes back keeps its latest admission", () => {
   ]);
 });
 
+test("a device that was erased, of which nobody heard, takes its own place when it pairs again", () => {
+  const [a, b, erased] = createComputers(3);
+  createGroup(a, b);
+  const remoteMember = { ...erased.member, fingerprintBase64: b.fingerprintBase64 };
+  const { control } = erased.state;
+  const members = control.members.map((member) => ({ ...member, ...remoteMember }));
+  const pairing = { localMember: a.member, remoteMember };
+  const { replica } = createPairedGroupControlMerge(
+    a.state.control,
+    { ...control, members },
+    pairing,
+    1,
+    NOW,
+  );
+  expect(activeGroupControlMembers(replica).map(({ deviceId }) => deviceId)).toEqual(["pc0", "pc2"]);
+});
+
 test("a pairing leaves a device where it is listed, as all releases do, though it had a later place that it lost", () => {
   const [a, b, c] = createComputers(3);
   const [before, listed] = [b.state, b.member];

@@ -1,4 +1,5 @@
 import {
+  type AutoDeletedNote,
   createNoteFinder,
   type DocumentUpdateMessage,
   findNote,
@@ -105,6 +106,7 @@ export function findFormerIds(
   before: LiveDocument,
   after: LiveDocument,
   findNoteId: GroupSyncBridge["findNoteId"],
+  history: readonly AutoDeletedNote[],
 ): ReadonlyMap<string, string> {
   const findNow = createNoteFinder(after);
   const formerIds = new Map<string, string>();
@@ -113,6 +115,11 @@ export function findFormerIds(
     if (present !== id) formerIds.set(present, id);
   }
   const isMoved = [...formerIds.values()].includes(before.live.id);
-  if (!isMoved && isLiveNoteContinued(before, after)) formerIds.set(after.live.id, before.live.id);
+  // Whoever is writing in a live note that the timer has cleared goes on in the next one.
+  const isCleared = () =>
+    before.live.id !== after.live.id &&
+    history.some(({ note, deletionReason }) => note.id === before.live.id && deletionReason !== "manual");
+  if (!isMoved && (isLiveNoteContinued(before, after) || isCleared()))
+    formerIds.set(after.live.id, before.live.id);
   return formerIds;
 }

@@ -5,6 +5,7 @@ import {
   type NuvrelNote,
   type RelayMessage,
 } from "@vantorel/protocol";
+import { findNewLetters } from "../merging/textHistory.js";
 import type { GroupSyncBridge, GroupSyncView } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
@@ -26,12 +27,13 @@ export function mirrorGroupView(
   findNoteId?: GroupSyncBridge["findNoteId"],
 ): void {
   const updatedBy = "group:mesh";
-  const { group, document, history } = view;
+  const { group, document, history, letters = new Map() } = view;
   const hasNewGroup = !deepEqualSameKeys(room.group, group);
   // Its version is the room's own affair.
   const { version } = room.document;
   const hasNewDeletions = !hasSameIds(room.deletedPinIds, view.deletedPinIds);
   const hasNewDocument = hasNewDeletions || !isSameDocument(room.document, { ...document, version });
+  const newLetters = findNewLetters(room.textHistory, letters);
   const hasNewHistory = !deepEqualSameKeys(room.autoDeletedNotes, history);
   const peersBefore = getPeers(room);
   const memberIds = new Set(group.members.map(({ deviceId }) => deviceId));
@@ -42,7 +44,7 @@ export function mirrorGroupView(
   const removed = removedIds.map((deviceId) => revokeMember(room, deviceId, deviceId === localDeviceId));
   let isAnyoneBack = false;
   for (const deviceId of memberIds) isAnyoneBack = room.revokedDeviceIds.delete(deviceId) || isAnyoneBack;
-  if (hasNewGroup || hasNewDocument || hasNewHistory || isAnyoneBack)
+  if (hasNewGroup || hasNewDocument || hasNewHistory || isAnyoneBack || newLetters.size > 0)
     changeRoom(
       relay,
       room,
@@ -52,7 +54,10 @@ export function mirrorGroupView(
         ...(!hasSameItems(room.autoDeletedNotes, history) && { autoDeletedNotes: history }),
         ...(hasNewDeletions && { deletedPinIds: new Set(view.deletedPinIds) }),
       },
-      findNoteId && { formerIds: findFormerIds(room.document, document, findNoteId) },
+      {
+        formerIds: findNoteId && findFormerIds(room.document, document, findNoteId, history),
+        shared: newLetters,
+      },
     );
 
   for (const member of removed) dismissMember(relay, room, member);

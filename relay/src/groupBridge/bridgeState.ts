@@ -1,4 +1,5 @@
 import type {
+  GroupDocumentReplicaState,
   GroupPresence,
   GroupSyncNode,
   GroupSyncState,
@@ -53,6 +54,8 @@ export interface BridgeState {
 
   /** What the room shows of the group; whatever people change there is judged against it. */
   shown: SharedContent;
+  /** The shared document whose letters the room has, if it shows nothing else. */
+  lettered?: GroupDocumentReplicaState | undefined;
   /** Changes on their way from the room into the group. Meanwhile the room stays as it is. */
   busy: number;
   needsMirror: boolean;

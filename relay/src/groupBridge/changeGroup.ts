@@ -100,6 +100,7 @@ async function writeChange(
       change.after.history,
       change.after.deletedPinIds,
       change.observed,
+      change.after.letters,
       isFromRoom ? runtime.persistRoomChange : undefined,
     );
   } catch (error) {

@@ -1,9 +1,7 @@
 import { isAbsentOr, isRecord, isSixDigits, isWholeNumber } from "@vantorel/protocol";
 import {
   type GroupDocumentImportMapping,
-  type GroupSyncNode,
   type GroupSyncState,
-  isClearedTexts,
   isGroupDocumentImportMapping,
   isGroupSyncState,
 } from "@vantorel/protocol/group";
@@ -22,8 +20,6 @@ export interface GroupSyncCheckpoint {
   readonly writer?: number;
   /** How ids changed when this desktop left a group and took its notes along, newest last. A new group's state can't tell. */
   readonly documentImports?: readonly GroupDocumentImportMapping[];
-  /** Live notes that were cleared just now: people may go on with their texts. */
-  readonly clearedTexts?: GroupSyncNode["clearedTexts"];
 }
 
 export const isGroupSyncCheckpoint = (value: unknown): value is GroupSyncCheckpoint =>
@@ -31,7 +27,6 @@ export const isGroupSyncCheckpoint = (value: unknown): value is GroupSyncCheckpo
   value.version === 1 &&
   typeof value.localDeviceId === "string" &&
   isSixDigits(value.roomCode) &&
-  isAbsentOr(value.clearedTexts, isClearedTexts) &&
   isAbsentOr(value.writer, (count) => isWholeNumber(count)) &&
   isGroupSyncState(value.state);
 

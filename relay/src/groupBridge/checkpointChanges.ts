@@ -15,7 +15,7 @@ function nameState({ state: { document } }: GroupSyncCheckpoint): string {
 export function describeChange(before: GroupSyncCheckpoint, after: GroupSyncCheckpoint): string | null {
   const steps = createOperations(before, after);
   const isInDocument = ({ path }: GroupStateDeltaOperation) =>
-    path[0] === "clearedTexts" || (path[0] === "state" && path[1] === "document" && path.length > 2);
+    path[0] === "state" && path[1] === "document" && path.length > 2;
   return steps?.every(isInDocument) ? JSON.stringify([nameState(before), steps]) : null;
 }
 

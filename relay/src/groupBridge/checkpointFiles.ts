@@ -45,7 +45,7 @@ export class CheckpointFiles {
     if (!text || ending !== "") return text && JSON.parse(text.toString());
     const value = await readFormerLog(this.path, text, this.fileSystem);
     if (!isGroupSyncCheckpoint(value)) return value;
-    this.#known = takeInChanges(value, this.log?.changes ?? []);
+    this.#known = forgetClearedTexts(takeInChanges(value, this.log?.changes ?? []));
     return this.#known;
   }
 
@@ -160,3 +160,9 @@ export class CheckpointFiles {
     await this.fileSystem.mkdir(dirname(this.path), { recursive: true, mode: 0o700 });
   }
 }
+
+/** Earlier versions kept texts of notes that were gone. */
+const forgetClearedTexts = ({
+  clearedTexts: _,
+  ...checkpoint
+}: GroupSyncCheckpoint & { clearedTexts?: unknown }): GroupSyncCheckpoint => checkpoint;

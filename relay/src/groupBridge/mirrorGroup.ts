@@ -18,12 +18,16 @@ export function mirrorGroup(bridge: BridgeState): void {
   const isChanged =
     group !== bridge.shown.view.group && peers.isChangedBy(() => peers.followMembers(group.members));
   const { groupBase } = room;
-  const joined = groupBase === undefined ? view : joinToGroup(bridge, readRoomContent(room), groupBase);
+  const joined =
+    groupBase === undefined
+      ? { ...view, letters: runtime.node.readLetters(bridge.lettered) }
+      : joinToGroup(bridge, readRoomContent(room), groupBase);
+  bridge.lettered = groupBase === undefined ? shown.observed.document : undefined;
   // Both may be too much for one document. Then neither is lost: the group's is stored, and the room keeps its own.
   callbacks.onView({ ...view, ...(joined ?? readRoomContent(room)) }, (id) => shown.ids.noteId(id));
   bridge.shown = shown;
   // The base follows the room, never the other way round: what is joined to an older base once more isn't there twice.
-  if (joined && joined !== view) callbacks.onBase(hasSameContent(joined, view) ? undefined : view);
+  if (joined && groupBase !== undefined) callbacks.onBase(hasSameContent(joined, view) ? undefined : view);
   if (isChanged) callbacks.onPeers();
 }
 
@@ -36,5 +40,5 @@ export function joinToGroup(
   const { node, read } = runtime;
   const { view, ids } = read();
   const [present, known] = [renameContent(changed, ids), base && renameContent(base, ids)];
-  return joinRoomContent(view, present, known, parts.now?.(), (note) => node.findOwnWords(note));
+  return joinRoomContent({ ...view, letters: node.readLetters() }, present, known, parts.now?.());
 }

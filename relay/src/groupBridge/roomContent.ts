@@ -3,40 +3,50 @@ import {
   addsContent,
   applyPinTombstones,
   archiveHomelessNotes,
+  createNoteFinder,
   deepEqualSameKeys,
   hasNuvrelNoteContent,
+  haveCommonLetters,
   isValidLiveDocument,
   joinDrawings,
   joinNoteTexts,
+  type Letters,
   type LiveDocument,
   mergeAutoDeletedNotes,
   type NoteJoins,
   type NuvrelNote,
-  type RoomDocumentState,
+  noteTextBundle,
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
   startJoinedTimer,
-  type WrittenText,
 } from "@vantorel/protocol";
 import {
   type GroupDocumentImportMapping,
   type GroupDocumentReplicaState,
   type GroupDocumentView,
+  joinVersions,
   mapGroupDocumentImportedId,
 } from "@vantorel/protocol/group";
-import { joinContinuedNotes } from "../merging/continuedNotes.js";
+import { type JoinTexts, joinContinuedNotes } from "../merging/continuedNotes.js";
+import { hasSameText } from "../merging/textHistory.js";
+import type { GroupRoom } from "../model/group.js";
 
 /** What a room and its group have in common, as either has it. */
-export type RoomContent = GroupDocumentView;
+export interface RoomContent extends GroupDocumentView {
+  /** Of its texts, by note id. */
+  readonly letters?: ReadonlyMap<string, Letters>;
+}
 
 export const readRoomContent = ({
   document,
   autoDeletedNotes: history,
   deletedPinIds,
-}: Readonly<RoomDocumentState>): RoomContent => ({
+  textHistory: { letters },
+}: GroupRoom): RoomContent => ({
   document,
   history,
   deletedPinIds: [...deletedPinIds],
+  letters,
 });
 
 /** Versions don't count, nor which note somebody has open: both are the room's own. */
@@ -53,23 +63,37 @@ const hasSameIds = (left: readonly string[], right: readonly string[]): boolean 
   deepEqualSameKeys(left, right) || deepEqualSameKeys(left.toSorted(), right.toSorted());
 
 /**
- * The group's content with what the room has changed since `origin`. Without that nothing counts as deleted in the
- * room. `findOwnWords` tells what the group's notes have from this room. Null when both don't fit into one document.
+ * The group's content with what the room has changed since `origin`. Without that no note counts as deleted in the room. Null
+ * when both don't fit into one document.
  */
 export function joinRoomContent(
   group: RoomContent,
   changed: RoomContent,
   origin: RoomContent | null,
   now: number = Date.now(),
-  findOwnWords: (note: NuvrelNote) => WrittenText = () => [],
 ): RoomContent | null {
   const { room, base } = shareLiveNote(group, dropVoidClearing(group, changed, origin, now), origin);
   const deletedPinIds = new Set([...group.deletedPinIds, ...room.deletedPinIds]);
   const current = applyPinTombstones(group.document, deletedPinIds);
   const homeless: NuvrelNote[] = [];
+  const letters = new Map<string, Letters>();
+  const joinKnownTexts: JoinTexts = (notes) => {
+    const { base, current, incoming } = notes;
+    const [ours, theirs] = [group, changed].map((side) => side.letters?.get(current.id));
+    if (!ours || theirs?.runs.length !== incoming.text.length) return undefined;
+    if (base.text !== "" && !haveCommonLetters(ours, theirs)) return undefined;
+    const joined = joinVersions(
+      { value: noteTextBundle(current), letters: ours },
+      { value: noteTextBundle(incoming), letters: { ...theirs, ground: ours.ground } },
+    );
+    if (joined) letters.set(current.id, joined.letters);
+    return joined && { ...joined.value, attachments: [...joined.value.attachments] };
+  };
   const joins: NoteJoins = {
-    // What is written at the next start may have got through before the last one ended.
-    joinTexts: (notes) => joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null,
+    joinTexts(notes) {
+      const joined = joinKnownTexts(notes);
+      return joined === undefined ? (joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null) : joined;
+    },
     joinDrawings,
     deletedPinIds,
     keepElsewhere: (note) => void homeless.push(note),
@@ -77,7 +101,7 @@ export function joinRoomContent(
   const joined = base
     ? reconcileStaleDocument(current, room.document, base.document, joins)
     : reconcileUnknownStaleDocument(
-        ...joinContinuedNotes(current, room.document, findOwnWords),
+        ...joinContinuedNotes(current, room.document, joinKnownTexts),
         deletedPinIds,
         group.history,
       );
@@ -101,7 +125,17 @@ export function joinRoomContent(
     document,
     history: [...archiveHomelessNotes(history, homeless)],
     deletedPinIds: [...deletedPinIds],
+    letters: new Map([...lettersOf(document, changed), ...lettersOf(document, group), ...letters]),
   };
+}
+
+/** The letters of the notes that a document has with the same text. */
+function lettersOf({ live, pins }: LiveDocument, { document, letters }: RoomContent): [string, Letters][] {
+  const find = createNoteFinder(document);
+  return [live, ...pins].flatMap((note, place) => {
+    const [known, own] = [find(note.id, place), letters?.get(note.id)];
+    return known && own && hasSameText(known, note) ? [[note.id, own]] : [];
+  });
 }
 
 /** What people wrote in notes that were deleted meanwhile by somebody who hadn't seen it. */
@@ -215,7 +249,7 @@ export function findPresentIds(
 }
 
 export function renameContent(
-  { document, history, deletedPinIds }: RoomContent,
+  { document, history, deletedPinIds, letters }: RoomContent,
   ids: PresentIds,
 ): RoomContent {
   const rename = createRename(document, ids);
@@ -223,6 +257,12 @@ export function renameContent(
     document: renameDocument(document, ids),
     history: history.map((entry) => ({ ...entry, id: ids.entryId(entry.id), note: rename(entry.note) })),
     deletedPinIds: deletedPinIds.map(ids.hiddenNoteId),
+    letters: new Map(
+      [document.live, ...document.pins].flatMap((note) => {
+        const own = letters?.get(note.id);
+        return own ? [[rename(note).id, own]] : [];
+      }),
+    ),
   };
 }
 

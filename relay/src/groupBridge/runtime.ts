@@ -37,16 +37,14 @@ export function openRuntime(
     };
   const onError = whileActive(callbacks.onError);
 
-  const { clearedTexts, ...opened } = checkpoint;
   const persist = (state: GroupSyncState, isFromRoom?: boolean) =>
-    files.follow({ ...opened, state, ...readClearedTexts(node) }, isFromRoom);
+    files.follow({ ...checkpoint, state }, isFromRoom);
   const node = new GroupSyncNode({
     initialState: checkpoint.state,
     localDeviceId,
     createId: createFreshId,
     now: parts.now,
     writer: checkpoint.writer,
-    clearedTexts,
     persist: (state) => persist(state),
     whenSafe: () => files.whenSafe(),
     onState() {
@@ -120,9 +118,6 @@ export function openRuntime(
   };
   return runtime;
 }
-
-const readClearedTexts = ({ clearedTexts }: GroupSyncNode): Pick<GroupSyncCheckpoint, "clearedTexts"> =>
-  clearedTexts.length > 0 ? { clearedTexts } : {};
 
 function readContent(
   { shared, sharedView: view }: GroupSyncNode,

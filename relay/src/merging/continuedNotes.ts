@@ -3,27 +3,30 @@ import {
   createNoteFinder,
   joinDrawings,
   type LiveDocument,
+  type NoteTextBundle,
   type NuvrelNote,
-  type WrittenText,
 } from "@vantorel/protocol";
-import { joinSameTexts } from "./joinRepeatedTexts.js";
+
+type NoteVersions = Record<"base" | "current" | "incoming", NuvrelNote>;
+
+/** Null when the texts are too much for one note, undefined when nobody knows what they have in common. */
+export type JoinTexts = (notes: NoteVersions) => NoteTextBundle | null | undefined;
 
 /**
  * Both documents, with one version of each note in which the client has gone on. Nobody knows what it began with, and its
  * own would count as a second one: who is removed from a group in the middle of a sentence, and goes on writing it, would
- * find it whole in a pin besides. `findKnownWords` tells what of a note the client must have known.
+ * find it whole in a pin besides.
  */
 export function joinContinuedNotes(
   current: LiveDocument,
   incoming: LiveDocument,
-  findKnownWords: (note: NuvrelNote) => WrittenText = () => [],
+  joinTexts: JoinTexts = () => undefined,
 ): [current: LiveDocument, incoming: LiveDocument] {
   const find = createNoteFinder(incoming);
   const joined = new Map<string, NuvrelNote>();
   for (const [place, note] of [current.live, ...current.pins].entries()) {
     const theirs = find(note.id, place);
-    const goesOn =
-      theirs && (takeContinued(note, theirs) ?? joinContinued(note, theirs, findKnownWords(note)));
+    const goesOn = theirs && (takeContinued(note, theirs) ?? joinContinued(note, theirs, joinTexts));
     if (goesOn) joined.set(note.id, goesOn);
   }
   const follow = (note: NuvrelNote) => joined.get(note.id) ?? note;
@@ -43,12 +46,12 @@ const takeContinued = (current: NuvrelNote, incoming: NuvrelNote): NuvrelNote | 
 function joinContinued(
   current: NuvrelNote,
   incoming: NuvrelNote,
-  known: WrittenText,
+  joinTexts: JoinTexts,
 ): NuvrelNote | undefined {
   if (incoming.text === current.text) return undefined;
   const { richText: _, ...rest } = incoming.updatedAt < current.updatedAt ? current : incoming;
   const notes = { base: { ...rest, text: "", attachments: [], drawings: [] }, current, incoming };
-  const texts = joinSameTexts(notes, known)?.bundle;
+  const texts = joinTexts(notes);
   const drawings = texts && joinDrawings(notes);
   return drawings ? { ...rest, ...texts, drawings } : undefined;
 }

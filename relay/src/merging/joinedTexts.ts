@@ -6,6 +6,7 @@ import {
   findCommonLetters,
   findNote,
   findRunsBetween,
+  findSeen,
   findTextChanges,
   findWritten,
   holdsRuns,
@@ -17,6 +18,7 @@ import {
   type LiveDocument,
   type NoteJoins,
   type NuvrelNote,
+  noteTextBundle,
   Runs,
   type TextChange,
   type TextRun,
@@ -27,6 +29,7 @@ import type { Submission } from "./submissions.js";
 import {
   beginLetters,
   findLetters,
+  findName,
   findPresentLetters,
   hasLength,
   hasSameText,
@@ -68,7 +71,8 @@ export class JoinedTexts implements NoteJoins {
 
   constructor(
     readonly start: StartedSubmission,
-    readonly clientId: string,
+    /** Who has written what is new. */
+    readonly author: string,
   ) {}
 
   readonly joinDrawings = joinDrawings;
@@ -83,41 +87,58 @@ export class JoinedTexts implements NoteJoins {
   };
 
   readonly joinTexts: NoteJoins["joinTexts"] = (notes) => {
-    const { base, current } = notes;
+    const { base, current, incoming } = notes;
     const present = findPresentLetters(this.start.textHistory, current);
-    const known = this.#findBase(base, current, present);
+    const letters = this.#findLetters(base, current, present);
+    const isGone = letters?.ground !== present.ground && current.text === "" && base.text !== "";
+    if (letters && isGone && hasLength(letters, base.text)) {
+      // Whoever is writing in a text that the timer has cleared has all of it back.
+      const { runs } = this.#write(letters, findTextChanges(base, incoming, this.#findOwn(letters)), present);
+      const ofClient = { ground: present.ground, runs, seen: findSeen(runs) };
+      this.#joined.set(base.id, { ofRoom: ofClient, ofClient });
+      return noteTextBundle(incoming);
+    }
+    const known = this.#findBase(base, current, present, letters);
     if (!known) {
       // What the relay has forgotten, the client may send again.
       this.#forgotten.add(base.id);
       return joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null;
     }
-    const { letters, kept } = known;
-    const joined = joinNoteTexts(notes, { kept, findWritten: this.#findOwn(letters) });
+    const joined = joinNoteTexts(notes, { kept: known.kept, findWritten: this.#findOwn(known.letters) });
     if (!joined) return null;
-    const ofClient = this.#write(letters, joined.changes, present);
+    const written = this.#write(known.letters, joined.changes, present);
+    const ofClient = { ...written, ground: present.ground };
     const runs = joinRuns(joined.kept, present, ofClient);
     const ofRoom = { ...present, runs, seen: joinSeen(present, ofClient) };
     this.#joined.set(base.id, { ofRoom, ofClient });
     return joined.bundle;
   };
 
-  /** The letters that the client began with, and what the room still has of them. */
+  /** The letters that the client began with. */
+  #findLetters(base: NuvrelNote, current: NuvrelNote, present: Letters): Letters | undefined {
+    const { baseTexts, textHistory } = this.start;
+    const { originVersion = -1 } = baseTexts;
+    const own = baseTexts.letters.get(base.id);
+    const exact = own === undefined ? findLetters(textHistory, base, originVersion, present) : own;
+    return exact ?? this.#recallBase(base, current, present);
+  }
+
+  /** The same, and what the room still has of them. */
   #findBase(
     base: NuvrelNote,
     current: NuvrelNote,
     present: Letters,
+    letters: Letters | undefined,
   ): { letters: Letters; kept: readonly TextRun[] } | undefined {
-    const { baseTexts, renames, textHistory } = this.start;
-    const { originVersion = -1 } = baseTexts;
-    const own = baseTexts.letters.get(base.id);
-    const exact = own === undefined ? findLetters(textHistory, base, originVersion, present) : own;
-    const letters = exact ?? this.#recallBase(base, current, present);
     if (letters && base.text === "") return { letters: { ...present, runs: Runs.of([]) }, kept: [] };
-    if (letters?.ground !== present.ground) return undefined;
+    if (!letters) return undefined;
     const kept = findCommonLetters(letters, present);
-    if (hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text)) return { letters, kept };
+    const isSame = letters.ground === present.ground;
+    const isSound = hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text);
+    // Somebody else may have brought back a text that the timer had cleared.
+    if (isSound && (isSame || kept.length > 0)) return { letters, kept };
     // A note with another id is another one, as after the timer: whoever writes on in it has all of it back.
-    if ([...renames.values()].includes(base.id)) return undefined;
+    if (!isSame || [...this.start.renames.values()].includes(base.id)) return undefined;
     // A power cut took that version, and what the room lacks of it is gone.
     const compared = this.#compare(present, current, base);
     return { letters: compared, kept: findCommonLetters(compared, present) };
@@ -151,19 +172,23 @@ export class JoinedTexts implements NoteJoins {
   #findOwn =
     (letters: Letters): FindWritten =>
     (start, end) =>
-      findWritten(letters, (author) => isNameOf(this.clientId, author), start, end);
+      findWritten(letters, (name) => isNameOf(this.author, name), start, end);
 
-  /** A text after the client's changes. Its new letters have numbers that the room's text has never had. */
-  #write(letters: Letters, changes: readonly TextChange[], { seen }: Letters): Letters {
-    const name =
-      [...seen.keys()].find((author) => isNameOf(this.clientId, author)) ??
-      nameAuthor(this.#version, this.clientId);
-    return writeLetters(letters, changes, name, (seen.get(name) ?? -1) + 1);
+  /** A text after the client's changes. Its new letters have numbers that neither it nor the room's text has had. */
+  #write(letters: Letters, changes: readonly TextChange[], present: Letters): Letters {
+    const name = findName(present, this.#version, this.author);
+    const last = Math.max(letters.seen.get(name) ?? -1, present.seen.get(name) ?? -1);
+    return writeLetters(letters, changes, name, last + 1);
+  }
+
+  /** The name of letters whose author nobody knows. */
+  get #unknown(): string {
+    return nameAuthor(this.#version, this.author.slice(this.author.indexOf(" ")));
   }
 
   /** The letters of a text of which nobody knows more than that it's a version of another one. */
   #compare = (letters: Letters, known: NuvrelNote, note: NuvrelNote): Letters =>
-    writeLetters(letters, findTextChanges(known, note), nameAuthor(this.#version));
+    writeLetters(letters, findTextChanges(known, note), this.#unknown);
 
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledTexts {
@@ -199,7 +224,7 @@ export class JoinedTexts implements NoteJoins {
     const present = before && findPresentLetters(textHistory, before);
     const ofRoom = present
       ? this.#write(present, findTextChanges(before, after, this.#findOwn(present)), present)
-      : beginLetters(nameAuthor(this.#version), after);
+      : beginLetters(this.#unknown, after);
     if (hasSameText(submitted, after))
       return { ofRoom, ofClient: baseTexts.originVersion === undefined ? undefined : ofRoom };
     if (this.#forgotten.has(submitted.id)) return { ofRoom, ofClient: null };

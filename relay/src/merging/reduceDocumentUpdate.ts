@@ -28,6 +28,7 @@ import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.j
 import { fitIntoRoom } from "./fitIntoRoom.js";
 import { JoinedTexts, type SettledTexts } from "./joinedTexts.js";
 import type { Submission } from "./submissions.js";
+import { ALONE, authorOf } from "./textHistory.js";
 
 /** What the room becomes when it takes a submission. */
 export interface DocumentUpdate extends SettledTexts {
@@ -54,11 +55,12 @@ export function reduceDocumentUpdate(
   message: DocumentUpdateMessage,
   last: Submission | undefined,
   now: number,
+  computer = ALONE,
 ): DocumentUpdate | { refusal: string } {
   if (message.baseDocument && message.baseDocument.version > room.document.version)
     return { refusal: "Document base version is invalid." };
   const start = findBase(room, message, last);
-  const texts = new JoinedTexts(start, message.clientId);
+  const texts = new JoinedTexts(start, authorOf(computer, message.clientId));
   const sides = [start.current, start.submitted];
   const merged = startJoinedTimer(mergeSubmission(room, message, start, texts, now), sides, now);
   const settled = settleDocument(room, message, start, merged, texts, now);

@@ -1,9 +1,12 @@
 import {
   createNoteFinder,
   findNote,
+  findRunChanges,
   findTextChanges,
+  hasSeenLetters,
   type Letters,
   type LiveDocument,
+  MAX_LETTERS,
   type NuvrelNote,
   Runs,
   writeLetters,
@@ -29,16 +32,18 @@ export interface TextStep {
   readonly noteId: string;
   /** The id that the note had before. */
   readonly formerId?: string;
-  /** The letters that it had before; null where the text has nothing to do with that one. */
+  /** The letters that it had before, maybe of another text; null where there was none. */
   readonly before?: Letters | null;
 }
 
 /** What whoever changed the texts knows of that; the rest is found by comparing. */
 export interface KnownTexts {
   /** By note id. */
-  letters?: ReadonlyMap<string, Letters>;
+  letters?: ReadonlyMap<string, Letters> | undefined;
+  /** Those that the room's group has by other names, or that it has where the room has others. */
+  shared?: ReadonlyMap<string, Letters> | undefined;
   /** Of notes that got another id, the former one. */
-  formerIds?: ReadonlyMap<string, string>;
+  formerIds?: ReadonlyMap<string, string> | undefined;
 }
 
 /** Far more than change while somebody is away for a moment. */
@@ -65,7 +70,7 @@ export function beginLetters(ground: string, { text: { length } }: NuvrelNote): 
   return {
     ground,
     runs: Runs.of([{ author: ground, first: 0, length }]),
-    seen: new Map([[ground, length - 1]]),
+    seen: new Map(length > 0 ? [[ground, length - 1]] : []),
   };
 }
 
@@ -86,15 +91,15 @@ export function findLetters(
 ): Letters | undefined {
   if (version < since) return undefined;
   let { id } = note;
-  let { runs } = present;
+  let letters = present;
   for (let index = steps.length - 1; index >= 0 && steps[index]!.version > version; index--) {
     const { noteId, formerId, before } = steps[index]!;
     if (noteId !== id) continue;
     if (before === null) return note.text === "" ? { ...present, runs: Runs.of([]) } : undefined;
-    if (before) runs = before.runs;
+    letters = before ?? letters;
     id = formerId ?? id;
   }
-  return runs === present.runs ? present : { ...present, runs };
+  return letters.ground === present.ground ? { ...present, runs: letters.runs } : letters;
 }
 
 /** The history with notes of that document under other ids, from a later version on. */
@@ -120,42 +125,85 @@ export function followTexts(
   history: TextHistory,
   before: LiveDocument,
   after: LiveDocument,
-  { letters: known, formerIds = new Map() }: KnownTexts = {},
+  { letters: known, shared, formerIds = new Map() }: KnownTexts = {},
+  computer = ALONE,
 ): TextHistory {
   const { version } = after;
+  const author = authorOf(computer);
   const renamed = renameTexts(history, before, formerIds, version);
   const letters = new Map<string, Letters>();
   const steps = [...renamed.steps];
+  let isChanged = renamed !== history;
   const findFormer = createNoteFinder(before);
   for (const [place, note] of [after.live, ...after.pins].entries()) {
     const { id, text } = note;
     const previous = findFormer(formerIds.get(id) ?? id, place);
-    if (previous ? hasSameText(previous, note) : text === "") {
-      const same = previous && renamed.letters.get(id);
-      if (same) letters.set(id, same);
+    const present = previous && renamed.letters.get(id);
+    const isSame = previous ? hasSameText(previous, note) : text === "";
+    const theirs = shared?.get(id);
+    if (isSame && !theirs) {
+      if (present) letters.set(id, present);
       continue;
     }
     const earlier = previous && findPresentLetters(renamed, { ...previous, id });
     const compared = () =>
       earlier && text !== ""
-        ? writeLetters(earlier, findTextChanges(previous, note))
-        : beginLetters(nameAuthor(version), note);
-    const told = known?.get(id);
+        ? writeLetters(earlier, findTextChanges(previous, note), findName(earlier, version, author))
+        : beginLetters(nameAuthor(version, author), note);
+    const told = known?.get(id) ?? (theirs && goOn(theirs, earlier, nameAuthor(version, author)));
     // The merge may have gone on from there.
     const next = told && hasLength(told, text) ? told : compared();
     letters.set(id, next);
-    steps.push({ version, noteId: id, before: earlier?.ground === next.ground ? earlier : null });
+    isChanged = true;
+    // A text that nobody has touched here just gets the names that its letters have in the group.
+    if (!isSame || present) steps.push({ version, noteId: id, before: earlier ?? null });
   }
-  if (steps.length === history.steps.length) return history;
+  if (!isChanged) return history;
   const dropped = steps.slice(0, -MAX_STEPS).at(-1);
   return { since: dropped?.version ?? history.since, letters, steps: steps.slice(-MAX_STEPS) };
 }
 
-/**
- * The name of the letters that a client types in a note, or of those whose author nobody knows. Two notes may become one: so it
- * tells since when.
- */
-export const nameAuthor = (version: number, clientId = ""): string => `${version}:${clientId}`;
+/** The letters that a group has, as those of the text before if they go on from there. */
+const goOn = (letters: Letters, earlier: Letters | undefined, ground: string): Letters => ({
+  ...letters,
+  ground: earlier && hasSeenLetters(letters, earlier) ? earlier.ground : ground,
+});
 
-export const isNameOf = (clientId: string, name: string): boolean =>
-  name.slice(name.indexOf(":") + 1) === clientId;
+/** Those of a group's letters that the room hasn't by the same names. */
+export const findNewLetters = (
+  { letters }: TextHistory,
+  shared: ReadonlyMap<string, Letters>,
+): ReadonlyMap<string, Letters> =>
+  new Map(
+    [...shared].filter(([id, theirs]) => {
+      const ours = letters.get(id);
+      return !ours || !hasSeenLetters(ours, theirs) || findRunChanges(ours, theirs).length > 0;
+    }),
+  );
+
+/** Stands for a computer that shares no letters with others. */
+export const ALONE = "room";
+
+/** Who writes on a computer; without a client, nobody knows. Other computers may have clients of the same ids. */
+export const authorOf = (computer: string, clientId = ""): string =>
+  `${clientId.replaceAll(" ", "_")} ${computer}`;
+
+/** The name of the letters that somebody types in a note. Two notes may become one: so it tells since when. */
+export const nameAuthor = (version: number, author: string): string => `${version}:${author}`;
+
+export const isNameOf = (author: string, name: string): boolean =>
+  name.slice(name.indexOf(":") + 1) === author;
+
+/**
+ * The name under which somebody goes on in a text. One from before another text took its place may have letters that aren't
+ * here: in the note that the timer has cleared, or in what he has written on another computer meanwhile.
+ */
+export function findName({ ground, seen }: Letters, version: number, author: string): string {
+  const isOpen = (name: string) => name === ground || versionOf(name) > versionOf(ground);
+  for (const [name, last] of seen)
+    if (isNameOf(author, name) && isOpen(name) && last < MAX_LETTERS) return name;
+  return nameAuthor(version, author);
+}
+
+/** Since when a name has been used. */
+const versionOf = (name: string): number => Number(/^(\d+):/.exec(name)?.[1] ?? 0);

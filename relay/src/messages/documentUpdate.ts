@@ -35,7 +35,13 @@ export function updateDocument(request: ClientRequest, received: MessageOf<"docu
   // After a lost connection a client goes through its changes again. The room may have more of them by now.
   if (message.transient && !goesOn && isOvertaken(input.message.document, input.last))
     return broadcast(room, describeDocument(relay, room, clientId, message.transient));
-  const update = reduceDocumentUpdate(input.room, input.message, input.last, relay.options.now());
+  const update = reduceDocumentUpdate(
+    input.room,
+    input.message,
+    input.last,
+    relay.options.now(),
+    relay.options.groupSync?.localFingerprintBase64,
+  );
   if ("refusal" in update) return answerError(request, update.refusal);
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;

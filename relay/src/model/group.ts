@@ -1,5 +1,6 @@
 import type {
   AutoDeletedNote,
+  Letters,
   LiveDocument,
   PairingGroupState,
   PendingManualPairing,
@@ -21,6 +22,8 @@ import type { WebSocket } from "ws";
 export interface GroupRoom extends Readonly<RoomDocumentState> {
   readonly code: string;
   readonly group: PairingGroupState;
+  /** Of the texts as they are now, by note id. */
+  readonly textHistory: { readonly letters: ReadonlyMap<string, Letters> };
   readonly groupBase?: GroupDocumentView | null;
 }
 
@@ -30,6 +33,8 @@ export interface GroupSyncView {
   document: LiveDocument;
   history: AutoDeletedNote[];
   deletedPinIds: string[];
+  /** By note id, those of the texts that may have changed since the last view. */
+  letters?: ReadonlyMap<string, Letters>;
 }
 
 export interface GroupSyncNode {

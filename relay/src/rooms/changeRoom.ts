@@ -39,10 +39,15 @@ export function changeRoom(
   const document = change.document && dropIdleDeadline(withOwnVersion(change.document, room));
   const groupBase = findGroupBase(relay, room);
   const { autoDeletedNotes: historyBefore } = room;
-  if (!document) Object.assign(room, change);
-  else {
-    const textHistory = followTexts(room.textHistory, room.document, document, texts);
-    Object.assign(room, change, { document, textHistory });
+  const textHistory = followTexts(
+    room.textHistory,
+    room.document,
+    document ?? room.document,
+    texts,
+    relay.options.groupSync?.localFingerprintBase64,
+  );
+  Object.assign(room, change, document && { document }, { textHistory });
+  if (document) {
     rememberDocumentVersion(room);
     scheduleAutoDelete(relay, room);
   }

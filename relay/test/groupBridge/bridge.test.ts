@@ -1,11 +1,11 @@
-import { readFileSync, rmSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
-import { type DocumentUpdateMessage, IS_IN_HISTORY } from "@vantorel/protocol";
+import { type DocumentUpdateMessage, IS_IN_HISTORY, type LiveDocument } from "@vantorel/protocol";
 import { afterEach, expect, test, vi } from "vitest";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
 import { updatePresence } from "../../src/messages/presence.js";
-import { changeRoom } from "../../src/rooms/changeRoom.js";
+import { autoDeleteNote, changeRoom } from "../../src/rooms/changeRoom.js";
 import { cancelScheduledPersistence, persistNow } from "../../src/state/persistence.js";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
@@ -278,6 +278,54 @@ test("what a window sends again after a kill is there once", async () => {
   expect(one.room.document.live.text).toBe("Milk eggs ");
 });
 
+/** What the desktop's window types into the live note that it began with. */
+function writeLive(desktop: Desktop, baseDocument: LiveDocument, text: string): Promise<void> {
+  const live = { ...baseDocument.live, text, updatedAt: Date.now() };
+  return submit(desktop, { document: { ...baseDocument, live, active: live }, baseDocument });
+}
+
+async function showsOnAll(all: readonly Desktop[], text: string): Promise<void> {
+  await vi.waitFor(() => expect(all.map(({ room }) => room.document.live.text)).toEqual(all.map(() => text)));
+}
+
+test("two who are writing in the live note when its time is over have its text in the next one once", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  const autoClearDeadline = Date.now() + 20_000;
+  await one.edit((document) => {
+    const live = { ...document.live, text: "Milk" };
+    return { ...document, live, active: live, autoClearSeconds: 15, autoClearDeadline };
+  });
+  await showsOnAll([one, two], "Milk");
+  const bases = [one.room.document, two.room.document] as const;
+  for (const desktop of [one, two]) desktop.now = () => autoClearDeadline;
+  autoDeleteNote(one.relay, one.room, autoClearDeadline);
+  await showsOnAll([one, two], "");
+  one.network.setOnline(one.deviceId, false);
+  await writeLive(one, bases[0], "Milk, bread");
+  await writeLive(two, bases[1], "2 Milk");
+  one.network.setOnline(one.deviceId, true);
+  await showsOnAll([one, two], "2 Milk, bread");
+});
+
+test("words that two paste at once stay whole when a third one has paired again", async () => {
+  const [one, two, three] = (await startDesktops(3)) as [Desktop, Desktop, Desktop];
+  await pair(one, two);
+  await pair(one, three);
+  await one.type("hello ");
+  await showsOnAll([one, two, three], "hello ");
+  await two.bridge.node.remove(two.deviceId);
+  await vi.waitFor(() => expect(two.members).not.toContain("pc1"));
+  two.enterRoom("222222");
+  await openGroupAt(two, Date.now());
+  await pair(one, two);
+  for (const { deviceId, network } of [one, three]) network.setOnline(deviceId, false);
+  await one.type("help ");
+  await three.type("held ");
+  for (const { deviceId, network } of [one, three]) network.setOnline(deviceId, true);
+  await vi.waitFor(() => expect(one.room.document.live.text).toMatch(/^hello (help held|held help) $/));
+});
+
 test("what was cleared before a restart and is deleted from the history after it is gone from the group's file", async () => {
   const [desktop] = (await startDesktops(1)) as [Desktop];
   await desktop.type("password");
@@ -292,7 +340,9 @@ test("what was cleared before a restart and is deleted from the history after it
   });
   const readFile = () => readFileSync(desktop.stateFile, "utf8");
   await desktop.bridge.close();
-  expect(JSON.parse(readFile()).clearedTexts).toHaveLength(1);
+  // Earlier versions kept it there as well.
+  const clearedTexts = [{ actor: "cleared", counter: 0, value: { text: live.text, attachments: [] } }];
+  writeFileSync(desktop.stateFile, JSON.stringify({ ...JSON.parse(readFile()), clearedTexts }));
   await persistNow(desktop.relay);
   await desktop.start();
   await change({ autoDeletedNotes: [] });

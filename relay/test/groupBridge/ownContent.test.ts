@@ -136,7 +136,7 @@ test("a desktop that was off clears no note in which others have written since i
   const live = { ...base.live, text: "Eggs, salt!" };
   const { relay, room } = one;
   const document = { ...base, live, active: live };
-  const message = { type: "document:update", document, baseDocument: base };
+  const message = { type: "document:update", clientId: "window", document, baseDocument: base };
   await runInMutationScope(relay, room, () =>
     updateDocument({ relay, room, clientId: "window" } as never, message as never),
   );

@@ -1,4 +1,4 @@
-import { EMPTY_DOCUMENT, expireAutoClear } from "@vantorel/protocol";
+import { EMPTY_DOCUMENT, expireAutoClear, findSeen, Runs } from "@vantorel/protocol";
 import {
   createGroupDocumentReplica,
   forkGroupDocumentReplica,
@@ -59,6 +59,19 @@ test.each([
   const joined = joinRoomContent(clearAt(write("n", text), deadline), room, base, 20)!;
   expect(joined.document.live.text).toBe(left);
   expect(joined.history).toEqual(left === "" ? room.history : []);
+});
+
+test("a word that had reached the group before a kill is there once, whatever letters it has in common with others", () => {
+  type Part = [author: string, first: number, text: string];
+  const writeParts = (...parts: Part[]): RoomContent => {
+    const runs = Runs.of(parts.map(([author, first, { length }]) => ({ author, first, length })));
+    const letters = new Map([["live", { ground: "", runs, seen: findSeen(runs) }]]);
+    return { ...write("live", parts.map(([, , text]) => text).join("")), letters };
+  };
+  const base = writeParts(["a", 0, "x to "]);
+  const room = writeParts(["a", 0, "x to "], ["b", 0, "two "]);
+  const group = writeParts(["a", 0, "x "], ["c", 0, "milk "], ["a", 2, "to "], ["b", 0, "two "]);
+  expect(joinRoomContent(group, room, base)!.document.live.text).toBe("x milk to two ");
 });
 
 test("what was written in a note that the group has deleted meanwhile goes into the history", () => {

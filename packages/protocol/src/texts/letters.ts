@@ -6,7 +6,6 @@ import {
   type WrittenText,
 } from "../editing/threeWayNote/textRuns.js";
 import { isWholeNumber } from "../values/primitives.js";
-import { rememberEach } from "../values/rememberEach.js";
 import { type LetterRun, type RunChange, Runs } from "./runs.js";
 
 /** A text's letters as they are stored. */
@@ -39,11 +38,23 @@ export interface Letters {
 /** Who typed the letters of a name. One has several of them, each with something else before its only blank. */
 export const actorOf = (name: string): string => name.slice(name.indexOf(" ") + 1);
 
+/** Nobody types so many under one name. A number beyond was forged, and could be counted on no further. */
+export const MAX_LETTERS = 2 ** 52;
+
 /** Beyond them, a text no longer tells its letters. */
 const MAX_RUNS = 20_000;
 
 /** The letters of a version. One that doesn't tell them is the ground on which others go on. */
 export function readLetters(version: StoredText): Letters {
+  const known = readBefore.get(version) ?? parseVersion(version);
+  readBefore.set(version, known);
+  return known;
+}
+
+/** Versions are never altered, and to read one takes long. */
+const readBefore = new WeakMap<StoredText, Letters>();
+
+function parseVersion(version: StoredText): Letters {
   const { actor, counter, value } = version;
   const told = version.letters && parseLetters(actor, value.text.length, version.letters);
   if (told) return told;
@@ -54,9 +65,6 @@ export function readLetters(version: StoredText): Letters {
     seen: new Map([[ground, value.text.length - 1]]),
   };
 }
-
-/** What has been in a text. Each key asks it several times, and to read the runs takes long. */
-export const readSeen = rememberEach((version: StoredText) => readLetters(version).seen);
 
 /** Null when a peer's record makes no sense. */
 function parseLetters(actor: string, length: number, stored: TextLetters): Letters | null {
@@ -86,7 +94,16 @@ function parseLetters(actor: string, length: number, stored: TextLetters): Lette
   }
 }
 
-export function storeLetters(actor: string, { ground, runs, seen }: Letters): TextLetters | undefined {
+/** A version with its letters, as far as they can be stored. */
+export function withLetters<Version extends StoredText>(version: Version, letters: Letters): Version {
+  const stored = storeLetters(version.actor, letters);
+  if (!stored) return version;
+  const lettered = { ...version, letters: stored };
+  readBefore.set(lettered, letters);
+  return lettered;
+}
+
+function storeLetters(actor: string, { ground, runs, seen }: Letters): TextLetters | undefined {
   const all = [...runs];
   if (all.length > MAX_RUNS) return undefined;
   const authors = [...seen.keys()].filter((name) => name !== actor && name !== ground).sort();
@@ -119,6 +136,18 @@ export function writeLetters(
 /** Whether a text has taken in, or given up, every letter of another one. */
 export const hasSeenLetters = ({ seen }: Letters, other: Letters): boolean =>
   [...other.seen].every(([author, last]) => last === -1 || (seen.get(author) ?? -1) >= last);
+
+/** Whether there is a letter that both texts have had. */
+export const haveCommonLetters = ({ seen }: Letters, other: Letters): boolean =>
+  [...other.seen].some(([author, last]) => Math.min(last, seen.get(author) ?? -1) >= 0);
+
+/** What a text must have had, to have these letters. */
+export function findSeen(runs: Runs): Letters["seen"] {
+  const seen = new Map<string, number>();
+  for (const { author, first, length } of runs)
+    seen.set(author, Math.max(seen.get(author) ?? -1, first + length - 1));
+  return seen;
+}
 
 /** What either text has had. */
 export function joinSeen({ seen }: Letters, other: Letters): Letters["seen"] {

@@ -1,8 +1,6 @@
 import type { AutoDeletedNote, LiveDocument, PairingGroupState } from "../../document/types.js";
 import { IS_IN_HISTORY } from "../../editing/gatherNotes.js";
-import type { WrittenText } from "../../editing/threeWayNote/textRuns.js";
-import type { NuvrelNote } from "../../note/types.js";
-import { actorOf } from "../../texts/letters.js";
+import { type Letters, readLetters } from "../../texts/letters.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { rememberEach } from "../../values/rememberEach.js";
 import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
@@ -37,17 +35,16 @@ import { documentActorsOf, findActiveMember, findCarrier, PeerClocks } from "./p
 import type { ReplicaConnection } from "./replica/channelPeer.js";
 import type { ChangeSource } from "./replica/channelState.js";
 import { freezeDeep } from "./replica/freezeDeep.js";
-import { ClearedTexts } from "./texts/clearedTexts.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
-import { findWordsOf } from "./texts/findWordsOf.js";
 import {
   BroughtTexts,
   continueClearedNote,
+  findShown,
   joinHiddenTexts,
   keepUnreadTexts,
   keepUnseenNotes,
-  RecentTexts,
 } from "./texts/keepTexts.js";
+import { takeLetters } from "./texts/roomLetters.js";
 
 const ENROLLMENT_CHANGED = "This pending group enrollment was removed or changed. Scan a fresh pairing code.";
 
@@ -60,8 +57,6 @@ export interface GroupSyncNodeOptions {
   readonly createId: () => string;
   /** Under which of its names this computer writes: it needs another one where it may have lost what others know. */
   readonly writer?: number;
-  /** What `clearedTexts` was when the state was stored. */
-  readonly clearedTexts?: ClearedTexts["stored"];
   /** Stores the state, which counts from then on. Others hear of it when it is safe. */
   readonly persist: PersistState;
   /** Resolves when a power cut can't take what is stored by now; undefined when it can't already. */
@@ -93,15 +88,12 @@ export class GroupSyncNode {
   readonly #options: GroupSyncNodeOptions;
   readonly #channel: GroupReplicaChannel<GroupSyncState>;
   readonly #clocks = new PeerClocks();
-  readonly #recent = new RecentTexts();
-  readonly #cleared: ClearedTexts;
   readonly #brought = new BroughtTexts();
   #controlCommitHandler: PersistState | undefined;
   #isClosed = false;
 
   constructor(options: GroupSyncNodeOptions) {
     this.#options = options;
-    this.#cleared = new ClearedTexts(options.clearedTexts);
     const { createId, now, onPeer } = options;
     this.#channel = new GroupReplicaChannel<GroupSyncState>({
       initialState: normalizeGroupSyncStateMappings(options.initialState),
@@ -153,11 +145,6 @@ export class GroupSyncNode {
     return this.#channel.safe;
   }
 
-  /** The last live notes that are gone; to be stored with each state that `persist` gets. */
-  get clearedTexts(): ClearedTexts["stored"] {
-    return this.#cleared.stored;
-  }
-
   get view(): GroupSyncView {
     return this.viewFrom(this.#channel.shared);
   }
@@ -172,16 +159,15 @@ export class GroupSyncNode {
     return deepCopy({ ...materializeGroupControlReplica(state.control), ...readView(state.document) });
   }
 
-  /** The stretches of a note that this computer wrote. None where the note has another text in the group. */
-  findOwnWords({ id, text }: NuvrelNote): WrittenText {
-    const { localDeviceId } = this.#options;
-    const { shared } = this.#channel;
-    const note = entryOf(shared.document.notes, id);
-    const member = findActiveMember(shared, ({ deviceId }) => deviceId === localDeviceId);
-    if (!note || !member) return [];
-    const own = documentActorsOf(shared, member);
-    const { value, written } = findWordsOf(note, (name) => own.has(actorOf(name)));
-    return value.text === text ? written : [];
+  /** The letters of the notes that an earlier document has with another text, by note id, for `updateDocument`. */
+  readLetters(earlier?: GroupDocumentReplicaState): Map<string, Letters> {
+    const { document } = this.#channel.shared;
+    const letters = new Map<string, Letters>();
+    if (document.notes === earlier?.notes) return letters;
+    for (const [id, { content, origin }] of Object.entries(document.notes))
+      if (entryOf(earlier?.notes ?? {}, id)?.content !== content)
+        letters.set(id, takeLetters(readLetters(findShown(content)), origin));
+    return letters;
   }
 
   /** When the live note is cleared, in this computer's clock. Null while the timer is off. */
@@ -241,6 +227,8 @@ export class GroupSyncNode {
     history: readonly AutoDeletedNote[],
     deletedPinIds: readonly string[],
     observed = this.observe(),
+    /** Those of the texts after, by note id. Where they are missing, the texts are compared. */
+    letters?: ReadonlyMap<string, Letters>,
     persist?: PersistState,
   ): Promise<void> {
     const change = (state: GroupSyncState) => {
@@ -256,8 +244,7 @@ export class GroupSyncNode {
         before,
         after,
         observed: observed.document,
-        recent: this.#recent,
-        cleared: this.#cleared,
+        letters,
       };
       const cleared = new DocumentWriter(edited, edit.actor, state.document);
       const { clock } = observed.document;
@@ -388,7 +375,6 @@ export class GroupSyncNode {
   }
 
   async #persist(state: GroupSyncState, persist: PersistState): Promise<void> {
-    this.#cleared.follow(this.#channel.shared.document, state.document);
     await this.#controlCommitHandler?.(state);
     await persist(state);
   }

@@ -29,11 +29,14 @@ export const findCarrier = (
     (member) => member.deviceId === deviceId && member.fingerprintBase64 === fingerprintBase64,
   );
 
-/** All names under which a member's writes can stand in the document: it may come from an earlier group. */
+/** All names under which a member's writes and letters can stand in the document: it may come from an earlier group. */
 export function documentActorsOf({ control, document }: GroupSyncState, member: GroupControlMember): Authors {
   const scopes = [document.groupId, ...control.aliases.map(({ groupId }) => groupId)];
   const names = [groupSyncDocumentActor(member), member.deviceId];
-  const actors = new Set(scopes.flatMap((scope) => names.map((name) => groupDocumentActor(scope, name))));
+  const actors = new Set([
+    member.fingerprintBase64,
+    ...scopes.flatMap((scope) => names.map((name) => groupDocumentActor(scope, name))),
+  ]);
   return { has: (actor) => actors.has(firstNameOf(actor)) };
 }
 

@@ -156,8 +156,7 @@ test.each(["Apples", "bread"])(
     const others = history.filter(({ note }) => !note.text.includes(word));
     await one.node.updateDocument(document, document, others, deletedPinIds);
     await settle(10);
-    for (const { node } of [one, two])
-      expect(JSON.stringify([node.state, node.clearedTexts])).not.toContain(word);
+    for (const { node } of [one, two]) expect(JSON.stringify(node.state)).not.toContain(word);
   },
 );
 
@@ -188,10 +187,10 @@ test("of a cleared note that is deleted from the history as well, nothing is lef
   const [desktop] = createDesktops(1, "password") as [Desktop];
   const { node } = desktop;
   await clearLive(desktop);
-  expect(JSON.stringify(node.clearedTexts)).toContain("password");
+  expect(JSON.stringify(node.state)).toContain("password");
   const cleared = node.view;
   await node.updateDocument(cleared.document, cleared.document, [], cleared.deletedPinIds);
-  expect(JSON.stringify([node.state, node.clearedTexts])).not.toContain("password");
+  expect(JSON.stringify(node.state)).not.toContain("password");
 });
 
 test("who was removed learns of it; a computer that never was a member learns nothing", async () => {

@@ -3,7 +3,7 @@ import type { AutoDeletedNote } from "../../../document/types.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
-import { storeLetters } from "../../../texts/letters.js";
+import { withLetters } from "../../../texts/letters.js";
 import { digest } from "../../../values/canonicalJson.js";
 import { createDerivedId } from "../../../values/identifiers.js";
 import { historyOrigin } from "../../document/identities.js";
@@ -46,8 +46,7 @@ export class DocumentWriter {
   /** The text in place of all versions but those that are to be kept. */
   writeText(id: string, { value, letters }: LetteredText, kept: readonly TextVersion[] = []): void {
     const { actor } = this.#dot;
-    const stored = storeLetters(actor, letters);
-    const version: TextVersion = { ...this.#dot, value, ...(stored && { letters: stored }) };
+    const version = withLetters<TextVersion>({ ...this.#dot, value }, letters);
     const others = kept.filter((other) => other.actor !== actor);
     const content = [...others, version].sort(
       (left, right) => left.counter - right.counter || (left.actor < right.actor ? -1 : 1),

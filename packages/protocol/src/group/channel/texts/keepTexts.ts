@@ -7,15 +7,16 @@ import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
 import {
   actorOf,
+  findSeen,
   hasSeenLetters,
   type Letters,
+  MAX_LETTERS,
   readLetters,
-  readSeen,
-  storeLetters,
   writeLetters,
 } from "../../../texts/letters.js";
 import { Runs } from "../../../texts/runs.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
+import { noteOrigin } from "../../document/identities.js";
 import {
   allHistory,
   noteVariants,
@@ -25,9 +26,9 @@ import {
 import { isPinned, noteContent } from "../../document/notes.js";
 import { type CausalClock, entryOf, hasSeen } from "../../document/registers.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
-import { type ClearedTexts, nameForNextNote } from "./clearedTexts.js";
 import { DocumentWriter } from "./documentWriter.js";
 import { isEmptyText, joinVersions, type LetteredText } from "./joinVersions.js";
+import { shareLetters, takeLetters } from "./roomLetters.js";
 
 type State = GroupDocumentReplicaState;
 
@@ -75,40 +76,8 @@ export interface LocalEdit {
   readonly after?: LiveDocument;
   /** The shared document at that time. */
   readonly observed: State;
-  /** What this computer has written since, and may have been written on already. */
-  readonly recent?: RecentTexts;
-  /** Live notes that people may still be writing in. */
-  readonly cleared?: ClearedTexts;
-}
-
-/** More than there ever are edits that wait to be stored. */
-const MAX_RECENT_TEXTS = 64;
-
-type Seen = Letters["seen"];
-
-/** The texts that this computer wrote last, the newest first: the next edit begins with one of them. */
-export class RecentTexts {
-  #texts: { id: string; version: TextVersion }[] = [];
-  /** What has been in those of a note. Each key asks that, and to read all of them takes long. */
-  readonly #seen = new Map<string, Map<string, number>>();
-
-  add(id: string, version: TextVersion, added: Seen): void {
-    const texts = [{ id, version }, ...this.#texts];
-    const dropped = texts[MAX_RECENT_TEXTS];
-    this.#texts = texts.slice(0, MAX_RECENT_TEXTS);
-    if (dropped && !this.#texts.some((text) => text.id === dropped.id)) this.#seen.delete(dropped.id);
-    const seen = this.#seen.get(id) ?? new Map<string, number>();
-    for (const [name, last] of added) seen.set(name, Math.max(seen.get(name) ?? -1, last));
-    this.#seen.set(id, seen);
-  }
-
-  find(id: string): TextVersion[] {
-    return this.#texts.filter((text) => text.id === id).map(({ version }) => version);
-  }
-
-  findSeen(id: string): Seen {
-    return this.#seen.get(id) ?? new Map();
-  }
+  /** The letters of what he made of it, by note id, where they are known. */
+  readonly letters?: ReadonlyMap<string, Letters> | undefined;
 }
 
 /**
@@ -125,19 +94,12 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     const own = note.content.find((version) => version.actor === actor && version.counter === counter);
     if (!own || own.letters) continue;
     const observed = findObserved(edit.observed, id, note);
-    const recent = edit.recent?.find(id) ?? [];
-    // He may have had the same text before, of letters that are gone by now. Who has seen one has seen those before it.
-    const former = recent.findIndex((version) => hasSeen(edit.observed.clock, version));
-    const unseen = former === -1 ? recent : recent.slice(0, former);
     const shared = [...(observed ?? []), ...earlier];
-    const versions = [...unseen, ...shared, ...recent.slice(unseen.length)];
     const parent =
-      findText(versions, edit.before && findNote(edit.before, id)) ?? (observed && findShown(observed));
-    const seen = shared.map(readSeen);
-    if (edit.recent) seen.push(edit.recent.findSeen(id));
-    const letters = writeOwnLetters(parent, own, seen, edit.cleared);
-    const stored = storeLetters(actor, letters);
-    if (stored) edit.recent?.add(id, { ...own, letters: stored }, letters.seen);
+      findText(shared, edit.before && findNote(edit.before, id)) ?? (observed && findShown(observed));
+    const told = edit.letters?.get(id);
+    const letters =
+      (told && goOn(parent, shareLetters(told, note.origin), own)) ?? writeOwnLetters(parent, own, shared);
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
       (version) => version !== own && !deepEqualSameKeys(version, parent),
     );
@@ -150,7 +112,7 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
   }
   // What somebody wrote in a note that another has deleted meanwhile.
   for (const note of edit.after ? [edit.after.live, ...edit.after.pins] : []) {
-    if (Object.hasOwn(written.notes, note.id) || Object.hasOwn(known.notes, note.id)) continue;
+    if (findSameNote(written, note.id) || Object.hasOwn(known.notes, note.id)) continue;
     const before = edit.before && findNote(edit.before, note.id);
     if (before && addsContent(note, [before])) writer.addHistory(note);
   }
@@ -161,14 +123,14 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
 }
 
 /** What the author saw of a note. Nothing of one that others began meanwhile, though he has begun it too. */
-const findObserved = (observed: State, id: string, note: ReplicatedNote) =>
-  findSameNote(observed, id, note)?.content;
+const findObserved = (observed: State, id: string, { origin }: ReplicatedNote) =>
+  findSameNote(observed, id, origin)?.content;
 
-/** The note in an earlier state. The group may have been merged since, and its notes have other ids. */
-export const findSameNote = (
-  { notes }: State,
+/** The note in another state. The group may have been merged in between, and its notes have other ids. */
+const findSameNote = (
+  { groupId, notes }: State,
   id: string,
-  { origin }: ReplicatedNote,
+  origin = noteOrigin(groupId, id),
 ): ReplicatedNote | undefined =>
   entryOf(notes, id) ?? Object.values(notes).find((note) => note.origin === origin);
 
@@ -187,6 +149,13 @@ const EMPTY_TEXT: LetteredText = {
   letters: { ground: "", runs: Runs.of([]), seen: new Map([["", -1]]) },
 };
 
+/** The letters that are told of an edit, as those of the text that it began with. Nothing when they don't know that one. */
+function goOn(parent: TextVersion | undefined, told: Letters, own: TextVersion): Letters | undefined {
+  const { letters } = parent ? readVersion(parent) : EMPTY_TEXT;
+  const isKnown = hasSeenLetters(told, letters) && told.runs.length === own.value.text.length;
+  return isKnown ? { ...told, ground: letters.ground } : undefined;
+}
+
 /**
  * The letters of an edit. A note that wasn't there before began empty, so whoever else begins it at the same time has
  * the same ground.
@@ -194,20 +163,13 @@ const EMPTY_TEXT: LetteredText = {
 function writeOwnLetters(
   parent: TextVersion | undefined,
   own: TextVersion,
-  known: readonly Seen[],
-  cleared: ClearedTexts | undefined,
+  known: readonly TextVersion[],
 ): Letters {
-  const text = parent ? readVersion(parent) : EMPTY_TEXT;
-  const edited = findTextChanges(text.value, own.value);
-  const withCleared = cleared?.putBack(text, own.value, edited);
-  const { letters } = withCleared ?? text;
-  const changes = withCleared ? findTextChanges(withCleared.value, own.value) : edited;
+  const { value, letters } = parent ? readVersion(parent) : EMPTY_TEXT;
+  const changes = findTextChanges(value, own.value);
   const isTyped = changes.some(({ nextStart, nextEnd }) => nextStart < nextEnd);
   return writeLetters(letters, changes, isTyped ? chooseName(letters, own, known) : undefined);
 }
-
-/** Nobody types so many under one name. A number beyond was forged, and could be counted on no further. */
-const MAX_LETTERS = 2 ** 52;
 
 /**
  * The name under which an author's letters are numbered. Whoever has seen the last one has seen them all: so where this
@@ -216,13 +178,13 @@ const MAX_LETTERS = 2 ** 52;
 function chooseName(
   { seen, ground }: Letters,
   { actor, counter }: TextVersion,
-  known: readonly Seen[],
+  known: readonly TextVersion[],
 ): string {
   const isOwn = (name: string) => name !== ground && actorOf(name) === actor;
   const names = [actor, ...[...seen.keys()].filter(isOwn)];
   const canGoOn = (name: string) => {
     const last = seen.get(name) ?? -1;
-    return last < MAX_LETTERS && known.every((other) => (other.get(name) ?? -1) <= last);
+    return last < MAX_LETTERS && known.every((other) => (readLetters(other).seen.get(name) ?? -1) <= last);
   };
   return names.find(canGoOn) ?? `${counter} ${actor}`;
 }
@@ -284,8 +246,8 @@ export function joinHiddenTexts(
 /** Whether a version was written by one of the authors, or has letters of theirs that the shown one has never had. */
 function hasOwnWords(version: TextVersion, shown: TextVersion, authors: Authors): boolean {
   if (authors.has(version.actor)) return true;
-  const seen = readSeen(shown);
-  return [...readSeen(version)].some(
+  const { seen } = readLetters(shown);
+  return [...readLetters(version).seen].some(
     ([name, last]) => last > (seen.get(name) ?? -1) && authors.has(actorOf(name)),
   );
 }
@@ -329,7 +291,9 @@ export function continueClearedNote(
     allHistory(cleared.history).some(isClearing) ||
     cleared.deletedHistoryIds.some((id) => id.startsWith(prefix));
   if (!isByTimer) return;
-  const former = nameForNextNote(joinContent(note).joined, note.origin);
+  const { value, letters } = joinContent(note).joined;
+  const { runs } = takeLetters(letters, note.origin);
+  const former = { value, letters: { ground: "", runs, seen: findSeen(runs) } };
   const next = entryOf(writer.document.notes, readView(writer.document).document.live.id);
   const joined = next ? joinVersions(readVersion(findShown(next.content)), former) : former;
   if (joined) writer.continueLiveNote(live, joined);

@@ -1,9 +1,15 @@
+import { findNote } from "../../../../src/document/findNote.js";
 import type { LiveDocument } from "../../../../src/document/types.js";
+import { findTextChanges } from "../../../../src/editing/threeWayNote/findTextChanges.js";
 import { GroupSyncNode, type GroupSyncView } from "../../../../src/group/channel/index.js";
 import type { GroupSyncState } from "../../../../src/group/index.js";
 import type { NuvrelNote } from "../../../../src/note/types.js";
+import { hasSeenLetters, type Letters, writeLetters } from "../../../../src/texts/letters.js";
+import { Runs } from "../../../../src/texts/runs.js";
 import { Computer, documentOf, emptyNote, fingerprint, standaloneState } from "../../support/computers.js";
 import { createLink, type Identity, type Wire } from "./links.js";
+
+const EMPTY_LETTERS: Letters = { ground: "", runs: Runs.of([]), seen: new Map() };
 
 /** The states of computers that have paired. */
 export function createGroupStates(count: number, document?: LiveDocument): GroupSyncState[] {
@@ -23,12 +29,17 @@ export class Desktop implements Identity {
   readonly errors: string[] = [];
   /** What is on the disk. */
   stored: GroupSyncState;
-  private clearedTexts: GroupSyncNode["clearedTexts"] = [];
   node!: GroupSyncNode;
   room!: GroupSyncView;
   private count = 0;
   private lives = 0;
   private busy = 0;
+  /** Names of letters with lower numbers are used no more. */
+  private parted = 0;
+  /** Of the texts that the room has, by note id. */
+  private letters: ReadonlyMap<string, Letters> = new Map();
+  /** What has been in the live note, the newest first. */
+  private readonly earlier: { text: string; letters: Letters }[] = [];
   private observed!: ReturnType<GroupSyncNode["observe"]>;
 
   constructor(
@@ -51,12 +62,10 @@ export class Desktop implements Identity {
       localDeviceId: this.deviceId,
       // Each restart is one after which it may have lost what others know.
       writer: this.lives++,
-      clearedTexts: this.clearedTexts,
       createId: () => `${this.deviceId}-${++this.count}`,
       persist: (state) => {
         if (node !== this.node) throw new Error("killed");
         this.stored = state;
-        this.clearedTexts = node.clearedTexts;
       },
       onState: () => this.mirror(),
       onError: (error) => {
@@ -72,6 +81,27 @@ export class Desktop implements Identity {
     if (this.busy > 0) return;
     this.observed = this.node.observe();
     this.room = this.node.view;
+    const letters = this.node.readLetters();
+    // Another version may have what the room had, under names that mustn't be used twice.
+    const isParted = ([id, own]: [string, Letters]) =>
+      letters.has(id) && !hasSeenLetters(letters.get(id)!, own);
+    if ([...this.letters].some(isParted)) this.parted = this.count;
+    this.letters = letters;
+    const { id, text } = this.room.document.live;
+    if (text !== "") this.earlier.unshift({ text, letters: this.letters.get(id)! });
+  }
+
+  /** The letters of a note after an edit, as the relay names them. */
+  private write(before: NuvrelNote | undefined, { id, text }: NuvrelNote): Letters {
+    const own = (before && this.letters.get(id)) ?? EMPTY_LETTERS;
+    // Whoever was writing in a note that was cleared goes on in the next one with all of its text.
+    const cleared = before?.text ? undefined : this.earlier.find((note) => text.includes(note.text));
+    const letters = cleared ? { ...cleared.letters, ground: own.ground } : own;
+    const author = `:window ${this.fingerprintBase64}`;
+    const isOpen = (name: string) => name.endsWith(author) && Number.parseInt(name, 10) > this.parted;
+    const name = [...letters.seen.keys()].find(isOpen) ?? `${++this.count}${author}`;
+    const place = (text = "") => ({ text, attachments: [] });
+    return writeLetters(letters, findTextChanges(place((cleared ?? before)?.text), place(text)), name);
   }
 
   connect(other: Desktop, wire?: Wire) {
@@ -91,8 +121,14 @@ export class Desktop implements Identity {
     const deletedPinIds = [...new Set([...room.deletedPinIds, ...deleted])];
     this.busy++;
     this.room = { ...room, document: after, deletedPinIds };
+    const letters = new Map(this.letters);
+    for (const note of [after.live, ...after.pins]) {
+      const known = findNote(room.document, note.id);
+      if (known?.text !== note.text) letters.set(note.id, this.write(known, note));
+    }
+    this.letters = letters;
     try {
-      await node.updateDocument(room.document, after, room.history, deletedPinIds, observed);
+      await node.updateDocument(room.document, after, room.history, deletedPinIds, observed, letters);
     } finally {
       this.busy--;
       if (node === this.node) this.mirror();

@@ -113,8 +113,8 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
         noteAvailableAsset(context, roomCode, message.assetId);
         announceAvailableAssets(events, message);
       }
-      // Whoever has just come may have what is missing.
-      if (message.type === "peers:updated") relay.retry();
+      // Comes with each letter that is written on another computer, too.
+      if (message.type === "peers:updated") relay.notePeers(message.peers.map(({ clientId }) => clientId));
       return channel.routeSecureAssetMessage(message);
     },
     /**

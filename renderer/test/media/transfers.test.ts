@@ -1,6 +1,6 @@
 import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { SECURE_ASSET_CHUNK_BYTES as CHUNK } from "@vantorel/protocol";
+import { SECURE_ASSET_CHUNK_BYTES as CHUNK, type RoomPeer } from "@vantorel/protocol";
 import { ManualClock } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DownloadsBridge } from "../../src/bridge/desktopBridge.js";
@@ -246,7 +246,7 @@ test("a preview takes the place of its picture when it comes, and gives it back 
   close();
 });
 
-test("what nobody has is asked for again as soon as somebody comes", async () => {
+test("what nobody has is asked for again as soon as somebody comes, and not whenever somebody writes", async () => {
   const clock = new ManualClock(); // no pause ends
   const window = new TestWindow(relay.url, "one", undefined, { clock });
   windows.push(window);
@@ -257,8 +257,15 @@ test("what nobody has is asked for again as soon as somebody comes", async () =>
     return window.sent.length > length;
   };
   expect([await asksAgain(), await asksAgain()]).toEqual([true, false]);
+  let peers: RoomPeer[] = [];
+  window.onMessage = (message) => {
+    if (message.type === "peers:updated") ({ peers } = message);
+  };
   await open("other");
   await vi.waitFor(async () => expect(await asksAgain()).toBe(true));
+  const writing = peers.map((peer) => ({ ...peer, isEditing: true }));
+  window.media.routeSecureAssetMessage({ type: "peers:updated", peers: writing });
+  expect([writing.length, await asksAgain()]).toEqual([2, false]);
 });
 
 test("a save that the user gives up ends at the relay too", async () => {

@@ -23,6 +23,7 @@ export class RelayHoldings {
   readonly #outcomes = new Map<string, Outcome>();
   /** What the relay doesn't take, with its reasons. Stays: asking again for what it never will gives the same answer. */
   readonly #refused = new Map<string, { reason: string; isForGood: boolean }>();
+  #peerIds: readonly string[] = [];
 
   constructor(private readonly now: () => number) {}
 
@@ -69,8 +70,11 @@ export class RelayHoldings {
     this.#outcomes.set(key, { until: this.now() + pause, pause, wasUploading: isUploading });
   }
 
-  /** What has failed needn't wait any longer. */
-  retry(): void {
+  /** These are there now. Whoever has just come may have what is missing: that needn't wait any longer. */
+  notePeers(clientIds: readonly string[]): void {
+    const hasSomebodyCome = clientIds.some((clientId) => !this.#peerIds.includes(clientId));
+    this.#peerIds = clientIds;
+    if (!hasSomebodyCome) return;
     for (const [key, { until }] of this.#outcomes) if (Number.isFinite(until)) this.#outcomes.delete(key);
   }
 

@@ -2,7 +2,7 @@ import type { AutoDeletedNote, LiveDocument, NuvrelNote } from "@vantorel/protoc
 import { type GroupDocumentImportMapping, mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import type { DocumentJournal } from "../storage/documentJournal.js";
 import { readRoomClientJournal } from "../storage/loadDocumentJournal.js";
-import { type WindowStorage, writeStorageKey } from "../storage/windowStorage.js";
+import { readStorageKey, type WindowStorage, writeStorageKey } from "../storage/windowStorage.js";
 import {
   type LayoutReader,
   pinBoardLayoutKeys,
@@ -77,7 +77,7 @@ export function remapJournal(journal: DocumentJournal, ids: ImportedIds | undefi
 export function createImportedLayoutView(
   storage: LayoutReader,
   code: string,
-  ids: ImportedIds | undefined,
+  ids: Pick<ImportedIds, "noteId"> | undefined,
 ): LayoutReader {
   if (!ids) return storage;
   const [positionsKey, , sizesKey, orderKey] = pinBoardLayoutKeys(code);
@@ -103,20 +103,16 @@ export function createImportedLayoutView(
   };
 }
 
-/** A closed board finds its pins where they were, also when they have other ids by then. An open one sees to that itself. */
+/** The board finds its pins where they were, also when they have other ids by then. */
 export function renameInBoardLayout(
   storage: WindowStorage,
   code: string,
-  renamedNotes: ReadonlyMap<string, string>,
+  ids: Pick<ImportedIds, "noteId">,
 ): void {
-  const noteId = (id: string) => renamedNotes.get(id) ?? id;
-  const layout = createImportedLayoutView(storage, code, { noteId, entryId: (id) => id });
+  const layout = createImportedLayoutView(storage, code, ids);
   for (const key of pinBoardLayoutKeys(code)) {
-    try {
-      const value = layout.getItem(key);
-      if (value !== null && value !== storage.getItem(key)) writeStorageKey(storage, key, value);
-    } catch {
-      // What the board can't read either says nothing of its pins.
-    }
+    // The board itself reads what it can of a damaged record.
+    const text = readStorageKey(layout, key);
+    if (text !== null && text !== readStorageKey(storage, key)) writeStorageKey(storage, key, text);
   }
 }

@@ -4,20 +4,17 @@ import type { DocumentJournal } from "../storage/documentJournal.js";
 import { readDocumentJournal, writeDocumentJournal } from "../storage/journalRecord.js";
 import {
   documentJournalKey,
-  pinBoardOrderKey,
-  pinBoardPositionsKey,
-  pinBoardSizesKey,
   type StorageOwner,
   sandboxDocumentImportPendingKey,
 } from "../storage/storageKeys.js";
 import { parseJson, readStorageKey, type WindowStorage } from "../storage/windowStorage.js";
 import { readHistoryCommands, writeHistoryCommands } from "../sync/history/historyCommands.js";
 import {
-  createImportedLayoutView,
   followImport,
   type ImportedIds,
   remapHistoryEntry,
   remapJournal,
+  renameInBoardLayout,
 } from "./importedRoomView.js";
 import { StagedStorage } from "./StagedStorage.js";
 
@@ -132,11 +129,5 @@ function renameRecords(
       typeof deletion === "string" ? ids.entryId(deletion) : remapHistoryEntry(deletion, ids),
     ),
   });
-  if (owner === "main") return;
-  const layout = createImportedLayoutView(staged, code, ids);
-  for (const key of [pinBoardPositionsKey(code), pinBoardSizesKey(code), pinBoardOrderKey(code)]) {
-    // The board itself reads what it can of a damaged record.
-    const text = readStorageKey(layout as WindowStorage, key);
-    if (text !== null) staged.setItem(key, text);
-  }
+  if (owner === "board") renameInBoardLayout(staged, code, ids);
 }

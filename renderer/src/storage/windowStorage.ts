@@ -6,7 +6,7 @@
 export type WindowStorage = Pick<Storage, "getItem" | "setItem" | "removeItem" | "key" | "length">;
 
 /** The text under the key; null also when the store can't be read. */
-export function readStorageKey(storage: WindowStorage, key: string): string | null {
+export function readStorageKey(storage: Pick<WindowStorage, "getItem">, key: string): string | null {
   try {
     return storage.getItem(key);
   } catch {

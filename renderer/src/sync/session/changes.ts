@@ -26,8 +26,10 @@ export function changeDocuments(
   context.documents = next;
   recordDocuments(context, previous);
   const { environment, window } = context;
-  if (next.renamedNotes !== previous.renamedNotes && !window.isBoard)
-    renameInBoardLayout(environment.storage, window.code, next.renamedNotes);
+  const { renamedNotes } = next;
+  // An open board sees to that itself.
+  if (renamedNotes !== previous.renamedNotes && !window.isBoard)
+    renameInBoardLayout(environment.storage, window.code, { noteId: (id) => renamedNotes.get(id) ?? id });
   showDocument(context, next.document, remainingMs);
   submitDocuments(context);
   followDelivery(context);

@@ -90,12 +90,23 @@ export function separateWords(
   const words = incoming
     .filter(isReplacement)
     .map((change) => findWords(base, change))
-    .filter((word) => current.some((change) => isReplacement(change) && overlaps(change, word)))
-    .map((word) => addBlank(base, word));
+    .filter((word) => current.some((change) => isReplacement(change) && overlaps(change, word)));
+  const rows = joinNeighbours(base, words).map((row) => addBlank(base, row));
   return [
-    finishWords(base, words.reduce(replaceWhole, current), incoming),
-    finishWords(base, words.reduce(replaceWhole, incoming), current),
+    finishWords(base, rows.reduce(replaceWhole, current), incoming),
+    finishWords(base, rows.reduce(replaceWhole, incoming), current),
   ];
+}
+
+/** Words side by side as one stretch: the blank between them is needed there, and can't keep the two sides apart too. */
+function joinNeighbours(text: string, words: readonly Stretch[]): Stretch[] {
+  const rows: Stretch[] = [];
+  for (const { start, end } of words) {
+    const last = rows.at(-1);
+    if (last && /^\s?$/.test(text.slice(last.end, start))) last.end = end;
+    else rows.push({ start, end });
+  }
+  return rows;
 }
 
 /** In the middle of what one side replaces, the other may write: that would stand before the letters that were left. */
@@ -114,7 +125,7 @@ const finishWords = (
 
 const isBlank = (character = ""): boolean => /\s/.test(character);
 
-/** A word with the blank behind it, or another one beside it. */
+/** Words with the blank behind them, or another one beside them. */
 const addBlank = (text: string, { start, end }: Stretch): Stretch =>
   text[end] !== " " && isBlank(text[start - 1])
     ? { start: start - 1, end }

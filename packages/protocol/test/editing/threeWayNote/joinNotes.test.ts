@@ -35,6 +35,7 @@ test.each<[string, string, string, string | null]>([
   ["one two three", "one deux three", "one zwei three", "one deux zwei three"],
   ["1200 g\nin 1200 s", "1350 g\nin 1350 s", "1250 g\nin 1250 s", "1350 1250 g\nin 1350 1250 s"],
   ["Milk\nTea", "Malt\nTea", "Mint\nTea", "Malt\nMint\nTea"],
+  ["at 1200 1400", "at 1250 1450", "at 1230 1430", "at 1250 1450 1230 1430"],
   // Neither has what somebody writes in the middle of the words that it replaces.
   ["milk and bread", "salad", "milk and white bread", "saladwhite "],
   // Somebody deletes the word that another one has written behind, and with the same letters.

@@ -113,13 +113,14 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
     const profile = createLocalSecureProfile(deviceCredential, identity.fingerprint, port);
     const peerStore = createSecurePeerStore({ secretStore, userData });
     const meshJournal = createMeshJournal({ secretStore, userData, isJournal: isGroupMeshJournal });
-    this.readSavedDesktopSession = () =>
-      readDesktopSavedSession({
-        stateFile: join(userData, GROUP_CHECKPOINT_FILE_NAME),
-        fingerprintBase64: profile.remoteFingerprintBase64,
-        validateState: isGroupSyncState,
-        activeMembers: activeGroupControlMembers,
-      });
+    const sessionOptions = {
+      stateFile: join(userData, GROUP_CHECKPOINT_FILE_NAME),
+      fingerprintBase64: profile.remoteFingerprintBase64,
+      validateState: isGroupSyncState,
+      activeMembers: activeGroupControlMembers,
+    };
+    const known = {};
+    this.readSavedDesktopSession = () => readDesktopSavedSession(sessionOptions, known);
     await this.#forgetDamaged({
       [SECURE_PEER_FILE_NAME]: peerStore.load,
       [MESH_JOURNAL_FILE_NAME]: meshJournal.loadJournal,

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { isMissing } from "@vantorel/files";
 import { isSixDigits } from "@vantorel/protocol";
@@ -25,22 +26,24 @@ export interface SavedSessionOptions<State extends GroupState> {
   fileSystem?: { readFileSync(path: string, encoding: "utf8"): string };
 }
 
+/** What was read last. */
+export interface KnownSession {
+  digest?: string;
+  session?: DesktopSavedSession;
+}
+
 const MAX_DEVICE_ID_LENGTH = 256;
 
 /**
  * The saved session, or null when this desktop never had a group. Throws when the checkpoint can't be read, is
- * damaged, or belongs to another device. Synchronous: the window waits for it.
+ * damaged, or belongs to another device. Synchronous: the window waits for it. All notes are in there too, so who asks again
+ * hands over what is `known`: while the file says the same, they aren't tested once more.
  */
 export function readDesktopSavedSession<State extends GroupState>(
   options: SavedSessionOptions<State>,
+  known: KnownSession = {},
 ): DesktopSavedSession | null {
-  const {
-    stateFile,
-    fingerprintBase64,
-    validateState,
-    activeMembers,
-    fileSystem = { readFileSync },
-  } = options;
+  const { stateFile, fileSystem = { readFileSync } } = options;
   let text: string;
   try {
     text = fileSystem.readFileSync(stateFile, "utf8");
@@ -48,6 +51,16 @@ export function readDesktopSavedSession<State extends GroupState>(
     if (isMissing(error)) return null;
     throw error;
   }
+  const digest = createHash("sha256").update(text).digest("hex");
+  if (!known.session || known.digest !== digest)
+    Object.assign(known, { session: findSession(text, options), digest });
+  return known.session!;
+}
+
+function findSession<State extends GroupState>(
+  text: string,
+  { fingerprintBase64, validateState, activeMembers }: SavedSessionOptions<State>,
+): DesktopSavedSession {
   const { version, localDeviceId, roomCode, state } = Object(JSON.parse(text)) as Record<string, unknown>;
   if (
     version !== 1 ||

@@ -1,5 +1,9 @@
-import { expect, test } from "vitest";
-import { readDesktopSavedSession } from "../../src/start/sessionRecovery.js";
+import { expect, test, vi } from "vitest";
+import {
+  type KnownSession,
+  readDesktopSavedSession,
+  type SavedSessionOptions,
+} from "../../src/start/sessionRecovery.js";
 
 const member = (deviceId: string, enrollmentId = "e1", fingerprintBase64 = "mine") => ({
   deviceId,
@@ -14,11 +18,13 @@ const state = (members: Member[], removals: State["control"]["removals"] = []): 
   control: { members, removals },
 });
 
-function read(checkpoint: unknown) {
-  return readDesktopSavedSession<State>({
+const isState = vi.fn((value: unknown) => value !== undefined);
+
+function read(checkpoint: unknown, known?: KnownSession) {
+  const options: SavedSessionOptions<State> = {
     stateFile: "checkpoint",
     fingerprintBase64: "mine",
-    validateState: (value): value is State => value !== undefined,
+    validateState: (value): value is State => isState(value),
     activeMembers: ({ members, removals }) =>
       members.filter(
         ({ deviceId, enrollmentId }) =>
@@ -30,7 +36,8 @@ function read(checkpoint: unknown) {
         return JSON.stringify(checkpoint);
       },
     },
-  });
+  };
+  return readDesktopSavedSession(options, known);
 }
 const checkpoint = (saved: State, changes = {}) => ({
   version: 1,
@@ -56,6 +63,18 @@ test.each<[string, State, boolean]>([
   ],
 ])("a desktop %s", (_name, saved, paired) => {
   expect(read(checkpoint(saved))).toEqual(session(paired));
+});
+
+test("while a checkpoint says the same, its notes are tested once; what changes or breaks it counts at once", () => {
+  const known = {};
+  const alone = checkpoint(state([member("pc")]));
+  isState.mockClear();
+  expect([read(alone, known), read(alone, known)]).toEqual([session(false), session(false)]);
+  expect(isState).toHaveBeenCalledOnce();
+  const paired = checkpoint(state([member("pc"), member("phone", "e1", "theirs")]));
+  expect(read(paired, known)).toEqual(session(true));
+  expect(() => read(null, known)).toThrow();
+  expect(read(undefined, known)).toBeNull();
 });
 
 test("no checkpoint is no session", () => expect(read(undefined)).toBeNull());

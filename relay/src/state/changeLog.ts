@@ -44,7 +44,7 @@ export class ChangeLog {
   /** `stateText` is what the state file holds now. */
   constructor(
     readonly stateFile: string,
-    stateText: string,
+    stateText: string | Uint8Array,
     readonly files: FileSystem = realFileSystem,
   ) {
     this.attach(stateText);
@@ -189,7 +189,7 @@ export class ChangeLog {
   }
 
   /** Begins anew beside this text, which the state file was found to hold. */
-  attach(stateText: string): void {
+  attach(stateText: string | Uint8Array): void {
     const current = changeLogPath(this.stateFile, stateText);
     this.#remove(this.#files.filter((file) => file !== current));
     this.#files = [current];

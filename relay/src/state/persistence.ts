@@ -1,9 +1,9 @@
 import { mkdir } from "node:fs/promises";
 import { basename, dirname } from "node:path";
-import { type FileSystem, isInterruptedWrite, removeLeftovers } from "@vantorel/files";
+import { type FileSystem, isInterruptedWrite, readIfPresent, removeLeftovers } from "@vantorel/files";
 import { SerialQueue } from "@vantorel/protocol";
 import { ChangeLog } from "./changeLog.js";
-import { encodeRelayState, type Rooms, readOptionalRelayStateBytes, storeWithLog } from "./stateFile.js";
+import { encodeRelayState, type Rooms, storeWithLog } from "./stateFile.js";
 
 /** A burst of changes makes one write, this long after the last of them. */
 export const PERSISTENCE_DEBOUNCE_MS = 200;
@@ -40,7 +40,7 @@ export interface PersistentState {
 export async function openPersistence(stateFile: string, files?: FileSystem): Promise<Persistence> {
   // The first change is noted before the first write makes the folder.
   await mkdir(dirname(stateFile), { recursive: true }).catch(() => {});
-  const changes = new ChangeLog(stateFile, (await readOptionalRelayStateBytes(stateFile)) ?? "", files);
+  const changes = new ChangeLog(stateFile, (await readIfPresent(stateFile)) ?? "", files);
   const isBesideIt = (name: string) => name.startsWith(`${basename(stateFile)}.`);
   await removeLeftovers(
     dirname(stateFile),
@@ -145,7 +145,7 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
 /** Goes on beside what the state file holds now, whoever wrote it. */
 async function attachChanges({ stateFile, changes }: Persistence, rooms: Rooms): Promise<void> {
   // Where the file can't be read, the notes go on beside each text that it may hold.
-  const text = await readOptionalRelayStateBytes(stateFile).catch(() => undefined);
+  const text = await readIfPresent(stateFile).catch(() => undefined);
   if (text === undefined) return;
   changes.attach(text ?? "");
   changes.note(rooms);

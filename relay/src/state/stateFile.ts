@@ -33,12 +33,8 @@ export function encodeRelayState(rooms: Rooms): Buffer {
     Buffer.from(index === 0 ? "" : ","),
     ...writeMembers(Object.entries(encodeRoom(room, findStorableDocument(room)))),
   ]);
-  const state = writeMembers([
-    ["version", String(RELAY_STATE_SCHEMA_VERSION)],
-    ["pinSchemaVersion", String(PIN_SCHEMA_VERSION)],
-    ["rooms", Buffer.concat([Buffer.from("["), ...texts.flat(), Buffer.from("]")])],
-  ]);
-  return Buffer.concat(state);
+  const head = `{"version":${RELAY_STATE_SCHEMA_VERSION},"pinSchemaVersion":${PIN_SCHEMA_VERSION},"rooms":[`;
+  return Buffer.concat([Buffer.from(head), ...texts.flat(), Buffer.from("]}")]);
 }
 
 /** Puts the text in place of the state file's own, in one step. `ending` tells what kind of write a kill has left. */

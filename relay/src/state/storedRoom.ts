@@ -1,4 +1,5 @@
 import {
+  deepEqualSameKeys,
   healGeneratedEmptyConflictPins,
   isRecord,
   isSixDigits,
@@ -32,12 +33,16 @@ export interface StoredRoom {
 export const isStoredRoom = (value: unknown): value is StoredRoom =>
   isRecord(value) && isSixDigits(value.code) && isValidLiveDocument(value.document);
 
+/** The file has the open note twice, as it is nearly always the live one. As one object it is tested, written and sent once. */
+const joinOpenNote = (document: LiveDocument): LiveDocument =>
+  deepEqualSameKeys(document.active, document.live) ? { ...document, active: document.live } : document;
+
 /** Builds the room that the relay works with. `requiresRewrite`: the file should get the mended form at once. */
 export function readStoredRoom(
   stored: StoredRoom,
   now: number,
 ): { room: RelayRoom; requiresRewrite: boolean } {
-  const { document, removedPinIds } = healGeneratedEmptyConflictPins(stored.document);
+  const { document, removedPinIds } = healGeneratedEmptyConflictPins(joinOpenNote(stored.document));
   const tombstones = readIdentifiers(stored.deletedPinIds, MAX_SYNC_PINS);
   const credentials = normalizePersistedDeviceCredentials(stored.deviceCredentials);
   const { lastActiveAt } = stored;

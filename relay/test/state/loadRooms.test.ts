@@ -60,6 +60,14 @@ test("a file of the first version opens, is kept as a backup and rewritten witho
   expect(await readFile(backup, "utf8")).toBe(await readFile(V1_FILE, "utf8"));
 });
 
+test("an open live note, which the file has twice, is one note again: else everything would be done twice with it", async () => {
+  const { document } = await loadRoom({});
+  expect(document.active).toBe(document.live);
+  const pin = note({ id: "pin" });
+  const other = await loadRoom({ document: liveDocument({ active: pin, pins: [pin] }) });
+  expect(other.document.active).toEqual(pin);
+});
+
 const REFUSED: [name: string, text: string, cause: string][] = [
   ["no JSON", '{"version":2', "JSON"],
   ["no version", '{"rooms":[]}', "Unsupported relay-state schema version: undefined."],

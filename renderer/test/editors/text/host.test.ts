@@ -248,6 +248,24 @@ it("tells a caret that the user moves from one that others' text or a new note m
   ]);
 });
 
+it("who has scrolled away from the caret stays there in a window of another size, also after others wrote", async () => {
+  const scrollTop = await page.evaluate(async () => {
+    const { editor, note, receive } = window.editors;
+    const region = document.querySelector<HTMLElement>("[role=textbox]")!;
+    const settle = () => new Promise((resolve) => setTimeout(resolve, 200));
+    editor.insertText("line\n".repeat(60));
+    await settle();
+    editor.setScrollTop(0);
+    await settle();
+    receive({ text: `a ${note().text}` });
+    region.style.bottom = "50px";
+    await settle();
+    region.style.bottom = "";
+    return region.scrollTop;
+  });
+  expect(scrollTop).toBe(0);
+});
+
 it("shows the first text of an empty note from its beginning", async () => {
   const scrollTop = await page.evaluate(() => {
     window.editors.receive({ text: "line\n".repeat(60) });

@@ -111,6 +111,7 @@ export class EditorRegion {
     const { element } = this;
     const before = this.isFocused ? caretTopWithin(element, previous.end) : -1;
     this.render(selection);
+    if (this.#leftCaret === previous.end) this.#leftCaret = selection.end;
     if (!this.#isInSight(before)) return;
     const shift = caretTopWithin(element, selection.end) - before;
     if (Math.abs(shift) > SCROLL_TOLERANCE) this.scrollTo(element.scrollTop + shift);

@@ -1,4 +1,5 @@
 import { openWindowStorage } from "../../storage/keptStorage.js";
+import { keepSessionRecord, readSessionRecord } from "../../storage/sessionRecord.js";
 import {
   EDITOR_ENTERED_KEY,
   HAS_PAIRED_DEVICE_KEY,
@@ -20,7 +21,7 @@ function keepFlag(key: string, value: boolean): void {
 /** How far this desktop was when the window was open last. */
 export const readStoredCourse = (): PairingCourse =>
   openPairingCourse({
-    isEditorEntered: wasEditorEntered(),
+    isEditorEntered: readSessionRecord(EDITOR_ENTERED_KEY) === "true",
     isLocalOnly: isSet(LOCAL_ONLY_VIEW_KEY),
     isRemembered: isSet(HAS_PAIRED_DEVICE_KEY),
   });
@@ -35,23 +36,8 @@ export function storeCourse({
   markEditorEnteredThisWindow(view === "editor");
 }
 
-/** This storage outlives a reload of the page, but not the window. It may be missing; then each reload begins anew. */
-function markEditorEnteredThisWindow(isEntered: boolean): void {
-  try {
-    if (isEntered) sessionStorage.setItem(EDITOR_ENTERED_KEY, "true");
-    else sessionStorage.removeItem(EDITOR_ENTERED_KEY);
-  } catch {
-    // As above.
-  }
-}
-
-function wasEditorEntered(): boolean {
-  try {
-    return sessionStorage.getItem(EDITOR_ENTERED_KEY) === "true";
-  } catch {
-    return false;
-  }
-}
+const markEditorEnteredThisWindow = (isEntered: boolean): void =>
+  keepSessionRecord(EDITOR_ENTERED_KEY, isEntered ? "true" : null);
 
 /** This desktop has left its group: nothing of that counts any more. `code`: that of the group's room. */
 export function forgetPairing(code: string): void {

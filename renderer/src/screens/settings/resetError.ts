@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { keepSessionRecord, readSessionRecord } from "../../storage/sessionRecord.js";
 import { RESET_ERROR_KEY } from "../../storage/storageKeys.js";
 
 /**
@@ -8,14 +9,14 @@ import { RESET_ERROR_KEY } from "../../storage/storageKeys.js";
 export function useLastingError(error: string | null): void {
   useEffect(() => {
     if (error === null) return;
-    sessionStorage.setItem(RESET_ERROR_KEY, error);
-    return () => sessionStorage.removeItem(RESET_ERROR_KEY); // a page that is loaded anew doesn't come here
+    keepSessionRecord(RESET_ERROR_KEY, error);
+    return () => keepSessionRecord(RESET_ERROR_KEY, null); // a page that is loaded anew doesn't come here
   }, [error]);
 }
 
 /** What the page before this one had no time to tell. */
 export function takeResetError(): string | null {
-  const error = sessionStorage.getItem(RESET_ERROR_KEY);
-  sessionStorage.removeItem(RESET_ERROR_KEY);
+  const error = readSessionRecord(RESET_ERROR_KEY);
+  keepSessionRecord(RESET_ERROR_KEY, null);
   return error;
 }

@@ -32,7 +32,6 @@ import { findMediaAtom, RESIZE_PREVIEW_ATTRIBUTE } from "./view/mediaAtom.js";
 
 export type ToggledMark = "bold" | "italic" | "underline" | "strike";
 
-/** Of "• " and "1. ". */
 const TOGGLES = { bullet: toggleBulletMarkers, numbered: toggleNumberedMarkers };
 
 /** What toolbars, shortcuts and hosts do to the note, beside typing. */

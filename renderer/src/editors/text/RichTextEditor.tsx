@@ -69,8 +69,8 @@ const NO_ATTACHMENTS: readonly Attachment[] = [];
 
 /**
  * The text surface of a pin. The host owns the note and hears of every change through `onChange`. Of a note from elsewhere with
- * more lines than a window can show, one sees the beginning, and nobody can write in it: the rest would be lost. Unless that
- * is blank: such a note has no tools to clear it.
+ * more lines than a window can show, one sees the beginning, and nobody can write in it: the rest would be lost. Unless all
+ * of it is blank: then nothing would be.
  */
 export function RichTextEditor({ ref, ...props }: RichTextEditorProps) {
   const text = firstLinesOf(props.text);

@@ -104,8 +104,11 @@ const RULES: { readonly [Type in Exclude<RelayMessage, AssetRelayMessage>["type"
   "group:manual:waiting": ({ pending, requestId }) =>
     isPendingPairing(pending) && isAbsentOr(requestId, isIdentifier),
   "group:manual:code": ({ pairingCode }) => isSixDigits(pairingCode),
-  "pairing:invite:ready": ({ inviteCode, accepted, pairingUrl }) =>
-    isSixDigits(inviteCode) && isBoolean(accepted) && isAbsentOr(pairingUrl, isText),
+  "pairing:invite:ready": ({ inviteCode, accepted, pairingUrl, reason }) =>
+    isSixDigits(inviteCode) &&
+    isBoolean(accepted) &&
+    isAbsentOr(pairingUrl, isText) &&
+    isAbsentOr(reason, isText),
   "mobile:peers": ({ profiles }) => isListOf(profiles, isReconnectProfile),
   "device:removal-check": ({ requestId, ready }) => isIdentifier(requestId) && isBoolean(ready),
   "device:removal-pending": ({ targetDeviceId }) => isIdentifier(targetDeviceId),

@@ -77,7 +77,11 @@ const CASES: Record<string, [complete: object, ...spoiled: object[]]> = {
   "group:join:result": [{ requestId: "r", accepted: false, message: "No." }, { accepted: "true" }],
   "group:manual:request": [{ pending }, { pending: undefined }, { pending: { ...pending, expiresAt: "1" } }],
   "group:manual:code": [{ pairingCode: "000000" }, { pairingCode: 0 }],
-  "pairing:invite:ready": [{ inviteCode: "000000", accepted: true, pairingUrl: "u" }, { pairingUrl: null }],
+  "pairing:invite:ready": [
+    { inviteCode: "000000", accepted: true, pairingUrl: "u", reason: "No." },
+    { pairingUrl: null },
+    { reason: {} },
+  ],
   "mobile:peers": [{ profiles: [] }, { profiles: [{ version: 2 }] }],
   "device:removed": [removed, { targetDeviceId: null }, { disposition: "left" }],
   "asset:upload:ack": [{ transferId: "t", nextIndex: 1 }, { nextIndex: -1 }],

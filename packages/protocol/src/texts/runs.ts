@@ -91,8 +91,9 @@ const measure = (stretches: readonly Measured[]): number =>
 const isContinued = (run: LetterRun, next: LetterRun): boolean =>
   run.author === next.author && run.first + run.length === next.first;
 
-/** One in 32, whatever the numbers have in common. */
-const endsPart = ({ first }: LetterRun): boolean => Math.imul(first + 1, 0x9e3779b1) >>> 27 === 0;
+/** One in 32, by its last letter: what is cut off in front of it changes nothing. */
+const endsPart = ({ first, length }: LetterRun): boolean =>
+  Math.imul(first + length, 0x9e3779b1) >>> 27 === 0;
 
 /** Whether a part ends between the two. */
 const isApart = (run: LetterRun, next: LetterRun): boolean => endsPart(run) && !isContinued(run, next);

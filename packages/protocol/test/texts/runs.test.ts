@@ -12,7 +12,7 @@ const listLetters = (runs: Iterable<LetterRun>): Twin =>
   );
 
 test("whoever writes and deletes wherever, each letter keeps its name, and two versions tell what they have in common", () => {
-  const random = createRandom(1);
+  const random = createRandom(8);
   const pick = (end: number) => Math.floor(random() * (end + 1));
   const start = 200;
   const ground: Letters = {

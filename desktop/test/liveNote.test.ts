@@ -1,6 +1,7 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { GroupPhone } from "@vantorel/phone/groupPhone";
+import { EMPTY_NOTE } from "@vantorel/protocol";
 import type { ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { bundleForPage } from "@vantorel/testing/bundle";
@@ -97,4 +98,19 @@ test("drawn on, undone, repeated and saved: the pin arrives whole, and the next 
     [written, 1],
   ]);
   await until(() => phone.document.live.text).toBe("next");
+});
+
+test("who is writing when somebody else saves the note ends the sentence there, and is then in the next note", async () => {
+  await hand.do("type", " week we go");
+  await until(() => phone.document.live.text).toBe("next week we go");
+  await phone.edit((document) => {
+    const live = EMPTY_NOTE();
+    return { ...document, active: live, live, pins: [...document.pins, document.live] };
+  });
+  await until(() => window.evaluate("document.querySelector('[aria-label=\"Edit pin\"]') !== null")).toBe(
+    true,
+  );
+  await hand.do("type", " to the sea");
+  await until(() => phone.document.pins.at(-1)?.text).toBe("next week we go to the sea");
+  await until(text).toBe("");
 });

@@ -22,7 +22,8 @@ export function MainWindow() {
   const { session, screen } = pairing;
   const { deviceId, document, setDocument } = session;
 
-  const isAway = document.active.id !== document.live.id;
+  // Whoever is writing in a note that others save ends the sentence there, and not in the next one.
+  const isAway = document.active.id !== document.live.id && !session.isWriting;
   useEffect(() => {
     if (isAway) setDocument((current) => ({ ...current, active: current.live }));
   }, [isAway, setDocument]);

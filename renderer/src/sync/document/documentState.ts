@@ -74,7 +74,7 @@ export interface DocumentState {
   readonly groupIds: readonly string[];
   /** What has got new ids since the window opened. */
   readonly renamedNotes: RenamedNotes;
-  /** The user is just writing in the open note. */
+  /** The user is in the middle of a sentence in the open note. */
   readonly isWriting: boolean;
   readonly sandboxDocumentImport?: GroupDocumentImportMapping;
 }

@@ -60,6 +60,8 @@ export interface SessionContext {
   troubles: Readonly<Partial<Record<Trouble, string | null>>>;
   /** Ends the message that the user is just shown, if there is one. */
   forgetMessage(): void;
+  /** The user has stopped for a moment, and may go on with the sentence: ends the wait for that. */
+  endPause(): void;
   /** What the screens see. */
   view: SyncSessionState;
   /** Changes what the screens see, at once. */

@@ -81,6 +81,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     reconnect() {},
     troubles: {},
     forgetMessage() {},
+    endPause() {},
     view: {
       clientId,
       deviceId,
@@ -95,6 +96,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
       keptTexts: documents.keptTexts,
       autoClearPresentationDeadline: autoClearDeadline,
       autoDeletedNotes: listHistory(history),
+      isWriting: false,
       isBehind: false,
       peers: [],
       status: "connecting",

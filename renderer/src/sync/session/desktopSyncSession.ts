@@ -64,6 +64,8 @@ export interface SyncSessionState {
   readonly autoClearPresentationDeadline: number | null;
   /** Newest first. */
   readonly autoDeletedNotes: readonly AutoDeletedNote[];
+  /** The user is in the middle of a sentence: the open note stays open, also where others save or delete it. */
+  readonly isWriting: boolean;
   /** What was written a moment ago is still on its way to the others. */
   readonly isBehind: boolean;
   readonly peers: readonly RoomPeer[];

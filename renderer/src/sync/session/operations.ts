@@ -13,6 +13,9 @@ import { archiveEntries, archiveHomeless, deleteEntry, restoreEntry } from "../h
 import { archive, changeDocuments, changeHistory } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
 
+/** Milliseconds after the last letter in which somebody is in the middle of a sentence. */
+export const STILL_WRITING_MS = 5000;
+
 /** The user's change. A whole document was made from what the screens show; a function gets the current one. */
 export function setDocument(
   context: SessionContext,
@@ -53,8 +56,16 @@ export function setEditing(
   selection?: TextSelection,
   activeNoteId?: string,
 ): void {
-  context.documents = { ...context.documents, isWriting: isEditing };
+  context.endPause();
+  if (isEditing) noteWriting(context, true);
+  else
+    context.endPause = context.environment.clock.after(STILL_WRITING_MS, () => noteWriting(context, false));
   send(context, { type: "presence:update", isEditing, selection, activeNoteId });
+}
+
+function noteWriting(context: SessionContext, isWriting: boolean): void {
+  context.documents = { ...context.documents, isWriting };
+  context.show({ isWriting });
 }
 
 /** Clears the live note whose time has run out: the relay does it, or this window while there is none. */

@@ -1,4 +1,5 @@
 import { createId, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
+import { STILL_WRITING_MS } from "../../../sync/session/operations.js";
 import type { PinPositions, Size } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
@@ -8,9 +9,6 @@ import { type BoardLayout, writeBoardLayout } from "./boardRecords.js";
 import { type BoardHost, type BoardState, openBoardState, renameInState } from "./boardState.js";
 import type { RecordKeeper } from "./RecordKeeper.js";
 import { type BoardHistory, EMPTY_BOARD_HISTORY, renamePins } from "./undoSteps.js";
-
-/** Milliseconds after the last letter in which somebody is in the middle of a sentence. */
-const STILL_WRITING_MS = 5000;
 
 /**
  * The board of this window: what it knows itself, and the shared document as it was last. Everything that the user does

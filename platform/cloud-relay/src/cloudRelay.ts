@@ -153,6 +153,8 @@ function acceptSockets(services: Services, links: Set<Link>) {
 
   return async (request: IncomingMessage, connection: Duplex, head: Buffer): Promise<void> => {
     connection.on("error", () => connection.destroy());
+    // Waited for first: a device that is removed meanwhile has to be refused below.
+    const caller = await callers.of(request.socket);
     const path = request.url?.split("?")[0];
     const admission = admissionOfProtocols(request.headers);
     const refusal = refusalOf(path, admission, removals);
@@ -162,7 +164,6 @@ function acceptSockets(services: Services, links: Set<Link>) {
       connection.end(answer, () => connection.destroy());
       return;
     }
-    const caller = await callers.of(request.socket);
     sockets.handleUpgrade(request, connection, head, (socket) => {
       const isWelcome = upgradeBudget.secondsToWait(caller) === 0 && held.take(caller);
       if (isWelcome) socket.on("close", () => held.give(caller));

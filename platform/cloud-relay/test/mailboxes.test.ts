@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { temporaryFolder } from "@vantorel/testing";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
+import { Callers } from "../src/callers.js";
 import { type CloudRelay, type CloudRelayOptions, createCloudRelay } from "../src/index.js";
 import { Device, desktop, headersOf, phone, type Tokens, token } from "./device.js";
 
@@ -123,7 +124,10 @@ test("a removed listener stays removed, across restarts, and a registration stil
     expect(await removal("PUT", desktop, token("z"))).toBe(409);
     const listener = await Device.open(relay.url, desktop);
     expect(await removal("DELETE", phone, token("z"))).toBe(403);
-    expect(await removal("DELETE", phone, secret)).toBe(204);
+    // It is removed while the relay still finds out who connects.
+    const remove = async () => String(await removal("DELETE", phone, secret));
+    vi.spyOn(Callers.prototype, "of").mockImplementationOnce(remove);
+    await expect(Device.open(relay.url, desktop)).rejects.toThrow("410");
     expect(await listener.closed).toEqual({ code: 4002, reason: "Device removed" });
     await store(record("kept"));
 

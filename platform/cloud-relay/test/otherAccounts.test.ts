@@ -7,11 +7,13 @@ import { Device, desktop, phone } from "./device.js";
 let relay: CloudRelay;
 afterEach(() => relay?.close());
 
-/** Holds connections that never ask for anything, as another account of this computer, until its input ends. */
+/**
+ * Holds connections that never ask for anything, as another account of this computer, until its input ends. Resolves when
+ * one of them was too many.
+ */
 async function holdAsNobody(port: number, count: number) {
-  const script = `const held = Array.from({ length: ${count} }, () =>
-    require("node:net").connect(${port}, "127.0.0.1").on("error", () => {}).on("close", () => console.log("refused")));
-    held[0].on("connect", () => console.log("held"));
+  const script = `for (let left = ${count}; left > 0; left--)
+    require("node:net").connect(${port}, "127.0.0.1").on("error", () => {}).on("close", () => console.log("refused"));
     process.stdin.on("end", () => process.exit()).resume();`;
   const holder = spawn(process.execPath, ["-e", script], { uid: 65_534, cwd: "/" });
   await once(holder.stdout, "data");
@@ -24,7 +26,6 @@ test.runIf(process.getuid?.() === 0)(
   async () => {
     relay = await createCloudRelay({ port: 0, isPersonal: true, limits: { connectionsPerAddress: 4 } });
     const holder = await holdAsNobody(Number(new URL(relay.url).port), 5);
-    await once(holder.stdout, "data"); // one too many for the others
     const [listener, joiner] = [await Device.open(relay.url, desktop), await Device.open(relay.url, phone)];
     joiner.send("in spite of them");
     expect(await listener.received(1)).toEqual(["in spite of them"]);

@@ -74,8 +74,11 @@ export async function prepareForDataReset(mesh: MeshState, limitMs = RESET_LIMIT
   for (;;) {
     await writes.settled();
     const waiting = noticesForMembers(mesh.journal.controlOutbox ?? [], options.node.shared);
-    if (waiting.every(({ commitDigest }) => commitDigest === notices.knownDigest)) return;
-    if (mesh.isClosed || readClock(mesh) >= deadline)
+    const isLate = mesh.isClosed || readClock(mesh) >= deadline;
+    // The others may be getting theirs, and the one who has it may be away for good.
+    const isArriving = waiting.length > 0 && notices.isSending && !isLate;
+    if (!isArriving && waiting.every(({ commitDigest }) => commitDigest === notices.knownDigest)) return;
+    if (isLate)
       throw new Error(
         "Connect to the internet and open Vantorel on the other devices, then retry Reset. Your local data has not been erased.",
       );

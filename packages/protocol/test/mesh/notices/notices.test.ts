@@ -195,6 +195,19 @@ test("a reset doesn't wait for a member who may never come back, when another on
   expect(home.waiting.map(({ route }) => route.profile.remoteDeviceId)).toEqual([away.id]);
 });
 
+test("a reset lets the notices arrive that are on their way when the first member knows", async () => {
+  const [home, , office] = startGroup();
+  const { peer } = office.routeTo(home).profile.relayAdmission;
+  home.fetch = async (url, request) => {
+    if (Object.values(request.headers).includes(peer))
+      await new Promise((resolve) => setTimeout(resolve, 300));
+    return fetch(url, request);
+  };
+  await home.node.remove(home.id);
+  await prepareForDataReset(home.mesh);
+  expect(home.waiting).toEqual([]);
+});
+
 test("a reset tried again goes through as soon as one member knows, also when this computer goes on alone by then", async () => {
   const [home, away, office] = startGroup();
   const { peer } = office.routeTo(home).profile.relayAdmission;

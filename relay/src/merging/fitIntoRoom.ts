@@ -21,8 +21,7 @@ export function fitIntoRoom(
   current: LiveDocument,
   leaveOut: (note: NuvrelNote) => void,
 ): LiveDocument {
-  const isFull = ({ pins }: LiveDocument) => pins.length > MAX_SYNC_PINS;
-  const fits = (document: LiveDocument) => !isFull(document) && fitsInMessage(document);
+  const fits = (document: LiveDocument) => document.pins.length <= MAX_SYNC_PINS && fitsInMessage(document);
   if (fits(merged)) return merged;
   const known = new Map(current.pins.map((pin) => [pin.id, pin]));
   const measure = (note?: NuvrelNote) => (note ? JSON.stringify(note).length : 0);
@@ -35,24 +34,37 @@ export function fitIntoRoom(
     .map((change) => ({ ...change, growth: measure(change.note) - measure(change.before) }))
     .filter(({ growth }) => growth > 0)
     .sort((left, right) => right.growth - left.growth);
-  const pins: NuvrelNote[] = [];
-  const versions: NuvrelNote[] = [];
-  let document = merged;
-  for (const { note, before } of grown) {
-    if (isFull(document) && before) continue;
-    document = replaceNote(document, note.id, before);
-    (before ? versions : pins).push(note);
-    if (fits(document)) break;
+  // Where there are too many pins, only one less helps.
+  const surplus = grown
+    .filter(({ before }) => !before)
+    .slice(0, Math.max(0, merged.pins.length - MAX_SYNC_PINS));
+  const candidates = [...new Set([...surplus, ...grown])];
+  const replaceFirst = (count: number) =>
+    replaceNotes(merged, new Map(candidates.slice(0, count).map(({ note, before }) => [note.id, before])));
+  // By halves: of thousands, to try one after the other takes half a second, in which nobody's letter comes in.
+  let [count, most] = [surplus.length, candidates.length];
+  while (count < most) {
+    const middle = (count + most) >> 1;
+    if (fits(replaceFirst(middle))) most = middle;
+    else count = middle + 1;
   }
+  const document = replaceFirst(count);
+  const replaced = candidates.slice(0, count);
+  const versions = replaced.flatMap(({ note, before }) => (before ? note : []));
+  const pins = replaced.flatMap(({ note, before }) => (before ? [] : note));
   const gathered = gatherNotes(pins, MAX_LEFT_OUT - versions.length);
   if (!gathered || !fits(document)) return merged;
   for (const note of [...versions, ...gathered]) leaveOut(note);
   return document;
 }
 
-/** The document with another version of a note, or without the pin. */
-function replaceNote(document: LiveDocument, id: string, version: NuvrelNote | undefined): LiveDocument {
-  const live = document.live.id === id ? version! : document.live;
-  const pins = document.pins.flatMap((pin) => (pin.id === id ? (version ?? []) : pin));
-  return { ...document, active: document.active.id === id ? (version ?? live) : document.active, live, pins };
+/** The document with other versions of notes, by their ids; without a pin that has none. */
+function replaceNotes(
+  document: LiveDocument,
+  versions: ReadonlyMap<string, NuvrelNote | undefined>,
+): LiveDocument {
+  const find = (note: NuvrelNote) => (versions.has(note.id) ? versions.get(note.id) : note);
+  const live = find(document.live)!;
+  const pins = document.pins.flatMap((pin) => find(pin) ?? []);
+  return { ...document, active: find(document.active) ?? live, live, pins };
 }

@@ -145,8 +145,8 @@ function findRestoredPins(
 }
 
 /**
- * Notes that count as deleted, so that the last submission was taken without them. Yet the client still has them, and
- * somebody else may have brought one back: then it goes on from its own copy.
+ * Notes that have left the history for good, and with that the last submission (`rooms/forgetDeletedNotes.ts`). Yet the client
+ * still has them, and somebody else may have brought one back: then it goes on from its own copy.
  */
 const findForgottenNotes = (
   last: LiveDocument,

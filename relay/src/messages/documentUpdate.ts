@@ -13,7 +13,7 @@ import { answerError, type ClientRequest, type MessageOf } from "./clientRequest
 /** More than the windows and phones of one group. */
 const MAX_SUBMISSIONS = 16;
 
-/** What each connection has sent last, as it was sent: with the notes that count as deleted. */
+/** What each connection has sent last, as it was sent: also with notes that the room has forgotten since. */
 const lastSent = new WeakMap<RoomConnection, LiveDocument>();
 
 /** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */

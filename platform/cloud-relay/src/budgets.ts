@@ -1,19 +1,3 @@
-/**
- * The network that an address counts for: an IPv4 address itself, of an IPv6 address the first 56 bits, since a
- * household may have all addresses below them.
- */
-export function networkOf(address = ""): string {
-  const mapped = /^::ffff:(\d+\.\d+\.\d+\.\d+)$/i.exec(address);
-  if (mapped) return mapped[1]!;
-  if (!address.includes(":")) return address;
-  const [start = "", end] = address.split("%")[0]!.split("::");
-  const groups = start ? start.split(":") : [];
-  const last = end ? end.split(":") : [];
-  while (end !== undefined && groups.length + last.length < 8) groups.push("0");
-  const [first, second, third, fourth = "0"] = [...groups, ...last];
-  return [first, second, third, (Number.parseInt(fourth, 16) & 0xff00).toString(16)].join(":");
-}
-
 /** Counts what each caller, and all of them together, hold at the moment. */
 export class Holdings {
   readonly #held = new Map<string, number>();

@@ -40,9 +40,8 @@ interface Notice {
   readonly cause: Readonly<Record<"type" | "updatedBy" | "transient" | "historyId", unknown>>;
 }
 
-function noticeOf(message: News, clientId: string | undefined): Notice {
+function noticeOf(message: News, isOwn: boolean): Notice {
   const { type, updatedBy, transient, historyId }: Partial<Notice["cause"]> = message;
-  const isOwn = updatedBy !== undefined && updatedBy === clientId;
   return { topic: TOPICS[message.type], isOwn, cause: { type, updatedBy, transient, historyId } };
 }
 
@@ -51,7 +50,6 @@ const writeWhole = rememberEach(({ message, write }: Outgoing) => write(message)
 
 /** What waits for a client that is far behind. */
 interface Outbox {
-  clientId?: string | undefined;
   waiting: (Outgoing | Notice)[];
   waitingBytes: number;
   readonly newest: Partial<Record<Topic, Outgoing<News>>>;
@@ -87,20 +85,21 @@ export function readShared(socket: ApplicationSocket, value: unknown): unknown {
  */
 export function deliver(socket: ApplicationSocket, outgoing: Outgoing, clientId?: string): void {
   if (socket.readyState !== SOCKET_OPEN) return;
+  const { message } = outgoing;
+  const isOwn = clientId !== undefined && "updatedBy" in message && message.updatedBy === clientId;
   const outbox = outboxes.get(socket);
   if (!outbox) {
-    transmit(socket, outgoing, clientId);
+    transmit(socket, outgoing, isOwn);
     return;
   }
   if (isNews(outgoing)) {
-    const notice = noticeOf(outgoing.message, clientId);
-    const { topic, isOwn } = notice;
+    const notice = noticeOf(outgoing.message, isOwn);
+    const { topic } = notice;
     if (!isOwn)
       outbox.waiting = outbox.waiting.filter(
         (item) => "message" in item || item.isOwn || item.topic !== topic,
       );
     outbox.newest[topic] = outgoing;
-    outbox.clientId = clientId;
     outbox.waiting.push(notice);
   } else {
     outbox.waiting.push(outgoing);
@@ -118,10 +117,9 @@ export function forgetWaitingNews(socket: ApplicationSocket): void {
   if (outbox) outbox.waiting = outbox.waiting.filter((item) => "message" in item);
 }
 
-function transmit(socket: ApplicationSocket, outgoing: Outgoing, clientId?: string): void {
+function transmit(socket: ApplicationSocket, outgoing: Outgoing, isOwn = false): void {
   const { message } = outgoing;
-  if (message.type === "document:updated" && message.updatedBy === clientId)
-    answers.set(socket, message.document);
+  if (isOwn && message.type === "document:updated") answers.set(socket, message.document);
   const shared = "document" in message ? sharing.get(socket) : undefined;
   const told = shared?.write(message) ?? message;
   const text = told === message ? writeWhole(outgoing) : Buffer.from(JSON.stringify(told));
@@ -148,7 +146,7 @@ function catchUp(socket: ApplicationSocket): void {
       transmit(socket, item);
     } else {
       const { message, write } = outbox.newest[item.topic]!;
-      transmit(socket, { message: { ...message, ...item.cause } as News, write }, outbox.clientId);
+      transmit(socket, { message: { ...message, ...item.cause } as News, write }, item.isOwn);
     }
   }
 }

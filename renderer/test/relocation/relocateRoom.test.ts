@@ -113,13 +113,14 @@ it("brings late words for which a full board has no place into the history", asy
       documentJournalKey(room, ID),
       createBaselessJournal(documentOf(note("live", text), pins), []),
     );
-  write(OLD, "one two three");
+  const [ours, theirs] = [`Milk${"b".repeat(500_000)}`, `${"c".repeat(500_000)}Milk`];
+  write(OLD, "Milk");
   expect(await relocation.relocateDesktopRoom(storage, joinGroup)).toBe(true);
-  write(NEW, "one deux three");
-  write(OLD, "one zwei three");
+  write(NEW, ours);
+  write(OLD, theirs);
   expect(await relocation.runRoomRelocationCleanupStep(storage, NEW)).toBe("reconciled");
   expect(readPins(storage)).toHaveLength(2000);
   const { live } = journalDocument(readDocumentJournal(storage, documentJournalKey(NEW, ID))!);
   const [entry] = JSON.parse(storage.getItem(historyArchiveOutboxKey(NEW))!);
-  expect([live.text, entry.note.text].sort()).toEqual(["one deux three", "one zwei three"]);
+  expect([live.text, entry.note.text].sort()).toEqual([ours, theirs]);
 });

@@ -238,6 +238,20 @@ it("the caret stays in sight while the window changes its size, unless one has s
   expect(await resize(484, 638)).toBe(true);
 });
 
+it("a long note opens at its beginning, and stays there in a window of another size", async () => {
+  const scrollTop = async () => {
+    await page.waitForTimeout(300); // the note follows the window within a few frames
+    return page.locator("[role=textbox]").evaluate((note) => note.scrollTop);
+  };
+  await page.keyboard.insertText("line\n".repeat(60));
+  expect(await scrollTop()).toBeGreaterThan(0);
+  await page.reload();
+  await page.locator("[role=textbox]:focus").waitFor();
+  expect(await scrollTop()).toBe(0);
+  await page.setViewportSize({ width: 600, height: 700 });
+  expect(await scrollTop()).toBe(0);
+});
+
 it("the settings take effect at once, last beyond a restart, and give the caret back", async () => {
   await page.keyboard.type("note");
   await button("Settings").click();

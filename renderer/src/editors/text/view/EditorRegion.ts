@@ -35,7 +35,7 @@ export class EditorRegion {
   #maximum = 0;
   #scrollPadding = "";
   #isPressed = false;
-  /** Where the caret stood from which the user has scrolled away. */
+  /** Where the caret stands while the user reads elsewhere, as in a long note that has just come up. */
   #leftCaret = -1;
   #frame = 0;
   readonly #observer: ResizeObserver;
@@ -82,6 +82,7 @@ export class EditorRegion {
   focus(selection: TextSelection): void {
     this.element.focus({ preventScroll: true });
     this.select(selection);
+    this.#followCaret();
   }
 
   /** The region has just got the focus, from the editor, the user or the window. */
@@ -205,7 +206,10 @@ export class EditorRegion {
 
   #followScroll(): void {
     this.#keepScrollInRange();
-    if (this.#frame !== 0) return; // the new size has scrolled it, not the user
+    if (this.#frame === 0) this.#followCaret(); // otherwise the new size has scrolled it, not the user
+  }
+
+  #followCaret(): void {
     const caret = this.#findCaret();
     this.#leftCaret = caret < 0 || this.#isInSight(caretTopWithin(this.element, caret)) ? -1 : caret;
   }

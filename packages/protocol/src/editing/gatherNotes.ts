@@ -1,5 +1,5 @@
 import { isValidNuvrelNoteForSync } from "../note/note.js";
-import type { DrawingPath, DrawingPoint, NuvrelNote } from "../note/types.js";
+import type { Attachment, DrawingPath, DrawingPoint, NuvrelNote } from "../note/types.js";
 import { createDerivedId } from "../values/identifiers.js";
 
 /** Tells people where to find it. */
@@ -59,7 +59,7 @@ function stackNotes(notes: readonly NuvrelNote[]): NuvrelNote {
   return {
     ...first,
     text: notes.map(({ text }) => text).join(BLANK_LINE),
-    attachments: parts.flatMap(({ attachments }) => attachments),
+    attachments: renameRepeated(parts.flatMap(({ attachments }) => attachments)),
     drawings: parts.flatMap(({ drawings }) => drawings),
     richText: {
       version: 1,
@@ -82,4 +82,14 @@ function lowerDrawing(drawing: DrawingPath, top: number, index: number): Drawing
       erasures: erasures.map((erasure) => ({ ...erasure, points: lower(erasure.points) })),
     }),
   };
+}
+
+/** The same for attachments. The first one keeps its id: by that, others see that nothing is lost. */
+function renameRepeated(attachments: readonly Attachment[]): Attachment[] {
+  const ids = new Set<string>();
+  return attachments.map((attachment) => {
+    const id = ids.has(attachment.id) ? createDerivedId("", attachment.id, ids.size) : attachment.id;
+    ids.add(id);
+    return { ...attachment, id };
+  });
 }

@@ -9,20 +9,20 @@ test("notes that share a place keep their texts, formats and attachments; those 
     ranges: [{ start: 0, end: 4, marks: { bold: true } }],
     paragraphs: [{ start: 0, end: 4, alignment: "right" }],
   } as const;
-  const written = ["Milk", "Eggs", "\uFFFC"].map((text, at) => note({ id: `note-${at}`, text }));
+  const written = ["Milk", "Eggs", "\uFFFC", "\uFFFC"].map((text, at) => note({ id: `note-${at}`, text }));
   written[1] = { ...written[1]!, richText: structuredClone(richText) as never };
-  written[2] = { ...written[2]!, attachments: [asset({ textOffset: 0 })] };
+  for (const at of [2, 3]) written[at] = { ...written[at]!, attachments: [asset({ textOffset: 0 })] };
   const drawn = note({ id: "drawn", drawings: [path()] });
   const copy = { ...drawn, id: "copy" };
   const [shared, drawings] = gatherNotes([...written, drawn, copy], 2)!;
   expect(drawings!.drawings.map(({ points }) => points[0]!.y)).toEqual([0, 1]);
   expect(shared).toMatchObject({
-    text: "Milk\n\nEggs\n\n\uFFFC",
+    text: "Milk\n\nEggs\n\n\uFFFC\n\n\uFFFC",
     richText: {
       ranges: [{ start: 6, end: 10, marks: { bold: true } }],
       paragraphs: [{ start: 6, end: 10, alignment: "right" }],
     },
-    attachments: [{ textOffset: 12 }],
+    attachments: [{ textOffset: 12 }, { textOffset: 15 }],
   });
   expect([shared, drawings].every(isValidNuvrelNoteForSync)).toBe(true);
   expect(gatherNotes([...written, drawn], 1)).toBe(null);

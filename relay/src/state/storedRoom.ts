@@ -1,5 +1,4 @@
 import {
-  deepEqualSameKeys,
   healGeneratedEmptyConflictPins,
   isRecord,
   isSixDigits,
@@ -33,9 +32,14 @@ export interface StoredRoom {
 export const isStoredRoom = (value: unknown): value is StoredRoom =>
   isRecord(value) && isSixDigits(value.code) && isValidLiveDocument(value.document);
 
-/** The file has the open note twice, as it is nearly always the live one. As one object it is tested, written and sent once. */
+/**
+ * The file has the open note twice, as it is nearly always the live one. As one object it is tested, written and sent once.
+ * They are compared as JSON: of a large drawing, that takes a fifth of the time at the start, when no code is warm.
+ */
 const joinOpenNote = (document: LiveDocument): LiveDocument =>
-  deepEqualSameKeys(document.active, document.live) ? { ...document, active: document.live } : document;
+  JSON.stringify(document.active) === JSON.stringify(document.live)
+    ? { ...document, active: document.live }
+    : document;
 
 /** Builds the room that the relay works with. `requiresRewrite`: the file should get the mended form at once. */
 export function readStoredRoom(

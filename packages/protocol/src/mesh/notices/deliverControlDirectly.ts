@@ -9,7 +9,10 @@ import type { ControlOutboxEntry } from "../records.js";
 const RETRY_MS = 30_000;
 /** The recipient has so long to come to the relay, and to answer. */
 const LONGEST_DELIVERY_MS = 30_000;
-/** Many may have been removed who never come back; this computer has only so many places at the cloud relay. */
+/**
+ * Many may have been removed who never come back; this computer has only so many places at the cloud relay. Members are few,
+ * and wait for none of those.
+ */
 const MAX_DELIVERIES_AT_ONCE = 8;
 
 /**
@@ -25,7 +28,7 @@ export function deliverControlDirectly(mesh: MeshState, entry: ControlOutboxEntr
   const isBusy =
     links.peers.has(sessionId) ||
     notices.connections.has(sessionId) ||
-    notices.connections.size >= MAX_DELIVERIES_AT_ONCE;
+    (notices.connections.size >= MAX_DELIVERIES_AT_ONCE && !isForMember(mesh, entry));
   if (!notice || mesh.isClosed || isBusy || now < (notices.dialRetryAt.get(sessionId) ?? 0)) return;
   notices.dialRetryAt.set(sessionId, now + RETRY_MS);
 
@@ -50,10 +53,12 @@ export function deliverControlDirectly(mesh: MeshState, entry: ControlOutboxEntr
   };
 }
 
+const isForMember = ({ options }: MeshState, entry: ControlOutboxEntry): boolean =>
+  noticesForMembers([entry], options.node.shared).length > 0;
+
 /** The recipient has the notice, or finds it. */
 export function finishNotice(mesh: MeshState, entry: ControlOutboxEntry): Promise<void> {
-  if (noticesForMembers([entry], mesh.options.node.shared).length > 0)
-    mesh.notices.knownDigest = entry.commitDigest;
+  if (isForMember(mesh, entry)) mesh.notices.knownDigest = entry.commitDigest;
   return save(mesh, (journal) => withoutDelivered(journal, entry));
 }
 

@@ -164,6 +164,12 @@ test("of many who were removed and never come back each is called in its turn, a
     closeNotices(home.mesh);
     home.now += 31_000;
   }
+
+  await flushControls(home.mesh);
+  await home.node.remove(home.id);
+  await flushControls(home.mesh);
+  const { sessionId } = home.routeTo(office).profile;
+  expect(home.mesh.notices.connections.has(sessionId), "A member waits for none of them").toBe(true);
   device.close();
 });
 

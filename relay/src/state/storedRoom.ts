@@ -7,6 +7,7 @@ import {
   MAX_HISTORY_TOMBSTONES,
   MAX_SYNC_PINS,
   mergePinTombstonesStrict,
+  type NuvrelNote,
   rememberEach,
 } from "@vantorel/protocol";
 import { encodeDocument } from "../model/encodedDocument.js";
@@ -32,14 +33,15 @@ export interface StoredRoom {
 export const isStoredRoom = (value: unknown): value is StoredRoom =>
   isRecord(value) && isSixDigits(value.code) && isValidLiveDocument(value.document);
 
-/**
- * The file has the open note twice, as it is nearly always the live one. As one object it is tested, written and sent once.
- * They are compared as JSON: of a large drawing, that takes a fifth of the time at the start, when no code is warm.
- */
+/** The file has the open note twice, as it is nearly always the live one. As one object it is tested, written and sent once. */
 const joinOpenNote = (document: LiveDocument): LiveDocument =>
-  JSON.stringify(document.active) === JSON.stringify(document.live)
-    ? { ...document, active: document.live }
-    : document;
+  isSameNote(document.active, document.live) ? { ...document, active: document.live } : document;
+
+/** At the start no code is warm: thousands of strokes are compared as JSON in a fifth of the time, a long text without. */
+function isSameNote({ text, ...others }: NuvrelNote, live: NuvrelNote): boolean {
+  const { text: liveText, ...liveOthers } = live;
+  return text === liveText && JSON.stringify(others) === JSON.stringify(liveOthers);
+}
 
 /** Builds the room that the relay works with. `requiresRewrite`: the file should get the mended form at once. */
 export function readStoredRoom(

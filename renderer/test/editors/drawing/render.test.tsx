@@ -103,10 +103,13 @@ it("a drawing that is shown twice has masks of its own in each place", () => {
   for (const [, name] of names) expect(name).toMatch(/^drawing-erase-abc-[\w-]+$/);
 });
 
-it("a sheet hides what was erased up to what a browser can paint, and shows all its drawings", () => {
-  const all = Array.from({ length: 2048 }, (_, at) => drawing(`d${at}`, line, { width: 9, erasures }));
-  const sheet = { width: 400, height: 400 };
-  const markup = renderToStaticMarkup(<InkLayer drawings={all} size={sheet} height={400} />);
-  expect(markup.match(/<mask/g)).toHaveLength(625);
-  expect(markup.match(/<path d="[^"]+" fill="#FFE566"/g)).toHaveLength(2048);
+it.each([
+  ["a sheet hides what was erased up to what a browser can paint, and shows all its drawings", 2048, 800, 625],
+  ["what was erased of a large sketch stays hidden in a maximised window", 60, 2500, 60],
+])("%s", (_, count, side, masks) => {
+  const all = Array.from({ length: count }, (_, at) => drawing(`d${at}`, line, { width: 9, erasures }));
+  const sheet = { width: side, height: side };
+  const markup = renderToStaticMarkup(<InkLayer drawings={all} size={sheet} height={side} />);
+  expect(markup.match(/<mask/g)).toHaveLength(masks);
+  expect(markup.match(/<path d="[^"]+" fill="#FFE566"/g)).toHaveLength(count);
 });

@@ -43,12 +43,12 @@ export const DrawingElement = memo(function DrawingElement({
 const hasMask = ({ kind, erasures = [] }: DrawingPath): boolean =>
   kind === "highlighter" || erasures.length > 0;
 
-/** Pixels that the masks of a sheet may cover together: so many take the browser about half a second. */
-const MAX_MASKED_PIXELS = 100_000_000;
+/** Pixels that the masks of a sheet may cover together: so many take the browser about a second. */
+const MAX_MASKED_PIXELS = 400_000_000;
 
 /**
- * How many drawings of a sheet, from the first one on, can have what was erased of them hidden. No hand draws as much as
- * that, but a note from elsewhere could hold up its window for good.
+ * How many drawings of a sheet, from the first one on, can have what was erased of them hidden. A sketch has room for
+ * that in a maximised window too, but a note from elsewhere could hold up its window for good.
  */
 export function countMaskable(
   drawings: readonly DrawingPath[],

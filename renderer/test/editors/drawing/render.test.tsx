@@ -104,7 +104,12 @@ it("a drawing that is shown twice has masks of its own in each place", () => {
 });
 
 it.each([
-  ["a sheet hides what was erased up to what a browser can paint, and shows all its drawings", 2048, 800, 625],
+  [
+    "a sheet hides what was erased up to what a browser can paint, and shows all its drawings",
+    2048,
+    800,
+    625,
+  ],
   ["what was erased of a large sketch stays hidden in a maximised window", 60, 2500, 60],
 ])("%s", (_, count, side, masks) => {
   const all = Array.from({ length: count }, (_, at) => drawing(`d${at}`, line, { width: 9, erasures }));

@@ -83,12 +83,10 @@ test("a filter that would leave an empty window goes to its pins", () => {
   expect(board.visiblePins.map((pin) => board.viewport.shows(cardOf(board, pin)))).toEqual([true, true]);
 });
 
-test("a board that is opened for the first time shows pins, also where a long one pushes the rows apart", () => {
-  const texts = Array.from({ length: 18 }, (_, index) =>
-    index === 0 ? "line\n".repeat(80) : `pin ${index}`,
-  );
-  const { board } = open(...texts);
-  expect(board.visiblePins.some((pin) => board.viewport.shows(cardOf(board, pin)))).toBe(true);
+test("a board that is opened for the first time shows the newest pin, wherever long ones push the rows", () => {
+  const { board } = open("line\n".repeat(80), ...Array.from({ length: 17 }, (_, index) => `pin ${index}`));
+  const { left, top } = cardOf(board, board.newestFirst[0]!);
+  expect(board.viewport.shows({ left, top, width: 1, height: 1 })).toBe(true);
 });
 
 test("a result that lies below the bars, or far away, comes out from there", () => {

@@ -6,8 +6,7 @@ import { createSlotFinder, findNewestPin, findNewestPinAnchor } from "../geometr
 import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import { keepPresent, selectOnlyPin } from "./boardState.js";
-import { reachAllPins } from "./extent.js";
-import { keepPinsInSight } from "./viewActions.js";
+import { cardOf, reachAllPins } from "./extent.js";
 
 /**
  * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them unless the user
@@ -55,13 +54,14 @@ export function placeArrivedPins(board: Board): void {
 }
 
 /**
- * Pins that nobody has arranged yet stay from now on where the automatic rows have put them. A long one can push the rows
- * out of the middle of the board, which the window shows at first.
+ * Pins that nobody has arranged yet stay from now on where the automatic rows have put them. One begins with the newest:
+ * in the middle of the board, there may be nothing between long ones.
  */
 export function keepFirstLayout(board: Board): void {
-  if (board.getState().isManual || board.document.pins.length === 0) return;
+  const [newest] = board.newestFirst;
+  if (board.getState().isManual || !newest) return;
   board.change({ positions: board.positions, order: board.order, isManual: true });
-  keepPinsInSight(board);
+  board.viewport.reveal(cardOf(board, newest));
 }
 
 /**

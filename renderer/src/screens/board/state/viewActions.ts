@@ -83,14 +83,10 @@ export function followSearch(board: Board, delta: 1 | -1): void {
   stepSearchResult(board, isInSight ? delta : 0);
 }
 
-/** Goes to where the pins are when none that the filter lets through is in sight: the board would look empty. */
-export function keepPinsInSight(board: Board): void {
-  if (!board.visiblePins.some((pin) => board.viewport.shows(cardOf(board, pin)))) fitAllPins(board);
-}
-
+/** Goes to where the pins are when none that the filter lets through is in sight. */
 export function toggleColourFilter(board: Board, color: NoteColor): void {
   const { filter } = board.getState();
   const others = filter.filter((other) => other !== color);
   board.change({ resultIndex: 0, filter: others.length < filter.length ? others : [...filter, color] });
-  keepPinsInSight(board);
+  if (!board.visiblePins.some((pin) => board.viewport.shows(cardOf(board, pin)))) fitAllPins(board);
 }

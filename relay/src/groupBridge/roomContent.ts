@@ -28,7 +28,7 @@ import {
   mapGroupDocumentImportedId,
 } from "@vantorel/protocol/group";
 import { type JoinTexts, joinContinuedNotes } from "../merging/continuedNotes.js";
-import { hasSameText } from "../merging/textHistory.js";
+import { hasSameText, haveOwnNames } from "../merging/textHistory.js";
 import type { GroupRoom } from "../model/group.js";
 
 /** What a room and its group have in common, as either has it. */
@@ -260,7 +260,7 @@ export function renameContent(
     letters: new Map(
       [document.live, ...document.pins].flatMap((note) => {
         const own = letters?.get(note.id);
-        return own ? [[rename(note).id, own]] : [];
+        return own && haveOwnNames(own) ? [[rename(note).id, own]] : [];
       }),
     ),
   };

@@ -188,6 +188,13 @@ export const ALONE = "room";
 export const authorOf = (computer: string, clientId = ""): string =>
   `${clientId.replaceAll(" ", "_")} ${computer}`;
 
+/**
+ * Whether the letters' names mean the same on other computers. Those of a text whose letters the room didn't know are named
+ * by the note alone, and another computer may have another text there.
+ */
+export const haveOwnNames = ({ seen }: Letters): boolean =>
+  [...seen.keys()].every((name) => name === "" || name.includes(" "));
+
 /** The name of the letters that somebody types in a note. Two notes may become one: so it tells since when. */
 export const nameAuthor = (version: number, author: string): string => `${version}:${author}`;
 

@@ -2,6 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import { type DocumentUpdateMessage, IS_IN_HISTORY, type LiveDocument } from "@vantorel/protocol";
 import { afterEach, expect, test, vi } from "vitest";
+import { createTextHistory } from "../../src/merging/textHistory.js";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
 import { updatePresence } from "../../src/messages/presence.js";
@@ -324,6 +325,25 @@ test("words that two paste at once stay whole when a third one has paired again"
   await three.type("held ");
   for (const { deviceId, network } of [one, three]) network.setOnline(deviceId, true);
   await vi.waitFor(() => expect(one.room.document.live.text).toMatch(/^hello (help held|held help) $/));
+});
+
+test("what two wrote in one note while their group was closed is there, also when their rooms have forgotten the letters", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  for (const [desktop, word] of [
+    [one, "Milk"],
+    [two, "Eggs"],
+  ] as const) {
+    await desktop.startRelay();
+    await desktop.type(word);
+    // As after an update, or a power cut that has damaged the log.
+    desktop.room.textHistory = createTextHistory(desktop.room.document);
+    await desktop.type("!");
+  }
+  for (const desktop of [one, two]) await desktop.openGroup();
+  await vi.waitFor(() => {
+    for (const { room } of [one, two]) expect(room.document.live.text).toMatch(/^(Milk!Eggs!|Eggs!Milk!)$/);
+  });
 });
 
 test("what was cleared before a restart and is deleted from the history after it is gone from the group's file", async () => {

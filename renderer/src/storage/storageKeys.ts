@@ -48,6 +48,8 @@ export const legacyDocumentOutboxKey = (code: string, clientId: string): string 
 export const DOCUMENT_JOURNAL_CHANNEL = "nuvrel.documentJournal.v1";
 /** Lock of the page that speaks to the relay as the pin board. */
 export const PIN_BOARD_LOCK = "nuvrel.pinBoard";
+/** Lock of the main window while it lives; without one, of the pin board that finishes for it. */
+export const MAIN_WINDOW_LOCK = "nuvrel.mainWindow";
 
 // Commands for the history that no answer has confirmed, each window its own.
 

@@ -52,7 +52,7 @@ export class DesktopWindow {
       loadProfile: async () => ({}) as LocalSecureProfile,
       followStorage: this.#view.followStorage,
       joinChannel: this.#view.joinChannel,
-      speakAsBoard: this.desktop.boardLock.request,
+      speakAs: (window, ...request) => this.desktop.locks[window].request(...request),
       animation: { now: clock.now, request: (draw) => clock.after(16, () => draw(clock.now())) },
       loadRelayInfo: async () => null,
       isComposing: () => false,
@@ -97,19 +97,21 @@ export class DesktopWindow {
 
 /** Held by one page at a time. */
 class PageLock {
-  #holder: object | null = null;
+  #holder: { displaced?: (() => void) | undefined } | null = null;
   #waiting: (() => void)[] = [];
 
-  request = (mayWait: boolean, granted: () => void): (() => void) => {
-    const request = {};
+  request = (manner: "wait" | "try" | "take", granted: () => void, displaced?: () => void): (() => void) => {
+    const request = { displaced };
     let isOver = false;
     const take = () => {
       if (isOver) return this.#next();
       this.#holder = request;
       granted();
     };
-    if (!this.#holder) take();
-    else if (mayWait) this.#waiting.push(take);
+    const holder = this.#holder;
+    if (!holder || manner === "take") take();
+    else if (manner === "wait") this.#waiting.push(take);
+    if (manner === "take") holder?.displaced?.();
     return () => {
       isOver = true;
       if (this.#holder === request) this.#next();
@@ -125,7 +127,7 @@ class PageLock {
 /** A computer with its main window and its pin board. */
 export class Desktop {
   readonly storage: DesktopStorage;
-  readonly boardLock = new PageLock();
+  readonly locks = { main: new PageLock(), board: new PageLock() };
   #records: StoredRecords = { storedAt: 0, values: {} };
   /** The main process, which outlives the browser. */
   readonly keeper: StorageKeeper = {

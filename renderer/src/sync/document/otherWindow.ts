@@ -44,6 +44,20 @@ export function followPrimary(state: DocumentState, journal: DocumentJournal): D
 }
 
 /**
+ * The main window is gone, and the relay has all that it had taken over. What it hadn't is the board's own again: of a
+ * change that went on, only the rest.
+ */
+export function leavePrimary(state: DocumentState, journal: DocumentJournal | null): DocumentState {
+  const { outbox, awaitsPrimary, firstRevision } = state;
+  const next = { ...state, followsPrimary: false, awaitsPrimary: false };
+  const { acceptedRevision = 0, acceptedDocument } = journal ?? {};
+  if (!outbox || !awaitsPrimary || !acceptedDocument || acceptedRevision < firstRevision) return next;
+  const deleted = outbox.baseDocument ? findDeletedPinIds(outbox, outbox.baseDocument) : [];
+  const rest = { baseDocument: acceptedDocument, document: outbox.document };
+  return { ...next, outbox: noteDeletedLive(rest, deleted) };
+}
+
+/**
  * The main window joins what waits in the pin board's journal into its own document, which it then sends. `hasRelay`: the
  * main window is connected or will be soon.
  */

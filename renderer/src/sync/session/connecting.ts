@@ -46,7 +46,7 @@ export function connect(context: SessionContext): () => void {
       context.show({ status: "error", pairingError: CANT_CONNECT });
       showTrouble(context, "connection", CANT_CONNECT);
       changeDocuments(context, awaitPrimary(context.documents));
-    } else if (window.isBoard) release = environment.speakAsBoard(true, () => run(context));
+    } else if (window.isBoard) release = environment.speakAs("board", "wait", () => run(context));
     else run(context);
   });
   return () => {

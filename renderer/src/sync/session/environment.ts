@@ -8,7 +8,7 @@ import { windowMedia } from "../../media/windowMedia.js";
 import { createRoomRelocation } from "../../relocation/createRoomRelocation.js";
 import type { RoomRelocation } from "../../relocation/relocation.js";
 import { followWindowStorage, openWindowStorage } from "../../storage/keptStorage.js";
-import { DOCUMENT_JOURNAL_CHANNEL, PIN_BOARD_LOCK } from "../../storage/storageKeys.js";
+import { DOCUMENT_JOURNAL_CHANNEL, MAIN_WINDOW_LOCK, PIN_BOARD_LOCK } from "../../storage/storageKeys.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
 import { type OpenRelaySocket, openRelaySocket, type RelaySocket } from "../connection/relaySocket.js";
 
@@ -30,6 +30,8 @@ export interface WindowChannel {
   close(): void;
 }
 
+export type WindowName = "main" | "board";
+
 /** Everything outside itself that a session works with. Tests bring their own. */
 export interface SessionEnvironment {
   readonly storage: WindowStorage;
@@ -43,10 +45,15 @@ export interface SessionEnvironment {
   /** Null where pages can't talk to each other. */
   joinChannel(receive: (message: unknown) => void): WindowChannel | null;
   /**
-   * Calls `granted` once no other page speaks to the relay as the pin board, which the others can't from then on. Unless
-   * it `mayWait`, it is now or never. Returns what ends it.
+   * Calls `granted` once this page alone speaks for that window. While another page does, it waits for that, gives up, or
+   * takes the place of the other, which is `displaced`. Returns what ends it.
    */
-  speakAsBoard(mayWait: boolean, granted: () => void): () => void;
+  speakAs(
+    window: WindowName,
+    manner: "wait" | "try" | "take",
+    granted: () => void,
+    displaced?: () => void,
+  ): () => void;
   readonly animation: {
     /** Milliseconds of the same clock that the frames have. */
     now(): number;
@@ -93,7 +100,7 @@ export const createWindowEnvironment = (
     channel.addEventListener("message", ({ data }) => receive(data));
     return { post: (message) => channel.postMessage(message), close: () => channel.close() };
   },
-  speakAsBoard(mayWait, granted) {
+  speakAs(window, manner, granted, displaced) {
     const ending = new AbortController();
     const { signal } = ending;
     const ended = new Promise((resolve) => signal.addEventListener("abort", resolve));
@@ -102,8 +109,11 @@ export const createWindowEnvironment = (
       granted();
       return ended;
     };
-    const options: LockOptions = mayWait ? { signal } : { ifAvailable: true };
-    navigator.locks.request(PIN_BOARD_LOCK, options, hold).catch(() => {}); // given up while it waited
+    const options = { wait: { signal }, try: { ifAvailable: true }, take: { steal: true } }[manner];
+    const name = window === "board" ? PIN_BOARD_LOCK : MAIN_WINDOW_LOCK;
+    navigator.locks.request(name, options, hold).catch(() => {
+      if (!signal.aborted) displaced?.();
+    });
     return () => ending.abort();
   },
   animation: {

@@ -13,11 +13,11 @@ const MAX_REDRAW_DELAY_MS = 4000;
  * joins then finds it. What the pin board is just sending follows as to all others. Called whenever that may have changed.
  */
 export function prepareInvitation(context: SessionContext): void {
-  const { window, documents, history, pairing, view } = context;
+  const { window, documents, history, pairing, view, isClosing } = context;
   const { invitation } = pairing;
   const { pairingInviteCode: code, sandboxPairingRequired } = view;
-  if (window.isBoard || invitation.preparedCode === code || !documents.isReady || sandboxPairingRequired)
-    return;
+  if (window.isBoard || isClosing || !documents.isReady || sandboxPairingRequired) return;
+  if (invitation.preparedCode === code) return;
   const { archives, deletes } = history.own;
   if (documents.outbox || archives.length + deletes.length > 0) return;
 

@@ -123,7 +123,13 @@ async function moveInPause(
 /** Whether the relay has this desktop in another room, to which the window is on its way now. */
 export function followRoom(context: SessionContext, { code, group }: RoomSnapshot): boolean {
   const { window, environment } = context;
-  if (!environment.relocation || code === window.code) return false;
+  if (code === window.code) return false;
+  if (context.isClosing) {
+    // What waits here belongs to the former room. The next start moves it.
+    context.connection?.drop(true);
+    return true;
+  }
+  if (!environment.relocation) return false;
   context.isMoving = true;
   context.show({ status: "connecting", pairingError: null });
   if (window.isBoard) awaitPrimaryMove(context);

@@ -16,8 +16,10 @@ import { followPrimary, takeOverBoard } from "../document/otherWindow.js";
 import { readHistoryCommands } from "../history/historyCommands.js";
 import { archiveHomeless, followOtherCommands, listArchives } from "../history/historyState.js";
 import { archive, changeDocuments, changeHistory, ownerOf } from "./changes.js";
-import { type BoardHeir, createBoardHeir } from "./closedBoard.js";
+import { finishForBoard } from "./closedBoard.js";
+import { finishForMain } from "./closedMain.js";
 import { type SessionContext, send } from "./context.js";
+import { createHeir, type Heir } from "./heir.js";
 import { announceJournal, ownJournalKey } from "./journal.js";
 
 /** For news that got lost, and where pages can't talk to each other. */
@@ -32,9 +34,10 @@ export function followOtherWindow(context: SessionContext): () => void {
   const { environment, window } = context;
   const { code, deviceId, boardId, isBoard } = window;
   const key = documentJournalKey(code, isBoard ? deviceId : boardId);
-  const heir = isBoard ? null : createBoardHeir(context);
-  const look = heir ? createBoardFollower(context, heir) : createPrimaryFollower(context);
+  const heir = createHeir(context, isBoard ? "main" : "board");
+  const look = isBoard ? createPrimaryFollower(context, heir) : createBoardFollower(context, heir);
   const read = () => look(readStorageKey(environment.storage, key));
+  const release = isBoard ? () => {} : environment.speakAs("main", "take", () => {});
 
   const owner = ownerOf(!isBoard);
   const queueKeys = [historyArchiveOutboxKey, historyDeleteOutboxKey].map((queueKey) =>
@@ -61,20 +64,23 @@ export function followOtherWindow(context: SessionContext): () => void {
     context.channel?.post({ type: "request-primary-document-journal", key });
     followRoomCode(context);
   }
-  read();
+  // A board that was alone may have taken something back just now: the main window hears of that before it looks.
+  if (isBoard) read();
   return () => {
     stopFollowing();
     stopPolling();
-    heir?.stop();
+    heir.stop();
+    release();
     context.channel?.close();
     context.channel = null;
   };
 }
 
 /** The pin board: gets the text of the main window's journal, again and again. */
-function createPrimaryFollower(context: SessionContext): (text: string | null) => void {
+function createPrimaryFollower(context: SessionContext, heir: Heir): (text: string | null) => void {
   let seen: string | null = null;
   return (text) => {
+    heir.look(context.documents.followsPrimary ? () => finishForMain(context) : null);
     const { documents, environment } = context;
     // Reading a whole document for nothing takes time.
     if (!documents.followsPrimary) seen = null;
@@ -90,7 +96,7 @@ function createPrimaryFollower(context: SessionContext): (text: string | null) =
 }
 
 /** The main window: gets the text of the pin board's journal, again and again. */
-function createBoardFollower(context: SessionContext, heir: BoardHeir): (text: string | null) => void {
+function createBoardFollower(context: SessionContext, heir: Heir): (text: string | null) => void {
   const { clock, storage } = context.environment;
   let seen: string | null = null;
   let seenAt = 0;
@@ -120,7 +126,8 @@ function createBoardFollower(context: SessionContext, heir: BoardHeir): (text: s
     const isKept = () =>
       homeless.length === 0 || archive(context, archiveHomeless(context.history, homeless));
     if (next !== context.documents && isKept()) changeDocuments(context, next);
-    heir.look(now - seenAt >= ANSWERED_WITHIN_MS && hasLeftSomething(context, journal) ? journal : null);
+    const left = now - seenAt >= ANSWERED_WITHIN_MS && hasLeftSomething(context, journal) ? journal : null;
+    heir.look(left && (() => finishForBoard(context, left)));
   };
 }
 

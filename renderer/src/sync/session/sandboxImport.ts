@@ -24,6 +24,11 @@ export function followSandboxImport(context: SessionContext, snapshot: RoomSnaps
     return true;
   if (deepEqual(mapping, documents.sandboxDocumentImport)) return true;
   const { clientId, code } = window;
+  if (context.isClosing) {
+    // Nothing may leave under the old ids. The next start changes them.
+    context.connection?.drop(true);
+    return false;
+  }
   const ids = stageSandboxDocumentImport(storage, { code, clientId, owner: "main" }, mapping, snapshot);
   if (!ids) {
     context.connection?.drop(true);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createJournal, openDocument } from "../../../src/sync/document/documentState.js";
 import { editDocument } from "../../../src/sync/document/editDocument.js";
-import { followPrimary, takeOverBoard } from "../../../src/sync/document/otherWindow.js";
+import { followPrimary, leavePrimary, takeOverBoard } from "../../../src/sync/document/otherWindow.js";
 import { receiveDocument, receiveSnapshot } from "../../../src/sync/document/receiveDocument.js";
 import { submitDocument } from "../../../src/sync/document/submitDocument.js";
 import { documentOf, note } from "../../support/notes.js";
@@ -22,4 +22,20 @@ test("the first letter on a board that has just opened stays, also when the rela
   main = receiveDocument(main, { document: { ...main.document, version: 6 } }, true);
   board = followMain();
   expect(board).toMatchObject({ followsPrimary: false, document: { version: 6, pins: [{ text: "Milk" }] } });
+});
+
+test("of a change whose first half the main window had taken over, the board itself sends only the rest", () => {
+  const document = documentOf(note("live"), [note("pin", "Milk")], { version: 5 });
+  const journal = { schemaVersion: 1, state: "acknowledged", document, deletedPinIds: [] } as const;
+  let main = openDocument({ role: "primary", journal });
+  let board = openDocument({ role: "auxiliary", journal: null, primaryJournal: journal });
+  const write = (text: string) => {
+    board = editDocument(board, { ...board.document, pins: [note("pin", text, { updatedAt: 9 })] })!;
+  };
+  write("Milk, eggs");
+  main = takeOverBoard(main, createJournal(board), true, () => {});
+  write("Milk, eggs, rye");
+  const { outbox } = leavePrimary(board, createJournal(main));
+  const texts = [outbox?.baseDocument, outbox?.document].map((side) => side?.pins[0]?.text);
+  expect(texts).toEqual(["Milk, eggs", "Milk, eggs, rye"]);
 });

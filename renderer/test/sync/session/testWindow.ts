@@ -54,8 +54,9 @@ export class TestWindow {
       loadProfile: async () => ({}) as never,
       followStorage: () => () => {},
       joinChannel: (): WindowChannel => ({ post() {}, close() {} }),
-      speakAsBoard(_mayWait, granted) {
-        granted();
+      speakAs: (window, _manner, granted) => {
+        // Beside a pin board, the main window lives.
+        if (window === "board" || !this.options.auxiliary) granted();
         return () => {};
       },
       animation: {

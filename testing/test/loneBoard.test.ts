@@ -1,0 +1,123 @@
+import { ManualClock } from "@vantorel/testing";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Desktop } from "./people/desktop.js";
+import { Phone } from "./people/phone.js";
+import { RelayHost } from "./people/relayHost.js";
+
+vi.spyOn(console, "debug").mockImplementation(() => {});
+
+const clock = new ManualClock();
+let relay: RelayHost;
+let desktop: Desktop;
+let phone: Phone;
+
+beforeEach(async () => {
+  relay = await RelayHost.open(clock.now);
+  desktop = new Desktop(relay, clock);
+  phone = new Phone(relay, "phone");
+  phone.connect();
+  await wait(3);
+  desktop.board.session.operations.setDocument((document) => ({
+    ...document,
+    pins: [{ ...document.live, id: "pin", text: "Milk" }],
+  }));
+  await wait(1);
+});
+afterEach(async () => {
+  desktop.crash();
+  await relay.close();
+});
+
+/** All that is sent arrives. */
+async function wait(seconds: number): Promise<void> {
+  for (const end = clock.now() + seconds * 1000; clock.now() < end; clock.advance(100))
+    for (let isBusy = true; isBusy; ) {
+      isBusy = await deliverMessages();
+      for (const window of [desktop.main, desktop.board])
+        for (; window.hasNews; isBusy = true) window.deliverNews();
+    }
+}
+
+/** The windows hear of the relay, and not of each other. */
+async function deliverMessages(): Promise<boolean> {
+  await new Promise((resolve) => setImmediate(resolve));
+  const links = relay.links.filter(({ hasMessages }) => hasMessages);
+  for (const link of links) link.deliver(true);
+  for (const link of links) link.deliver(false);
+  return links.length > 0;
+}
+
+const readPin = ({ document }: { document: { pins: readonly { text: string }[] } }) =>
+  document.pins.map(({ text }) => text).join("|");
+
+function write(text: string): void {
+  desktop.board.session.operations.setDocument((document) => ({
+    ...document,
+    pins: document.pins.map((pin) => ({ ...pin, text, updatedAt: clock.now() })),
+  }));
+}
+
+async function reopenBoard(): Promise<void> {
+  desktop.board.close();
+  await wait(1);
+  desktop.board.open();
+}
+
+test.each<[string, () => Promise<void>]>([
+  [
+    "has lost its connection since",
+    async () => {
+      desktop.main.close();
+      desktop.board.cut();
+      await wait(10);
+      write("Milk and eggs");
+    },
+  ],
+  [
+    "had asked it to send a change",
+    async () => {
+      await reopenBoard();
+      write("Milk and eggs");
+      while (await deliverMessages());
+      desktop.main.close();
+    },
+  ],
+  [
+    "had given it a change that the relay hasn't heard of",
+    async () => {
+      await reopenBoard();
+      write("Milk and eggs");
+      while (desktop.main.hasNews) desktop.main.deliverNews();
+      while (desktop.board.hasNews) desktop.board.deliverNews();
+      desktop.main.close();
+    },
+  ],
+  [
+    "had given it the first half of a change",
+    async () => {
+      await relay.stop(true);
+      await wait(10);
+      write("Milk eggs");
+      await wait(1);
+      write("Milk and eggs");
+      desktop.main.close();
+      await relay.start();
+      phone.connect();
+    },
+  ],
+])("a pin board whose main window is closed goes on when it %s", async (_, leaveAlone) => {
+  await leaveAlone();
+  await wait(20);
+  expect(readPin(phone.client!)).toBe("Milk and eggs");
+  phone.client!.edit((document) => ({
+    ...document,
+    pins: document.pins.map((pin) => ({ ...pin, text: `${pin.text}!`, updatedAt: clock.now() })),
+  }));
+  await wait(1);
+  expect(readPin(desktop.board.session.getState())).toBe("Milk and eggs!");
+
+  desktop.main.open();
+  await wait(10);
+  const everybody = [phone.client!, desktop.main.session.getState(), desktop.board.session.getState()];
+  expect(everybody.map(readPin)).toEqual(everybody.map(() => "Milk and eggs!"));
+});

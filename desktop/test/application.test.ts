@@ -67,19 +67,40 @@ test("the live note opens in its frame, in the middle of the screen", async () =
   ]);
 });
 
-test("what a page has stored outlives a browser that is killed before it writes that to the disk", async () => {
+test("both windows begin with all that was stored when their browser was killed before it wrote that to the disk", async () => {
   const deviceId = "localStorage.getItem('nuvrel.desktopDeviceId')";
   await until(() => liveNote.evaluate(deviceId)).toMatch(/^desktop-/);
   const before = await liveNote.evaluate(deviceId);
   await until(() => readFile(join(home, "data/window-storage.v1.json"), "utf8").catch(() => "")).toContain(
     before,
   );
+  expect(await liveNote.evaluate("nuvrelPinBoard.open()")).toBe(true);
+  const board = await windowOf("?view=pinboard");
+  // So much that the other window would begin before it is all back.
+  await board.evaluate(`(() => {
+    const names = Array.from({ length: 40 }, (_, index) => "nuvrel.test." + index);
+    const values = Object.fromEntries(names.map((name) => [name, "x".repeat(50_000)]));
+    return nuvrelDesktopSession.keepStoredRecords({ storedAt: Date.now() + 1000, values });
+  })()`);
   for (const id of await readdir("/proc")) {
     const command = await readFile(`/proc/${id}/cmdline`, "utf8").catch(() => "");
     if (command.includes(`${home}/data/browser`) && command.includes("--remote-debugging-pipe"))
       process.kill(Number(id), "SIGKILL");
   }
-  await until(() => liveNote.evaluate(deviceId).catch(() => null)).toBe(before);
+  const countAtStart = (window: ShellWindow) =>
+    vi.waitFor(
+      async () => {
+        const count = "Object.keys(localStorage).filter((key) => key.startsWith('nuvrel.test.')).length";
+        const seen = await window.evaluate(`document.querySelector("header") ? ${count} : null`);
+        if (seen === null) throw new Error("No frame.");
+        return seen;
+      },
+      { interval: 10, timeout: 10_000 },
+    );
+  expect(await Promise.all([liveNote, board].map(countAtStart))).toEqual([40, 40]);
+  expect(await liveNote.evaluate(deviceId)).toBe(before);
+  board.close();
+  await until(() => board.destroyed).toBe(true);
 });
 
 test("a page has its key's service, identity and clipboard through the bridge", async () => {

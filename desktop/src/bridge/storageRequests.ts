@@ -15,11 +15,8 @@ export function createStorageRequests(
   return {
     "nuvrel:read-stored-at": (sender) => {
       const others = [windows.liveNote, windows.pinBoard].filter((window) => window !== sender);
-      const isOtherOpen = others.some((window) => window && !window.destroyed);
-      // Windows that come back together have only what the dead browser had on the disk, until the first has asked.
-      if (isOtherOpen && !hasLostBrowser) return null;
-      hasLostBrowser = false;
-      return records.storedAt;
+      const isOnly = !others.some((window) => window && !window.destroyed);
+      return { storedAt: records.storedAt, isOnly, hasLostBrowser };
     },
     "nuvrel:read-stored-records": () => records.read(),
     "nuvrel:keep-stored-records": async (_sender, changes) => records.keep(changes),

@@ -40,14 +40,20 @@ export interface StoredRecords {
   isWhole?: boolean;
 }
 
+export interface StoredAt {
+  /** How new the main process's copy of the storage is: newer than the browser's after the browser has died. */
+  storedAt: number;
+  /** No other window is open. */
+  isOnly: boolean;
+  /** Since the application has started: then the windows have come back together, and any of them may be the first. */
+  hasLostBrowser: boolean;
+}
+
 export interface DesktopSessionBridge {
   /** Synchronous, since the screens depend on it. Without a saved group the session is null. */
   read(): { ok: true; session: DesktopSavedSession | null } | { ok: false };
-  /**
-   * How new the main process's copy of the storage is: newer than the browser's after the browser has died. Null while
-   * another window is open: then the browser has everything. Synchronous, since a window begins with its storage.
-   */
-  readStoredAt(): number | null;
+  /** Null when it is refused. Synchronous, since a window begins with its storage. */
+  readStoredAt(): StoredAt | null;
   /** That copy, also while another window is open; null when it is refused. It may be long, and the page waits for it. */
   readStoredRecords(): StoredRecords | null;
   keepStoredRecords(changes: StoredRecords): Promise<void>;

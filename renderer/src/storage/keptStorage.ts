@@ -3,10 +3,12 @@ import {
   DOCUMENT_PINS_PREFIX,
   LEGACY_AUXILIARY_TOKEN_KEY,
   LEGACY_DEVICE_CREDENTIAL_KEY,
+  STORAGE_OPEN_LOCK,
+  STORAGE_OPENING_LOCK,
   STORED_AT_KEY,
   STORED_KEYS_PREFIX,
 } from "./storageKeys.js";
-import { LIES_ELSEWHERE, type OverflowingStorage, withOverflow } from "./storageOverflow.js";
+import { awaitOtherPage, LIES_ELSEWHERE, type OverflowingStorage, withOverflow } from "./storageOverflow.js";
 import {
   listStorageKeys,
   readStorageKey,
@@ -15,18 +17,21 @@ import {
   writeStorageKey,
 } from "./windowStorage.js";
 
-export type StorageKeeper = Pick<
-  DesktopSessionBridge,
-  "readStoredAt" | "readStoredRecords" | "keepStoredRecords"
->;
+export interface StorageKeeper extends Pick<DesktopSessionBridge, "readStoredRecords" | "keepStoredRecords"> {
+  /** Null while another page has the storage open: then the browser has everything. */
+  readStoredAt(): number | null;
+}
 
 const OVERFLOW_CHANNEL = "nuvrel.storageOverflow";
+/** What one page has restored reaches the others up to a second later. */
+const RESTORED_MS = 10_000;
 
 let ofThisPage: { storage: WindowStorage; overflow: OverflowingStorage } | undefined;
 
-function openPage() {
+function openPage(keptAt: number | null = null) {
   if (ofThisPage) return ofThisPage;
-  const keeper = globalThis.nuvrelDesktopSession;
+  const session = globalThis.nuvrelDesktopSession;
+  const keeper = session && { ...session, readStoredAt: () => keptAt };
   // Where nobody keeps the records, all have to be in the browser.
   const overflow = keeper
     ? withOverflow(localStorage, isKept, new BroadcastChannel(OVERFLOW_CHANNEL))
@@ -39,11 +44,32 @@ function openPage() {
 export const openWindowStorage = (): WindowStorage => openPage().storage;
 
 /** To be awaited before the page reads its storage. */
-export const awaitWindowStorage = (): Promise<void> =>
-  openPage().overflow.complete(() => {
-    const keeper = globalThis.nuvrelDesktopSession;
-    return keeper ? readKept(keeper).values : {};
+export async function awaitWindowStorage(): Promise<void> {
+  const session = globalThis.nuvrelDesktopSession;
+  const known = session?.readStoredAt();
+  if (session && known?.hasLostBrowser)
+    await navigator.locks.request(STORAGE_OPENING_LOCK, () => openInTurn(session));
+  else openPage(known?.isOnly ? known.storedAt : null);
+  await openPage().overflow.complete(() => (session ? readKept(session).values : {}));
+}
+
+/**
+ * After a crash the windows come back together. One restores the storage; the other must neither begin before that is there
+ * nor do it again, as the first one writes by then.
+ */
+async function openInTurn(session: DesktopSessionBridge): Promise<void> {
+  const { held } = await navigator.locks.query();
+  const isOnly = !held?.some(({ name }) => name === STORAGE_OPEN_LOCK);
+  const keptAt = session.readStoredAt()?.storedAt ?? 0;
+  if (!isOnly) await awaitOtherPage(() => readStoredAt(localStorage) >= keptAt, RESTORED_MS);
+  openPage(isOnly ? keptAt : null);
+  await new Promise<void>((opened) => {
+    void navigator.locks.request(STORAGE_OPEN_LOCK, { mode: "shared" }, () => {
+      opened();
+      return new Promise(() => {}); // until the page ends
+    });
   });
+}
 
 /** Tells which key the other window has changed, or null for many; returns what ends it. */
 export function followWindowStorage(changed: (key: string | null) => void): () => void {
@@ -128,7 +154,7 @@ const listKeptKeys = (storage: WindowStorage): string[] =>
 const readStoredAt = (storage: WindowStorage): number => Number(readStorageKey(storage, STORED_AT_KEY)) || 0;
 
 /** Fails where it is refused: for that, nobody's records may be emptied. */
-function readKept(keeper: StorageKeeper): StoredRecords {
+function readKept(keeper: Pick<StorageKeeper, "readStoredRecords">): StoredRecords {
   const kept = keeper.readStoredRecords();
   if (!kept) throw new Error("The stored records could not be read.");
   return kept;

@@ -7,6 +7,10 @@
 export const STORED_KEYS_PREFIX = "nuvrel.";
 /** When something was written last, to tell whether the main process has newer records. Written by both windows. */
 export const STORED_AT_KEY = "nuvrel.storedAt";
+/** Lock of the page that is just opening the storage. */
+export const STORAGE_OPENING_LOCK = "nuvrel.storageOpening";
+/** Lock that all pages share which have opened it. */
+export const STORAGE_OPEN_LOCK = "nuvrel.storageOpen";
 
 export const roomClientKey = (prefix: string, code: string, clientId: string): string =>
   `${prefix}.${code}.${clientId}`;

@@ -15,6 +15,13 @@ export const LIES_ELSEWHERE = "\0";
 const ANSWER_MS = 1000;
 const LOOK_AGAIN_MS = 5;
 
+/** Waits for what another page has sent or stored; not for ever, as that may have ended. */
+export async function awaitOtherPage(hasCome: () => boolean, longestMs: number): Promise<void> {
+  const until = performance.now() + longestMs;
+  while (!hasCome() && performance.now() < until)
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+}
+
 export interface OverflowingStorage extends WindowStorage {
   /**
    * To be awaited by a page that has just opened, before it reads anything. `readKept` gives the records as the main process
@@ -97,9 +104,7 @@ export function withOverflow(
       drop(key);
     },
     async complete(readKept) {
-      const until = performance.now() + ANSWER_MS;
-      while (findMissing().length > 0 && performance.now() < until)
-        await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+      await awaitOtherPage(() => findMissing().length === 0, ANSWER_MS);
       if (findMissing().length === 0) return;
       const kept = readKept();
       // The others aren't told: whoever writes a record may have a newer one by now.

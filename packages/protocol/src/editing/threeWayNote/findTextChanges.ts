@@ -53,6 +53,20 @@ export function findTextChanges(
 const isOneSided = ({ start, end, nextStart, nextEnd }: TextChange): boolean =>
   start === end || nextStart === nextEnd;
 
+/** The lengths alone tell that `findDifferences` would give up. A character may have two units. */
+function hasTooDifferentLengths({ start, end, nextStart, nextEnd }: TextChange): boolean {
+  const [shorter, longer] = [end - start, nextEnd - nextStart].sort((one, other) => one - other);
+  return longer! / 2 - shorter! > MAX_DIFFERENCES;
+}
+
+/** Without what the first and the last word have in common. */
+const trimTo = (stretch: TextChange, change: TextChange): TextChange => ({
+  start: Math.max(stretch.start, change.start),
+  end: Math.min(stretch.end, change.end),
+  nextStart: Math.max(stretch.nextStart, change.nextStart),
+  nextEnd: Math.min(stretch.nextEnd, change.nextEnd),
+});
+
 /** Whole words first: letters that the words of two sentences share by chance tell nothing. */
 function compare(
   previous: PlacedText,
@@ -83,6 +97,7 @@ function compare(
     if (isOneSided(change)) return change;
     const pairs = (change.end - change.start) * (change.nextEnd - change.nextStart);
     const findBetween = pairs > MAX_COMPARED_PAIRS ? findDifferences : findLikelyEdits;
+    if (findBetween === findDifferences && hasTooDifferentLengths(change)) return trimTo(stretch, change);
     return joinChanceMatches(find(change, splitCharacters, findBetween), findWritten);
   });
 }

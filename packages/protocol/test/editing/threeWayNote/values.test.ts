@@ -32,6 +32,11 @@ test("a long text that has lost its first 900 words is still known as the same o
   expect(mergeText(target, words.join(" "), write(words.join(" ")))).toBe(write(target));
 });
 
+test("who replaces the middle of two words by a very long text leaves their ends to others", () => {
+  const long = "\n".repeat(100_000);
+  expect(mergeText(`fi${long}nd`, "first and second", "fi-rst and seco-nd")).toBe(`fi-${long}-nd`);
+});
+
 test("merged text never holds half a character", () => {
   const text = fc
     .array(fc.constantFrom("😀", "😁", "🀀", "a", "\n"), { maxLength: 5 })

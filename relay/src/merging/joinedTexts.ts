@@ -8,6 +8,7 @@ import {
   findRunsBetween,
   findSeen,
   findTextChanges,
+  findTypedChanges,
   findWritten,
   holdsRuns,
   joinDrawings,
@@ -93,7 +94,11 @@ export class JoinedTexts implements NoteJoins {
     const isGone = letters?.ground !== present.ground && current.text === "" && base.text !== "";
     if (letters && isGone && hasLength(letters, base.text)) {
       // Whoever is writing in a text that the timer has cleared has all of it back.
-      const { runs } = this.#write(letters, findTextChanges(base, incoming, this.#findOwn(letters)), present);
+      const { runs } = this.#write(
+        letters,
+        findTypedChanges(base, incoming, this.#findOwn(letters)),
+        present,
+      );
       const ofClient = { ground: present.ground, runs, seen: findSeen(runs) };
       this.#joined.set(base.id, { ofRoom: ofClient, ofClient });
       return noteTextBundle(incoming);
@@ -223,7 +228,7 @@ export class JoinedTexts implements NoteJoins {
     if (!after) return { ofClient: null };
     const present = before && findPresentLetters(textHistory, before);
     const ofRoom = present
-      ? this.#write(present, findTextChanges(before, after, this.#findOwn(present)), present)
+      ? this.#write(present, findTypedChanges(before, after, this.#findOwn(present)), present)
       : beginLetters(this.#unknown, after);
     if (hasSameText(submitted, after))
       return { ofRoom, ofClient: baseTexts.originVersion === undefined ? undefined : ofRoom };

@@ -162,6 +162,17 @@ test.each<[string, string, [person: 0 | 1, text: string][], string]>([
     "one deux zweit three",
   ],
   [
+    "two words that replace one, though the first begins like it",
+    "at Thursday from",
+    [
+      [0, "at T from"],
+      [1, "at F from"],
+      [0, "at Tu from"],
+      [1, "at Fr from"],
+    ],
+    "at Tu Fr from",
+  ],
+  [
     "a text that is emptied",
     "old",
     [

@@ -49,6 +49,34 @@ export function findTextChanges(
   return changes.filter(({ start, end, nextStart, nextEnd }) => start < end || nextStart < nextEnd);
 }
 
+/**
+ * The same for what somebody typed. Whoever selects "milk" to write "mint" has "m" first, and that is a new letter: the old one
+ * goes with its word when somebody else replaces it, too. So is a letter read that stands alone where the rest of its word
+ * went at once, unless only one of them is his own: who takes back what he wrote in others' words has typed nothing.
+ */
+export function findTypedChanges(
+  previous: PlacedText,
+  next: PlacedText,
+  findWritten: FindWritten = () => [],
+): TextChange[] {
+  const changes = findTextChanges(previous, next, findWritten);
+  const [change] = changes;
+  if (!change || changes.length > 1) return changes;
+  const { start, end, nextStart, nextEnd } = change;
+  if (end - start < 2 || nextStart < nextEnd) return changes;
+  const isWritten = ({ text }: PlacedText, offset: number) => /[^\s\uFFFC]/.test(text.charAt(offset));
+  const isAlone = (offset: number) =>
+    isWritten(next, offset) && !isWritten(next, offset - 1) && !isWritten(next, offset + 1);
+  const isOwn = (from: number, to: number) =>
+    findWritten(from, to).some((own) => own.start <= from && to <= own.end);
+  const isOfWord = (offset: number) => isOwn(offset, offset + 1) === isOwn(start, end);
+  if (isAlone(nextStart - 1) && isWritten(previous, start) && isOfWord(start - 1))
+    return [{ ...change, start: start - 1, nextStart: nextStart - 1 }];
+  if (isAlone(nextEnd) && isWritten(previous, end - 1) && isOfWord(end))
+    return [{ ...change, end: end + 1, nextEnd: nextEnd + 1 }];
+  return changes;
+}
+
 /** Something was only inserted or only deleted. */
 const isOneSided = ({ start, end, nextStart, nextEnd }: TextChange): boolean =>
   start === end || nextStart === nextEnd;

@@ -4,7 +4,7 @@ import { MEDIA_PLACEHOLDER } from "../../note/attachment.js";
 import { isValidNuvrelNoteForSync } from "../../note/note.js";
 import type { Attachment, DrawingErasure, DrawingPath, NuvrelNote } from "../../note/types.js";
 import { isWithinDrawingLimits } from "../drawing/drawingLimits.js";
-import { findTextChanges } from "./findTextChanges.js";
+import { findTextChanges, findTypedChanges } from "./findTextChanges.js";
 import { joinRichText } from "./joinRichText.js";
 import { findRunsOf, joinTextChanges, type TextPiece, type TextVersions } from "./joinTextChanges.js";
 import { type FindWritten, findChangesBetween, type TextChange, type TextRun } from "./textRuns.js";
@@ -43,7 +43,7 @@ export function joinNoteTexts(
   const [made, changes] = separateWords(
     base.text,
     kept ? findChangesBetween(kept, base.text.length, current.text.length) : findTextChanges(base, current),
-    findTextChanges(base, incoming, findWritten),
+    findTypedChanges(base, incoming, findWritten),
   );
   const pieces = joinTextChanges(readTexts(notes), made, changes, { findWritten, mayRepeat });
   const joined = composeNoteTexts(notes, pieces);

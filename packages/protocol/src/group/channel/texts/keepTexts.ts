@@ -98,8 +98,8 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     const parent =
       findText(shared, edit.before && findNote(edit.before, id)) ?? (observed && findShown(observed));
     // Where groups have become one, the author may still have the note under his own id.
-    const isSame = (own: string) => own === id || noteOrigin(written.groupId, own) === note.origin;
-    const [, told] = [...(edit.letters ?? [])].find(([own]) => isSame(own)) ?? [];
+    const isSame = ([own]: [string, Letters]) => noteOrigin(written.groupId, own) === note.origin;
+    const told = edit.letters?.get(id) ?? [...(edit.letters ?? [])].find(isSame)?.[1];
     const letters =
       (told && goOn(parent, shareLetters(told, note.origin), own)) ?? writeOwnLetters(parent, own, shared);
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(

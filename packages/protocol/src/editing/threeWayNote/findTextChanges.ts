@@ -36,8 +36,7 @@ export function findTextChanges(
   next: PlacedText,
   findWritten: FindWritten = () => [],
 ): TextChange[] {
-  const { prefix, previousEnd, nextEnd } = findChangedStretch(previous, next);
-  const stretch = { start: prefix, end: previousEnd, nextStart: prefix, nextEnd };
+  const stretch = findChangedStretch(previous, next);
   const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch, findWritten);
   for (const [index, change] of changes.entries()) {
     const room = {
@@ -77,6 +76,29 @@ export function findTypedChanges(
   return changes;
 }
 
+/** What changed within a part of two texts. */
+export function findWithin(
+  previous: PlacedText,
+  next: PlacedText,
+  { start, end, nextStart, nextEnd }: TextChange,
+  find: (previous: PlacedText, next: PlacedText) => TextChange[],
+): TextChange[] {
+  return find(cutOut(previous, start, end), cutOut(next, nextStart, nextEnd)).map((part) => ({
+    start: start + part.start,
+    end: start + part.end,
+    nextStart: nextStart + part.nextStart,
+    nextEnd: nextStart + part.nextEnd,
+  }));
+}
+
+const cutOut = ({ text, attachments }: PlacedText, start: number, end: number): PlacedText => ({
+  text: text.slice(start, end),
+  attachments: attachments.flatMap((attachment) => {
+    const { textOffset = -1 } = attachment;
+    return start <= textOffset && textOffset < end ? { ...attachment, textOffset: textOffset - start } : [];
+  }),
+});
+
 /** Something was only inserted or only deleted. */
 const isOneSided = ({ start, end, nextStart, nextEnd }: TextChange): boolean =>
   start === end || nextStart === nextEnd;
@@ -86,14 +108,6 @@ function hasTooDifferentLengths({ start, end, nextStart, nextEnd }: TextChange):
   const [shorter, longer] = [end - start, nextEnd - nextStart].sort((one, other) => one - other);
   return longer! / 2 - shorter! > MAX_DIFFERENCES;
 }
-
-/** Without what the first and the last word have in common. */
-const trimTo = (stretch: TextChange, change: TextChange): TextChange => ({
-  start: Math.max(stretch.start, change.start),
-  end: Math.min(stretch.end, change.end),
-  nextStart: Math.max(stretch.nextStart, change.nextStart),
-  nextEnd: Math.min(stretch.nextEnd, change.nextEnd),
-});
 
 /** Whole words first: letters that the words of two sentences share by chance tell nothing. */
 function compare(
@@ -125,7 +139,8 @@ function compare(
     if (isOneSided(change)) return change;
     const pairs = (change.end - change.start) * (change.nextEnd - change.nextStart);
     const findBetween = pairs > MAX_COMPARED_PAIRS ? findDifferences : findLikelyEdits;
-    if (findBetween === findDifferences && hasTooDifferentLengths(change)) return trimTo(stretch, change);
+    if (findBetween === findDifferences && hasTooDifferentLengths(change))
+      return findWithin(previous, next, change, (before, after) => [findChangedStretch(before, after)]);
     return joinChanceMatches(find(change, splitCharacters, findBetween), findWritten);
   });
 }
@@ -193,7 +208,7 @@ function isNewText(
 }
 
 /** The one stretch that holds all changes, in whole characters. */
-function findChangedStretch(previous: PlacedText, next: PlacedText): TextEditSpan {
+function findChangedStretch(previous: PlacedText, next: PlacedText): TextChange {
   const span = wholeCharacterSpan(previous.text, next.text);
   const [before, after] = [indexAttachments(previous), indexAttachments(next)];
   const growth = next.text.length - previous.text.length;
@@ -204,7 +219,7 @@ function findChangedStretch(previous: PlacedText, next: PlacedText): TextEditSpa
     if (offset < prefix && after.get(offset) !== id) prefix = offset;
     if (offset >= previousEnd && after.get(offset + growth) !== id) previousEnd = offset + 1;
   }
-  return { prefix, previousEnd, nextEnd: previousEnd + growth };
+  return { start: prefix, end: previousEnd, nextStart: prefix, nextEnd: previousEnd + growth };
 }
 
 const indexAttachments = ({ attachments }: PlacedText): Map<number, string> =>

@@ -35,6 +35,8 @@ test("a long text that has lost its first 900 words is still known as the same o
 test("who replaces the middle of two words by a very long text leaves their ends to others", () => {
   const long = "\n".repeat(100_000);
   expect(mergeText(`fi${long}nd`, "first and second", "fi-rst and seco-nd")).toBe(`fi-${long}-nd`);
+  const [base, current] = ["one of first and second of three", "one of fi-rst and seco-nd of three"];
+  expect(mergeText(`two of fi${long}nd of four`, base, current)).toBe(`two of fi-${long}-nd of four`);
 });
 
 test("merged text never holds half a character", () => {

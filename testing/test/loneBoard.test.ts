@@ -1,3 +1,4 @@
+import { LOCAL_ONLY_VIEW_KEY } from "@vantorel/renderer/storage/storageKeys";
 import { ManualClock } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Desktop } from "./people/desktop.js";
@@ -120,4 +121,20 @@ test.each<[string, () => Promise<void>]>([
   await wait(10);
   const everybody = [phone.client!, desktop.main.session.getState(), desktop.board.session.getState()];
   expect(everybody.map(readPin)).toEqual(everybody.map(() => "Milk and eggs!"));
+});
+
+test("who wants no other devices finds in the main window what he wrote on the pin board while that was closed", async () => {
+  const stayAlone = () => desktop.main.session.setOptions({ enabled: false });
+  desktop.storage.open().setItem(LOCAL_ONLY_VIEW_KEY, "true");
+  stayAlone();
+  await reopenBoard();
+  desktop.main.close();
+  await wait(20);
+  write("Milk and eggs");
+  await wait(5);
+  expect(readPin(phone.client!)).toBe("Milk");
+  desktop.main.open();
+  stayAlone();
+  await wait(5);
+  expect(readPin(desktop.main.session.getState())).toBe("Milk and eggs");
 });

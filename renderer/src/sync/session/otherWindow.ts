@@ -8,6 +8,7 @@ import {
   documentJournalKey,
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
+  LOCAL_ONLY_VIEW_KEY,
   PAIRING_CODE_KEY,
   sandboxDocumentImportPendingKey,
 } from "../../storage/storageKeys.js";
@@ -80,8 +81,11 @@ export function followOtherWindow(context: SessionContext): () => void {
 function createPrimaryFollower(context: SessionContext, heir: Heir): (text: string | null) => void {
   let seen: string | null = null;
   return (text) => {
-    heir.look(context.documents.followsPrimary ? () => finishForMain(context) : null);
-    const { documents, environment } = context;
+    const { environment } = context;
+    // Who wants no other devices shares nothing: what he writes here waits for the main window.
+    const isShared = () => readStorageKey(environment.storage, LOCAL_ONLY_VIEW_KEY) !== "true";
+    heir.look(context.documents.followsPrimary && isShared() ? () => finishForMain(context) : null);
+    const { documents } = context;
     // Reading a whole document for nothing takes time.
     if (!documents.followsPrimary) seen = null;
     if (!documents.followsPrimary || text === seen) return;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
+import { noteOrigin } from "../../../src/group/document/identities.js";
 import {
   type GroupSyncState,
   groupSyncMember,
@@ -9,9 +10,10 @@ import {
 } from "../../../src/group/index.js";
 import { MEDIA_PLACEHOLDER } from "../../../src/note/attachment.js";
 import type { Attachment } from "../../../src/note/types.js";
+import { writeLetters } from "../../../src/texts/letters.js";
 import { asset } from "../../note/samples.js";
-import { Computer, emptyNote, standaloneState } from "../support/computers.js";
-import { createDesktops, Desktop } from "./support/desktop.js";
+import { Computer, documentOf, emptyNote, standaloneState } from "../support/computers.js";
+import { createDesktops, createGroupStates, Desktop } from "./support/desktop.js";
 import { settle } from "./support/links.js";
 
 test("two people who type at once in one note have every letter of both, in one text, once", async () => {
@@ -416,4 +418,21 @@ test.each([
     expect(node.view.document.pins).toEqual([]);
     expect(node.view.document.autoClearDeadline).not.toBeNull();
   }
+});
+
+test("letters keep their names while their author still has the note under his own id", async () => {
+  const [state] = createGroupStates(1, documentOf(emptyNote("own-id", { text: "Milk" })));
+  const imported = `group-note:${noteOrigin(state!.document.groupId, "own-id")}`;
+  const desktop = new Desktop(0, JSON.parse(JSON.stringify(state).replaceAll("own-id", imported)));
+  const { node, room } = desktop;
+  const live = { ...room.document.live, id: "own-id" };
+  const before = { ...room.document, live, active: live };
+  const written = { ...live, text: "Milk!" };
+  const after = { ...before, live: written, active: written };
+  const change = { start: 4, end: 4, nextStart: 4, nextEnd: 5 };
+  const author = "1:window one";
+  const letters = writeLetters(node.readLetters().get(imported)!, [change], author);
+  await node.updateDocument(before, after, [], [], node.observe(), new Map([["own-id", letters]]));
+  expect(desktop.text).toBe("Milk!");
+  expect([...node.readLetters().get(imported)!.seen.keys()]).toContain(author);
 });

@@ -95,11 +95,10 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     if (!own || own.letters) continue;
     const observed = findObserved(edit.observed, id, note);
     const shared = [...(observed ?? []), ...earlier];
+    const ownId = findOwnId(edit, written.groupId, id, note);
     const parent =
-      findText(shared, edit.before && findNote(edit.before, id)) ?? (observed && findShown(observed));
-    // Where groups have become one, the author may still have the note under his own id.
-    const isSame = ([own]: [string, Letters]) => noteOrigin(written.groupId, own) === note.origin;
-    const told = edit.letters?.get(id) ?? [...(edit.letters ?? [])].find(isSame)?.[1];
+      findText(shared, edit.before && findNote(edit.before, ownId)) ?? (observed && findShown(observed));
+    const told = edit.letters?.get(ownId);
     const letters =
       (told && goOn(parent, shareLetters(told, note.origin), own)) ?? writeOwnLetters(parent, own, shared);
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
@@ -122,6 +121,12 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
   // joined that with his words itself, or have left that to them.
   keepUnseenNotes(writer, [known, edit.observed], findHiddenTexts(known, written));
   return writer.finish();
+}
+
+/** The author's own id of a note: where groups have become one, he may still have it under another one. */
+function findOwnId({ after }: LocalEdit, groupId: string, id: string, { origin }: ReplicatedNote): string {
+  if (!after || findNote(after, id)) return id;
+  return [after.live, ...after.pins].find((own) => noteOrigin(groupId, own.id) === origin)?.id ?? id;
 }
 
 /** What the author saw of a note. Nothing of one that others began meanwhile, though he has begun it too. */

@@ -1,4 +1,3 @@
-import { LOCAL_ONLY_VIEW_KEY } from "@vantorel/renderer/storage/storageKeys";
 import { ManualClock } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Desktop } from "./people/desktop.js";
@@ -123,18 +122,21 @@ test.each<[string, () => Promise<void>]>([
   expect(everybody.map(readPin)).toEqual(everybody.map(() => "Milk and eggs!"));
 });
 
-test("who wants no other devices finds in the main window what he wrote on the pin board while that was closed", async () => {
-  const stayAlone = () => desktop.main.session.setOptions({ enabled: false });
-  desktop.storage.open().setItem(LOCAL_ONLY_VIEW_KEY, "true");
+test("who wants no other devices finds in the main window what he writes on the pin board, also while that is closed", async () => {
+  const stayAlone = () => {
+    for (const { session } of [desktop.main, desktop.board]) session.setOptions({ enabled: false });
+  };
   stayAlone();
-  await reopenBoard();
+  write("Milk and eggs");
+  await wait(5);
+  expect(readPin(desktop.main.session.getState())).toBe("Milk and eggs");
   desktop.main.close();
   await wait(20);
-  write("Milk and eggs");
+  write("Milk, eggs and rye");
   await wait(5);
   expect(readPin(phone.client!)).toBe("Milk");
   desktop.main.open();
   stayAlone();
   await wait(5);
-  expect(readPin(desktop.main.session.getState())).toBe("Milk and eggs");
+  expect(readPin(desktop.main.session.getState())).toBe("Milk, eggs and rye");
 });

@@ -1,6 +1,8 @@
 import { isSixDigits } from "@vantorel/protocol";
 import { useMemo, useState, useSyncExternalStore } from "react";
 import { followWindowStorage, openWindowStorage } from "../../storage/keptStorage.js";
+import { LOCAL_ONLY_VIEW_KEY } from "../../storage/storageKeys.js";
+import { readStorageKey } from "../../storage/windowStorage.js";
 import { useSyncSession } from "../../sync/session/useSyncSession.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
 import { loadDesktopPreferences } from "../settings/preferences.js";
@@ -9,11 +11,15 @@ import { PinBoard } from "./PinBoard.js";
 /** The user changes that in the other window. */
 const readSpellCheck = (): boolean => loadDesktopPreferences(openWindowStorage()).spellCheck;
 
+/** Without other devices, the main window has no connection, and the board goes by it. */
+const readEnabled = (): boolean => readStorageKey(openWindowStorage(), LOCAL_ONLY_VIEW_KEY) !== "true";
+
 /** The second window: the pin board of the room. */
 export function PinBoardWindow() {
   const [roomCode] = useState(() => new URLSearchParams(location.search).get("code"));
   const spellCheck = useSyncExternalStore(followWindowStorage, readSpellCheck);
-  const session = useSyncSession({ auxiliary: true, ...(isSixDigits(roomCode) && { roomCode }) });
+  const enabled = useSyncExternalStore(followWindowStorage, readEnabled);
+  const session = useSyncSession({ auxiliary: true, enabled, ...(isSixDigits(roomCode) && { roomCode }) });
   const { clientId, assetToken } = session;
   const mediaAuth = useMemo(() => ({ clientId, assetToken }), [clientId, assetToken]);
   return (

@@ -8,7 +8,6 @@ import {
   documentJournalKey,
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
-  LOCAL_ONLY_VIEW_KEY,
   PAIRING_CODE_KEY,
   sandboxDocumentImportPendingKey,
 } from "../../storage/storageKeys.js";
@@ -81,11 +80,10 @@ export function followOtherWindow(context: SessionContext): () => void {
 function createPrimaryFollower(context: SessionContext, heir: Heir): (text: string | null) => void {
   let seen: string | null = null;
   return (text) => {
-    const { environment } = context;
     // Who wants no other devices shares nothing: what he writes here waits for the main window.
-    const isShared = () => readStorageKey(environment.storage, LOCAL_ONLY_VIEW_KEY) !== "true";
-    heir.look(context.documents.followsPrimary && isShared() ? () => finishForMain(context) : null);
-    const { documents } = context;
+    const isLeft = context.documents.followsPrimary && context.options.enabled !== false;
+    heir.look(isLeft ? () => finishForMain(context) : null);
+    const { documents, environment } = context;
     // Reading a whole document for nothing takes time.
     if (!documents.followsPrimary) seen = null;
     if (!documents.followsPrimary || text === seen) return;

@@ -140,3 +140,25 @@ test("who wants no other devices finds in the main window what he writes on the 
   await wait(5);
   expect(readPin(desktop.main.session.getState())).toBe("Milk, eggs and rye");
 });
+
+test.each([1, 1.1])(
+  "a main window opened %s seconds after the relay came back connects, though the pin board hears late of it",
+  async (seconds) => {
+    const { main } = desktop.locks;
+    const { request } = main;
+    main.request = (manner, granted, displaced) =>
+      request(manner, granted, displaced && (() => void clock.after(500, displaced)));
+    await relay.stop(true);
+    await wait(10);
+    write("Milk and eggs");
+    desktop.main.close();
+    await relay.start();
+    phone.connect();
+    await wait(seconds);
+    desktop.main.open();
+    await wait(20);
+    const everybody = [phone.client!, desktop.main.session.getState(), desktop.board.session.getState()];
+    expect(everybody.map(readPin)).toEqual(everybody.map(() => "Milk and eggs"));
+    expect(desktop.main.session.getState().status).toBe("connected");
+  },
+);

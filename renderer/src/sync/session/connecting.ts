@@ -118,6 +118,9 @@ function run(context: SessionContext): void {
     closed(end) {
       goOffline(context);
       if (end === "removed" && !context.pairing.isRemoved) leaveGroup(context);
+      // The pin board, which hasn't heard yet that this window is open.
+      if (end === "replaced" && !window.isBoard && !context.isDisplaced && !context.isClosing)
+        context.connection?.resume();
     },
   });
 }

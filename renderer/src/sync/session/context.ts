@@ -45,6 +45,8 @@ export interface SessionContext {
   followed: { update: InFlightUpdate; sentAt: number; stopTimer(): void } | null;
   /** The window stays only for what it still has to do. */
   isClosing: boolean;
+  /** Another page has taken this window's place. */
+  isDisplaced: boolean;
   /** To the other window, while the session is open. */
   channel: WindowChannel | null;
   /** The other window is about to be told of the newest journal. */

@@ -73,6 +73,7 @@ export function createContext(options: SyncSessionOptions, environment: SessionE
     retryDelayMs: RETRY_DELAY_MS,
     followed: null,
     isClosing: false,
+    isDisplaced: false,
     channel: null,
     isAnnouncing: false,
     isNew: true,

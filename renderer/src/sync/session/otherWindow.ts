@@ -37,7 +37,16 @@ export function followOtherWindow(context: SessionContext): () => void {
   const heir = createHeir(context, isBoard ? "main" : "board");
   const look = isBoard ? createPrimaryFollower(context, heir) : createBoardFollower(context, heir);
   const read = () => look(readStorageKey(environment.storage, key));
-  const release = isBoard ? () => {} : environment.speakAs("main", "take", () => {});
+  const release = isBoard
+    ? () => {}
+    : environment.speakAs(
+        "main",
+        "take",
+        () => {},
+        () => {
+          context.isDisplaced = true;
+        },
+      );
 
   const owner = ownerOf(!isBoard);
   const queueKeys = [historyArchiveOutboxKey, historyDeleteOutboxKey].map((queueKey) =>

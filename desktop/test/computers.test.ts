@@ -51,6 +51,10 @@ async function connect([first, ...others]: readonly Computer[]): Promise<void> {
   }
 }
 
+/** Who was writing a moment ago may go on in the note that somebody else has saved; then all show the next one. */
+const showNextNote = (all: readonly Computer[]) =>
+  until(() => each(all, "user.text()")).toEqual(all.map(() => ""));
+
 /** The words of the live note as all show it, in alphabetical order. */
 async function sharedWords(all: readonly Computer[]): Promise<string[] | string> {
   const texts = new Set(await each<string>(all, "user.text()"));
@@ -94,6 +98,7 @@ test("a second computer comes by six digits; killed at any moment, both keep eve
   await until(() => sharedWords(all)).toEqual(["Milk"]);
   await click(1, "Save pin");
   await until(() => savedPins(all)).toEqual([["Milk"], ["Milk"]]);
+  await showNextNote(all);
 
   const words: string[] = [];
   const write = (computer: Computer) => {
@@ -147,6 +152,7 @@ test("five computers write at once and keep every word, though each is killed at
   await until(() => sharedWords(all)).toEqual(words.flat());
   await all[4]!.run("user.press('Save pin')");
   await until(() => savedPins(all).then((pins) => pins.map((own) => own?.length))).toEqual([1, 1, 1, 1, 1]);
+  await showNextNote(all);
 
   await all[1]!.run("user.pastePicture()");
   await until(() => each(all, "user.pictureWidth()")).toEqual([320, 320, 320, 320, 320]);

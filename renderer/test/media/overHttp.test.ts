@@ -50,6 +50,8 @@ test("without a secure connection, a page moves attachments by plain requests wh
       const missing = await open()
         .getAttachmentBlob(code, access, refused)
         .catch((error: Error) => error.message);
+      // What comes quickly is told together, a moment later.
+      await new Promise((resolve) => setTimeout(resolve, 200));
       return { sizes: [content.size, received.size], type: received.type, progress, refusal, missing };
     },
     {

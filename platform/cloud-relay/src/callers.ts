@@ -44,8 +44,9 @@ export class Callers {
   }
 
   async #identify(socket: Socket): Promise<string> {
-    const network = networkOf(socket.remoteAddress);
-    return !this.isPersonal || (await isOfThisAccount(socket)) ? network : `${network}, other accounts`;
+    // They could come from any address that begins with 127, so none of these counts for itself.
+    if (this.isPersonal && !(await isOfThisAccount(socket))) return "other accounts";
+    return networkOf(socket.remoteAddress);
   }
 }
 

@@ -8,12 +8,13 @@ let relay: CloudRelay;
 afterEach(() => relay?.close());
 
 /**
- * Holds connections that never ask for anything, as another account of this computer, until its input ends. Resolves when
- * one of them was too many.
+ * Holds connections that never ask for anything, as another account of this computer, until its input ends. Each comes from
+ * an address of its own, of which every computer has millions. Resolves when one of them was too many.
  */
 async function holdAsNobody(port: number, count: number) {
   const script = `for (let left = ${count}; left > 0; left--)
-    require("node:net").connect(${port}, "127.0.0.1").on("error", () => {}).on("close", () => console.log("refused"));
+    require("node:net").connect({ port: ${port}, host: "127.0.0.1", localAddress: "127.0.0." + (left + 1) })
+      .on("error", () => {}).on("close", () => console.log("refused"));
     process.stdin.on("end", () => process.exit()).resume();`;
   const holder = spawn(process.execPath, ["-e", script], { uid: 65_534, cwd: "/" });
   await once(holder.stdout, "data");

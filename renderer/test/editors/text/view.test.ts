@@ -158,6 +158,12 @@ it("keeps a long paragraph in parts, of which a letter touches only its own", ()
   for (const ending of ["a", "ab", "abc"])
     render(region, createEditorModel(changedElsewhere + ending, undefined, []));
   expect(region.querySelectorAll("span span").length).toBe(count);
+  for (let length = 1; length <= 100; length++) {
+    const inserted = "word ".repeat(20).slice(0, length);
+    const written = changedElsewhere.slice(0, 10_000) + inserted + changedElsewhere.slice(10_000);
+    render(region, createEditorModel(written, undefined, []));
+  }
+  expect(region.querySelectorAll("span span").length).toBe(count + 1);
   (parts[4]!.firstChild as Text).insertData(7, "word ".repeat(2000));
   render(region, createEditorModel(viewLinesOf(region).readText().text, undefined, []));
   expect(

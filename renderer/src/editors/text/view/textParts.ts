@@ -45,7 +45,9 @@ export function writeText(element: HTMLElement, text: string): void {
   for (const node of changed) node.remove();
   const words = new Intl.Segmenter(undefined, { granularity: "word" }); // here: the first one takes 10 ms
   while (start < end) {
-    const part = text.slice(start, Math.min(end, start + PART_LENGTH));
+    const rest = end - start;
+    // Of equal length: where others go on writing, a full part would otherwise lose a word to a new one every few letters.
+    const part = text.slice(start, start + Math.ceil(rest / Math.ceil(rest / PART_LENGTH)));
     const isLast = start + part.length === end;
     const word = isLast ? 0 : words.segment(part).containing(part.length - 1)!.index;
     const length = word || part.length - (splitsCharacter(text, start + part.length) ? 1 : 0);

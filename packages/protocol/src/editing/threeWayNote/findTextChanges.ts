@@ -66,8 +66,7 @@ export function findTypedChanges(
   const isWritten = ({ text }: PlacedText, offset: number) => /[^\s\uFFFC]/.test(text.charAt(offset));
   const isAlone = (offset: number) =>
     isWritten(next, offset) && !isWritten(next, offset - 1) && !isWritten(next, offset + 1);
-  const isOwn = (from: number, to: number) =>
-    findWritten(from, to).some((own) => own.start <= from && to <= own.end);
+  const isOwn = ownsStretch(findWritten);
   const isOfWord = (offset: number) => isOwn(offset, offset + 1) === isOwn(start, end);
   if (isAlone(nextStart - 1) && isWritten(previous, start) && isOfWord(start - 1))
     return [{ ...change, start: start - 1, nextStart: nextStart - 1 }];
@@ -75,6 +74,12 @@ export function findTypedChanges(
     return [{ ...change, end: end + 1, nextEnd: nextEnd + 1 }];
   return changes;
 }
+
+/** Tells whether all of a stretch was written by that person. */
+const ownsStretch =
+  (findWritten: FindWritten) =>
+  (start: number, end: number): boolean =>
+    findWritten(start, end).some((own) => own.start <= start && end <= own.end);
 
 /** What changed within a part of two texts. */
 export function findWithin(
@@ -353,8 +358,7 @@ const sizeOf = ({ start, end, nextStart, nextEnd }: TextChange): number =>
  * somebody may have deleted a letter in front of them and written on behind.
  */
 function joinChanceMatches(changes: readonly TextChange[], findWritten: FindWritten): TextChange[] {
-  const isOwn = (start: number, end: number) =>
-    findWritten(start, end).some((own) => own.start <= start && end <= own.end);
+  const isOwn = ownsStretch(findWritten);
   const joined: TextChange[] = [];
   for (const change of changes) {
     const last = joined.at(-1);

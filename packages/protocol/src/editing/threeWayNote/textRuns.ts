@@ -82,7 +82,7 @@ export type WrittenText = readonly { start: number; end: number }[];
 export type FindWritten = (start: number, end: number) => WrittenText;
 
 /** More than anybody goes back to. */
-export const MAX_WRITTEN_STRETCHES = 20;
+const MAX_WRITTEN_STRETCHES = 20;
 
 /** The same letters in the later text, wherever others have written between them. */
 export function followWritten(runs: readonly TextRun[], written: WrittenText): WrittenText {

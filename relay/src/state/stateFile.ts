@@ -185,10 +185,14 @@ function followChange(
   }
 }
 
-/** Each line tells only the new ones. Earlier versions had them beside the texts. */
+/**
+ * Most lines tell only the new ones. A whole one tells all that count: before it may stand one that was refused, as another log
+ * didn't take it. Earlier versions had them beside the texts.
+ */
 function addGroupChanges(known: unknown, { groupChanges, notedTexts }: Record<string, unknown>): unknown[] {
-  const added = groupChanges ?? (isRecord(notedTexts) ? notedTexts.changes : undefined);
-  const changes = Array.isArray(known) ? known : [];
+  const { isWhole, changes: former } = isRecord(notedTexts) ? notedTexts : {};
+  const added = groupChanges ?? former;
+  const changes = Array.isArray(known) && !isWhole ? known : [];
   if (Array.isArray(added)) changes.push(...added);
   return changes;
 }

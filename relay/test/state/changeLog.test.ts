@@ -1,8 +1,8 @@
 import { execFileSync } from "node:child_process";
-import { readdir, readFile, stat, truncate, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, stat, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { realFileSystem } from "@vantorel/files";
+import { changeLogPath, realFileSystem } from "@vantorel/files";
 import type { NuvrelNote } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { drawStroke } from "@vantorel/testing/drawStroke";
@@ -129,6 +129,21 @@ test("when the same text is stored once more, its log stays until the disk has t
   log.begin(Buffer.from(""), rooms);
   limitFiles("unlimited");
   const stored = await loadRooms(join(folder.path, "relay-state.json"));
+  expect(stored.get(room.code)?.groupChanges).toEqual(room.groupChanges);
+  room.groupChanges = [];
+});
+
+test("a group's change that only one of two logs has taken doesn't come back beside the one after it", async () => {
+  const stateFile = join(folder.path, "relay-state.json");
+  isDiskSlow = false;
+  log.begin(Buffer.from("{}"), rooms);
+  await mkdir(changeLogPath(stateFile, "{}"));
+  room.groupChanges = ['"refused"'];
+  expect(log.note(rooms)).toMatchObject({ code: "EISDIR" });
+  log.attach("");
+  room.groupChanges = ['"ours"'];
+  log.note(rooms);
+  const stored = await loadRooms(stateFile);
   expect(stored.get(room.code)?.groupChanges).toEqual(room.groupChanges);
   room.groupChanges = [];
 });

@@ -46,9 +46,20 @@ type Asset = { roomCode: string; assetId: string };
 const findPaths = ({ directory }: AssetStore, { roomCode, assetId }: Asset) =>
   getAssetPaths(join(directory, roomCode), assetId);
 
-/** To be called for each asset that somebody asks for or sends again: the note that is to hold it may only come now. */
-export const noteWantedAsset = (store: AssetStore, asset: Asset): Promise<void> =>
-  setHeldAt(findPaths(store, asset).metadata, store.now());
+/** How long an asset is still kept, in milliseconds, if no note gets it. */
+async function findRest(store: AssetStore, metadataPath: string): Promise<number> {
+  const status = await readFileStatus(metadataPath).catch(() => null);
+  return Number(status?.mtimeMs ?? Number.POSITIVE_INFINITY) + KEPT_MS - store.now();
+}
+
+/**
+ * To be called for each asset that somebody asks for or sends again: the note that is to hold it may only come now. It has
+ * as long for that as the note of a new one.
+ */
+export async function noteWantedAsset(store: AssetStore, asset: Asset): Promise<void> {
+  const { metadata } = findPaths(store, asset);
+  if ((await findRest(store, metadata)) < NOTE_LATENCY_MS) await noteNewAsset(metadata, store.now());
+}
 
 /** Notes on the disk which assets are in use, once a day for each. */
 export async function noteHeldAssets(store: AssetStore): Promise<void> {
@@ -81,9 +92,7 @@ async function deleteAbandonedAssets(store: AssetStore): Promise<boolean> {
   for (const { isHeld, ...asset } of listAssets(store)) {
     if (isHeld) continue;
     const paths = findPaths(store, asset);
-    const status = await readFileStatus(paths.metadata).catch(() => null);
-    const heldAt = Number(status?.mtimeMs ?? Number.POSITIVE_INFINITY);
-    const rest = heldAt + KEPT_MS - store.now();
+    const rest = await findRest(store, paths.metadata);
     if (rest <= NOTE_LATENCY_MS) candidates.push({ ...asset, paths, rest });
   }
   candidates.sort((left, right) => left.rest - right.rest);

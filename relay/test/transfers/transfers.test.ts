@@ -203,8 +203,12 @@ test("who floods the store with files of no note takes nobody else's place", asy
   now = Date.UTC(2027, 0);
   const limit = 260;
   await start({ maxAssetsPerRoom: limit });
-  for (let index = 0; index < limit; index++, now++)
-    await client.upload(`flood-${index}`, TEXT, { assetId: `flood-${index}` });
+  for (let index = 0; index < limit; index++, now++) {
+    const assetId = `flood-${index}`;
+    await client.upload(assetId, TEXT, { assetId });
+    // Nor does it help to ask for them.
+    if (index < 4) client.send({ type: "asset:head", requestId: assetId, assetId });
+  }
   await client.upload("photo", TEXT, { assetId: "photo" });
   const assets = (await listFiles()).filter((name) => name.endsWith(".asset"));
   expect([assets.length, assets.includes("photo.asset"), assets.includes("flood-259.asset")]).toEqual([

@@ -159,6 +159,18 @@ test("whoever asks again while a computer's disk doesn't answer hears so, and is
   expect(sent.at(-1)).toMatchObject({ kind: "ack", id: "later" });
 });
 
+test("what was written while the disk was busy goes out as one change", async () => {
+  const member = new Member("one");
+  const { sent } = callByHand(member);
+  const waiting: (() => void)[] = [];
+  member.whenSafe = () => new Promise((resolve) => waiting.push(resolve));
+  for (const word of ["a", "b", "c"]) await member.channel.mutate(add(word));
+  expect(kindsOf(sent)).toEqual(["hello"]);
+  for (const tell of waiting) tell();
+  await settle();
+  expect(sent.slice(1)).toMatchObject([{ kind: "state", state: member.channel.current }]);
+});
+
 test("what a peer offers in vain is answered with the reason, and one without a fingerprint isn't taken", async () => {
   const member = new Member("one");
   const { sent, send } = callByHand(member);

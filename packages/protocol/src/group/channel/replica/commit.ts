@@ -55,12 +55,12 @@ export async function commit<State>(
   timeStage("group.onState", () => options.onState(readState(channel), source, offer?.peer.carrier));
   const offerSafe = () => timeStage("group.broadcast", () => offerToAll(channel));
   if (settling === undefined) return offerSafe();
-  // The next changes don't wait for that.
+  // The next changes don't wait for that. Those that become safe at the same time go out together.
   settling
     .then(() => {
       if (revision > channel.safe.revision) channel.safe = { state, revision };
-      offerSafe();
     })
+    .then(offerSafe)
     .catch(options.onError);
 }
 

@@ -18,8 +18,8 @@ export const takeLetters = (letters: Letters, origin: string): Letters =>
 export const shareLetters = (letters: Letters, origin: string): Letters =>
   renameLetters(letters, origin, (name, tag) => (name.startsWith(tag) ? name.slice(tag.length + 1) : name));
 
-/** One that begins with the number of a write. */
-const isVersionName = (name: string): boolean => /^\d+ /.test(name);
+/** One that begins with the number of a write. A note's tag is longer, and may consist of digits alone. */
+const isVersionName = (name: string): boolean => /^\d{1,15} /.test(name);
 
 /** The same runs by their other names: mostly a room takes what it has just shared. */
 const partners = new WeakMap<Runs, { readonly origin: string; readonly runs: Runs }>();

@@ -113,7 +113,7 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
   }
   // What somebody wrote in a note that another has deleted meanwhile.
   for (const note of edit.after ? [edit.after.live, ...edit.after.pins] : []) {
-    if (findSameNote(written, note.id) || Object.hasOwn(known.notes, note.id)) continue;
+    if (Object.hasOwn(known.notes, note.id) || findSameNote(written, note.id)) continue;
     const before = edit.before && findNote(edit.before, note.id);
     if (before && addsContent(note, [before])) writer.addHistory(note);
   }

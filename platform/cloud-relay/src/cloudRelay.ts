@@ -97,7 +97,8 @@ export async function createCloudRelay(options: CloudRelayOptions): Promise<Clou
   }, limits.pingIntervalMs);
 
   await new Promise<void>((listening, failed) => {
-    server.once("error", failed);
+    // It stays: later connections that can't be accepted must not end the process.
+    server.on("error", failed);
     server.listen(port, host, listening);
   }).catch((error) => {
     clearInterval(pings);

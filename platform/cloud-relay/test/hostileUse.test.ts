@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { request } from "node:http";
-import { connect, type Socket } from "node:net";
-import { afterEach, expect, test } from "vitest";
+import { connect, Server, type Socket } from "node:net";
+import { afterEach, expect, test, vi } from "vitest";
 import { Holdings, MinuteBudget } from "../src/budgets.js";
 import { networkOf } from "../src/callers.js";
 import { type CloudRelay, createCloudRelay, type Limits } from "../src/index.js";
@@ -226,4 +226,13 @@ test("each minute brings a new budget", () => {
   ]);
   now = 120_000;
   expect(budget.secondsToWait("a")).toBe(0);
+});
+
+test("connections that can't be accepted don't end the process", async () => {
+  const listen = vi.spyOn(Server.prototype, "listen");
+  await start();
+  const [listener] = listen.mock.contexts as Server[];
+  listen.mockRestore();
+  const fail = () => listener!.emit("error", new Error("accept EMFILE"));
+  expect([fail(), fail()]).toEqual([true, true]);
 });

@@ -346,5 +346,6 @@ test("a pin stays the same for the screen, however often its group becomes part 
     room.rename(formerId, id);
     follow();
     expect(board.keyOf(id)).toBe(key);
+    expect(board.idOf("id of a")).toBe(id);
   }
 });

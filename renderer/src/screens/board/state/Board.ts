@@ -109,8 +109,8 @@ export class Board {
   #rename(names: ReadonlyMap<string, string>): void {
     const nameOf = (id: string) => names.get(id) ?? id;
     const { written } = this;
-    const earlier = Array.from(this.renamedNotes, ([formerId, id]) => [formerId, nameOf(id)] as const);
-    this.renamedNotes = new Map([...earlier, ...names]);
+    const all = [...this.renamedNotes, ...names];
+    this.renamedNotes = new Map(all.map(([formerId, id]) => [formerId, nameOf(id)]));
     this.#state = renameInState(this.#state, names);
     this.history = renamePins(this.history, names);
     this.knownPinIds = new Set([...this.knownPinIds].map(nameOf));

@@ -5,12 +5,13 @@ import { type ApplicationSocket, SOCKET_OPEN } from "../model/applicationSocket.
 import type { ApplicationConnection } from "../model/connection.js";
 import { constantTimeEqual, createAssetToken, hashDeviceCredential } from "../model/credentials.js";
 import { type Refusal, refuse } from "../model/refusal.js";
-import type { RelayPairingInvite, RelayRoom, RoomConnection } from "../model/room.js";
+import type { RelayRoom, RoomConnection } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send, sendError, sendSnapshot } from "../rooms/broadcast.js";
 import { describeRoom } from "../rooms/describeRoom.js";
 import { enrollGroupMember, findMember, isEnrolledDevice } from "../rooms/members.js";
 import { shareDocuments } from "../rooms/outbox.js";
+import { endPairingInvite } from "../rooms/pairingInvites.js";
 import { schedulePersistence } from "../state/persistence.js";
 import { isHelloBlocked, resolveClientRole, resolveHelloRoom } from "./helloRoom.js";
 import {
@@ -88,7 +89,7 @@ async function admit(
   if (isStored) schedulePersistence(relay);
   welcome(relay, room, client);
   if (groupFailure !== undefined) sendError(socket, "invalid_message", groupFailure);
-  if (role === "primary" && isInvited) spendInvite(relay, room, hello.code, invite);
+  if (role === "primary" && isInvited) endPairingInvite(relay, hello.code);
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
   if (hasNewGroup)
     broadcast(room, { type: "group:updated", group: room.group, updatedBy: client.peer.clientId });
@@ -172,16 +173,4 @@ function welcome(relay: RelayState, room: RelayRoom, client: RoomConnection): vo
   });
   const bootstrap = socket.secureDeviceId === deviceId ? bridge?.bootstrapFor(deviceId) : undefined;
   if (bootstrap) send(socket, { type: "group:bootstrap", ...bootstrap });
-}
-
-/** The desktop stops showing a code that has brought its phone in. */
-function spendInvite(
-  { pairingInvites }: RelayState,
-  room: RelayRoom,
-  inviteCode: string,
-  { ownerClientId }: RelayPairingInvite,
-): void {
-  pairingInvites.delete(inviteCode);
-  const owner = room.clients.get(ownerClientId);
-  if (owner) send(owner.socket, { type: "pairing:invite:ready", inviteCode, accepted: false });
 }

@@ -11,7 +11,7 @@ import { changeRoom, scheduleAutoDelete } from "../rooms/changeRoom.js";
 import { describeRoom } from "../rooms/describeRoom.js";
 import { findMember } from "../rooms/members.js";
 import { acquireRoomMutationBarrier } from "../rooms/mutationBarrier.js";
-import { removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
+import { endPairingInvite, removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
 import { beginDesktopShadowPersistence, enqueuePersistenceOperation } from "../state/persistence.js";
 import { type ConsolidationCommit, commitDesktopShadowConsolidations } from "./commit.js";
 
@@ -236,10 +236,6 @@ function rejectCrossRoomPairing(
   invite: RelayPairingInvite,
   refusal: Refusal,
 ): void {
-  if (relay.pairingInvites.get(inviteCode) === invite) {
-    relay.pairingInvites.delete(inviteCode);
-    const owner = relay.rooms.get(invite.roomCode)?.clients.get(invite.ownerClientId);
-    if (owner) send(owner.socket, { type: "pairing:invite:ready", inviteCode, accepted: false });
-  }
+  if (relay.pairingInvites.get(inviteCode) === invite) endPairingInvite(relay, inviteCode);
   sendError(socket, refusal.refusal, refusal.message);
 }

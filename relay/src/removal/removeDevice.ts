@@ -8,7 +8,7 @@ import {
   permanentlyRevokeDeviceState,
   removeGroupMember,
 } from "../rooms/members.js";
-import { removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
+import { endPairingInvite } from "../rooms/pairingInvites.js";
 import { schedulePersistence } from "../state/persistence.js";
 import {
   type CloudListenerRemovalTransition,
@@ -48,16 +48,13 @@ export function performDeviceRemoval(
 
 /**
  * Ends what a removed device could come back by: its pairing, and every invitation of the room, which it may know or have
- * asked for itself. The windows that show one draw another.
+ * asked for itself.
  */
-export function closeDoor({ pairingInvites, secureGateway }: RelayState, room: RelayRoom, deviceId: string) {
-  for (const [inviteCode, { roomCode, ownerClientId }] of pairingInvites) {
-    const owner = roomCode === room.code ? room.clients.get(ownerClientId) : undefined;
-    if (owner) send(owner.socket, { type: "pairing:invite:ready", inviteCode, accepted: false });
-  }
-  removePairingInvitesForRoom(pairingInvites, room.code);
+export function closeDoor(relay: RelayState, room: RelayRoom, deviceId: string): void {
+  for (const [inviteCode, { roomCode }] of relay.pairingInvites)
+    if (roomCode === room.code) endPairingInvite(relay, inviteCode);
   // What the gateway can't forget now it forgets at the next start.
-  secureGateway?.revokePeer(deviceId, room.code).catch(() => {});
+  relay.secureGateway?.revokePeer(deviceId, room.code).catch(() => {});
 }
 
 /**

@@ -1,5 +1,7 @@
 import { SOCKET_OPEN } from "../model/applicationSocket.js";
 import type { RelayPairingInvite, RelayRoom } from "../model/room.js";
+import type { RelayState } from "../relayState.js";
+import { send } from "./broadcast.js";
 
 /** Lifetime of the six-digit code that a desktop shows. */
 export const PAIRING_INVITE_TTL_MS = 10 * 60_000;
@@ -26,6 +28,14 @@ export function resolvePairingRoom(
   if (isUsable) return room;
   invites.delete(code);
   return undefined;
+}
+
+/** Nobody comes in by that code any more, and the window that shows it draws another. */
+export function endPairingInvite({ rooms, pairingInvites }: RelayState, inviteCode: string): void {
+  const invite = pairingInvites.get(inviteCode);
+  pairingInvites.delete(inviteCode);
+  const owner = invite && rooms.get(invite.roomCode)?.clients.get(invite.ownerClientId);
+  if (owner) send(owner.socket, { type: "pairing:invite:ready", inviteCode, accepted: false });
 }
 
 function removeInvites(invites: Invites, matches: (invite: RelayPairingInvite) => boolean): void {

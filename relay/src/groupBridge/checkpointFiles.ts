@@ -32,6 +32,7 @@ export class CheckpointFiles {
   #known: GroupSyncCheckpoint | undefined;
   readonly #writing = new SerialQueue();
   #timer: NodeJS.Timeout | undefined;
+  #waitingCatchUp: Promise<void> | undefined;
 
   constructor(
     readonly path: string,
@@ -94,9 +95,12 @@ export class CheckpointFiles {
 
   /** Writes into the checkpoint itself what was only noted. */
   catchUp(): Promise<void> {
-    return this.#writing.run(async () => {
+    // One that has not begun yet will take in everything up to now.
+    this.#waitingCatchUp ??= this.#writing.run(async () => {
+      this.#waitingCatchUp = undefined;
       if (this.#known && this.log?.changes.length) await this.#writeWhole(this.#known);
     });
+    return this.#waitingCatchUp;
   }
 
   /** To be called when nothing more will be written: the checkpoint is whole then, unless the disk doesn't take it. */

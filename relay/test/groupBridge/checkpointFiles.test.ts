@@ -133,6 +133,22 @@ test("a change of the document isn't written whole until there is a pause; in th
   expect(await fileSystem.readdir("/group")).toEqual(["group-sync-v1.json"]);
 });
 
+test("whoever goes on typing while a slow disk is busy doesn't have the checkpoint written for each letter", async () => {
+  const log = createLog();
+  const files = new CheckpointFiles(PATH, new MemoryDisk().fileSystem, log);
+  await files.write(first);
+  let writes = 0;
+  log.whenSafe = async () => {
+    writes++;
+    log.add("a letter");
+  };
+  log.add("a letter");
+  await Promise.all([files.catchUp(), files.catchUp(), files.catchUp()]);
+  expect(writes).toBe(1);
+  await files.catchUp();
+  expect(writes).toBe(2);
+});
+
 test("what an earlier version left in a log of its own is there, and the computer goes on under another name", async () => {
   const { fileSystem } = new MemoryDisk();
   const text = JSON.stringify(first);

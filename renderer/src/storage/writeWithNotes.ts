@@ -21,7 +21,7 @@ export const writeNote = createWriter<object>(3, (note) => writeWithNotes(note))
 /** Their texts: a note that the relay has confirmed has another time, and the same text. */
 const writeText = createWriter<string>(3, JSON.stringify);
 /** The saved pins of both: the same list, unless one of them is being changed. */
-export const writePins = createWriter<readonly NuvrelNote[]>(2, (pins) => `[${pins.map(writePart).join()}]`);
+const writePins = createWriter<readonly NuvrelNote[]>(2, (pins) => `[${pins.map(writePart).join()}]`);
 
 /** Writes a saved pin or a stroke of the open note once: while one grows, all others stay as they are. */
 export const writePart = rememberEach((part: object) => JSON.stringify(part));

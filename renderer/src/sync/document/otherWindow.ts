@@ -112,7 +112,7 @@ function isAhead({ baseDocument }: PendingOutbox, { document, outbox }: MainDocu
 type MainDocument = Pick<DocumentState, "document" | "outbox">;
 
 /** The main window's document with the board's change in it, and what it was before, as far as the relay knows that. */
-export function joinBoardChange(
+function joinBoardChange(
   main: MainDocument,
   change: PendingOutbox,
   deletedPinIds: readonly string[],

@@ -84,9 +84,7 @@ export function archiveDeletedNote(context: SessionContext, note: NuvrelNote): A
   const { documents, environment, history } = context;
   const now = environment.clock.now();
   const entry = createManualDeleteHistoryEntry(note, documents.document.defaultColor, now);
-  if (!changeHistory(context, archiveEntries(history, [entry]))) return null;
-  send(context, { type: "history:archive", entry });
-  return entry;
+  return archive(context, archiveEntries(history, [entry])) ? entry : null;
 }
 
 /** Brings a deleted pin back as the first one. Null: there is no such entry, or no room for it. */

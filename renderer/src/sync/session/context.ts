@@ -62,7 +62,7 @@ export interface SessionContext {
   troubles: Readonly<Partial<Record<Trouble, string | null>>>;
   /** Ends the message that the user is just shown, if there is one. */
   forgetMessage(): void;
-  /** The user has stopped for a moment, and may go on with the sentence: ends the wait for that. */
+  /** The user goes on with the sentence: ends the wait for that. */
   endPause(): void;
   /** What the screens see. */
   view: SyncSessionState;

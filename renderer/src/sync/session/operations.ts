@@ -56,10 +56,11 @@ export function setEditing(
   selection?: TextSelection,
   activeNoteId?: string,
 ): void {
-  context.endPause();
-  if (isEditing) noteWriting(context, true);
-  else
+  if (isEditing) {
+    context.endPause();
+    noteWriting(context, true);
     context.endPause = context.environment.clock.after(STILL_WRITING_MS, () => noteWriting(context, false));
+  }
   send(context, { type: "presence:update", isEditing, selection, activeNoteId });
 }
 

@@ -61,6 +61,16 @@ test("who is in the middle of a word when somebody else saves or deletes the not
   expect(window.take("document:update")).toMatchObject([{ document: { pins: [{ text: "Bread" }] } }]);
 });
 
+test("a sentence ends five seconds after its last letter, also for who leaves the text in between", () => {
+  const { setEditing } = window.session.operations;
+  setEditing(true);
+  window.clock.advance(4000);
+  expect(window.state.isWriting).toBe(true);
+  setEditing(false);
+  window.clock.advance(1000);
+  expect(window.state.isWriting).toBe(false);
+});
+
 test("who isn't writing sees the shared live note", () => {
   enterGroup("theirs");
   window.update(after, { updatedBy: "group:mesh" });

@@ -1,10 +1,11 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { mkdir, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { Server } from "node:net";
 import { hostname } from "node:os";
 import { promisify } from "node:util";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createChromiumShell } from "../src/index.js";
 import { claimInstance } from "../src/system/instanceLock.js";
 import { openShell } from "./openShell.js";
@@ -188,4 +189,14 @@ test("a browser whose profile is damaged doesn't bother the user with it", async
 
 test("without a display it ends at once", async () => {
   expect(await start("", { DISPLAY: "" }).ended).toBe(1);
+});
+
+test("further starts that can't be answered don't end the application", async () => {
+  const listen = vi.spyOn(Server.prototype, "listen");
+  const lock = await claimInstance(data.path, () => {});
+  const [listener] = listen.mock.contexts as Server[];
+  listen.mockRestore();
+  const fail = () => listener!.emit("error", new Error("accept EMFILE"));
+  expect([fail(), fail()]).toEqual([true, true]);
+  lock!.release();
 });

@@ -98,7 +98,8 @@ function listen(address: string, secondStart: () => void): Promise<Server | null
         socket.end("yes");
       });
     });
-    server.once("error", (error) => (errorCode(error) === "EADDRINUSE" ? done(null) : fail(error)));
+    // It stays: a later start that can't be answered must not end this process.
+    server.on("error", (error) => (errorCode(error) === "EADDRINUSE" ? done(null) : fail(error)));
     server.listen(address, () => {
       server.unref(); // the lock alone keeps no process alive
       done(server);

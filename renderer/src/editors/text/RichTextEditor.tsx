@@ -1,5 +1,13 @@
 import type { Attachment, RichTextAlignment, TextSelection, UnplacedAttachment } from "@vantorel/protocol";
-import { type CSSProperties, type Ref, useId, useImperativeHandle, useLayoutEffect, useRef } from "react";
+import {
+  type CSSProperties,
+  type Ref,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from "react";
 import { Notice, useNotice } from "../../controls/Notice.js";
 import type { ToggledMark } from "./EditorCommands.js";
 import { EditorController, type EditorInputs } from "./EditorController.js";
@@ -73,7 +81,7 @@ const NO_ATTACHMENTS: readonly Attachment[] = [];
  * of it is blank: then nothing would be.
  */
 export function RichTextEditor({ ref, ...props }: RichTextEditorProps) {
-  const text = firstLinesOf(props.text);
+  const text = useMemo(() => firstLinesOf(props.text), [props.text]);
   return text.length === props.text.length || props.text.trim() === "" ? (
     <TextSurface {...props} text={text} ref={ref} />
   ) : (

@@ -23,6 +23,8 @@ export const findSender = ({ room, clientId, connection }: ClientRequest): RoomC
 export const isPrimarySender = (request: ClientRequest): boolean =>
   findSender(request)?.clientRole === "primary";
 
+export const ONLY_MAIN_WINDOW_CONNECTS = "Group connection is available from the main desktop window.";
+
 /** Whether the message comes from this computer's own main window. */
 export function isLocalMainWindow(request: ClientRequest): boolean {
   const sender = findSender(request);

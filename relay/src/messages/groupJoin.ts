@@ -6,7 +6,12 @@ import { describeFailure } from "../model/describeFailure.js";
 import type { GroupSyncBridge } from "../model/group.js";
 import type { GroupJoinAttempt, RelayState } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
-import { type ClientRequest, isLocalMainWindow, type MessageOf } from "./clientRequest.js";
+import {
+  type ClientRequest,
+  isLocalMainWindow,
+  type MessageOf,
+  ONLY_MAIN_WINDOW_CONNECTS,
+} from "./clientRequest.js";
 
 /**
  * Takes this desktop into another desktop's group. The join runs in the background; a window has one at a time,
@@ -20,8 +25,7 @@ export function joinGroup(request: ClientRequest, message: MessageOf<"group:join
   const refuse = (text: string) =>
     send(socket, { type: "group:join:result", requestId, accepted: false, message: text });
 
-  if (!isLocalMainWindow(request))
-    return refuse("Group connection is available from the main desktop window.");
+  if (!isLocalMainWindow(request)) return refuse(ONLY_MAIN_WINDOW_CONNECTS);
   const bridge = room.meshBridge;
   if (!bridge) return refuse(relay.group.toldFailure ?? GROUP_NOT_OPENED);
   const previous = joinRequests.get(socket);

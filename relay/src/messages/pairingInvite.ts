@@ -10,6 +10,7 @@ import {
   isLocalMainWindow,
   isPrimarySender,
   type MessageOf,
+  ONLY_MAIN_WINDOW_CONNECTS,
 } from "./clientRequest.js";
 
 /**
@@ -18,8 +19,10 @@ import {
  */
 export function invite(request: ClientRequest, { inviteCode }: MessageOf<"pairing:invite">): void {
   const bridge = request.room.meshBridge;
-  if (bridge && isLocalMainWindow(request)) inviteThroughMesh(request, bridge, inviteCode);
-  else inviteThroughGateway(request, inviteCode);
+  if (!bridge) inviteThroughGateway(request, inviteCode);
+  else if (isLocalMainWindow(request)) inviteThroughMesh(request, bridge, inviteCode);
+  // Whom the gateway lets in, the group doesn't know: the room would refuse him.
+  else answer(request, inviteCode, undefined, ONLY_MAIN_WINDOW_CONNECTS);
 }
 
 const answer = (

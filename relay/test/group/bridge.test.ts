@@ -228,6 +228,14 @@ test("the local desktop's code is hosted by the mesh, and a failure of that has 
   });
 });
 
+test("who can't let others into the group hears that at once", async () => {
+  other.send(request("two", "pairing:invite", { inviteCode: "222222" }));
+  expect(await other.next("pairing:invite:ready")).toMatchObject({
+    accepted: false,
+    reason: "Group connection is available from the main desktop window.",
+  });
+});
+
 test("a window joins one group at a time, and hears nothing of a join that it cancelled", async () => {
   const join = (requestId: string) => request("one", "group:join", { requestId, pairingCode: "444444" });
   let refuse = (_error: Error) => {};

@@ -14,11 +14,13 @@ import {
 } from "./clientRequest.js";
 
 /** Names one connection, not the device in the group. */
-export function nameConnection(request: ClientRequest, message: MessageOf<"device:name">) {
+export function nameConnection(
+  request: ClientRequest,
+  message: MessageOf<"device:name">,
+): string | undefined {
   const sender = findSender(request);
   const deviceName = normalizeDeviceName(message.deviceName);
-  if (!sender || !deviceName)
-    return answerError(request, "Device name update is not valid for this session.");
+  if (!sender || !deviceName) return "Device name update is not valid for this session.";
   sender.peer.deviceName = deviceName;
   broadcast(request.room, { type: "peers:updated", peers: getPeers(request.room) });
 }

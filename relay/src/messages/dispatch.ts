@@ -3,7 +3,7 @@ import type { ApplicationConnection } from "../model/connection.js";
 import type { GroupSyncBridge } from "../model/group.js";
 import type { RelayState } from "../relayState.js";
 import { sendError } from "../rooms/broadcast.js";
-import type { ClientRequest, MessageOf } from "./clientRequest.js";
+import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
 import {
   checkRemoval,
   nameConnection,
@@ -27,13 +27,20 @@ import { updatePresence } from "./presence.js";
 
 type AdmittedMessage = Exclude<ClientMessage, HelloMessage | PingMessage>;
 type RoomMessage = Exclude<AdmittedMessage, AssetClientMessage>;
-type Handler<Message> = (request: ClientRequest, message: Message) => void | Promise<void>;
+type Handle<Message, Result> = (request: ClientRequest, message: Message) => Result;
+type Handler<Message> = Handle<Message, void | Promise<void>>;
 
-/** Other computers may change the room as well: it takes the change together with its group, or not at all. */
+/**
+ * Other computers may change the room as well: it takes the change together with its group, or not at all. Only then the
+ * client reads the sentence that the change returns.
+ */
 const shared =
-  <Message>(handle: Handler<Message>): Handler<Message> =>
-  (request, message) =>
-    runInMutationScope(request.relay, request.room, () => handle(request, message));
+  <Message>(change: Handle<Message, string | undefined> | Handle<Message, void>): Handler<Message> =>
+  async (request, message) => {
+    const { relay, room } = request;
+    const sentence = await runInMutationScope(relay, room, () => change(request, message));
+    if (sentence) answerError(request, sentence);
+  };
 
 const handlers: { readonly [Type in RoomMessage["type"]]: Handler<MessageOf<Type>> } = {
   "document:update": shared(updateDocument),

@@ -8,7 +8,7 @@ import { changeRoom, replaceHistory } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
 import { findShownHistory, isTooLarge } from "../rooms/messageSpace.js";
 import { findLastAnswer } from "../rooms/outbox.js";
-import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
+import type { ClientRequest, MessageOf } from "./clientRequest.js";
 
 /** More than the windows and phones of one group. */
 const MAX_SUBMISSIONS = 16;
@@ -17,7 +17,10 @@ const MAX_SUBMISSIONS = 16;
 const lastSent = new WeakMap<RoomConnection, LiveDocument>();
 
 /** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */
-export function updateDocument(request: ClientRequest, received: MessageOf<"document:update">) {
+export function updateDocument(
+  request: ClientRequest,
+  received: MessageOf<"document:update">,
+): string | undefined {
   const { relay, room, clientId } = request;
   const sender = room.clients.get(clientId);
   if (!sender) throw new Error("The sender has left the room.");
@@ -34,7 +37,7 @@ export function updateDocument(request: ClientRequest, received: MessageOf<"docu
   );
   // After a lost connection a client goes through its changes again. The room may have more of them by now.
   if (message.transient && !goesOn && isOvertaken(input.message.document, input.last))
-    return broadcast(room, describeDocument(relay, room, clientId, message.transient));
+    return void broadcast(room, describeDocument(relay, room, clientId, message.transient));
   const update = reduceDocumentUpdate(
     input.room,
     input.message,
@@ -42,11 +45,11 @@ export function updateDocument(request: ClientRequest, received: MessageOf<"docu
     relay.options.now(),
     relay.options.groupSync?.localFingerprintBase64,
   );
-  if ("refusal" in update) return answerError(request, update.refusal);
+  if ("refusal" in update) return update.refusal;
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
 
-  if (isTooLarge(room, document)) return answerError(request, BOARD_IS_FULL);
+  if (isTooLarge(room, document)) return BOARD_IS_FULL;
   rememberSubmission(room, sender, rememberOwnIds(update.submission, input.ownIds));
   lastSent.set(sender, received.document);
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
@@ -61,7 +64,7 @@ export function updateDocument(request: ClientRequest, received: MessageOf<"docu
   }
   if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes: findShownHistory(room) });
   broadcast(room, ...messages);
-  if (hasNewHistory && update.isBoardFull) answerError(request, IS_IN_HISTORY);
+  return hasNewHistory && update.isBoardFull ? IS_IN_HISTORY : undefined;
 }
 
 /** The room as its sender may have begun from it. */

@@ -1,24 +1,22 @@
 import { autoDeleteNote } from "../rooms/changeRoom.js";
 import { archiveAutoDeletedNote, deleteAutoDeletedNote, restoreAutoDeletedNote } from "../rooms/history.js";
-import { answerError, type ClientRequest, type MessageOf } from "./clientRequest.js";
+import type { ClientRequest, MessageOf } from "./clientRequest.js";
 
 /** A window saw the live pin's time run out; the relay has the last word on that. */
 export function requestAutoDelete(
-  request: ClientRequest,
+  { relay, room }: ClientRequest,
   { expectedDeadline }: MessageOf<"note:auto-delete">,
-) {
-  if (expectedDeadline === 0)
-    return answerError(request, "Auto-delete deadline must be a finite positive number.");
-  autoDeleteNote(request.relay, request.room, expectedDeadline);
+): string | undefined {
+  if (expectedDeadline === 0) return "Auto-delete deadline must be a finite positive number.";
+  autoDeleteNote(relay, room, expectedDeadline);
 }
 
 export function restoreHistoryEntry(
-  request: ClientRequest,
+  { relay, room, clientId }: ClientRequest,
   { historyId, restoredNoteId }: MessageOf<"history:restore">,
-): void {
-  const { relay, room, clientId } = request;
+): string | undefined {
   const outcome = restoreAutoDeletedNote(relay, room, historyId, clientId, restoredNoteId);
-  if (outcome === "refused") answerError(request, "This pin could not be restored. The history was kept.");
+  return outcome === "refused" ? "This pin could not be restored. The history was kept." : undefined;
 }
 
 export function archiveHistoryEntry(

@@ -12,11 +12,11 @@ import { schedulePersistence } from "../state/persistence.js";
  * group has it: until then all broadcasts are held back, and when that fails the room shows the group's state
  * again as if nothing had happened.
  */
-export async function runInMutationScope(
+export async function runInMutationScope<Result>(
   relay: RelayState,
   room: RelayRoom,
-  change: () => void | Promise<void>,
-): Promise<void> {
+  change: () => Result | Promise<Result>,
+): Promise<Result> {
   const bridge = room.meshBridge;
   if (!bridge) return change();
   const finish = bridge.beginLegacyMutation(room);
@@ -24,7 +24,7 @@ export async function runInMutationScope(
   room.meshBase = { document: room.document, history: room.autoDeletedNotes, deletedPinIds: [] };
   const submissions = new Map(room.submissions);
   try {
-    await change();
+    return await change();
   } finally {
     await closeScope(relay, room, bridge, finish, submissions);
   }

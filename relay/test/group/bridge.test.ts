@@ -89,6 +89,24 @@ test("an edit that the group refuses is told to nobody and leaves the room as it
   await vi.waitFor(() => expect(group.bridge.view.document.live.text).toBe("Milk"));
 });
 
+test("of a full board, people read what is in its history when the group has put it there, and not before", async () => {
+  const { document } = desktop;
+  const pin = (client: typeof desktop, clientId: string, ...ids: string[]) => {
+    const pins = ids.map((id) => ({ ...document.live, id, text: id }));
+    client.send(
+      request(clientId, "document:update", { document: { ...document, pins }, baseDocument: document }),
+    );
+  };
+  pin(other, "two", ...Array.from({ length: 2000 }, (_, index) => `pin ${index}`));
+  await other.next("document:updated");
+  group.bridge.failure = new Error("Sync storage is full. Your data was kept.");
+  pin(desktop, "one", "more");
+  expect((await desktop.next("error")).message).toContain("could not safely process");
+  pin(desktop, "one", "more");
+  expect((await desktop.next("error")).message).toContain("is in its history");
+  expect(group.bridge.view.history).toMatchObject([{ note: { text: "more" } }]);
+});
+
 test("of what goes wrong in the group people are told sentences, never codes or what the system says", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   for (const message of [

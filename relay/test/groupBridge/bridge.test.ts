@@ -280,7 +280,7 @@ test("what a window sends again after a kill is there once", async () => {
 });
 
 /** What the desktop's window types into the live note that it began with. */
-function writeLive(desktop: Desktop, baseDocument: LiveDocument, text: string): Promise<void> {
+function writeLive(desktop: Desktop, baseDocument: LiveDocument, text: string): Promise<unknown> {
   const live = { ...baseDocument.live, text, updatedAt: Date.now() };
   return submit(desktop, { document: { ...baseDocument, live, active: live }, baseDocument });
 }

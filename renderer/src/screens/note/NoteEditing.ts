@@ -56,7 +56,11 @@ export class NoteEditing {
   }
 
   /** False when nothing changed. */
-  change(change: NoteChange, record: ChangeRecord | null = { kind: "editing" }): boolean {
+  change(
+    change: NoteChange,
+    record: ChangeRecord | null = { kind: "editing" },
+    isContinued = record === "continued" && isDrawnFurther(this.#history),
+  ): boolean {
     const before = this.#note;
     const changed = change(before);
     if (changed === before) return false;
@@ -64,7 +68,6 @@ export class NoteEditing {
       this.host().showTextLimit();
       return false;
     }
-    const isContinued = record === "continued" && isDrawnFurther(this.#history);
     const note = this.host().write({ ...changed, updatedAt: Date.now() }, before, isContinued);
     if (!note) {
       this.host().dropRefused();
@@ -92,7 +95,12 @@ export class NoteEditing {
 
   /** A step that the note has no room for stays where it is. */
   #step(step: HistoryStep | null): TextSelection | null {
-    if (!step || !this.change(() => step.note, null)) return null;
+    if (!step) return null;
+    const before = this.#note;
+    if (!step.notes.every((note, index) => this.change(() => note, null, index > 0))) {
+      this.change(() => before, null);
+      return null;
+    }
     this.#history = step.history;
     return step.selection;
   }

@@ -3,12 +3,16 @@ import {
   caretAt,
   composeRuns,
   type EditHistoryEntry,
+  findChangesBetween,
   findKeptRuns,
+  followWritten,
   hasSameContent,
   holdsRuns,
   keepAll,
   type NuvrelNote,
   type RepeatedNoteChange,
+  remapInlineAttachmentOffsets,
+  remapRichTextAfterEdit,
   repeatNoteChange,
   type TextRun,
   type TextSelection,
@@ -28,9 +32,17 @@ interface LeftText {
 
 const leaveAll = ({ text }: NuvrelNote): LeftText => ({ text, runs: keepAll(text) });
 
+/** A place in a text, as that was when somebody wrote there. */
+interface TextPlace {
+  readonly text: string;
+  readonly offset: number;
+}
+
 interface NoteChange extends EditHistoryEntry {
   /** In the note as it is now, else as it was when the next change was made. Others' changes have it once taken back. */
   left?: LeftText;
+  /** Where others were writing when it was made. */
+  othersAt?: TextPlace | undefined;
   /** Where the user was. */
   selectionBefore?: TextSelection;
   selectionAfter?: TextSelection;
@@ -42,7 +54,7 @@ export interface OwnChange extends NoteChange {
 }
 
 /** How a change is remembered: as a step of its own, or as more of the drawing before it. */
-export type ChangeRecord = Omit<OwnChange, keyof EditHistoryEntry | "left"> | "continued";
+export type ChangeRecord = Omit<OwnChange, keyof EditHistoryEntry | "left" | "othersAt"> | "continued";
 
 /** What was taken back, and can be repeated. */
 type UndoneChange = OwnChange | (NoteChange & { kind: "others" });
@@ -53,6 +65,8 @@ export interface NoteHistory {
   /** What arrived from other devices. It is taken back only when nothing done here is left. */
   readonly others: readonly NoteChange[];
   readonly undone: readonly UndoneChange[];
+  /** Where others have written last. */
+  readonly othersAt?: TextPlace | undefined;
 }
 
 export const EMPTY_HISTORY: NoteHistory = { own: [], others: [], undone: [] };
@@ -62,7 +76,11 @@ export type UndoableChanges = "drawing" | "recorded";
 /** What an undo or redo comes to. */
 export interface HistoryStep {
   history: NoteHistory;
-  note: NuvrelNote;
+  /**
+   * The note after it, behind those by way of which it comes about. From each to the next one piece of text comes, so whoever
+   * compares them finds others' words where they are.
+   */
+  notes: readonly NuvrelNote[];
   /** Where the user goes on; null where the text stays as it is. */
   selection: TextSelection | null;
 }
@@ -74,7 +92,8 @@ export function recordChange(
   record: ChangeRecord,
 ): NoteHistory {
   if (record === "continued") return continueDrawing(history, change);
-  const own = [...history.own, { ...record, ...change, left: leaveAll(change.localAfter) }];
+  const { othersAt } = history;
+  const own = [...history.own, { ...record, ...change, left: leaveAll(change.localAfter), othersAt }];
   return { ...history, own: joinOldest(own, record.kind), undone: [] };
 }
 
@@ -108,7 +127,11 @@ export function recordOthersChange(
   if (before.text === localAfter.text) return { ...history, others };
   const isTrue = known && holdsRuns(known, before.text, localAfter.text);
   const kept = isTrue ? known : findKeptRuns(before, localAfter);
+  const written = findChangesBetween(kept, before.text.length, localAfter.text.length).findLast(
+    ({ nextStart, nextEnd }) => nextStart < nextEnd,
+  );
   return {
+    othersAt: written ? { text: localAfter.text, offset: written.nextEnd } : history.othersAt,
     own: followNewest(history.own, before, localAfter, kept),
     others,
     undone: followNewest(history.undone, before, localAfter, kept),
@@ -143,23 +166,46 @@ export function undoChange(
     if (!change) return null;
     own = own.filter((other) => other !== change);
     others = others.filter((other) => other !== change);
-    const { note: changed, kept } = repeat(
-      change.localAfter,
-      change.before,
-      note,
-      change.left,
-      change.selectionAfter,
-    );
+    const steps = takeBack(change, note);
+    const { note: changed, kept } = steps.at(-1)!;
     own = followNewest(own, change.before, changed, kept);
     if (hasSameContent(changed, note)) continue;
     const takenBack: UndoneChange = "kind" in change ? change : { ...change, kind: "others" };
     const undone = [...history.undone, { ...placeChange(takenBack, changed, note), left: leaveAll(changed) }];
     return {
-      history: { own, others, undone },
-      note: changed,
+      history: { ...history, own, others, undone },
+      notes: steps.map((step) => step.note),
       selection: findSelection(note, changed, change.before, change.selectionBefore),
     };
   }
+}
+
+/**
+ * The current note without the change. Text that comes back may be one in which others were writing when it went: they have
+ * gone on in what was left, and those words stand in their place again, not beside it all.
+ */
+function takeBack(
+  { before, localAfter, left, selectionAfter, othersAt }: NoteChange,
+  current: NuvrelNote,
+): RepeatedNoteChange[] {
+  const { prefix, nextEnd } = textEditSpan(localAfter.text, before.text);
+  const place = othersAt && localAfter.text !== current.text ? findPlace(othersAt, before) : 0;
+  if (place <= prefix || nextEnd < place) return [repeat(localAfter, before, current, left, selectionAfter)];
+  const start = leaveOut(before, place, nextEnd);
+  const first = repeat(localAfter, start, current, left, selectionAfter, true);
+  if (place === nextEnd) return [first];
+  return [first, repeat(start, before, first.note, { text: first.note.text, runs: first.kept })];
+}
+
+const findPlace = ({ text, offset }: TextPlace, note: NuvrelNote): number =>
+  followWritten(findKeptRuns({ text, attachments: [] }, note), [{ start: offset, end: offset }])[0]!.end;
+
+function leaveOut(note: NuvrelNote, start: number, end: number): NuvrelNote {
+  const text = note.text.slice(0, start) + note.text.slice(end);
+  const { richText: known, ...rest } = note;
+  const richText = remapRichTextAfterEdit(note.text, text, known);
+  const { attachments } = remapInlineAttachmentOffsets(note.text, text, note.attachments);
+  return { ...rest, text, attachments, ...(richText && { richText }) };
 }
 
 /** Repeats what was taken back last; null when nothing is left that would show. */
@@ -175,13 +221,14 @@ export function redoChange(history: NoteHistory, note: NuvrelNote): HistoryStep 
     );
     undone = followNewest(undone.slice(0, -1), change.localAfter, changed, kept);
     if (hasSameContent(changed, note)) continue;
-    const repeated = { ...placeChange(change, note, changed), left: leaveAll(changed) };
+    const { othersAt } = history;
+    const repeated = { ...placeChange(change, note, changed), left: leaveAll(changed), othersAt };
     return {
       history:
         repeated.kind === "others"
           ? { ...history, others: [...history.others, repeated], undone }
           : { ...history, own: [...history.own, repeated], undone },
-      note: changed,
+      notes: [changed],
       selection: findSelection(note, changed, change.localAfter, change.selectionAfter),
     };
   }
@@ -234,10 +281,12 @@ function repeat(
   current: NuvrelNote,
   left?: LeftText,
   selection?: TextSelection,
+  isInFront = false,
 ): RepeatedNoteChange {
   const { note, kept } = repeatNoteChange(settle(to, current), settle(from, current), current, {
     left: left?.text === current.text ? left.runs : undefined,
     caret: selection?.end,
+    isInFront,
   });
   return { note: { ...note, updatedAt: current.updatedAt }, kept };
 }

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { clearNote } from "../../../src/screens/content/noteChanges.js";
 import { contentOf, draw, insertPicture, line, mark, openEditing, write } from "./openEditing.js";
 
 it.each([
@@ -38,6 +39,34 @@ it.each([
     expect(contentOf(opened.note)).toEqual({ ...after, text: after.text + keptText });
   }
 });
+
+it.each([
+  {
+    place: "in the middle",
+    offset: 4,
+    between: ["Milk, tea and jam"],
+    after: "Milk, tea and jam\uFFFC and honey",
+  },
+  { place: "at the end", offset: 15, between: [], after: "Milk\uFFFC and honey, tea and jam" },
+])(
+  "others who write on $place of a text that was cleared have their words there when it comes back",
+  (others) => {
+    const opened = openEditing({ text: "Milk and honey" });
+    opened.change(insertPicture("picture", 4));
+    opened.receive((note) => write(others.offset, ", tea")(note));
+    opened.change(clearNote);
+    opened.receive((note) => write(0, " and jam")(note));
+    opened.written.length = 0;
+    opened.editing.undo();
+    // One piece at a time: comparing finds any letter that stays between two.
+    expect(opened.written).toEqual([...others.between, others.after]);
+    expect(contentOf(opened.note).attachments).toEqual([`picture@${others.after.indexOf("\uFFFC")}`]);
+    opened.editing.redo();
+    expect(opened.note.text).toBe(" and jam");
+    opened.editing.undo();
+    expect(opened.note.text).toBe(others.after);
+  },
+);
 
 it("undoing everything leads back to the start, however much was written, and redoing to the end", () => {
   const opened = openEditing({ text: "start" });

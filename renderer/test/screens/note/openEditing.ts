@@ -21,10 +21,12 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
   const open = { ...document.live, ...first };
   document = { ...document, active: open, live: open };
   const notices: string[] = [];
+  const written: string[] = [];
   const renamed = new Map<string, string>();
   const setDocument = (change: DocumentChange) => {
     const changed = change(document, renamed);
     if (changed.active.text.length <= maximumLength) document = changed;
+    written.push(document.active.text);
     return document;
   };
   const edits = createDocumentEdits(setDocument, () => notices.push("refused"));
@@ -42,6 +44,8 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
     editing,
     edits,
     notices,
+    /** The texts that others get to see, the newest last. */
+    written,
     setDocument,
     get document(): LiveDocument {
       return document;

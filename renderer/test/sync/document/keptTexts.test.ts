@@ -58,7 +58,7 @@ class HeardWindow {
   }
 
   undo(): string | undefined {
-    return undoChange(this.#history, this.#state.document.live)?.note.text;
+    return undoChange(this.#history, this.#state.document.live)?.notes.at(-1)?.text;
   }
 
   #documentWith(text: string) {

@@ -34,6 +34,8 @@ export interface JoinTextOptions {
   mayRepeat?: boolean;
   /** The incoming side's insertions stand first, and where both replaced the same words, its stay. */
   prefersIncoming?: boolean;
+  /** They stand behind the current side's all the same. */
+  addsIncomingBehind?: boolean | undefined;
 }
 
 /** The text with all that either side inserted, and without what either deleted. */
@@ -43,7 +45,7 @@ export function joinTextChanges(
   incoming: readonly TextChange[],
   options: JoinTextOptions = {},
 ): TextPiece[] {
-  const { findWritten = () => [], prefersIncoming } = options;
+  const { findWritten = () => [], prefersIncoming, addsIncomingBehind } = options;
   const goesOn = ({ start }: TextChange) =>
     findWritten(start, start).some((own) => own.start < start && start <= own.end);
   // What was inserted in front of a word stays in front of what has replaced it.
@@ -53,7 +55,7 @@ export function joinTextChanges(
     ...incoming.map((change) => ({
       ...change,
       from: "incoming" as const,
-      rank: goesOn(change) ? 0 : rank(change, prefersIncoming ? 0 : 2),
+      rank: goesOn(change) ? 0 : rank(change, prefersIncoming && !addsIncomingBehind ? 0 : 2),
     })),
   ];
   changes.sort((left, right) => left.start - right.start || left.rank - right.rank);

@@ -25,8 +25,7 @@ export interface PinContentControls {
   openAnother: () => void;
   /** Notes that were open before. */
   closed: ReadonlyMap<string, NuvrelNote>;
-  /** What a closing window waits for. */
-  finishKeeping: () => Promise<void>;
+  media: typeof windowMedia;
   /** Replaces what the host lends. */
   setHost: (host: Partial<PinContentHost>) => void;
 }
@@ -94,7 +93,7 @@ export function PinContentPage() {
         flushSync(() => setNote({ ...EMPTY_NOTE(), layout: note.layout! }));
       },
       closed: closed.current,
-      finishKeeping: windowMedia.finishKeeping,
+      media: windowMedia,
       setHost: (host) => flushSync(() => setLent((current) => ({ ...current, ...host }))),
     };
   });

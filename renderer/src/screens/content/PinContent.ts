@@ -34,7 +34,7 @@ export interface PinContentHost {
   /** The attachments of this window, unless others are given. */
   media?: Pick<
     typeof windowMedia,
-    "followInsertion" | "shareNewAttachment" | "getAttachmentBlob" | "saveAttachmentToDisk"
+    "followInsertion" | "keepContent" | "shareNewAttachment" | "getAttachmentBlob" | "saveAttachmentToDisk"
   >;
   /** Tells the user in a whole sentence what went wrong. Without it failures are silent. */
   showError?: (sentence: string) => void;

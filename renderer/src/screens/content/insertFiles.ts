@@ -1,4 +1,10 @@
-import { type AssetAttachment, type Attachment, caretAt, type TextSelection } from "@vantorel/protocol";
+import {
+  type AssetAttachment,
+  type Attachment,
+  caretAt,
+  createId,
+  type TextSelection,
+} from "@vantorel/protocol";
 import { type RichTextEditorHandle, remapSelectionAcrossEdit } from "../../editors/index.js";
 import { windowMedia } from "../../media/index.js";
 import { describeMediaError } from "../notices/describeError.js";
@@ -36,7 +42,14 @@ export async function insertAttachmentFiles(
   for (const file of files) {
     const paper = host().paper.current;
     const size = { width: paper?.clientWidth || 1, height: paper?.clientHeight || 1 };
-    const described = { ...(await createAttachment(file, size)), textOffset: place.selection.start };
+    const assetId = createId("asset");
+    // Content first: the note is on the disk at once, and the window may be killed in the same moment.
+    const { code, media = windowMedia } = host();
+    const [description] = await Promise.all([
+      createAttachment(file, assetId, size),
+      media.keepContent(code, assetId, file),
+    ]);
+    const described = { ...description, textOffset: place.selection.start };
     const { note, editor } = host();
     if (!editor.current || note.id !== noteId || late.length > 0) {
       late.push({ attachment: described, file });

@@ -30,9 +30,10 @@ export async function readImageDimensions(file: Blob): Promise<Size | null> {
 
 const isSize = ({ width, height }: Size): boolean => width > 0 && height > 0;
 
-/** Describes a file as a new attachment for a paper of that size. */
+/** Describes a file as a new attachment for a paper of that size; its content is or will be known by the asset id. */
 export async function createAttachment(
   file: File,
+  assetId: string,
   paper: Size,
 ): Promise<Omit<AssetAttachment, "textOffset">> {
   const mimeType = chooseMediaMimeType(file.name, file.type);
@@ -40,7 +41,7 @@ export async function createAttachment(
   const size = kind === "image" ? await readImageDimensions(file) : null;
   return {
     id: createId(kind),
-    assetId: createId("asset"),
+    assetId,
     kind,
     name: file.name.replace(/\p{Cc}/gu, " "), // a name on the disk may have several lines, an attachment's not
     mimeType,

@@ -1,16 +1,42 @@
 import {
   type Attachment,
   type DrawingPath,
+  findKeptRuns,
+  joinDrawings,
+  joinNoteTexts,
   type LiveDocument,
   mergeListByIdThreeWay,
   type NoteColor,
   type NuvrelNote,
   type RichText,
+  reconcileStaleNote,
 } from "@vantorel/protocol";
 
 // What the tools of both editors do to a note.
 
 export type NoteChange = (note: NuvrelNote) => NuvrelNote;
+
+/**
+ * The note with what was done here and what others did to the previous version meanwhile, joined by the room's rules. Null
+ * when one note can't hold both.
+ */
+export function joinChange(
+  changed: NuvrelNote,
+  previous: NuvrelNote,
+  current: NuvrelNote,
+): NuvrelNote | null {
+  let hasRoom = true;
+  const check = <Joined>(joined: Joined | null): Joined | null => {
+    hasRoom &&= joined !== null;
+    return joined;
+  };
+  const joined = reconcileStaleNote(previous, current, changed, {
+    joinTexts: (notes) =>
+      check(joinNoteTexts(notes, { kept: findKeptRuns(previous, current) })?.bundle ?? null),
+    joinDrawings: (notes) => check(joinDrawings(notes)),
+  });
+  return hasRoom ? joined : null;
+}
 
 /** Notes may have got other ids in the document that the screen hasn't heard of yet. */
 export type DocumentChange = (

@@ -130,7 +130,7 @@ describe("a picture that takes a moment", () => {
   it("is awaited by a closing window", async () => {
     const finish = await pasteSlowly();
     const textAtClosing = page.evaluate(async () => {
-      await window.pinContent.finishKeeping();
+      await window.pinContent.media.finishKeeping();
       return window.pinContent.note.text;
     });
     await finish();
@@ -154,11 +154,25 @@ describe("a picture that takes a moment", () => {
   });
 });
 
+it("a file is stored before its note, which is on the disk at once, names it", async () => {
+  await page.evaluate(() => {
+    const { calls, media } = window.pinContent;
+    const keepContent = async () => {
+      await new Promise(requestAnimationFrame);
+      calls.push(`stored beside "${window.pinContent.note.text}"`);
+    };
+    window.pinContent.setHost({ media: { ...media, keepContent } });
+  });
+  await paste({ media: [{ name: "a.pdf" }] });
+  await expect.poll(calls).toEqual(['stored beside ""', "sent a.pdf"]);
+});
+
 it("a file that the relay refuses stays in the note, is no longer on its way, and the user hears why", async () => {
   await page.evaluate(() =>
     window.pinContent.setHost({
       media: {
         followInsertion: (insertion) => insertion,
+        keepContent: async () => {},
         shareNewAttachment: () => Promise.reject(new Error("Storage quota exceeded")),
         getAttachmentBlob: () => Promise.reject(new Error("The original file is not available.")),
         saveAttachmentToDisk: () => Promise.reject(new Error("")),

@@ -74,7 +74,12 @@ export class NoteEditing {
       return false;
     }
     this.#note = note;
-    if (record) this.#history = recordChange(this.#history, { before, localAfter: note }, record);
+    const { text, richText, attachments, drawings } = changed;
+    const isJoined = note.text !== text || note.attachments !== attachments || note.drawings !== drawings;
+    const localAfter = isJoined ? { ...note, text, richText, attachments, drawings } : note;
+    if (record) this.#history = recordChange(this.#history, { before, localAfter }, record);
+    // What others have done since `before` is nothing to be taken back with it.
+    if (isJoined) this.#history = recordOthersChange(this.#history, { before: localAfter, localAfter: note });
     return true;
   }
 

@@ -257,12 +257,12 @@ test("after all pins were deleted nothing can be taken back", () => {
 });
 
 test("what others write in the open pin is joined with what is written here", () => {
-  const { board, room } = open("first line\nlast line");
+  const { board, room } = open("first, last");
   const [pin] = room.document.pins as [NuvrelNote];
   // The change that is made here began before the other one arrived.
   room.document = { ...room.document, pins: [{ ...pin, text: `phone ${pin.text}` }] };
   writeInPin(board, { ...pin, text: `${pin.text} desk`, updatedAt: 2000 }, pin);
-  expect(room.document.pins[0]!.text).toBe("phone first line\nlast line desk");
+  expect(room.document.pins[0]!.text).toBe("phone first, last desk");
 });
 
 test("what was written in a pin that somebody deletes meanwhile is in the history, once", () => {

@@ -68,6 +68,26 @@ it.each([
   },
 );
 
+it.each([
+  { others: "replace the same word", change: write(4, "soy", 4), typed: write(4, "t", 4), both: "Buy soy t" },
+  { others: "write elsewhere", change: write(0, "Anna: "), typed: write(8, "!"), both: "Anna: Buy milk!" },
+  { others: "clear the note", change: clearNote, typed: write(8, "!"), both: "!" },
+])(
+  "a letter typed while others $others stays with what they did, and undo takes back the letter alone",
+  (late) => {
+    const opened = openEditing({ text: "Buy milk" });
+    // The window has it, and hasn't shown it yet.
+    opened.setDocument((document) => {
+      const live = late.change(document.live);
+      return { ...document, live, active: live };
+    });
+    opened.change(late.typed);
+    expect(opened.note.text).toBe(late.both);
+    opened.editing.undo();
+    expect(opened.note.text).toBe(late.both.replace("!", "").replace("t", "milk"));
+  },
+);
+
 it("undoing everything leads back to the start, however much was written, and redoing to the end", () => {
   const opened = openEditing({ text: "start" });
   const before = contentOf(opened.note);

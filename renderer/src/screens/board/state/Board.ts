@@ -132,15 +132,15 @@ export class Board {
   /** What a pin is called now that may have had another id when it was drawn. */
   readonly idOf = (id: string): string => this.renamedNotes.get(id) ?? id;
 
-  /** Changes the shared document; false when the session refused it. */
-  setDocument(change: (document: LiveDocument) => LiveDocument): boolean {
-    let wanted: LiveDocument | undefined;
+  /** Changes the shared document; false when the session refused it, or the change has no room. */
+  setDocument(change: (document: LiveDocument) => LiveDocument | null): boolean {
+    let wanted: LiveDocument | null | undefined;
     let before: LiveDocument | undefined;
     this.#document = this.#host.setDocument((document, renamedNotes) => {
       this.#followNames(renamedNotes);
       before = document;
       wanted = change(document);
-      return wanted;
+      return wanted ?? document;
     });
     return wanted === before || this.#document !== before;
   }

@@ -8,12 +8,11 @@ import {
   type LiveDocument,
   MAX_AUTO_DELETED_NOTES,
   MAX_SYNC_PINS,
-  mergeNoteThreeWay,
   type NuvrelNote,
 } from "@vantorel/protocol";
 import { CHANGE_TOO_LARGE } from "../../../sync/session/desktopSyncSession.js";
 import { changeDeletedNote } from "../../content/changeDeletedNote.js";
-import type { NoteChange } from "../../content/noteChanges.js";
+import { joinChange, type NoteChange } from "../../content/noteChanges.js";
 import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
 import { estimatePinCardSize, recordPinContentHeight } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
@@ -281,7 +280,7 @@ export function writeInPin(
   const before = board.layout;
   const written = replaceEditedPin(board, note, previous);
   if (!written && !board.findPin(id))
-    changeDeletedNote(board.host, id, (deleted) => mergeNoteThreeWay(note, previous, deleted));
+    changeDeletedNote(board.host, id, (deleted) => joinChange(note, previous, { ...deleted, id }) ?? deleted);
   if (!written || written === previous) return written;
   if (!isContinued || !extendStep(board, written))
     pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [previous, written] }]]));
@@ -297,10 +296,8 @@ export function replaceEditedPin(board: Board, note: NuvrelNote, previous: Nuvre
   const isDone = board.setDocument((document) => {
     const current = document.pins.find((pin) => pin.id === id);
     if (!current) return document;
-    const joined =
-      current === previous
-        ? note
-        : { ...mergeNoteThreeWay(note, previous, current), updatedAt: note.updatedAt };
+    const joined = current === previous ? note : joinChange(note, previous, current);
+    if (!joined) return null;
     const replace = (other: NuvrelNote) => (other.id === id ? joined : other);
     return {
       ...document,

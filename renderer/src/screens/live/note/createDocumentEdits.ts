@@ -7,14 +7,14 @@ export function createDocumentEdits(
   setDocument: (change: DocumentChange) => LiveDocument,
   onRefusal: () => void,
 ) {
-  /** The document after the change; null when it was refused. */
-  const edit = (change: DocumentChange): LiveDocument | null => {
+  /** The document after the change; null when it was refused, or has no room. */
+  const edit = (change: (...current: Parameters<DocumentChange>) => LiveDocument | null) => {
     let before: LiveDocument | undefined;
-    let wanted: LiveDocument | undefined;
+    let wanted: LiveDocument | null | undefined;
     const after = setDocument((document, renamed) => {
       before = document;
       wanted = change(document, renamed);
-      return wanted;
+      return wanted ?? document;
     });
     if (after !== before || wanted === before) return after;
     onRefusal();

@@ -3,11 +3,11 @@ import {
   getAutoClearSeconds,
   hasNuvrelNoteContent,
   type LiveDocument,
-  mergeNoteThreeWay,
   type NoteLayout,
   type NuvrelNote,
   withCreator,
 } from "@vantorel/protocol";
+import { joinChange } from "../../content/noteChanges.js";
 
 /** A document whose notes are others now; the note that is open is one of them. */
 export const replaceNote = (document: LiveDocument, note: NuvrelNote): LiveDocument => ({
@@ -29,18 +29,19 @@ export interface NoteUpdate {
 
 /**
  * The document with a new version of the open note; unchanged when another one is open by now. What others have done since
- * `previous` is joined with it. The time for being cleared begins anew.
+ * `previous` is joined with it; null where that has no room. The time for being cleared begins anew.
  */
 export function updateActiveNote(
   document: LiveDocument,
   changed: NuvrelNote,
   previous: NuvrelNote,
   { clientId, isSuspended, layout }: NoteUpdate,
-): LiveDocument {
+): LiveDocument | null {
   const { active, defaultColor } = document;
   if (active.id !== changed.id) return document;
   const { updatedAt } = changed;
-  const joined = active === previous ? changed : mergeNoteThreeWay(changed, previous, active);
+  const joined = active === previous ? changed : joinChange(changed, previous, active);
+  if (!joined) return null;
   // The first thing that is put into a note settles its colour.
   const color = joined.color ?? (hasNuvrelNoteContent(joined) ? defaultColor : undefined);
   const settled = { ...joined, ...(color && { color }), layout: joined.layout ?? layout, updatedAt };

@@ -76,6 +76,8 @@ export interface DocumentState {
   readonly renamedNotes: RenamedNotes;
   /** The user is in the middle of a sentence in the open note. */
   readonly isWriting: boolean;
+  /** He has just pressed a key in it, and others see him write. */
+  readonly isTyping: boolean;
   readonly sandboxDocumentImport?: GroupDocumentImportMapping;
 }
 
@@ -121,6 +123,7 @@ export function openDocument(
     groupIds: groupId === undefined ? [] : [groupId],
     renamedNotes: NO_RENAMED_NOTES,
     isWriting: false,
+    isTyping: false,
   };
   const sandboxDocumentImport = (journal ?? primaryJournal)?.sandboxDocumentImport;
   return sandboxDocumentImport === undefined ? state : { ...state, sandboxDocumentImport };

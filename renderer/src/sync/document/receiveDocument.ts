@@ -169,14 +169,14 @@ function adoptFollowed(state: DocumentState, server: LiveDocument): DocumentStat
   return goOnWriting(state, { ...adopted, keptTexts, followedTexts: followed });
 }
 
-/** Others have deleted the pin that the user is writing in. The next letters need a place: it goes on under another id. */
+/** Others have deleted the pin in which the user is typing. The next letters need a place: it goes on under another id. */
 function goOnWriting(
-  { isWriting, document: { active, live } }: DocumentState,
+  { isTyping, document: { active, live } }: DocumentState,
   next: DocumentState,
 ): DocumentState {
   const { document, renamedNotes } = next;
   const isOpen = document.active.id === (renamedNotes.get(active.id) ?? active.id);
-  if (!isWriting || active.id === live.id || isOpen) return next;
+  if (!isTyping || active.id === live.id || isOpen) return next;
   const continued = { ...active, id: createId("note") };
   const pins = [continued, ...document.pins];
   const edited = editDocument(next, { ...document, active: continued, pins });

@@ -56,6 +56,7 @@ export function setEditing(
   selection?: TextSelection,
   activeNoteId?: string,
 ): void {
+  context.documents = { ...context.documents, isTyping: isEditing };
   if (isEditing) {
     context.endPause();
     noteWriting(context, true);

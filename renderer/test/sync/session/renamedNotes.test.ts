@@ -45,20 +45,27 @@ test("whoever is writing stays in the note, whatever its id and place; others se
   expect(window.state.renamedNotes.get("pin")).toBe(renamed("pin"));
 });
 
-test("who is in the middle of a word when somebody else saves or deletes the note ends it there, and not in the next one", () => {
-  const saved = documentOf(note("next"), [note("live", "Bread")], { version: 6 });
+const saveThenDelete = (betweenBoth = () => {}) => {
   window.session.operations.setEditing(true);
-  window.update(saved, { updatedBy: "phone" });
+  window.update(documentOf(note("next"), [note("live", "Bread")], { version: 6 }), { updatedBy: "phone" });
   expect(window.state.document.active).toMatchObject({ id: "live", text: "Bread" });
-  // Not even where it is deleted then: the next letters would stand in the live note.
-  window.update(documentOf(note("next"), [], { version: 7 }), {
-    updatedBy: "phone",
-    deletedPinIds: ["live"],
-  });
+  betweenBoth();
+  const deletion = { updatedBy: "phone", deletedPinIds: ["live"] };
+  window.update(documentOf(note("next"), [], { version: 7 }), deletion);
+};
+
+test("who is in the middle of a word when somebody else saves or deletes the note ends it there, and not in the next one", () => {
+  saveThenDelete();
   const { active, pins } = window.state.document;
   expect(active).toMatchObject({ id: window.state.renamedNotes.get("live"), text: "Bread" });
   expect(pins).toEqual([active]);
   expect(window.take("document:update")).toMatchObject([{ document: { pins: [{ text: "Bread" }] } }]);
+});
+
+test("a saved note that somebody deletes soon after its last letter stays deleted", () => {
+  saveThenDelete(() => window.session.operations.setEditing(false));
+  expect(window.state.isWriting).toBe(true);
+  expect(window.state.document).toMatchObject({ active: { id: "next" }, pins: [] });
 });
 
 test("a sentence ends five seconds after its last letter, also for who leaves the text in between", () => {

@@ -2,7 +2,7 @@ import type { Attachment, NuvrelNote, TextSelection } from "@vantorel/protocol";
 import type { ReactNode, RefObject } from "react";
 import type { RichTextEditorHandle } from "../../editors/index.js";
 import type { MediaAccess, windowMedia } from "../../media/index.js";
-import type { NoteChange } from "./noteChanges.js";
+import type { LateChange } from "./noteChanges.js";
 
 /** What an editor of a pin lends to `usePinContent`. */
 export interface PinContentHost {
@@ -22,11 +22,8 @@ export interface PinContentHost {
   uploadingDeviceId?: string;
   /** Takes that name off again, in the newest document. */
   onUploadEnd?: (attachment: Attachment) => void;
-  /**
-   * Changes a note that may not be open any more, wherever it is by now: on the board, or in the history. For what was
-   * begun while it was open.
-   */
-  changeNote: (noteId: string, change: NoteChange) => void;
+  /** Changes a note wherever it is by now, on the board or in the history. The user reads where that isn't possible. */
+  changeNote: (noteId: string, change: LateChange) => void;
   /** Keeps an image's new width in the note, as one step that can be undone. */
   onResize: (attachmentId: string, displayWidth: number) => void;
   /** While an image is being resized the content's height doesn't count. */

@@ -1,5 +1,5 @@
 import { type AutoDeletedNote, createId, EMPTY_NOTE, type NuvrelNote } from "@vantorel/protocol";
-import type { NoteChange } from "./noteChanges.js";
+import type { LateChange } from "./noteChanges.js";
 
 /** The session's part for what was deleted. */
 export interface DeletedNotes {
@@ -10,12 +10,13 @@ export interface DeletedNotes {
 
 /**
  * Changes a note that was deleted or cleared a moment ago: the history gets it anew, in place of the entry that it has.
- * Where that is gone as well, it gets what the change makes of an empty note.
+ * Where that is gone as well, or has no room, it gets what the change makes of an empty note.
  */
-export function changeDeletedNote(history: DeletedNotes, noteId: string, change: NoteChange): void {
+export function changeDeletedNote(history: DeletedNotes, noteId: string, change: LateChange): void {
   const entry = history.autoDeletedNotes.find(({ note }) => note.id === noteId);
+  const changed = entry && change(entry.note);
+  const note = changed ?? change(EMPTY_NOTE());
   // Entries are told apart by their notes and times, and the note may have been deleted in this very moment.
-  const note = { ...change(entry?.note ?? EMPTY_NOTE()), id: createId("note") };
-  const isKept = history.archiveDeletedNote(note);
-  if (entry && isKept) history.deleteAutoDeletedNote(entry.id);
+  const isKept = note && history.archiveDeletedNote({ ...note, id: createId("note") });
+  if (changed && isKept) history.deleteAutoDeletedNote(entry.id);
 }

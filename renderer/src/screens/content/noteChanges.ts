@@ -16,6 +16,9 @@ import {
 
 export type NoteChange = (note: NuvrelNote) => NuvrelNote;
 
+/** What was begun while the note was open, and ends when it may be anywhere. Null where the note has no room for it. */
+export type LateChange = (note: NuvrelNote) => NuvrelNote | null;
+
 /**
  * The note with what was done here and what others did to the previous version meanwhile, joined by the room's rules. Null
  * when one note can't hold both.

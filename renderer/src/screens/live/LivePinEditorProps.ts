@@ -1,7 +1,7 @@
 import type { KeptTexts, LiveDocument, NuvrelNote, PairingGroupState } from "@vantorel/protocol";
 import type { ReactNode } from "react";
 import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
-import type { DocumentChange, NoteChange } from "../content/noteChanges.js";
+import type { DocumentChange, LateChange } from "../content/noteChanges.js";
 import type { DesktopPreferences } from "../settings/preferences.js";
 import type { ReportEditing } from "./useEditingReports.js";
 
@@ -32,7 +32,7 @@ export interface LivePinEditorProps {
   onEditingChange: ReportEditing;
   onAutoDelete: (deadline: number) => void;
   onArchiveDeletedNote: (note: NuvrelNote) => unknown;
-  onChangeDeletedNote: (noteId: string, change: NoteChange) => void;
+  onChangeDeletedNote: (noteId: string, change: LateChange) => void;
   onPreferencesChange: (patch: Partial<DesktopPreferences>) => void;
   onOpenPairingScreen: () => void;
   /** The list of connected devices; without it the window offers none. */

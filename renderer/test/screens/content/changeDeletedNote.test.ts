@@ -7,11 +7,16 @@ import { TestRoom } from "../board/TestRoom.js";
 test("a deleted note is in the history once, with what came late; what came for one that is gone isn't lost", () => {
   const room = new TestRoom();
   room.history = [createManualDeleteHistoryEntry(note("pin", "Milk"), "default", 1)];
-  const add = (noteId: string) =>
-    changeDeletedNote(room.host, noteId, (found) => ({ ...found, text: `${found.text} and eggs` }));
+  const add = (noteId: string, longest = Infinity) =>
+    changeDeletedNote(room.host, noteId, (found) =>
+      found.text.length > longest ? null : { ...found, text: `${found.text} and eggs` },
+    );
   add("pin");
   const listTexts = () => room.history.map((entry) => entry.note.text);
   expect(listTexts()).toEqual(["Milk and eggs"]);
   add("gone");
   expect(listTexts().sort()).toEqual([" and eggs", "Milk and eggs"]);
+  room.history = [createManualDeleteHistoryEntry(note("pin", "full"), "default", 1)];
+  add("pin", 3);
+  expect(listTexts().sort()).toEqual([" and eggs", "full"]);
 });

@@ -1,4 +1,6 @@
+import { caretAt } from "@vantorel/protocol";
 import { expect, it } from "vitest";
+import { pasteIntoNote } from "../../../src/editors/index.js";
 import { clearNote } from "../../../src/screens/content/noteChanges.js";
 import { contentOf, draw, insertPicture, line, mark, openEditing, write } from "./openEditing.js";
 
@@ -159,6 +161,14 @@ it("a change that the session can't keep is told, and nothing remembers it", () 
   expect(opened.notices).toEqual(["refused", "refused"]);
   opened.editing.undo();
   expect(opened.note.text).toBe("full");
+});
+
+it("a paste that comes late into a full note is refused, and the user reads so", () => {
+  const text = "x".repeat(100_000);
+  const opened = openEditing({ text });
+  opened.edits.changeNote(opened.note.id, (note) => pasteIntoNote(note, "late", caretAt(0)));
+  expect(opened.notices).toEqual(["refused"]);
+  expect(opened.note.text).toBe(text);
 });
 
 it("what was done can be taken back after the note got another id", () => {

@@ -12,7 +12,7 @@ import {
 } from "@vantorel/protocol";
 import { CHANGE_TOO_LARGE } from "../../../sync/session/desktopSyncSession.js";
 import { changeDeletedNote } from "../../content/changeDeletedNote.js";
-import { joinChange, type NoteChange } from "../../content/noteChanges.js";
+import { joinChange, type LateChange } from "../../content/noteChanges.js";
 import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
 import { estimatePinCardSize, recordPinContentHeight } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
@@ -280,7 +280,7 @@ export function writeInPin(
   const before = board.layout;
   const written = replaceEditedPin(board, note, previous);
   if (!written && !board.findPin(id))
-    changeDeletedNote(board.host, id, (deleted) => joinChange(note, previous, { ...deleted, id }) ?? deleted);
+    changeDeletedNote(board.host, id, (deleted) => joinChange(note, previous, { ...deleted, id }));
   if (!written || written === previous) return written;
   if (!isContinued || !extendStep(board, written))
     pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [previous, written] }]]));
@@ -318,10 +318,15 @@ export function replaceEditedPin(board: Board, note: NuvrelNote, previous: Nuvre
 }
 
 /** Changes a pin that may be closed or deleted by now, for what was begun while it was open. */
-export function changeClosedPin(board: Board, formerId: string, change: NoteChange): void {
+export function changeClosedPin(board: Board, formerId: string, change: LateChange): void {
   board.catchUp();
   const id = board.idOf(formerId);
   const pin = board.findPin(id);
-  if (pin) writeInPin(board, { ...change(pin), updatedAt: Date.now() }, pin);
-  else changeDeletedNote(board.host, id, change);
+  if (!pin) {
+    changeDeletedNote(board.host, id, change);
+    return;
+  }
+  const changed = change(pin);
+  if (changed) writeInPin(board, { ...changed, updatedAt: Date.now() }, pin);
+  else explainRefusal(board, 0);
 }

@@ -1,5 +1,5 @@
 import { findNote, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
-import type { DocumentChange, NoteChange } from "../../content/noteChanges.js";
+import type { DocumentChange, LateChange } from "../../content/noteChanges.js";
 import { type NoteUpdate, replaceNote, updateActiveNote } from "./updateActiveNote.js";
 
 /** Changes notes through the session, which refuses what it can't keep. */
@@ -32,12 +32,14 @@ export function createDocumentEdits(
       return after?.active.id === id ? after.active : null;
     },
     /** Changes a note that may not be open any more. False when the document has none of that id. */
-    changeNote(noteId: string, change: NoteChange): boolean {
+    changeNote(noteId: string, change: LateChange): boolean {
       let isFound = false;
       edit((document) => {
         const note = findNote(document, noteId);
         isFound = note !== undefined;
-        return note ? replaceNote(document, { ...change(note), updatedAt: Date.now() }) : document;
+        if (!note) return document;
+        const changed = change(note);
+        return changed && replaceNote(document, { ...changed, updatedAt: Date.now() });
       });
       return isFound;
     },

@@ -136,6 +136,22 @@ test("who mistypes the digits reads that nobody waits for them", async () => {
   }
 });
 
+test("the digits that a window shows go on working when their ten minutes are over", async () => {
+  const [desktop] = createDesktops();
+  await desktop.start();
+  const first = await desktop.mesh.host("123456");
+  expect(await desktop.mesh.host("123456")).toBe(first);
+  const { expiresAt } = first.invitation;
+  vi.useFakeTimers({ toFake: ["Date"], now: expiresAt - 60_000 });
+  try {
+    const next = await desktop.mesh.host("123456");
+    expect(next.pairingCode).toBe("123456");
+    expect(next.invitation.expiresAt).toBeGreaterThan(expiresAt);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test("a phone that comes in and loses its network there isn't waited for any longer than a minute", async () => {
   const [desktop, { id: localDeviceId, device }] = createDesktops();
   await desktop.start();

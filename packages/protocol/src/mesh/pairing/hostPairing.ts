@@ -15,6 +15,12 @@ import { withEnrollment } from "./pendingMerges.js";
 
 export const MESH_CLOSED = "Group synchronization is closed.";
 
+/**
+ * A window asks every minute for what it shows. What would end before it asks again is replaced: nobody reads digits that
+ * work no longer.
+ */
+const SHORTEST_OFFER_MS = 90_000;
+
 /** Waits for other computers, by a link and six digits. Resolves to what waits: the current listener while it serves. */
 export const hostPairing = (mesh: PairingMesh, code?: string): Promise<SecurePairingListener> =>
   mesh.pairing.hosting.run(() => hostSerially(mesh, code));
@@ -27,7 +33,8 @@ async function hostSerially(mesh: PairingMesh, requested?: string): Promise<Secu
   // Nobody takes the digits away from under a computer that is coming in by them.
   if (listener && (listener.manualPairingPending || negotiations.some(({ manualPairing }) => manualPairing)))
     return listener;
-  const isValid = listener !== null && listener.invitation.expiresAt > Date.now();
+  const remainingMs = listener ? listener.invitation.expiresAt - Date.now() : 0;
+  const isValid = listener !== null && remainingMs > 0;
   let code = requested;
   if (code !== undefined && pairing.retiredManualCodes.has(code)) {
     if (isValid) return listener;
@@ -35,7 +42,7 @@ async function hostSerially(mesh: PairingMesh, requested?: string): Promise<Secu
   }
   if (!localMemberOf(mesh, membersOf(mesh))) throw new Error(NOT_A_MEMBER);
   if (isValid) {
-    const isOffered = listener.remainingAttempts > 0;
+    const isOffered = listener.remainingAttempts > 0 && remainingMs > SHORTEST_OFFER_MS;
     if (code === undefined && isOffered) return listener;
     if (code === listener.pairingCode && (isOffered || negotiations.length > 0)) {
       recordLan(mesh, negotiations.length > 0 ? "pairingRefreshDuringJoin" : "pairingRefreshReused");

@@ -17,7 +17,7 @@ import {
   type NewGroupControlMember,
   sameRef,
 } from "./control/replica.js";
-import { jsonBytes, partBytes, sameJson } from "./delta/json.js";
+import { partBytes, sameJson } from "./delta/json.js";
 import { repairGroupDocumentReplicaOrigins, repairLegacyOrigins } from "./document/aliases.js";
 import { forkGroupDocumentReplica, importValidStates } from "./document/import.js";
 import { isWrittenOn } from "./document/isWrittenOn.js";
@@ -29,7 +29,11 @@ import {
   mergeGroupDocumentImportMappings,
 } from "./document/mappings.js";
 import { entryOf, hasSameKeys, keepKnown } from "./document/registers.js";
-import { isGroupDocumentReplicaState, MAX_GROUP_DOCUMENT_REPLICA_BYTES } from "./document/validate.js";
+import {
+  isGroupDocumentReplicaState,
+  MAX_GROUP_DOCUMENT_REPLICA_BYTES,
+  stateBytes,
+} from "./document/validate.js";
 import type {
   GroupControlMember,
   GroupControlMergeReceipt,
@@ -74,7 +78,7 @@ function isWithinLimits({ control, document, merges, documentMappings }: GroupSy
     merges.length <= MAX_MERGES &&
     documentMappings.length <= MAX_MAPPINGS &&
     // To measure the document takes long, and it has a bound of its own.
-    (room >= MAX_GROUP_DOCUMENT_REPLICA_BYTES || jsonBytes(document) <= room)
+    (room >= MAX_GROUP_DOCUMENT_REPLICA_BYTES || stateBytes(document) <= room)
   );
 }
 

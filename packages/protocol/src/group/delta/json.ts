@@ -43,6 +43,13 @@ const measureOnce = rememberEach<object, number>(jsonBytes);
 export const partBytes = (value: unknown): number =>
   typeof value === "object" && value !== null ? measureOnce(value) : jsonBytes(value);
 
+/** The same of a record of such parts. */
+export const recordBytes = (record: object): number =>
+  Object.entries(record).reduce(
+    (bytes, [name, part], index) => bytes + jsonBytes(name) + (index === 0 ? 1 : 2) + partBytes(part),
+    2,
+  );
+
 /** Names that mean something else than a member in careless code, of ours or of a peer. */
 const REFUSED_NAMES = new Set(["__proto__", "constructor", "prototype"]);
 

@@ -18,7 +18,7 @@ import {
   isWholeNumber,
 } from "../../values/primitives.js";
 import { rememberEach } from "../../values/rememberEach.js";
-import { jsonBytes } from "../delta/json.js";
+import { jsonBytes, recordBytes } from "../delta/json.js";
 import { once, type Rule } from "../once.js";
 import type { GroupDocumentReplicaState, GroupDocumentView, ReplicatedNote } from "../records.js";
 import { GroupDocumentReplicaError } from "./errors.js";
@@ -235,6 +235,14 @@ function estimateBytes(value: unknown, levels: number): number {
 /** Notes lie two levels below the state. */
 const estimateNote = rememberEach((note: ReplicatedNote) => estimateBytes(note, MAX_NESTING - 2));
 
+/** The bytes of the state's JSON text. Its long parts are written once: a letter changes one of them. */
+export const stateBytes = (state: GroupDocumentReplicaState): number =>
+  jsonBytes({ ...state, notes: {}, history: {} }) -
+  2 * EMPTY_RECORD_BYTES +
+  recordBytes(state.notes) +
+  recordBytes(state.history);
+const EMPTY_RECORD_BYTES = 2;
+
 function checkSize(state: GroupDocumentReplicaState): void {
   let estimate = estimateBytes({ ...state, notes: {} }, MAX_NESTING);
   for (const id in state.notes)
@@ -242,7 +250,7 @@ function checkSize(state: GroupDocumentReplicaState): void {
   // Unknown fields travel along; one that can be read but never written again would silence the group.
   check(estimate !== Number.POSITIVE_INFINITY, "Invalid replica header.");
   if (estimate <= MAX_GROUP_DOCUMENT_REPLICA_BYTES) return;
-  if (jsonBytes(state) > MAX_GROUP_DOCUMENT_REPLICA_BYTES) throw overLimit("Replica byte capacity reached.");
+  if (stateBytes(state) > MAX_GROUP_DOCUMENT_REPLICA_BYTES) throw overLimit("Replica byte capacity reached.");
 }
 
 /** Those that have passed. Notes are shown as the same objects until they change. */

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { AutoDeletedNote, LiveDocument } from "../../../src/document/types.js";
 import { isWrittenOn } from "../../../src/group/document/isWrittenOn.js";
+import { stateBytes } from "../../../src/group/document/validate.js";
 import {
   createGroupDocumentReplica,
   type GroupDocumentReplicaState,
@@ -151,6 +152,16 @@ const atTheEnd = (state: State): State => {
   const clock = { ...state.clock, [groupDocumentActor("g", "ann")]: Number.MAX_SAFE_INTEGER };
   return { ...state, clock };
 };
+test("the size of a document, which is counted note by note, is that of its text", () => {
+  const full = start(pin("a", 'Käse "1" 🧀\n'), pin("b"));
+  const cleared = edit(full, "ann", remove("a"), {
+    deleted: ["a"],
+    history: () => [entry("h", 1), entry("i", 2)],
+  });
+  for (const state of [start(), full, cleared])
+    expect(stateBytes(state)).toBe(Buffer.byteLength(JSON.stringify(state)));
+});
+
 /** Takes six bytes for each character. */
 const noise = (id: string) => pin(id, "\u0001".repeat(1_000_000));
 

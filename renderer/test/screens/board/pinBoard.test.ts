@@ -82,6 +82,19 @@ it("a pointer moves, selects, resizes and deletes pins; undo leads back to where
   await expect.poll(() => Promise.all(NAMES.map(boxOf))).toEqual(before);
 });
 
+it("a card that is pressed, and then dragged at once, moves and stays closed", async () => {
+  const { x, y } = await boxOf("Lake");
+  await page.mouse.click(...(await middleOf("Lake")));
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.move(x + 100, y + 300, { steps: 4 });
+  await page.mouse.up({ clickCount: 2 });
+  await expect.poll(() => boxOf("Lake")).not.toMatchObject({ x });
+  expect(await selected()).toEqual(["Lake first line"]);
+  expect(await page.getByLabel("Edit saved pin").count()).toBe(0);
+  await card("Lake").dblclick();
+  await page.getByLabel("Edit saved pin").waitFor();
+});
+
 it("the wheel zooms around the pointer, and the ground moves the board", async () => {
   const [x, y] = await middleOf("Market");
   const { width } = await boxOf("Market");
@@ -184,6 +197,21 @@ it("a deleted pin that was only drawn can be told from others in the history", a
   ]);
   expect(line!.height).toBeGreaterThan(100);
   expect(line!.y + line!.height).toBeLessThan(paper!.y + paper!.height);
+  await page.keyboard.press("Escape");
+});
+
+it("a deleted pin opens at its beginning, and the list is then where it was", async () => {
+  await page.getByLabel("Select pin").first().focus();
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Delete");
+  await button("History").click();
+  const last = button("Open history pin").last();
+  await last.scrollIntoViewIfNeeded();
+  const place = await last.boundingBox();
+  await last.click();
+  await expect.poll(async () => (await button("Back to history").boundingBox())?.y).toBeGreaterThan(100);
+  await button("Back to history").click();
+  await expect.poll(() => last.boundingBox()).toEqual(place);
   await page.keyboard.press("Escape");
 });
 

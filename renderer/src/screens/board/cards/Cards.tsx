@@ -36,6 +36,9 @@ export const pinAround = (target: EventTarget): string | null =>
 /** Cards lie in classes above each other, and within one as the user has stacked them. */
 const LEVELS = { others: 0, selected: 10_000, editing: 20_000, withActions: 30_000 };
 
+/** Pixels. A second press that goes farther drags the card, although the browser calls both a double click. */
+const DOUBLE_CLICK_REACH = 6;
+
 /** Cards whose colour is seen around them; the light of more would cost more than it shows. */
 const MOST_LIT = 150;
 
@@ -62,6 +65,7 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   const recordHeight = useHeightRecorder();
   const elementOf = useKnownElements();
   const [focused, setFocused] = useState<string | null>(null);
+  const press = useRef({ x: 0, y: 0 });
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the events are those of the cards' buttons
@@ -79,8 +83,12 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
         event.stopPropagation();
         openPin(board, id);
       }}
-      onDoubleClick={({ target }) => {
-        const id = cardAround(target);
+      onPointerDown={({ clientX: x, clientY: y }) => {
+        press.current = { x, y };
+      }}
+      onDoubleClick={({ target, clientX, clientY }) => {
+        const { x, y } = press.current;
+        const id = Math.hypot(clientX - x, clientY - y) > DOUBLE_CLICK_REACH ? null : cardAround(target);
         if (id !== null && id !== editing) openPin(board, id);
       }}
       onContextMenu={(event: MouseEvent) => {

@@ -33,24 +33,26 @@ export function HistoryPanel({ shownEntry }: BoardState) {
           <X size={20} />
         </IconButton>
       </header>
-      <div className={styles.entries}>
-        {shown ? (
+      {shown && (
+        <div key={shown.id} className={styles.entries}>
           <HistoryPin entry={shown} />
-        ) : (
-          entries.map((entry) => (
-            <EntryPaper key={entry.id} entry={entry} className={styles.entry!}>
-              <button
-                type="button"
-                className={styles.restore}
-                aria-label="Restore history pin"
-                onClick={() => restoreHistoryPinToBoard(board, entry.id)}
-              >
-                <RestoreIcon width={17} height={17} />
-                Restore
-              </button>
-            </EntryPaper>
-          ))
-        )}
+        </div>
+      )}
+      {/* Whoever comes back finds the list where they left it. */}
+      <div className={styles.entries} hidden={shown !== undefined}>
+        {entries.map((entry) => (
+          <EntryPaper key={entry.id} entry={entry} className={styles.entry!}>
+            <button
+              type="button"
+              className={styles.restore}
+              aria-label="Restore history pin"
+              onClick={() => restoreHistoryPinToBoard(board, entry.id)}
+            >
+              <RestoreIcon width={17} height={17} />
+              Restore
+            </button>
+          </EntryPaper>
+        ))}
         {entries.length === 0 && (
           <p className={styles.none}>
             <strong>No deleted pins yet.</strong>

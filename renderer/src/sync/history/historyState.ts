@@ -4,6 +4,8 @@ import {
   type ClientMessage,
   createId,
   dropOldest,
+  findNewNoteId,
+  findNote,
   MAX_HISTORY_TOMBSTONES,
   mergeAutoDeletedNotes,
   type NuvrelNote,
@@ -118,9 +120,9 @@ export interface RestoredEntry {
 }
 
 /**
- * Brings an entry back as the first pin, under a new id, and deletes the entry. The pin is a change like any other: it waits
- * for the relay whatever becomes of the entry, and others' changes leave it alone. Null when there is no such entry, or no
- * room for a pin.
+ * Brings an entry back as the first pin and deletes the entry. The pin is a change like any other: it waits for the relay
+ * whatever becomes of the entry, and others' changes leave it alone. Its id follows from the entry: where somebody else brings
+ * that back as well, both mean the same pin. Null when there is no such entry, or no room for a pin.
  */
 export function restoreEntry(
   documents: DocumentState,
@@ -128,13 +130,11 @@ export function restoreEntry(
   historyId: string,
   now: number = Date.now(),
 ): RestoredEntry | null {
-  const restored = restoreAutoDeletedHistory(
-    documents.document,
-    listHistory(history),
-    historyId,
-    createId("note", now),
-    now,
-  );
+  const { document, deletedPinIds } = documents;
+  const noteId = findNewNoteId(historyId, (id) => !deletedPinIds.includes(id));
+  const restoredNote = findNote(document, noteId);
+  if (restoredNote) return { documents, history: deleteEntry(history, historyId), restoredNote };
+  const restored = restoreAutoDeletedHistory(document, listHistory(history), historyId, noteId, now);
   if (!restored) return null;
   const edited = editDocument(documents, restored.document, now);
   return (

@@ -1,5 +1,6 @@
 import { createManualDeleteHistoryEntry } from "@vantorel/protocol";
 import { expect, test, vi } from "vitest";
+import { joinDocuments } from "../../../src/sync/document/joinDocuments.js";
 import { documentOf, note } from "../../support/notes.js";
 import { TestWindow } from "../session/testWindow.js";
 
@@ -26,6 +27,22 @@ test("deleted pins can be brought back after a restart without a connection, on 
   expect(textsOf(board)).toEqual(["Eggs"]);
   main.close();
   board.close();
+});
+
+test("a deleted pin that two devices bring back at once is one pin, with what either wrote in it by then", async () => {
+  const entry = createManualDeleteHistoryEntry(note("deleted", "Milk"), "default", 1);
+  const room = { document: documentOf(note("live")), autoDeletedNotes: [entry] };
+  const [one, two] = [new TestWindow(), new TestWindow()];
+  for (const window of [one, two]) await window.connect(room);
+  one.clock.advance(1);
+  for (const window of [one, two]) window.session.operations.restoreAutoDeletedNote(entry.id);
+  one.session.operations.setDocument((document) => {
+    const pins = document.pins.map((pin) => ({ ...pin, text: `${pin.text} and honey` }));
+    return { ...document, pins };
+  });
+  const joined = joinDocuments(room.document, one.state.document, two.state.document);
+  expect(joined.pins.map(({ text }) => text)).toEqual(["Milk and honey"]);
+  for (const window of [one, two]) window.close();
 });
 
 test("a full storage gives up the relay's deleted pins for what is typed", async () => {

@@ -80,6 +80,16 @@ describe("a list marker is the beginning of its line", () => {
     expect((await note()).richText?.ranges).toEqual([]);
   });
 
+  it("and looks like the first letter behind it", async () => {
+    await write("• [milk]\n• bread");
+    await press("Control+b", "ArrowRight", "Enter");
+    await type("ham");
+    const weights = await editor.page
+      .locator("[role=textbox] > [data-marker]")
+      .evaluateAll((lines) => lines.map((line) => getComputedStyle(line, "::before").fontWeight));
+    expect(weights).toEqual(["700", "700", "400"]);
+  });
+
   it("a triple click selects what stands behind it, and the line break stays", async () => {
     await write("• milk\n• bread\n• ham|");
     const item = editor.page.locator("[role=textbox] > div").nth(1);

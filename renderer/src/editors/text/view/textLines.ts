@@ -47,6 +47,7 @@ export interface DescribedLine {
   isListItem: boolean;
   /** The marker of an item, which stands before its text; "" on other lines. */
   marker: string;
+  /** Those of the item's first letter: nobody can select the marker itself. */
   markerMarks: RichTextMarks;
   pieces: LinePiece[];
   /** Of its text, in code units, without the line feed. */
@@ -97,12 +98,14 @@ export function describeLine(note: PlacedNote, start: number, end: number): Desc
   const paragraph = paragraphAt(richText, start);
   const marker = markerOfLine(text, start, paragraph);
   const contentStart = start + marker.length;
+  const runs = markRunsOfLine(text, richText, contentStart, end);
+  const [first = markRunsOfLine(text, richText, start, contentStart)[0]] = runs;
   return {
     alignment: paragraph?.alignment ?? "left",
     isListItem: isListItemKind(paragraph?.list),
     marker,
-    markerMarks: markRunsOfLine(text, richText, start, contentStart)[0]?.marks ?? NO_MARKS,
-    pieces: markRunsOfLine(text, richText, contentStart, end).flatMap((run) => splitAtMedia(run, placed)),
+    markerMarks: first?.marks ?? NO_MARKS,
+    pieces: runs.flatMap((run) => splitAtMedia(run, placed)),
     length: end - start,
     hasMedia: text.slice(start, end).includes(MEDIA_PLACEHOLDER),
   };

@@ -142,9 +142,13 @@ export class ApplicationWindows {
     return panel;
   }
 
-  /** Resolves when both windows have gone. Each first finishes what it has begun, as when its user closes it. */
+  /**
+   * Resolves when both windows have gone, also one that was opened meanwhile. Each first finishes what it has begun, as when
+   * its user closes it.
+   */
   async close(): Promise<void> {
-    await Promise.all([this.#liveNote, this.#pinBoard].map((window) => window?.askToClose()));
+    while (this.#liveNote ?? this.#pinBoard)
+      await Promise.all([this.#liveNote, this.#pinBoard].map((window) => window?.askToClose()));
   }
 
   /** Saves the pin board's placement now, since the application is about to end. */

@@ -36,3 +36,12 @@ test("a link to the website has one window, which a second press brings back", (
   windows[1]!.close();
   expect(press("support")).toBe(4);
 });
+
+test("a window that is opened while the application ends is asked to finish as well", async () => {
+  const { shell, windows: opened } = createFakeShell();
+  shell.userData = "/nowhere";
+  const windows = new ApplicationWindows({ shell, pages: { packagedEntryPath: "/pages/index.html" } });
+  windows.createWindow().on("closing", () => windows.createPinBoardWindow());
+  await windows.close();
+  expect(opened.map(({ destroyed }) => destroyed)).toEqual([true, true]);
+});

@@ -60,7 +60,6 @@ function showDocument(context: SessionContext, document: LiveDocument, remaining
   showDeadline(context, document, remainingMs);
   const { renamedNotes, keptTexts } = context.documents;
   context.show({ document, renamedNotes, keptTexts });
-  showHistory(context);
 }
 
 /** Sends what the relay hasn't been sent yet, if there is anything and a way. */

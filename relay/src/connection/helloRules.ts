@@ -127,8 +127,11 @@ function checkConnection(room: RelayRoom, { hello, deviceId, socket }: HelloClai
     return room.clients.size < MAX_LIVE_CONNECTIONS
       ? null
       : refuse("room_full", "This room already has the maximum number of devices.");
-  // Only a device itself may take over its connection: a client id is no secret.
+  // Only a device itself may take over its connection: a client id is no secret. For the same reason a phone may have the
+  // one of a window that was away.
   const isSameDevice = known.deviceId === deviceId && known.peer.deviceKind === hello.deviceKind;
-  if (isSameDevice || known.socket === socket || known.socket.readyState !== SOCKET_OPEN) return null;
+  const isOfWindow = socket.secureDeviceId === undefined && known.socket.secureDeviceId !== undefined;
+  if (isSameDevice || isOfWindow || known.socket === socket || known.socket.readyState !== SOCKET_OPEN)
+    return null;
   return refuse("device_already_connected", "This device is already connected.");
 }

@@ -126,6 +126,19 @@ test("a device takes over its own connection", async () => {
   expect(lists).toHaveLength(2);
 });
 
+test("a phone that calls itself like a window that is away gives way to it", async () => {
+  const desktop = await relay.join("one");
+  for (const client of [await pair(desktop, "phone"), desktop]) {
+    client.socket.close();
+    await client.closed;
+  }
+  const client = await relay.connectPhone("phone");
+  client.send(phone("phone", { clientId: "one", code: "123456" }));
+  await client.next("snapshot");
+  await relay.join("one");
+  expect(await client.closed).toEqual({ code: 4001, reason: "Connection replaced" });
+});
+
 test("the second window belongs to its desktop's main window", async () => {
   await relay.join("one", { auxiliaryToken: TOKEN });
   const client = await relay.connect();

@@ -23,6 +23,7 @@ import { clampDisplayWidth, isImageAttachment } from "./media.js";
 import { isCaret } from "./model/editDiff.js";
 import { createEditorModel, type EditorModel } from "./model/editorModel.js";
 import { lineSettingsAt } from "./model/formattingState.js";
+import { gatherLetters } from "./model/gatherLetters.js";
 import { lineStartAt } from "./model/lines.js";
 import { placeSelection, stretchOverMarkers, stretchToMark } from "./model/listItems.js";
 import { replaceLineStarts } from "./model/replaceLineStarts.js";
@@ -110,15 +111,13 @@ export class EditorCommands {
 
   insertAttachment(attachment: UnplacedAttachment, selection: TextSelection = this.core.selection): void {
     const { core } = this;
-    const range = stretchOverMarkers(core.model, placeSelection(core.model, selection), false);
-    const {
-      text,
-      attachments,
-      selection: caret,
-    } = insertInlineAttachment(core.model.text, core.model.attachments, attachment, range);
-    const placeholder = text.slice(range.start, caret.start);
-    const model = replaceText(core.model, range, placeholder, core.marksAtSelection());
-    this.#commitAttachments({ ...model, attachments }, caret);
+    const gathered = gatherLetters(core.model, core.findLettersIn(placeSelection(core.model, selection)));
+    const range = stretchOverMarkers(gathered.model, gathered.range, false);
+    const { text, attachments } = gathered.model;
+    const placed = insertInlineAttachment(text, attachments, attachment, range);
+    const placeholder = placed.text.slice(range.start, placed.selection.start);
+    const model = replaceText(gathered.model, range, placeholder, core.marksAtSelection());
+    this.#commitAttachments({ ...model, attachments: placed.attachments }, placed.selection);
     // Text flows around a picture, so the caret stands at its top.
     const region = core.region();
     const atom = findMediaAtom(region.element, attachment.id);

@@ -6,7 +6,7 @@ import {
   type TextSelection,
 } from "@vantorel/protocol";
 import type { SuppressedListMarker } from "./input/listFormatting.js";
-import { isSameSelection } from "./model/editDiff.js";
+import { isSameSelection, spanOf } from "./model/editDiff.js";
 import type { EditorModel } from "./model/editorModel.js";
 import {
   createFormattingState,
@@ -50,6 +50,8 @@ export class EditorCore {
   /** The records that the host was given last, and the model they stand for. */
   #reported: { model: EditorModel; richText?: RichText | undefined; attachments: Attachment[] } | null = null;
   #held: { selection: TextSelection; until: number } | null = null;
+  /** The selection as others' newest change left it, and the letters that were selected before. */
+  #followed: { text: string; selection: TextSelection; letters: readonly TextSelection[] } | null = null;
 
   constructor(
     public model: EditorModel,
@@ -137,6 +139,23 @@ export class EditorCore {
     if (!this.typing.isCarriedAt(this.selection)) return;
     this.typing.drop(this.model, this.selection);
     this.emitFormattingState();
+  }
+
+  /** Takes over a note from outside, and where the selected letters stand in it. */
+  follow(model: EditorModel, letters: readonly TextSelection[]): void {
+    this.model = model;
+    this.moveSelection(spanOf(letters));
+    this.#followed = { text: model.text, selection: this.selection, letters };
+  }
+
+  /**
+   * What typing over a stretch deletes: of the selection, only the letters that stood there when the user made it. Others may
+   * have written between them, and would lose what they are just typing.
+   */
+  findLettersIn(range: TextSelection): readonly TextSelection[] {
+    const followed = this.#followed;
+    const isFollowed = followed?.text === this.model.text && isSameSelection(followed.selection, range);
+    return isFollowed ? followed.letters : [range];
   }
 
   /** Moves the selection, on the editor's own account or after the browser did. */

@@ -45,6 +45,20 @@ describe("typing", () => {
     expect(await text()).toBe("zero one twoabc three, four");
   });
 
+  it.each([
+    ["one [two] three", "one T three", "one FT three"],
+    ["one [two] three", "one w three", "one Fw three"],
+    ["one [two three] four", "one two, or three four", "one F, or four"],
+  ])(
+    "types over the letters that were selected, and nothing that others wrote since: %j, %j",
+    async (before, received, after) => {
+      await editor.write(before);
+      await receive(received);
+      await type("F");
+      expect(await text()).toBe(after);
+    },
+  );
+
   it("writes emoji and right-to-left text as whole characters", async () => {
     await editor.page.keyboard.insertText("😀");
     await press("Home", "Control+b");
@@ -244,7 +258,7 @@ describe("input methods", () => {
   it.each([
     ["one t, not wo three", "one 二, not  three"],
     ["one or two three", "one or 二 three"],
-    ["one 2 three", "one 2二 three"],
+    ["one 2 three", "one 二2 three"],
     ["one twice", "one 二ice"],
   ])("leaves what others write in the selection that a composition replaces: %j", async (received, after) => {
     await editor.write("one [two] three");

@@ -1,8 +1,14 @@
-import type { Attachment, RichText } from "@vantorel/protocol";
+import { type Attachment, findRunsBetween, type RichText, type TextSelection } from "@vantorel/protocol";
+import fc from "fast-check";
 import { describe, expect, it } from "vitest";
-import { findReplacement, remapSelectionAcrossEdit } from "../../../src/editors/text/model/editDiff.js";
+import {
+  findReplacement,
+  followSelected,
+  remapSelectionAcrossEdit,
+} from "../../../src/editors/text/model/editDiff.js";
 import { createEditorModel, type EditorModel } from "../../../src/editors/text/model/editorModel.js";
 import { DEFAULT_RICH_TEXT_MARKS } from "../../../src/editors/text/model/formattingState.js";
+import { gatherLetters } from "../../../src/editors/text/model/gatherLetters.js";
 import { replaceText } from "../../../src/editors/text/model/replaceText.js";
 import {
   ATTACHMENT_LIMIT_NOTICE,
@@ -106,6 +112,30 @@ it("a caret stays behind the own line break when somebody breaks the line before
     { from: 4, to: 5, length: 1 },
   ];
   expect(remapSelectionAcrossEdit("List\n", "List\n\n", selection, kept)).toEqual({ start: 6, end: 6 });
+});
+
+it("typing over a selection deletes the letters that were selected, wherever others have written since", () => {
+  const selected = "bcdef";
+  const edits = fc.array(fc.tuple(fc.nat(), fc.nat(3), fc.nat(2)), { minLength: 1, maxLength: 6 });
+  fc.assert(
+    fc.property(edits, (others) => {
+      let text = `a${selected}g`;
+      let letters: readonly TextSelection[] = [{ start: 1, end: 6 }];
+      for (const [index, [place, deleted, written]] of others.entries()) {
+        const start = place % (text.length + 1);
+        const end = Math.min(text.length, start + deleted);
+        const inserted = String(index).repeat(written);
+        const next = text.slice(0, start) + inserted + text.slice(end);
+        const nextEnd = start + inserted.length;
+        const kept = findRunsBetween([{ start, end, nextStart: start, nextEnd }], text.length);
+        letters = followSelected(text, next, letters, kept);
+        text = next;
+      }
+      const { model, range } = gatherLetters(createEditorModel(text, undefined, []), letters);
+      const typed = replaceText(model, range, "T", DEFAULT_RICH_TEXT_MARKS).text;
+      expect(typed.replace("T", "")).toBe(text.replace(/[b-f]/g, ""));
+    }),
+  );
 });
 
 describe("limits", () => {

@@ -59,21 +59,30 @@ export function findTypedChanges(
   findWritten: FindWritten = () => [],
 ): TextChange[] {
   const changes = findTextChanges(previous, next, findWritten);
-  const [change] = changes;
-  if (!change || changes.length > 1) return changes;
-  const { start, end, nextStart, nextEnd } = change;
-  if (end - start < 2 || nextStart < nextEnd) return changes;
-  const isWritten = ({ text }: PlacedText, offset: number) => /[^\s\uFFFC]/.test(text.charAt(offset));
-  const isAlone = (offset: number) =>
-    isWritten(next, offset) && !isWritten(next, offset - 1) && !isWritten(next, offset + 1);
+  const [first, last] = [changes[0], changes.at(-1)];
+  if (!first || !last || last.end - first.start < 2) return changes;
+  // One stretch was deleted, or two around a single letter.
+  if (last.nextEnd - first.nextStart !== changes.length - 1) return changes;
   const isOwn = ownsStretch(findWritten);
-  const isOfWord = (offset: number) => isOwn(offset, offset + 1) === isOwn(start, end);
-  if (isAlone(nextStart - 1) && isWritten(previous, start) && isOfWord(start - 1))
-    return [{ ...change, start: start - 1, nextStart: nextStart - 1 }];
-  if (isAlone(nextEnd) && isWritten(previous, end - 1) && isOfWord(end))
-    return [{ ...change, end: end + 1, nextEnd: nextEnd + 1 }];
-  return changes;
+  const before = { from: first.start - 1, to: first.nextStart - 1 };
+  const behind = { from: first.end, to: first.nextEnd };
+  const letter = (first === last ? [before, behind] : [behind]).find(
+    ({ from, to }) =>
+      standsAlone(next.text, to) &&
+      !standsAlone(previous.text, from) &&
+      changes.every(({ start, end }) => isOwn(start, end) === isOwn(from, from + 1)),
+  );
+  if (!letter) return changes;
+  const { from, to } = letter;
+  const [start, end] = [Math.min(first.start, from), Math.max(last.end, from + 1)];
+  return [{ start, end, nextStart: to, nextEnd: to + 1 }];
 }
+
+export const isWritten = (character = ""): boolean => /[^\s\uFFFC]/.test(character);
+
+/** Tells whether a word of one letter stands there. */
+const standsAlone = (text: string, offset: number): boolean =>
+  isWritten(text[offset]) && !isWritten(text[offset - 1]) && !isWritten(text[offset + 1]);
 
 /** Tells whether all of a stretch was written by that person. */
 const ownsStretch =

@@ -2,7 +2,7 @@ import { createNoteFinder } from "../../document/createNoteFinder.js";
 import type { LiveDocument } from "../../document/types.js";
 import type { NuvrelNote } from "../../note/types.js";
 import { compareWithin } from "./compareWithin.js";
-import { findTextChanges, type PlacedText } from "./findTextChanges.js";
+import { findTextChanges, findTypedChanges, type PlacedText } from "./findTextChanges.js";
 import { joinNoteTexts } from "./joinNotes.js";
 import {
   addWritten,
@@ -82,7 +82,7 @@ function followText(
   const stands = before.text === after.text;
   if (stands && current.text === next.text) return known;
   if (stands) return followOthers(known, { before, current, next }, isMissed);
-  const changes = findTextChanges(before, after, () => known?.own ?? []);
+  const changes = findTypedChanges(before, after, () => known?.own ?? []);
   const own = addWritten(known?.own ?? [], changes, before.text.length);
   // Nobody else writes here: nearly always.
   if (!known?.runs && before.text === current.text && after.text === next.text) return { ...known, own };
@@ -110,7 +110,7 @@ function followOthers(
   // Where somebody has deleted a word, another seldom writes: who is in a sentence goes on there.
   const isEmpty = ({ start, end }: { start: number; end: number }) => start === end;
   const likely = places.toSorted((left, right) => Number(isEmpty(left)) - Number(isEmpty(right)));
-  const changes = findTextChanges(current, next, () => likely);
+  const changes = findTypedChanges(current, next, () => likely);
   return {
     ...known,
     runs: composeRuns(kept, findRunsBetween(changes, current.text.length)),

@@ -1,3 +1,5 @@
+import type { TextSelection } from "../../note/types.js";
+
 /**
  * A stretch that two texts have, an earlier and a later one. A list of them, in order, tells exactly what became of the
  * earlier text; comparing the two can only guess where equal letters stand side by side.
@@ -84,21 +86,21 @@ export type FindWritten = (start: number, end: number) => WrittenText;
 /** More than anybody goes back to. */
 const MAX_WRITTEN_STRETCHES = 20;
 
-/** The same letters in the later text, wherever others have written between them. */
-export function followWritten(runs: readonly TextRun[], written: WrittenText): WrittenText {
-  return written
-    .flatMap(({ start, end }) => {
-      const left = runs.flatMap(({ from, to, length }) => {
-        const [first, last] = [Math.max(start, from), Math.min(end, from + length)];
-        return first < last ? { start: first - from + to, end: last - from + to } : [];
-      });
-      if (left.length > 0) return left.reverse();
-      const before = runs.findLast(({ from }) => from < end);
-      const place = before ? before.to + Math.min(before.length, end - before.from) : 0;
-      return { start: place, end: place };
-    })
-    .slice(0, MAX_WRITTEN_STRETCHES);
+/** The same letters in the later text, in order, wherever others have written between them; a caret when none is left. */
+export function followStretch(runs: readonly TextRun[], { start, end }: TextSelection): TextSelection[] {
+  const left = runs.flatMap(({ from, to, length }) => {
+    const [first, last] = [Math.max(start, from), Math.min(end, from + length)];
+    return first < last ? { start: first - from + to, end: last - from + to } : [];
+  });
+  if (left.length > 0) return left;
+  const before = runs.findLast(({ from }) => from < end);
+  const place = before ? before.to + Math.min(before.length, end - before.from) : 0;
+  return [{ start: place, end: place }];
 }
+
+/** What the person has written, in the later text. */
+export const followWritten = (runs: readonly TextRun[], written: WrittenText): WrittenText =>
+  written.flatMap((stretch) => followStretch(runs, stretch).reverse()).slice(0, MAX_WRITTEN_STRETCHES);
 
 /** What the person has written after these changes of the text. */
 export function addWritten(

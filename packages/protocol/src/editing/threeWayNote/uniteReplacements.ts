@@ -1,3 +1,4 @@
+import { isWritten } from "./findTextChanges.js";
 import { isReplacement } from "./joinTextChanges.js";
 import type { TextChange } from "./textRuns.js";
 
@@ -41,8 +42,6 @@ function unite(
   }
   return [undone, later];
 }
-
-const isWritten = (character: string): boolean => /[^\s\uFFFC]/.test(character);
 
 function findWords(text: string, { start, end }: Stretch): Stretch {
   while (start > 0 && isWritten(text[start - 1]!)) start--;

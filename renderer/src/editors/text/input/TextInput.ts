@@ -7,16 +7,11 @@ import {
   type TextSelection,
 } from "@vantorel/protocol";
 import type { EditorCore } from "../EditorCore.js";
-import {
-  findOthersWordsWithin,
-  isCaret,
-  remapSelectionAcrossEdit,
-  type TextReplacement,
-} from "../model/editDiff.js";
+import { followSelected, isCaret, spanOf, type TextReplacement } from "../model/editDiff.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { insertFragment } from "../model/fragments.js";
+import { gatherLetters } from "../model/gatherLetters.js";
 import { stretchOverMarkers } from "../model/listItems.js";
-import { replaceText } from "../model/replaceText.js";
 import { isWithinTextLimit, TEXT_LIMIT_NOTICE } from "../model/textLimit.js";
 import { marksAt } from "../model/typingMarks.js";
 import { viewLinesOf } from "../view/ViewLines.js";
@@ -160,14 +155,14 @@ export class TextInput {
   #replaceNote({ model, kept }: AdoptedNote): void {
     const { core } = this;
     const previous = core.selection;
-    const selection = remapSelectionAcrossEdit(core.model.text, model.text, previous, kept);
+    const letters = followSelected(core.model.text, model.text, core.findLettersIn(previous), kept);
+    const { start } = spanOf(letters);
     // Marks that the user just chose outlast a change elsewhere in the note, but don't go over to another note.
-    const isSamePlace = core.model.text[previous.start - 1] === model.text[selection.start - 1];
-    if (core.typing.isCarriedAt(previous) && isSamePlace) core.typing.moveTo(selection.start);
+    const isSamePlace = core.model.text[previous.start - 1] === model.text[start - 1];
+    if (core.typing.isCarriedAt(previous) && isSamePlace) core.typing.moveTo(start);
     core.releaseSelection();
     core.suppressed = null;
-    core.model = model;
-    core.moveSelection(selection);
+    core.follow(model, letters);
     core.region().renderAround(previous, core.selection);
     core.emitFormattingState(true, true);
   }
@@ -185,10 +180,11 @@ export class TextInput {
     const { core } = this;
     const { typing, selection: previousSelection } = core;
     this.#pending = null;
-    core.moveSelection(stretchOverMarkers(core.model, range, text === ""));
+    const gathered = gatherLetters(core.model, core.findLettersIn(range));
+    core.moveSelection(stretchOverMarkers(gathered.model, gathered.range, text === ""));
     const isCarried = typing.isCarriedAt(core.selection);
     const marks = chosenMarks ?? core.marksAtSelection();
-    const edit = insertText(core.model, core.selection, text, marks, core.suppressed);
+    const edit = insertText(gathered.model, core.selection, text, marks, core.suppressed);
     if (edit.model.text === core.model.text && isCaret(core.selection)) return;
     typing.endReset();
     core.suppressed = null;
@@ -203,8 +199,9 @@ export class TextInput {
     this.#pending = null;
     if (selection) core.moveSelection(selection);
     else core.settleSelection();
-    const range = stretchOverMarkers(core.model, core.selection, false);
-    const { model, end } = insertFragment(core.model, range, copied);
+    const gathered = gatherLetters(core.model, core.findLettersIn(core.selection));
+    const range = stretchOverMarkers(gathered.model, gathered.range, false);
+    const { model, end } = insertFragment(gathered.model, range, copied);
     core.typing.endReset();
     core.suppressed = null;
     this.#commit(model, caretAt(end), previousSelection);
@@ -267,21 +264,13 @@ export class TextInput {
   #applyOnto(note: AdoptedNote, snapshot: InputSnapshot, replacement?: TextReplacement): void {
     const { model, kept } = note;
     this.core.selection = snapshot.selection;
+    const letters =
+      replacement &&
+      followSelected(snapshot.model.text, model.text, this.core.findLettersIn(replacement.range), kept);
     this.#replaceNote(note);
-    if (!replacement) return;
-    const texts = [snapshot.model.text, model.text] as const;
-    const range = remapSelectionAcrossEdit(...texts, replacement.range, kept);
-    // What others have written meanwhile in the stretch that goes was never seen here: it stays.
-    let rest = model;
-    for (const { start, end } of findOthersWordsWithin(...texts, replacement.range, kept).toReversed()) {
-      if (start === range.start) {
-        range.start = end;
-        break;
-      }
-      rest = replaceText(rest, { start: end, end: range.end }, "", snapshot.marks);
-      range.end = start;
-    }
-    const edit = insertText(rest, range, replacement.inserted, snapshot.marks, null);
+    if (!letters) return;
+    const gathered = gatherLetters(model, letters);
+    const edit = insertText(gathered.model, gathered.range, replacement.inserted, snapshot.marks, null);
     this.#commit(edit.model, edit.selection, this.core.selection);
   }
 }

@@ -1,7 +1,9 @@
 import {
-  clampTextSelection,
+  caretAt,
   findChangesBetween,
-  findTextChanges,
+  findRunsBetween,
+  findTypedChanges,
+  followStretch,
   holdsRuns,
   splitsCharacter,
   type TextChange,
@@ -16,44 +18,50 @@ export const isSameSelection = (left: TextSelection, right: TextSelection): bool
   left.start === right.start && left.end === right.end;
 
 /**
- * Where a selection stands after someone else changed the text; what they insert at a caret comes after it. `kept`: what
- * the next text has of the previous one, should somebody know that. Comparing takes others' line break for the own one.
+ * Where selected letters stand after someone else changed the text: in several stretches when he wrote between them, and a
+ * caret when none is left. What others write there comes after a caret. `kept`: what the next text has of the previous one,
+ * should somebody know that. Comparing takes others' line break for the own one.
  */
-export function remapSelectionAcrossEdit(
+export function followSelected(
+  previous: string,
+  next: string,
+  selected: readonly TextSelection[],
+  kept?: readonly TextRun[],
+): TextSelection[] {
+  const changes = findOthersChanges(previous, next, kept);
+  const runs = findRunsBetween(changes, previous.length);
+  const letters = selected.flatMap((stretch) =>
+    isCaret(stretch) ? followCaret(next, changes, stretch.start) : followStretch(runs, stretch),
+  );
+  const left = letters.filter((stretch) => !isCaret(stretch));
+  return left.length > 0 ? left : letters.slice(0, 1);
+}
+
+function followCaret(next: string, changes: readonly TextChange[], offset: number): TextSelection {
+  const change = changes.findLast(({ start }) => start < offset);
+  const followed = change ? change.nextEnd + Math.max(0, offset - change.end) : offset;
+  return caretAt(splitsCharacter(next, followed) ? followed + 1 : followed);
+}
+
+/** Where a selection stands after someone else changed the text. */
+export const remapSelectionAcrossEdit = (
   previous: string,
   next: string,
   selection: TextSelection,
   kept?: readonly TextRun[],
-): TextSelection {
-  const changes = findOthersChanges(previous, next, kept);
-  const follow = (offset: number): number => {
-    const change = changes.findLast(({ start }) => start < offset);
-    if (!change) return offset;
-    const followed = change.nextEnd + Math.max(0, offset - change.end);
-    return splitsCharacter(next, followed) ? followed + 1 : followed;
-  };
-  return clampTextSelection({ start: follow(selection.start), end: follow(selection.end) }, next.length);
-}
+): TextSelection => spanOf(followSelected(previous, next, [selection], kept));
+
+/** The selection from the first of these letters to the last. */
+export const spanOf = (letters: readonly TextSelection[]): TextSelection => ({
+  start: letters[0]!.start,
+  end: letters.at(-1)!.end,
+});
 
 /** Several people may have written before and behind the selection; what lies between them hasn't changed. */
 function findOthersChanges(previous: string, next: string, kept?: readonly TextRun[]): TextChange[] {
   if (kept && holdsRuns(kept, previous, next)) return findChangesBetween(kept, previous.length, next.length);
-  const { prefix, previousEnd, nextEnd } = textEditSpan(previous, next);
-  if (prefix === previousEnd || prefix === nextEnd)
-    return [{ start: prefix, end: previousEnd, nextStart: prefix, nextEnd }];
-  return findTextChanges({ text: previous, attachments: [] }, { text: next, attachments: [] });
+  return findTypedChanges({ text: previous, attachments: [] }, { text: next, attachments: [] });
 }
-
-/** Where in the next text stands what someone else has written within a stretch of the previous one, in order. */
-export const findOthersWordsWithin = (
-  previous: string,
-  next: string,
-  { start, end }: TextSelection,
-  kept?: readonly TextRun[],
-): TextSelection[] =>
-  findOthersChanges(previous, next, kept)
-    .filter((change) => start <= change.start && change.start < end)
-    .map(({ nextStart, nextEnd }) => ({ start: nextStart, end: nextEnd }));
 
 /** The stretch of the previous text that an edit replaced, and what stands there now. */
 export interface TextReplacement {

@@ -9,12 +9,18 @@ import {
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
   PAIRING_CODE_KEY,
+  relayHistoryKey,
   sandboxDocumentImportPendingKey,
 } from "../../storage/storageKeys.js";
 import { readStorageKey } from "../../storage/windowStorage.js";
 import { followPrimary, takeOverBoard } from "../document/otherWindow.js";
-import { readHistoryCommands } from "../history/historyCommands.js";
-import { archiveHomeless, followOtherCommands, listArchives } from "../history/historyState.js";
+import { readHistoryCommands, readRelayHistory } from "../history/historyCommands.js";
+import {
+  archiveHomeless,
+  followOtherCommands,
+  listArchives,
+  receiveHistory,
+} from "../history/historyState.js";
 import { archive, changeDocuments, changeHistory, ownerOf } from "./changes.js";
 import { finishForBoard } from "./closedBoard.js";
 import { finishForMain } from "./closedMain.js";
@@ -55,6 +61,7 @@ export function followOtherWindow(context: SessionContext): () => void {
   const stopFollowing = environment.followStorage((changed) => {
     if (changed === null || changed === key) read();
     if (changed === null || queueKeys.includes(changed)) followHistory(context);
+    if (isBoard && (changed === null || changed === relayHistoryKey(code))) followRelayHistory(context);
     if (isBoard && (changed === null || changed === PAIRING_CODE_KEY)) followRoomCode(context);
     // Ids have changed, those of the board's layout too. The page takes that over when it begins.
     if (isBoard && changed === sandboxDocumentImportPendingKey(code, "board")) environment.reopen();
@@ -158,6 +165,17 @@ function followHistory(context: SessionContext): void {
   const other = readHistoryCommands(environment.storage, window.code, ownerOf(!window.isBoard));
   changeHistory(context, followOtherCommands(history, other));
   if (context.documents.isReady) for (const message of listArchives(context.history)) send(context, message);
+}
+
+/**
+ * What the main window has the relay archive for a pin board without a connection. A board that doesn't hear of it has it
+ * archived once more as soon as it connects, and a group that has joined another one by then takes it for another entry.
+ */
+function followRelayHistory(context: SessionContext): void {
+  const { environment, window, documents, history } = context;
+  const autoDeletedNotes = readRelayHistory(environment.storage, window.code);
+  if (!documents.isReady && autoDeletedNotes.length > 0)
+    changeHistory(context, receiveHistory(history, { autoDeletedNotes }));
 }
 
 /** The main window has moved to another room. */

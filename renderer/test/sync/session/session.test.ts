@@ -487,6 +487,27 @@ test("the pin board shows what the main window has cleared without a relay, and 
   }
 });
 
+test("the pin board has nothing archived again that the main window had archived for it", async () => {
+  let tell = (_key: string) => {};
+  const board = new TestWindow({ auxiliary: true, enabled: false }, window.storage, window.clock, {
+    followStorage(changed) {
+      tell = changed;
+      return () => {};
+    },
+  });
+  const cleared = board.session.operations.archiveDeletedNote(note("pin", "milk"))!;
+  await window.connect({ document: room("") });
+  window.receive({
+    type: "history:archived",
+    historyId: cleared.id,
+    autoDeletedNotes: [cleared],
+    updatedBy: "me",
+  });
+  tell("nuvrel.relayHistory.123456");
+  expect(board.state.autoDeletedNotes).toEqual([cleared]);
+  expect(window.storage.has("nuvrel.historyArchiveOutbox.123456.board")).toBe(false);
+});
+
 test("the pin board never goes back to what the main window had before, however late it hears of it", () => {
   const told: unknown[] = [];
   let hear = (_message: unknown) => {};

@@ -5,7 +5,6 @@ export type Edges = "" | "n" | "s" | "e" | "w" | "ne" | "nw" | "se" | "sw";
 
 /** What the shell's own scripts in a page tell the main process. */
 export type PageReport =
-  | { type: "focus" }
   | { type: "open"; address: string }
   | { type: "menu"; index: number }
   | { type: "edit"; action: EditAction }

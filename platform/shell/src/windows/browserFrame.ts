@@ -59,10 +59,15 @@ export async function openBrowserFrame(
     refresh,
     setBounds,
     async reveal() {
+      options.focused(); // the only time that is known: nobody tells when the user comes by himself
       state = { ...state, visible: true };
       const { bounds } = await devTools.send<{ bounds: Bounds }>("Browser.getWindowBounds", { windowId });
       if (bounds.windowState === "minimized") await set({ windowState: "normal" });
       await devTools.send("Page.bringToFront", {}, sessionId);
+      await refresh();
+    },
+    async revealBehind() {
+      state = { ...state, visible: true };
       await refresh();
     },
     minimize: () => setWindowState("minimized"),

@@ -50,8 +50,8 @@ export class ChromiumWindow implements ShellWindow {
   /** Whether `reveal` has ever been called. */
   revealed = false;
   aspectRatio: number | null = null;
-  /** When the user last came to it, or was brought there: of that a new page hears nothing. */
-  focusedAt = 0;
+  /** When the user last came to it, for the first time by opening it. */
+  focusedAt = performance.now();
   /** How it stood when its browser died. */
   stoodAs: (FrameState & { hidden: boolean }) | null = null;
   readonly #events = new EventEmitter().setMaxListeners(0);
@@ -154,8 +154,12 @@ export class ChromiumWindow implements ShellWindow {
 
   reveal = (): Promise<void> => {
     this.revealed = true;
-    this.focusedAt = performance.now();
     return this.#command((frame) => frame.reveal());
+  };
+  /** For a window that the user hasn't asked for: the keyboard stays where it is. */
+  revealBehind = (): Promise<void> => {
+    this.revealed = true;
+    return this.#command((frame) => frame.revealBehind());
   };
   minimize = (): Promise<void> => this.#command((frame) => frame.minimize());
   setMaximized = (on: boolean): Promise<void> => this.#command((frame) => frame.setMaximized(on));

@@ -20,6 +20,8 @@ export interface FrameState {
 export interface Frame {
   /** Shows a hidden or minimised window, brings it to the top and focuses it. */
   reveal(): Promise<void>;
+  /** Shows a hidden window behind the one that has the keyboard, and leaves it there. */
+  revealBehind(): Promise<void>;
   minimize(): Promise<void>;
   setMaximized(on: boolean): Promise<void>;
   setFullscreen(on: boolean): Promise<void>;
@@ -42,6 +44,8 @@ export interface FrameOptions {
   title: string;
   /** "#rrggbb" */
   background: string;
+  /** The user has come to the window, or was brought there. */
+  focused(): void;
   /** The state has changed, or may have. */
   changed(state: FrameState): void;
 }

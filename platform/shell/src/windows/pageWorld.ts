@@ -83,8 +83,7 @@ function followEdges(window: ChromiumWindow, { devTools, sessionId, targetId }: 
 function followReports(window: ChromiumWindow, page: Page): (report: PageReport) => void {
   let start: (DragStart & { x: number; y: number }) | null = null;
   return (report) => {
-    if (report.type === "focus") window.focusedAt = performance.now();
-    else if (report.type === "open") window.options.openRequested(toApplication(report.address));
+    if (report.type === "open") window.options.openRequested(toApplication(report.address));
     else if (report.type === "menu") window.options.menu?.[report.index]?.run();
     else if (report.type === "edit") runEditCommand(page, report.action);
     else if (report.type === "grab") start = grab(window, report);

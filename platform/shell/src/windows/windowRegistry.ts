@@ -99,12 +99,12 @@ export class WindowRegistry {
   /** Gives the windows of a browser that has died to the next one. */
   reopen(browser: Promise<Browser>): void {
     this.#byTarget.clear();
-    const shown = this.all.filter(({ state }) => state.visible);
-    this.#front = shown.sort((a, b) => b.focusedAt - a.focusedAt)[0] ?? null;
     for (const window of this.all) {
       window.lost();
       this.#show(window, browser);
     }
+    const shown = this.all.filter((window) => appearsByItself(window) && window.stoodAs?.visible !== false);
+    this.#front = shown.sort((a, b) => b.focusedAt - a.focusedAt)[0] ?? null;
   }
 
   closeAll(): void {
@@ -146,8 +146,7 @@ export class WindowRegistry {
     this.#byTarget.set(page.targetId, window);
     const prepared = this.#options.prepare(window, page).catch(() => {}); // the page may have gone
     const joined = window.join(page, this.#openFrame(window, page, prepared));
-    if (window.options.visible || window.stoodAs?.hidden === false)
-      showWhenPainted(window, () => window.stoodAs && this.#front);
+    if (appearsByItself(window)) showWhenPainted(window, () => !window.stoodAs || window === this.#front);
     await prepared;
     await page.devTools.send("Runtime.runIfWaitingForDebugger", {}, page.sessionId).catch(() => {});
     await joined;
@@ -173,6 +172,9 @@ export class WindowRegistry {
       title,
       background,
       decorated: kind === "website",
+      focused: () => {
+        window.focusedAt = performance.now();
+      },
       changed: (state) => window.follow(state),
     };
     const frame = await (display && taken
@@ -237,20 +239,25 @@ async function restore(frame: Frame, { maximized, fullscreen, onTop }: FrameStat
   if (ratio !== null) await frame.setAspectRatio(ratio);
 }
 
+/** A new window that is to, and one that had appeared when its browser died. */
+const appearsByItself = ({ options, stoodAs }: ChromiumWindow) =>
+  options.visible || stoodAs?.hidden === false;
+
 /** The browser fills a new window with white; on a dark page that would be a flash. */
-function showWhenPainted(window: ChromiumWindow, windowInFront: () => ChromiumWindow | null): void {
+function showWhenPainted(window: ChromiumWindow, takesKeyboard: () => boolean): void {
   const show = () => {
     clearTimeout(timer);
-    if (!window.revealed) void appear(window, windowInFront());
+    if (window.revealed) return;
+    if (takesKeyboard()) void window.reveal();
+    else void comeBack(window);
   };
   const timer = setTimeout(show, window.stoodAs ? RETURN_WAIT_MS : PAINT_WAIT_MS);
   window.on("ready", show);
   window.on("closed", () => clearTimeout(timer));
 }
 
-/** Each window comes to the top as it appears, so the one that belongs in front follows it there. */
-async function appear(window: ChromiumWindow, front: ChromiumWindow | null): Promise<void> {
-  await window.reveal();
+/** Behind the one in front, whichever of them is the first. */
+async function comeBack(window: ChromiumWindow): Promise<void> {
+  await window.revealBehind();
   if (window.stoodAs?.visible === false) await window.minimize();
-  if (front !== window && front?.revealed) await front.reveal();
 }

@@ -10,6 +10,8 @@ declare module "x11" {
     wid: number;
     /** Of a property that has changed. */
     atom?: number;
+    /** Of a change of focus. */
+    detail?: number;
   }
   export interface Client {
     on(event: "event", run: (event: WindowEvent) => void): void;
@@ -58,7 +60,7 @@ declare module "x11" {
     options: { display: string },
     connected: (error: Error | undefined, display: Display) => void,
   ): Client;
-  export const eventMask: Record<"StructureNotify" | "PropertyChange", number>;
+  export const eventMask: Record<"StructureNotify" | "PropertyChange" | "FocusChange", number>;
   const x11: { createClient: typeof createClient; eventMask: typeof eventMask };
   export default x11;
 }

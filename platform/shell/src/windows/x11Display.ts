@@ -26,11 +26,14 @@ const ATOMS = [
   "_NET_WM_STATE_HIDDEN",
   "_NET_WM_STATE_MAXIMIZED_HORZ",
   "_NET_WM_STATE_MAXIMIZED_VERT",
+  "_NET_WM_USER_TIME",
   "_NET_WORKAREA",
 ] as const;
 export type AtomName = (typeof ATOMS)[number];
 
 const ANY_TYPE = 0;
+/** Detail of an event: no window has the keyboard, which follows the pointer. */
+const NOTIFY_POINTER = 5;
 /** Enough 32-bit values for the longest list that is read, the pixels of an icon. */
 const MAX_PROPERTY_UNITS = 2 ** 16;
 
@@ -79,11 +82,13 @@ export class X11Display {
     this.#client.terminate();
   }
 
-  /** Calls back at each change of the window's place, size, visibility and properties, until `unwatch`. */
+  /** Calls back at each change of the window's place, size, visibility, properties and focus, until `unwatch`. */
   watch(window: number, changed: (event: WindowEvent) => void): void {
     this.#watchers.set(window, changed);
-    const { StructureNotify, PropertyChange } = x11.eventMask;
-    this.#client.ChangeWindowAttributes(window, { eventMask: StructureNotify | PropertyChange });
+    const { StructureNotify, PropertyChange, FocusChange } = x11.eventMask;
+    this.#client.ChangeWindowAttributes(window, {
+      eventMask: StructureNotify | PropertyChange | FocusChange,
+    });
   }
 
   /** Calls back when displays have come or gone, or panels leave another part of them free. */
@@ -91,6 +96,11 @@ export class X11Display {
     this.watch(this.root, (event) => {
       if (event.name === "ConfigureNotify" || this.isChangeOf("_NET_WORKAREA", event)) changed();
     });
+  }
+
+  /** Whether the window has got the keyboard. */
+  isFocus({ name, detail }: WindowEvent): boolean {
+    return name === "FocusIn" && detail !== NOTIFY_POINTER;
   }
 
   isChangeOf(property: AtomName, { atom }: WindowEvent): boolean {

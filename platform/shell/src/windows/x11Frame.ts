@@ -16,6 +16,9 @@ const REMOVE = 0;
 const ADD = 1;
 const ICONIC = 3;
 
+/** The time of a window that appears by itself: it gets no keyboard. */
+const NOT_BY_USER = 0;
+
 /** Flags of the size hints: place and size given by the user, minimum, aspect ratio, gravity. */
 const [US_POSITION, US_SIZE, P_MIN_SIZE, P_ASPECT, P_WIN_GRAVITY] = [1, 2, 16, 128, 512];
 const STATIC_GRAVITY = 10;
@@ -119,24 +122,33 @@ export class X11Frame implements Frame {
     if (!options.decorated) display.setValues(id, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", [2, 0, 0, 0, 0]);
     this.#writeSizeHints();
     display.watch(id, (event) => {
-      if (display.isChangeOf("_NET_WM_ICON", event)) void this.#showParentsIcon();
+      if (display.isFocus(event)) options.focused();
+      else if (display.isChangeOf("_NET_WM_ICON", event)) void this.#showParentsIcon();
       else this.#refresh();
     });
     this.#refresh();
   }
 
   async reveal(): Promise<void> {
-    if (!this.#mapped) {
-      this.#appearing ??= this.#appear();
-      await this.#appearing;
-    }
+    await this.#appear();
     this.#display.map(this.id);
     this.#display.activate(this.id);
     await this.#settle((state) => state.visible);
   }
 
+  async revealBehind(): Promise<void> {
+    this.#display.setValues(this.id, "_NET_WM_USER_TIME", "CARDINAL", [NOT_BY_USER]);
+    await this.#appear();
+    await this.#settle((state) => state.visible);
+  }
+
+  #appear(): Promise<void> {
+    this.#appearing ??= this.#mapInPlace();
+    return this.#appearing;
+  }
+
   /** A window that was unmapped has lost its place and states: hints and properties bring them back. */
-  async #appear(): Promise<void> {
+  async #mapInPlace(): Promise<void> {
     const { maximized, fullscreen, onTop, normalBounds } = this.#state;
     const names: AtomName[] = [];
     if (maximized) names.push("_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ");

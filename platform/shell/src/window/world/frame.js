@@ -75,12 +75,6 @@ function drawEdges() {
   document.documentElement.append(host);
 }
 
-// The window in which the user is comes back in front of the others when the browser has died.
-if (top === window)
-  addEventListener("focus", (event) => {
-    if (event.isTrusted) report({ type: "focus" });
-  });
-
 if (settings.frameless && top === window) {
   addEventListener("pointerdown", (event) => {
     if (event.button === 0 && event.isTrusted && isTitleBar(event))

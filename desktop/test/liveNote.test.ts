@@ -5,9 +5,9 @@ import { EMPTY_NOTE } from "@vantorel/protocol";
 import type { ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
 import { bundleForPage } from "@vantorel/testing/bundle";
+import { type Hand, handAt } from "@vantorel/testing/hand";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
-import { type Hand, handAt } from "./support/hand.js";
 import { trustCloudRelay } from "./support/trustCloudRelay.js";
 
 let display: Display;
@@ -17,7 +17,7 @@ let application: RunningApplication;
 let window: ShellWindow;
 let phone: GroupPhone;
 
-const SOON = { timeout: 8000, interval: 20 };
+const SOON = { interval: 20 };
 const until = (condition: () => unknown) => expect.poll(condition, SOON);
 const text = () => window.evaluate("document.querySelector('[role=textbox]')?.innerText.trimEnd()");
 const hasCaret = () => window.evaluate("document.activeElement?.role === 'textbox'").catch(() => false);
@@ -54,10 +54,10 @@ afterAll(async () => {
 });
 
 test("a hand, a second client and a phone write at once: the caret stays, and every word arrives whole", async () => {
-  await hand.do("type", "--delay", "10", "first line");
-  await hand.do("key", "Return", "Up", "End");
+  await hand.do(window, "type", "--delay", "10", "first line");
+  await hand.do(window, "key", "Return", "Up", "End");
   await until(() => phone.document.live.text).toBe("first line\n");
-  const typed = hand.do("type", "--delay", "30", " one two three four five six");
+  const typed = hand.do(window, "type", "--delay", "30", " one two three four five six");
   for (let word = 0; word < 12; word++) {
     void phone.write(`p${word} `);
     await window.evaluate(`windowClient.write('w${word} ')`);
@@ -80,20 +80,19 @@ test("drawn on, undone, repeated and saved: the pin arrives whole, and the next 
     window.evaluate("document.querySelector('[aria-label=\"Size settings\"]') !== null"),
   ).toBe(true);
   await until(() => window.bounds.height).toBe(688);
-  const { x, y } = window.contentBounds;
-  const place = (left: number, top: number) => ["mousemove", String(x + left), String(y + top)];
-  await hand.do(...place(100, 300), "mousedown", "1", ...place(160, 340), ...place(220, 320), "mouseup", "1");
+  const move = (right: number, down: number) => ["mousemove_relative", "--", right, down];
+  await hand.press(window, [100, 300], "mousedown", 1, ...move(60, 40), ...move(60, -20), "mouseup", 1);
   await until(() => phone.document.live.drawings.length).toBe(1);
-  await hand.do("key", "ctrl+z");
+  await hand.do(window, "key", "ctrl+z");
   await until(() => phone.document.live.drawings.length).toBe(0);
-  await hand.do("key", "ctrl+y");
+  await hand.do(window, "key", "ctrl+y");
   await until(() => phone.document.live.drawings.length).toBe(1);
-  await hand.do("key", "Escape");
+  await hand.do(window, "key", "Escape");
   await until(() => window.bounds.height).toBe(638);
 
   const written = phone.document.live.text;
   await hand.press(window, '[aria-label="Save pin"]');
-  await hand.do("type", "--delay", "5", "next");
+  await hand.do(window, "type", "--delay", "5", "next");
   await until(() => phone.document.pins.map((pin) => [pin.text, pin.drawings.length])).toEqual([
     [written, 1],
   ]);
@@ -101,7 +100,7 @@ test("drawn on, undone, repeated and saved: the pin arrives whole, and the next 
 });
 
 test("who is writing when somebody else saves the note ends the sentence there, and is then in the next note", async () => {
-  await hand.do("type", " week we go");
+  await hand.do(window, "type", " week we go");
   await until(() => phone.document.live.text).toBe("next week we go");
   await phone.edit((document) => {
     const live = EMPTY_NOTE();
@@ -110,7 +109,7 @@ test("who is writing when somebody else saves the note ends the sentence there, 
   await until(() => window.evaluate("document.querySelector('[aria-label=\"Edit pin\"]') !== null")).toBe(
     true,
   );
-  await hand.do("type", " to the sea");
+  await hand.do(window, "type", " to the sea");
   await until(() => phone.document.pins.at(-1)?.text).toBe("next week we go to the sea");
   await until(text).toBe("");
 });

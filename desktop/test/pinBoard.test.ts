@@ -1,9 +1,9 @@
 import { rm } from "node:fs/promises";
 import type { ShellWindow } from "@vantorel/shell";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
+import { type Hand, handAt } from "@vantorel/testing/hand";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { buildApplication, type RunningApplication, startApplication } from "./support/application.js";
-import { type Hand, handAt } from "./support/hand.js";
 
 let display: Display;
 let hand: Hand;
@@ -53,18 +53,18 @@ afterAll(async () => {
 
 test("a saved note lies on the board, is written in there, and lies at the same place after a restart", async () => {
   const live = await start();
-  await hand.do("type", "--delay", "10", "soup");
+  await hand.do(live, "type", "--delay", "10", "soup");
   await hand.press(live, '[aria-label="Save pin"]');
   const board = await openBoard(live);
   await expect.poll(async () => (await cards(board))?.map(([text]) => text), SOON).toEqual(["soup"]);
   await hand.press(board, "[data-pin-id]", "click", "--repeat", "2", "--delay", "60", "1");
   await vi.waitUntil(() => hasCaret(board), SOON);
-  await hand.do("type", "--delay", "10", " and bread");
-  await hand.do("key", "Escape");
+  await hand.do(board, "type", "--delay", "10", " and bread");
+  await hand.do(board, "key", "Escape");
   await expect.poll(async () => (await cards(board))?.[0]?.[0], SOON).toBe("soup and bread");
   const [, lastLeft] = (await cards(board))![0]!;
   await hand.press(board, "[data-pin-id]", "mousedown", "1");
-  await hand.do("mousemove_relative", "--sync", "90", "60", "mouseup", "1");
+  await hand.do(board, "mousemove_relative", "--sync", "90", "60", "mouseup", "1");
   let moved = await cards(board);
   await vi.waitUntil(async () => {
     moved = await cards(board);

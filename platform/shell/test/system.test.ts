@@ -4,6 +4,7 @@ import { promisify } from "node:util";
 import { deflateSync } from "node:zlib";
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { temporaryFolder } from "@vantorel/testing";
+import { type Hand, handAt } from "@vantorel/testing/hand";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { loadAccountKey } from "../src/system/accountKey.js";
 import { ensureUtf8 } from "../src/system/ensureUtf8.js";
@@ -50,18 +51,17 @@ describe("clipboard", () => {
 });
 
 describe("dialogs", () => {
-  /** Presses the key once the dialog with this title has come to the front. */
-  async function press(title: string, key: string): Promise<void> {
-    await comesToFront(title);
-    await run("key", key);
-  }
-  const run = async (...args: string[]) => {
-    const options = { env: { ...process.env, DISPLAY: opened.display!.name } };
-    return (await promisify(execFile)("xdotool", args, options)).stdout.trim();
+  let hand: Hand;
+  beforeAll(() => {
+    hand = handAt(opened.display!.name);
+  });
+  const comesToFront = (title: string) => expect.poll(() => hand.hasKeyboard(title)).toBe(true);
+  /** Dialogs with this title that are open. */
+  const find = async (title: string) => {
+    const env = { ...process.env, DISPLAY: opened.display!.name };
+    const { stdout } = await promisify(execFile)("wmctrl", ["-l"], { env });
+    return stdout.split("\n").filter((line) => line.endsWith(title));
   };
-  /** Resolves when it gets the keys: the window manager calls a dialog active a moment earlier. */
-  const comesToFront = (title: string) =>
-    expect.poll(() => run("getwindowfocus", "getwindowname").catch(() => "")).toBe(title);
 
   test("a question is answered with the index of its button", async () => {
     const question = { message: "Ready.", detail: "", buttons: ["Later", "Restart"], cancel: 0 };
@@ -73,7 +73,7 @@ describe("dialogs", () => {
       const title = `Question for ${key}, ${answer}`;
       const [chosen] = await Promise.all([
         opened.shell.dialogs.ask({ ...question, title, isCareful }),
-        press(title, key),
+        hand.do(title, "key", key),
       ]);
       expect(chosen).toBe(answer);
     }
@@ -84,7 +84,7 @@ describe("dialogs", () => {
     const window = shell.openWindow(windowOptions());
     await window.reveal();
     const save = async (title: string, key: string) =>
-      (await Promise.all([shell.dialogs.save(window, title, "a b.png"), press(title, key)]))[0];
+      (await Promise.all([shell.dialogs.save(window, title, "a b.png"), hand.do(title, "key", key)]))[0];
     expect(await save("Save here", "Return")).toMatch(/a b\.png$/);
     expect(await save("Save nowhere", "Escape")).toBeNull();
     window.close();
@@ -97,14 +97,12 @@ describe("dialogs", () => {
     const window = shell.openWindow(windowOptions());
     await window.load(PAGE);
     await window.reveal();
-    const { x, y } = window.bounds;
-    await run("mousemove", String(x + 40), String(y + 300), "click", "--repeat", "2", "1"); // asks once
-    await comesToFront("Open File");
-    await run("type", `${folder.path}/`);
-    await run("key", "Tab", "Return"); // adds the name of the only file: the keyboard lacks some letters
+    await hand.press(window, "input", "click", "--repeat", 2, 1); // asks once
+    await hand.do("Open File", "type", `${folder.path}/`);
+    await hand.do("Open File", "key", "Tab", "Return"); // adds the name of the only file: the keyboard lacks some letters
     const chosen = `(([file]) => file?.text().then((text) => [file.name, text]))(document.querySelector("input").files)`;
     await expect.poll(() => window.evaluate(chosen)).toEqual([name, "text"]);
-    expect(await run("search", "--name", "Open File").catch(() => "")).toBe("");
+    expect(await find("Open File")).toEqual([]);
     window.close();
     await folder.remove();
   }
@@ -126,7 +124,7 @@ describe("dialogs", () => {
       await comesToFront(title);
       await end();
       expect(await saved).toBeNull();
-      await expect.poll(() => run("search", "--name", title).catch(() => "")).toBe("");
+      await expect.poll(() => find(title)).toEqual([]);
     }
     expect(await shell.dialogs.save(window, "Too late", "a.png")).toBeNull();
   });
@@ -141,7 +139,7 @@ describe("dialogs", () => {
     await comesToFront("Save too late");
     await close();
     expect(await saved).toBeNull();
-    await expect.poll(() => run("search", "--name", "Save too late").catch(() => "")).toBe("");
+    await expect.poll(() => find("Save too late")).toEqual([]);
   });
 
   test("texts beyond ASCII are shown and read where the user's language isn't installed", async () => {
@@ -149,16 +147,15 @@ describe("dialogs", () => {
     const { shell, close } = await openShell({ environment });
     const title = "Grüße";
     const question = { title, message: "日本", detail: "", buttons: ["Später", "Jetzt"], cancel: 0 };
-    expect((await Promise.all([shell.dialogs.ask(question), press(title, "Return")]))[0]).toBe(1);
+    expect((await Promise.all([shell.dialogs.ask(question), hand.do(title, "key", "Return")]))[0]).toBe(1);
 
     const window = shell.openWindow(windowOptions());
     await window.reveal();
     const saved = shell.dialogs.save(window, "Save", "a.png");
-    await comesToFront("Save");
     // By its number: the keyboard has no such letter, and for a key that is lent to it the dialog may be too late.
-    await run("key", "ctrl+a", "ctrl+shift+u", "f", "c", "space");
-    await run("type", ".png");
-    await run("key", "Return");
+    await hand.do("Save", "key", "ctrl+a", "ctrl+shift+u", "f", "c", "space");
+    await hand.do("Save", "type", ".png");
+    await hand.do("Save", "key", "Return");
     expect(await saved).toMatch(/\/ü\.png$/);
     await chooseFile(shell, "Grüße 日本.txt");
     await close();

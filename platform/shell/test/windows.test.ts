@@ -2,7 +2,8 @@ import { execFile } from "node:child_process";
 import { writeFile } from "node:fs/promises";
 import { promisify } from "node:util";
 import { chromiumPath } from "@vantorel/testing";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Hand, handAt } from "@vantorel/testing/hand";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { ShellWindow } from "../src/index.js";
 import type { ChromiumWindow } from "../src/windows/chromiumWindow.js";
 import type { X11Frame } from "../src/windows/x11Frame.js";
@@ -12,9 +13,15 @@ import { htmlPage, PAGE, windowOptions } from "./pages.js";
 const TITLE_BAR = `<style>body { margin: 0 } header { height: 30px; app-region: drag }</style><header></header>`;
 
 let opened: TestShell;
+let hand: Hand;
 beforeAll(async () => {
   opened = await openShell();
+  hand = handAt(opened.display!.name);
   opened.shell.servePages(async () => htmlPage(`${TITLE_BAR}<textarea>text</textarea>`));
+});
+afterEach(async () => {
+  for (const window of opened.shell.windows()) window.close(); // one that is left would cover the next test's
+  await until(() => opened.shell.windows().length).toBe(0);
 });
 afterAll(() => opened.close());
 
@@ -27,13 +34,12 @@ async function openWindow(options = {}): Promise<{ window: ShellWindow; events: 
   return { window, events };
 }
 
-/** Sends these keys and movements to the display, as a user would. */
-const useDisplay = (...args: (string | number)[]) =>
-  promisify(execFile)("xdotool", args.map(String), {
-    env: { ...process.env, DISPLAY: opened.display!.name },
-  });
-
 const until = (condition: () => unknown) => expect.poll(condition, { interval: 10 });
+
+async function openMenu(window: ShellWindow, place: Parameters<Hand["press"]>[1], button: number) {
+  await hand.press(window, place, "click", button);
+  await until(() => window.evaluate("document.querySelector('vantorel-menu') !== null")).toBe(true);
+}
 
 test("a window opens in its bounds, moves, keeps its minimum and returns from maximised and full screen", async () => {
   const { window, events } = await openWindow();
@@ -64,8 +70,6 @@ test("a window opens in its bounds, moves, keeps its minimum and returns from ma
 
   await window.setBounds({ x: 300, y: 50, width: 10, height: 10 });
   expect(window.bounds).toMatchObject({ width: 300, height: 200 });
-  window.close();
-  await until(() => window.destroyed).toBe(true);
 });
 
 test("a window without a place opens in the middle, also where two pixels of the screen are one of ours", async () => {
@@ -93,8 +97,6 @@ test("a hidden window appears as it was told meanwhile; minimising hides it agai
   expect(window.state.visible).toBe(false);
   await window.reveal();
   expect(window.state).toMatchObject({ visible: true, maximized: true });
-  window.close();
-  await until(() => window.destroyed).toBe(true);
 });
 
 test("closing tells the last values, then that the window has gone; its children go with it", async () => {
@@ -129,8 +131,6 @@ test("a window has its parent's icon, where its page names none", async () => {
   await until(() => iconOf(window)).not.toBe(globe);
   const { window: child } = await openWindow({ parent: window });
   await until(() => iconOf(child)).toBe(await iconOf(window));
-  window.close();
-  await until(() => child.destroyed).toBe(true);
 });
 
 test("two windows share one storage, until it is cleared", async () => {
@@ -142,27 +142,23 @@ test("two windows share one storage, until it is cleared", async () => {
   expect(await two.evaluate("heard")).toBe("text");
   await opened.shell.clearPageData();
   expect(await two.evaluate("localStorage.length")).toBe(0);
-  one.close();
-  two.close();
-  await until(() => opened.shell.windows().length).toBe(0);
 });
 
 test("the page's title bar moves the window and its edges resize it, within the ratio", async () => {
   const { window } = await openWindow();
   await window.reveal();
-  await window.evaluate(
-    "new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted)))",
-  );
   const { x, y } = window.bounds;
-  const drag = (fromX: number, fromY: number, toX: number, toY: number) =>
-    useDisplay(
-      ...["mousemove", fromX, fromY, "mousedown", 1, "mousemove", (fromX + toX) >> 1, (fromY + toY) >> 1],
-      ...["mousemove", toX, toY, "mouseup", 1],
+  const drag = (from: [x: number, y: number], dx: number, dy: number) =>
+    hand.press(
+      window,
+      from,
+      ...["mousedown", 1, "mousemove_relative", "--", dx / 2, dy / 2],
+      ...["mousemove_relative", "--", dx / 2, dy / 2, "mouseup", 1],
     );
-  await drag(x + 50, y + 10, x + 170, y + 70);
+  await drag([50, 10], 120, 60);
   await until(() => window.bounds).toEqual({ x: x + 120, y: y + 60, width: 484, height: 638 });
   await window.setAspectRatio(484 / 638);
-  await drag(x + 121, y + 300, x + 21, y + 300);
+  await drag([1, 240], -100, 0);
   await until(() => window.bounds).toMatchObject({ x: x + 20, y: y + 60, width: 584 });
   expect(window.bounds.width / window.bounds.height).toBeCloseTo(484 / 638, 2);
 
@@ -173,7 +169,6 @@ test("the page's title bar moves the window and its edges resize it, within the 
   await until(corner).toBe("header");
   await window.setMaximized(false);
   await until(corner).toBe("vantorel-edges");
-  window.close();
 });
 
 test("editable text has the edit menu, whose entries act like keys", async () => {
@@ -181,12 +176,15 @@ test("editable text has the edit menu, whose entries act like keys", async () =>
   await window.reveal();
   await opened.shell.clipboard.writeText("pasted ");
   await window.evaluate("document.querySelector('textarea').setSelectionRange(0, 0)");
-  const { x, y } = window.bounds;
-  await useDisplay("mousemove", x + 100, y + 50, "click", 3, "sleep", 0.1, "key", "Down", "Return"); // cut is disabled
+  const choose = async (...keys: string[]) => {
+    await openMenu(window, "textarea", 3);
+    await hand.do(window, "key", ...keys);
+  };
+  await choose("Down", "Return"); // cut is disabled
   const text = () => window.evaluate("document.querySelector('textarea').value");
   await until(text).toContain("pasted");
 
-  const undo = () => useDisplay("click", 3, "sleep", 0.1, "key", "Down", "Down", "Return");
+  const undo = () => choose("Down", "Down", "Return");
   await undo();
   await until(text).not.toContain("pasted");
   // A page with a history of its own.
@@ -198,7 +196,6 @@ test("editable text has the edit menu, whose entries act like keys", async () =>
   );
   await undo();
   await until(() => window.evaluate("document.title")).toBe("truez");
-  window.close();
 });
 
 test("a window's menu opens from its bar and at the pointer, and an open menu gets the keys before the window", async () => {
@@ -211,12 +208,12 @@ test("a window's menu opens from its bar and at the pointer, and an open menu ge
   ];
   const { window } = await openWindow({ menuTitle: "Page", menu });
   await window.reveal();
-  const { x, y } = window.contentBounds;
-  await useDisplay("mousemove", x + 25, y + 14, "click", 1, "sleep", 0.1, "key", "Down", "Down", "Return");
+  await openMenu(window, [25, 14], 1);
+  await hand.do(window, "key", "Down", "Down", "Return");
   await until(() => chosen).toEqual(["close"]);
-  await useDisplay("mousemove", x + 200, y + 300, "click", 3, "sleep", 0.1, "key", "Escape", "Escape");
+  await openMenu(window, [200, 300], 3);
+  await hand.do(window, "key", "Escape", "Escape");
   await until(() => chosen).toEqual(["close", "escape"]);
-  window.close();
 });
 
 test("a keyboard for another script copies and pastes as well", async () => {
@@ -224,8 +221,7 @@ test("a keyboard for another script copies and pastes as well", async () => {
   await window.reveal();
   const env = { ...process.env, DISPLAY: opened.display!.name };
   const setKeyboard = (layout: string) => promisify(execFile)("setxkbmap", [layout], { env });
-  const { x, y } = window.bounds;
-  await useDisplay("mousemove", x + 100, y + 50, "click", 1);
+  await hand.press(window, "textarea");
   await setKeyboard("ru");
   const [control, a, c, v] = [37, 38, 54, 55]; // where they are on every keyboard
   const edit = [a, c, v, v].flatMap((key) => [
@@ -240,9 +236,8 @@ test("a keyboard for another script copies and pastes as well", async () => {
   ]);
   const text = () => window.evaluate("document.querySelector('textarea').value");
   const before = await text();
-  await useDisplay(...edit).finally(() => setKeyboard("us"));
+  await hand.do(window, ...edit).finally(() => setKeyboard("us"));
   await until(text).toBe(`${before}${before}`);
-  window.close();
 });
 
 test("the work areas follow the desktop while the application runs", async () => {
@@ -257,14 +252,12 @@ test("the work areas follow the desktop while the application runs", async () =>
   await promisify(execFile)("xprop", ["-id", String(panel.id), ...strut], { env });
   await until(() => shell.workAreas()).toEqual([{ x: 300, y: 0, width: 1300, height: 1000, primary: true }]);
   expect(changes).toBeGreaterThan(0);
-  window.close();
 });
 
 test("the browser's own keys do nothing", async () => {
   const { window } = await openWindow();
   await window.reveal();
-  const { x, y } = window.bounds;
-  await useDisplay("mousemove", x + 100, y + 300, "click", 1);
+  await hand.press(window, [100, 300]);
   const keys = [
     "ctrl+n",
     "ctrl+t",
@@ -280,19 +273,18 @@ test("the browser's own keys do nothing", async () => {
   ];
   const pages: unknown[] = [];
   (window as ChromiumWindow).page!.devTools.on("Target.attachedToTarget", (page) => pages.push(page));
-  await useDisplay("key", "--delay", 40, ...keys, "ctrl+plus", "alt+Left", "F5");
-  await useDisplay("key", "ctrl+a", "sleep", 0.2);
+  await hand.do(window, "key", "--delay", 40, ...keys, "ctrl+plus", "alt+Left", "F5", "ctrl+a");
+  await until(() => window.evaluate("getSelection().isCollapsed")).toBe(false);
   expect(window.destroyed).toBe(false);
   expect(window.state.fullscreen).toBe(false);
-  expect(await window.evaluate("[devicePixelRatio, getSelection().isCollapsed]")).toEqual([1, false]);
-  await useDisplay("mousemove", x + 20, y + 45, "click", 1); // into the text
-  await useDisplay("key", "--delay", 40, "ctrl+u", "ctrl+shift+Delete", "shift+Escape");
+  expect(await window.evaluate("devicePixelRatio")).toBe(1);
+  await hand.press(window, "textarea");
+  await hand.do(window, "key", "--delay", 40, "ctrl+u", "ctrl+shift+Delete", "shift+Escape");
   expect(pages).toEqual([]);
   const { stdout } = await promisify(execFile)("wmctrl", ["-l"], {
     env: { ...process.env, DISPLAY: opened.display!.name },
   });
   expect(stdout.trim().split("\n")).toHaveLength(opened.shell.windows().length);
-  window.close();
 });
 
 test("a minimised window goes on with its work", async () => {
@@ -306,7 +298,6 @@ test("a minimised window goes on with its work", async () => {
     setTimeout(() => done((clearInterval(timer), count)), 1_500);
   })`;
   expect(await window.evaluate(beats)).toBeGreaterThan(20);
-  window.close();
 });
 
 test("the windows of a browser that dies come back as they were; the third time in a minute is the last", async () => {
@@ -323,14 +314,17 @@ test("the windows of a browser that dies come back as they were; the third time 
   await window.reveal();
   await window.setBounds(bounds);
   await window.setMaximized(true);
-  const hasFocus = (each: ShellWindow) => until(() => each.evaluate("document.hasFocus()"));
+  const user = handAt(mortal.display!.name);
+  const hasKeyboard = (each: ShellWindow) => until(() => user.hasKeyboard(each)).toBe(true);
   await minimized.reveal();
-  await hasFocus(minimized).toBe(true);
+  await hasKeyboard(minimized);
   await minimized.minimize();
-  await hasFocus(window).toBe(true);
+  await hasKeyboard(window);
   await above.reveal();
+  await hasKeyboard(above);
   for (const front of [above, window]) {
     const loaded = new Promise<void>((done) => window.on("loaded", done));
+    const killedAt = performance.now();
     await killBrowser(mortal, "--remote-debugging-pipe");
     await loaded;
     expect(await window.evaluate("bridge.request('nothing').then(() => location.pathname)")).toBe(
@@ -342,12 +336,15 @@ test("the windows of a browser that dies come back as they were; the third time 
       false,
       true,
     ]);
-    await hasFocus(front).toBe(true);
+    await hasKeyboard(front);
     await until(() => window.state.maximized).toBe(true);
     expect(window.normalBounds).toEqual(bounds);
-    const env = { ...process.env, DISPLAY: mortal.display!.name };
-    await promisify(execFile)("xdotool", ["mousemove", "1500", "900", "click", "1"], { env }); // beside the other one
-    await hasFocus(window).toBe(true);
+    const tookKeyboard = [window, minimized, hidden, above].filter(
+      (each) => (each as ChromiumWindow).focusedAt > killedAt,
+    );
+    expect(tookKeyboard.map((each) => each === front)).toEqual([true]);
+    await user.press(window, [1500, 900]); // beside the other one
+    await hasKeyboard(window);
   }
   await killBrowser(mortal, "--remote-debugging-pipe");
   expect(await ended).toBe(1);
@@ -364,8 +361,8 @@ test("a page that holds back its closing stays until it closes by itself", async
       document.title = "finishing";
     })`,
   );
-  const { x, y } = window.contentBounds;
-  await useDisplay("mousemove", x + 100, y + 50, "click", 1, "key", "a", "alt+F4");
+  await hand.press(window, "textarea");
+  await hand.do(window, "key", "a", "alt+F4");
   await until(() => window.evaluate("document.title")).toBe("finishing");
   await window.evaluate("document.title = ''");
   const closed = window.askToClose();

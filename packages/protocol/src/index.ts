@@ -76,6 +76,7 @@ export * from "./note/types.js";
 export * from "./room/conflictPinHealing.js";
 export * from "./room/creators.js";
 export * from "./room/newNoteIds.js";
+export * from "./room/noteRenames.js";
 export * from "./room/offlineTimerOff.js";
 export * from "./room/protectedPins.js";
 export * from "./room/roomDocumentState.js";

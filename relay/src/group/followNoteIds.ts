@@ -1,14 +1,19 @@
 import {
   type AutoDeletedNote,
+  composeRenames,
   createNoteFinder,
   type DocumentUpdateMessage,
   findNote,
+  findRenames,
   isLiveNoteContinued,
   type LiveDocument,
+  NO_RENAMES,
+  type NoteRenames,
   newNoteIds,
+  renameKeys,
+  renameNotes,
 } from "@vantorel/protocol";
 import type { MergingRoom } from "../merging/findBase.js";
-import { composeRenames, type NoteRenames, renameKeys, renameNotes } from "../merging/noteRenames.js";
 import { renameSubmission, type Submission } from "../merging/submissions.js";
 import type { GroupSyncBridge } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
@@ -32,7 +37,7 @@ export function followNoteIds(
   message: DocumentUpdateMessage,
   last: Submission | undefined,
 ): MergingInput {
-  const { renames, ownIds } = findRenames(room, message, last);
+  const { renames, ownIds } = findPresentIds(room, message, last);
   if (renames.size === 0) return { room, message, last };
   const { document, baseDocument, deletedPinIds } = message;
   const present = (id: string) => renames.get(id) ?? id;
@@ -50,37 +55,34 @@ export function followNoteIds(
       ...(baseDocument && { baseDocument: renameNotes(baseDocument, renames) }),
       ...(deletedPinIds && { deletedPinIds: deletedPinIds.map(present) }),
     },
-    last: last && {
-      ...renameSubmission(last, renames),
-      renames: last.renames && new Map([...last.renames].map(([from, to]) => [present(from), present(to)])),
-    },
+    last: last && renameSubmission(last, renames),
   };
 }
 
 /** The submission as its client will go on with it, also where the next message no longer tells what its ids follow from. */
-export const rememberOwnIds = (submission: Submission, ownIds: NoteRenames = new Map()): Submission =>
+export const rememberOwnIds = (submission: Submission, ownIds = NO_RENAMES): Submission =>
   ownIds.size === 0 ? submission : { ...submission, renames: composeRenames(ownIds, submission.renames) };
 
-function findRenames(
+function findPresentIds(
   { document: current, documentHistory, deletedPinIds, protectedRestoredPins, meshBridge }: RelayRoom,
   { document, baseDocument, deletedPinIds: deleted = [] }: DocumentUpdateMessage,
   last: Submission | undefined,
 ): { renames: NoteRenames; ownIds: NoteRenames } {
-  const [renames, ownIds] = [new Map<string, string>(), new Map<string, string>()];
-  if (!meshBridge) return { renames, ownIds };
+  if (!meshBridge) return { renames: NO_RENAMES, ownIds: NO_RENAMES };
   const documents = [document, baseDocument, last?.document, documentHistory.get(document.version)].filter(
     (known) => known !== undefined,
   );
-  for (const id of [
-    ...documents.flatMap((known) => listOtherIds(known, current)),
-    ...deleted.filter((deletedId) => !deletedPinIds.has(deletedId)),
-    // They are protected for as long as they are saved, and with each letter all ids of the group would be listed for them.
-    ...[...protectedRestoredPins.keys()].filter((id) => !findNote(current, id)),
-    ...(last?.renames?.values() ?? []),
-  ]) {
-    const present = meshBridge.findNoteId(id);
-    if (present !== id) renames.set(id, present);
-  }
+  const renames = findRenames(
+    [
+      ...documents.flatMap((known) => listOtherIds(known, current)),
+      ...deleted.filter((id) => !deletedPinIds.has(id)),
+      // They are protected for as long as they are saved, and with each letter all ids of the group would be listed for them.
+      ...[...protectedRestoredPins.keys()].filter((id) => !findNote(current, id)),
+      ...(last?.renames.values() ?? []),
+    ],
+    (id) => meshBridge.findNoteId(id),
+  );
+  const ownIds = new Map<string, string>();
   for (const { live } of documents) {
     const present = renames.get(live.id);
     if (present === undefined) continue;

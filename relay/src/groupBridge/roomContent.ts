@@ -5,6 +5,7 @@ import {
   archiveHomelessNotes,
   createNoteFinder,
   deepEqualSameKeys,
+  findRenames,
   hasNuvrelNoteContent,
   haveCommonLetters,
   isValidLiveDocument,
@@ -18,6 +19,8 @@ import {
   noteTextBundle,
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
+  renameKeys,
+  renameNotes,
   startJoinedTimer,
 } from "@vantorel/protocol";
 import {
@@ -250,33 +253,22 @@ export function findPresentIds(
 
 export function renameContent(
   { document, history, deletedPinIds, letters }: RoomContent,
-  ids: PresentIds,
+  { entryId, hiddenNoteId }: PresentIds,
 ): RoomContent {
-  const rename = createRename(document, ids);
-  return {
-    document: renameDocument(document, ids),
-    history: history.map((entry) => ({ ...entry, id: ids.entryId(entry.id), note: rename(entry.note) })),
-    deletedPinIds: deletedPinIds.map(ids.hiddenNoteId),
-    letters: new Map(
-      [document.live, ...document.pins].flatMap((note) => {
-        const own = letters?.get(note.id);
-        return own && haveOwnNames(own) ? [[rename(note).id, own]] : [];
-      }),
-    ),
-  };
-}
-
-export function renameDocument(document: LiveDocument, ids: PresentIds): LiveDocument {
-  const rename = createRename(document, ids);
-  const { active, live, pins } = document;
-  return { ...document, active: rename(active), live: rename(live), pins: pins.map(rename) };
-}
-
-function createRename({ live, pins }: LiveDocument, { hiddenNoteId }: PresentIds) {
-  const ids = new Set([live, ...pins].map(({ id }) => id));
-  return (note: NuvrelNote): NuvrelNote => {
-    const id = hiddenNoteId(note.id);
+  const shown = new Set([document.live, ...document.pins].map(({ id }) => id));
+  const renames = findRenames([...shown, ...history.map(({ note }) => note.id)], (id) => {
+    const present = hiddenNoteId(id);
     // Somebody may have begun a note that was there already, under another id: then these are two.
-    return id === note.id || ids.has(id) ? note : { ...note, id };
+    return shown.has(present) ? id : present;
+  });
+  const named = [...(letters ?? [])].filter(([, own]) => haveOwnNames(own));
+  return {
+    document: renameNotes(document, renames),
+    history: history.map((entry) => {
+      const { id, note } = entry;
+      return { ...entry, id: entryId(id), note: { ...note, id: renames.get(note.id) ?? note.id } };
+    }),
+    deletedPinIds: deletedPinIds.map(hiddenNoteId),
+    letters: renameKeys(new Map(named), renames),
   };
 }

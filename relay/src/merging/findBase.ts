@@ -1,23 +1,21 @@
 import {
   type AutoDeletedNote,
   applyPinTombstones,
+  composeRenames,
   type DocumentUpdateMessage,
   findNote,
   findOfflineTimerOffRecovery,
   type Letters,
   type LiveDocument,
   mergePinTombstonesStrict,
+  NO_RENAMES,
+  type NoteRenames,
   type NuvrelNote,
   normalizeTimerOff,
   type RoomDocumentState,
-} from "@vantorel/protocol";
-import {
-  composeRenames,
-  findNoteRenames,
-  findRenamed,
-  type NoteRenames,
   renameNotes,
-} from "./noteRenames.js";
+} from "@vantorel/protocol";
+import { findNoteRenames, findRenamed } from "./noteRenames.js";
 import { type BaseTexts, renameSubmission, type Submission } from "./submissions.js";
 import { findLetters, findPresentLetters, renameTexts, type TextHistory } from "./textHistory.js";
 
@@ -60,7 +58,8 @@ export function findBase(
   last: Submission | undefined,
 ): StartedSubmission {
   const unanswered = last?.document.version === message.document.version ? last : undefined;
-  const sent = renameNotes(normalizeTimerOff(message.document), unanswered?.renames);
+  const ownIds = unanswered?.renames ?? NO_RENAMES;
+  const sent = renameNotes(normalizeTimerOff(message.document), ownIds);
   const sentBase = message.baseDocument && normalizeTimerOff(message.baseDocument);
   const startedFrom =
     unanswered?.document ??
@@ -76,7 +75,7 @@ export function findBase(
   const known = startedFrom && addMissingNotes(startedFrom, missing);
 
   const recovered = sentBase ? findOfflineTimerOffRecovery(room, sent, sentBase) : null;
-  const renames: NoteRenames = recovered ? new Map() : findNoteRenames(room, sent, known, deletedPinIds);
+  const renames: NoteRenames = recovered ? NO_RENAMES : findNoteRenames(room, sent, known, deletedPinIds);
   const base = known && renameNotes(known, renames);
   const incoming = renameNotes(sent, renames);
   const submitted = applyPinTombstones(incoming, deletedPinIds);
@@ -98,7 +97,7 @@ export function findBase(
     textHistory,
     last: earlier,
     sentBase: sentBase && renameNotes(sentBase, renames),
-    renames: composeRenames(unanswered?.renames, renames),
+    renames: composeRenames(ownIds, renames),
     formerIds,
     decidedDeletions,
     deletedPinIds: dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds,

@@ -4,25 +4,21 @@ import {
   findNote,
   hasNuvrelNoteContent,
   type LiveDocument,
+  type NoteRenames,
   type NuvrelNote,
   newNoteIds,
   type RoomDocumentState,
 } from "@vantorel/protocol";
 import type { TextHistory } from "./textHistory.js";
 
-/**
- * Ids by which a client knows notes, each with the one that they have in the room. There are two kinds, since a deletion
- * follows the note in one of them only:
- * - When groups join or part, the group gives notes new ids and knows the former ones for good. Whatever was said of a
- *   former id holds for the new one; `followNoteIds` sees to that first.
- * - Here, a note goes on under another id than its client's, be it that this one counts as deleted, or that there is a
- *   live note already. The client learns that with the answer. Until then its submission remembers it.
- */
-export type NoteRenames = ReadonlyMap<string, string>;
-
 type RenamingRoom = Readonly<RoomDocumentState> & { readonly textHistory: TextHistory };
 
-/** The notes that a submission, which started from `base`, calls by another id than the room is going to. */
+/**
+ * The notes that a submission, which started from `base`, calls by another id than the room is going to, be it that this one
+ * counts as deleted, or that there is a live note already. The client learns that with the answer. Until then its submission
+ * remembers it. When groups join or part, the group gives notes new ids, too, but then whatever was said of a former id holds
+ * for the new one: `followNoteIds` sees to that first.
+ */
 export const findNoteRenames = (
   room: RenamingRoom,
   incoming: LiveDocument,
@@ -132,34 +128,6 @@ function isWrittenAfterClearing(
       copy.attachments.length === pin.attachments.length &&
       copy.drawings.length === pin.drawings.length,
   );
-}
-
-/** From the ids before the first renames to those after the second ones. */
-export const composeRenames = (
-  first: NoteRenames = new Map(),
-  second: NoteRenames = new Map(),
-): NoteRenames =>
-  new Map([...Array.from(first, ([from, to]) => [from, second.get(to) ?? to] as const), ...second]);
-
-/** What is kept by note id, under the new ones. */
-export const renameKeys = <Value>(
-  byId: ReadonlyMap<string, Value>,
-  renames: NoteRenames,
-): Map<string, Value> => new Map(Array.from(byId, ([id, value]) => [renames.get(id) ?? id, value]));
-
-/** The document with its notes under their new ids. */
-export function renameNotes(document: LiveDocument, renames: NoteRenames = new Map()): LiveDocument {
-  if (renames.size === 0) return document;
-  const rename = (note: NuvrelNote): NuvrelNote => {
-    const id = renames.get(note.id);
-    return id === undefined || findNote(document, id) ? note : { ...note, id };
-  };
-  return {
-    ...document,
-    active: rename(document.active),
-    live: rename(document.live),
-    pins: document.pins.map(rename),
-  };
 }
 
 /** Of the notes that `renameNotes` gives new ids, the former ones. */

@@ -1,5 +1,10 @@
-import type { Letters, LiveDocument } from "@vantorel/protocol";
-import { type NoteRenames, renameKeys, renameNotes } from "./noteRenames.js";
+import {
+  type Letters,
+  type LiveDocument,
+  type NoteRenames,
+  renameKeys,
+  renameNotes,
+} from "@vantorel/protocol";
 
 /** What a client submitted last: the base of its next document, as long as that has the same version. */
 export interface Submission {
@@ -9,14 +14,21 @@ export interface Submission {
   letters: ReadonlyMap<string, Letters | null>;
   originVersion: number;
   /** Notes that the client knows by another id until it has the answer. */
-  renames?: NoteRenames;
+  renames: NoteRenames;
 }
 
-/** The submission with its notes under their new ids. What the client calls them is up to the caller. */
-export const renameSubmission = <Renamed extends Submission>(last: Renamed, renames: NoteRenames): Renamed =>
-  renames.size === 0
+/** The submission with its notes under their new ids. */
+export function renameSubmission(last: Submission, renames: NoteRenames): Submission {
+  const present = (id: string) => renames.get(id) ?? id;
+  return renames.size === 0
     ? last
-    : { ...last, document: renameNotes(last.document, renames), letters: renameKeys(last.letters, renames) };
+    : {
+        ...last,
+        document: renameNotes(last.document, renames),
+        letters: renameKeys(last.letters, renames),
+        renames: new Map(Array.from(last.renames, ([from, to]) => [present(from), present(to)])),
+      };
+}
 
 /** What is known of the texts that a submission starts from. */
 export interface BaseTexts extends Pick<Submission, "letters"> {

@@ -55,6 +55,7 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
       deviceId,
       originVersion: 1,
       letters: new Map(),
+      renames: new Map(),
     });
   performDeviceRemoval(relay, room, "phone", "phone-1", "pc-client");
 

@@ -198,7 +198,13 @@ test("the log tells the letters that a client has of a pin which is gone from th
   room.textHistory = { ...textHistory, letters };
   log.note(rooms);
   room.textHistory = textHistory;
-  room.submissions.set("one", { document, deviceId: "device", originVersion: 1, letters });
+  room.submissions.set("one", {
+    document,
+    deviceId: "device",
+    originVersion: 1,
+    letters,
+    renames: new Map(),
+  });
   log.note(rooms);
   const stored = (await loadRooms(join(folder.path, "relay-state.json"))).get(room.code)!;
   expect(stored.submissions.get("one")?.letters).toEqual(letters);

@@ -1,8 +1,9 @@
-import type { AutoDeletedNote, LiveDocument, NuvrelNote } from "@vantorel/protocol";
+import { type AutoDeletedNote, findRenames, type LiveDocument, renameNotes } from "@vantorel/protocol";
 import { type GroupDocumentImportMapping, mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import type { DocumentJournal } from "../storage/documentJournal.js";
 import { readRoomClientJournal } from "../storage/loadDocumentJournal.js";
 import { readStorageKey, type WindowStorage, writeStorageKey } from "../storage/windowStorage.js";
+import { listNotes } from "../sync/document/listNotes.js";
 import {
   type LayoutReader,
   pinBoardLayoutKeys,
@@ -26,10 +27,8 @@ export const followImport = (mapping: GroupDocumentImportMapping | undefined): I
 
 export function remapDocumentIds(document: LiveDocument, ids: ImportedIds | undefined): LiveDocument {
   if (!ids) return document;
-  const remap = (note: NuvrelNote): NuvrelNote => ({ ...note, id: ids.noteId(note.id) });
-  const live = remap(document.live);
-  const active = document.active === document.live ? live : remap(document.active);
-  return { ...document, live, active, pins: document.pins.map(remap) };
+  const noteIds = listNotes(document).map(({ id }) => id);
+  return renameNotes(document, findRenames(noteIds, ids.noteId));
 }
 
 export const remapHistoryEntry = (entry: AutoDeletedNote, ids: ImportedIds | undefined): AutoDeletedNote =>

@@ -1,11 +1,15 @@
 import {
   type ClientRole,
+  composeRenames,
   EMPTY_DOCUMENT,
   type KeptTexts,
   type LiveDocument,
   NO_KEPT_TEXTS,
+  NO_RENAMES,
+  type NoteRenames,
   normalizeTimerOff,
   preserveLocalActiveNavigation,
+  renameNotes,
 } from "@vantorel/protocol";
 import type { GroupDocumentImportMapping } from "@vantorel/protocol/group";
 import {
@@ -15,7 +19,7 @@ import {
   type PendingOutbox,
 } from "../../storage/documentJournal.js";
 import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
-import { findRenamedNotes, NO_RENAMED_NOTES, type RenamedNotes, renameNotes } from "./renamedNotes.js";
+import { findRenamedNotes } from "./renamedNotes.js";
 
 /** A document that was sent on the present connection. */
 export type InFlightUpdate = PendingOutbox;
@@ -73,7 +77,7 @@ export interface DocumentState {
   /** The groups that the room has belonged to, the present one last. */
   readonly groupIds: readonly string[];
   /** What has got new ids since the window opened. */
-  readonly renamedNotes: RenamedNotes;
+  readonly renamedNotes: NoteRenames;
   /** The user is in the middle of a sentence in the open note. */
   readonly isWriting: boolean;
   /** He has just pressed a key in it, and others see him write. */
@@ -121,7 +125,7 @@ export function openDocument(
         ? null
         : { revision: journal.acceptedRevision, document: journal.acceptedDocument ?? null },
     groupIds: groupId === undefined ? [] : [groupId],
-    renamedNotes: NO_RENAMED_NOTES,
+    renamedNotes: NO_RENAMES,
     isWriting: false,
     isTyping: false,
   };
@@ -163,6 +167,6 @@ export function adoptDocument(state: DocumentState, incoming: LiveDocument): Doc
     isSent: false,
     awaitsPrimary: false,
     document,
-    renamedNotes: renamed.size === 0 ? state.renamedNotes : new Map([...state.renamedNotes, ...renamed]),
+    renamedNotes: composeRenames(state.renamedNotes, renamed),
   };
 }

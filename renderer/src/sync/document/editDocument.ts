@@ -13,6 +13,7 @@ import {
   type NuvrelNote,
   normalizeTimerOff,
   preserveLocalActiveNavigation,
+  renameNotes,
 } from "@vantorel/protocol";
 import { unionTombstones } from "../../storage/tombstones.js";
 import { continueOutbox } from "./continueOutbox.js";
@@ -62,11 +63,7 @@ function renameDeletedPins({ document, deletedPinIds }: DocumentState, changed: 
 function renameNote(document: LiveDocument, noteId: string, deleted: ReadonlySet<string>): LiveDocument {
   const taken = new Set([document.active, document.live, ...document.pins].map((note) => note.id));
   const id = findNewNoteId(noteId, (candidate) => !taken.has(candidate) && !deleted.has(candidate));
-  const rename = (note: NuvrelNote): NuvrelNote => (note.id === noteId ? { ...note, id } : note);
-  const live = rename(document.live);
-  const pins = document.pins.map(rename);
-  const active = [live, ...pins].find((note) => note.id === id && document.active.id === noteId);
-  return { ...document, active: active ?? document.active, live, pins };
+  return renameNotes(document, new Map([[noteId, id]]));
 }
 
 /** A letter in the live note costs the same however many pins there are. */

@@ -3,6 +3,7 @@ import {
   type LiveDocument,
   preserveLocalActiveNavigation,
   reconcileUnknownStaleDocument,
+  renameNotes,
 } from "@vantorel/protocol";
 import type { DocumentJournal, PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
@@ -11,7 +12,7 @@ import { findDeletedPinIds, noteDeletedLive } from "./deletedPins.js";
 import { adoptDocument, type DocumentState } from "./documentState.js";
 import { joinDocuments, type KeepElsewhere } from "./joinDocuments.js";
 import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
-import { findRenamedNotes, renameInOutbox, renameNotes } from "./renamedNotes.js";
+import { findRenamedNotes, renameInOutbox } from "./renamedNotes.js";
 
 /**
  * The relay doesn't let the pin board in: until it does, the main window sends the board's changes. What the board has

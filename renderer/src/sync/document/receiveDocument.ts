@@ -3,6 +3,7 @@ import {
   addsContent,
   adoptTexts,
   applyPinTombstones,
+  composeRenames,
   createId,
   createManualDeleteHistoryEntry,
   createNoteFinder,
@@ -175,12 +176,13 @@ function goOnWriting(
   next: DocumentState,
 ): DocumentState {
   const { document, renamedNotes } = next;
-  const isOpen = document.active.id === (renamedNotes.get(active.id) ?? active.id);
-  if (!isTyping || active.id === live.id || isOpen) return next;
+  const deletedId = renamedNotes.get(active.id) ?? active.id;
+  if (!isTyping || active.id === live.id || document.active.id === deletedId) return next;
   const continued = { ...active, id: createId("note") };
   const pins = [continued, ...document.pins];
   const edited = editDocument(next, { ...document, active: continued, pins });
-  return edited ? { ...edited, renamedNotes: new Map([...renamedNotes, [active.id, continued.id]]) } : next;
+  const renames = new Map([[deletedId, continued.id]]);
+  return edited ? { ...edited, renamedNotes: composeRenames(renamedNotes, renames) } : next;
 }
 
 /** What is known of the texts in the room's next document. */

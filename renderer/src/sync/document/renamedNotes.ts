@@ -1,12 +1,13 @@
-import { isLiveNoteContinued, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
+import {
+  isLiveNoteContinued,
+  type LiveDocument,
+  NO_RENAMES,
+  type NoteRenames,
+  renameNotes,
+} from "@vantorel/protocol";
 import { mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { listNotes } from "./listNotes.js";
-
-/** Former ids of notes, each with the present one. */
-export type RenamedNotes = ReadonlyMap<string, string>;
-
-export const NO_RENAMED_NOTES: RenamedNotes = new Map();
 
 /** More groups than a room ever belongs to while a window is open. */
 const MAX_GROUPS = 8;
@@ -29,8 +30,8 @@ export function findRenamedNotes(
   known: LiveDocument,
   newer: LiveDocument,
   groupIds: readonly string[],
-): RenamedNotes {
-  if (known.pins === newer.pins && known.live.id === newer.live.id) return NO_RENAMED_NOTES;
+): NoteRenames {
+  if (known.pins === newer.pins && known.live.id === newer.live.id) return NO_RENAMES;
   const renamed = new Map<string, string>();
   if (isLiveNoteContinued(known, newer)) renamed.set(known.live.id, newer.live.id);
   const targetGroupId = groupIds.at(-1)!;
@@ -46,20 +47,10 @@ export function findRenamedNotes(
     const newId = ids.find((candidate) => present.has(candidate));
     if (newId !== undefined) renamed.set(id, newId);
   }
-  return renamed.size > 0 ? renamed : NO_RENAMED_NOTES;
+  return renamed.size > 0 ? renamed : NO_RENAMES;
 }
 
-export function renameNotes(document: LiveDocument, renamed: RenamedNotes): LiveDocument {
-  if (renamed.size === 0) return document;
-  const rename = (note: NuvrelNote): NuvrelNote => {
-    const id = renamed.get(note.id);
-    return id === undefined ? note : { ...note, id };
-  };
-  const { active, live, pins } = document;
-  return { ...document, active: rename(active), live: rename(live), pins: pins.map(rename) };
-}
-
-export const renameInOutbox = (outbox: PendingOutbox, renamed: RenamedNotes): PendingOutbox =>
+export const renameInOutbox = (outbox: PendingOutbox, renamed: NoteRenames): PendingOutbox =>
   renamed.size === 0
     ? outbox
     : {

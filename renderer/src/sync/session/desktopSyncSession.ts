@@ -2,6 +2,7 @@ import type {
   AutoDeletedNote,
   KeptTexts,
   LiveDocument,
+  NoteRenames,
   NuvrelNote,
   PairingGroupState,
   PendingManualPairing,
@@ -9,7 +10,6 @@ import type {
   TextSelection,
 } from "@vantorel/protocol";
 import type { KnownDevice } from "../devices/knownDevices.js";
-import type { RenamedNotes } from "../document/renamedNotes.js";
 
 /** What the user is told when the session can't keep a change. */
 export const CHANGE_TOO_LARGE = "This change is too large for Vantorel. It was not applied.";
@@ -57,7 +57,7 @@ export interface SyncSessionState {
   readonly pairingUrl: string;
   readonly document: LiveDocument;
   /** Notes that got other ids since the window opened, as when their group became part of another one: old id to new id. */
-  readonly renamedNotes: RenamedNotes;
+  readonly renamedNotes: NoteRenames;
   /** What the document has of the texts that stood there before others' came in, where the texts alone can't tell. */
   readonly keptTexts: KeptTexts;
   /** By this computer's clock; null while nothing is due. */
@@ -100,7 +100,7 @@ export interface SyncSessionOperations {
    * in it. Returning it unchanged records and sends nothing.
    */
   setDocument(
-    next: LiveDocument | ((current: LiveDocument, renamedNotes: RenamedNotes) => LiveDocument),
+    next: LiveDocument | ((current: LiveDocument, renamedNotes: NoteRenames) => LiveDocument),
   ): LiveDocument;
   /** For a window that closes: waits for what is on its way, though not for long. */
   finishSending(): Promise<void>;

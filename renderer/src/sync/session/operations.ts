@@ -3,12 +3,12 @@ import {
   createManualDeleteHistoryEntry,
   type LiveDocument,
   type NoteColor,
+  type NoteRenames,
   type NuvrelNote,
   type TextSelection,
 } from "@vantorel/protocol";
 import { clearDueNote, editDocument } from "../document/editDocument.js";
 import { joinDocuments, type KeepElsewhere } from "../document/joinDocuments.js";
-import type { RenamedNotes } from "../document/renamedNotes.js";
 import { archiveEntries, archiveHomeless, deleteEntry, restoreEntry } from "../history/historyState.js";
 import { archive, changeDocuments, changeHistory } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
@@ -19,7 +19,7 @@ export const STILL_WRITING_MS = 5000;
 /** The user's change. A whole document was made from what the screens show; a function gets the current one. */
 export function setDocument(
   context: SessionContext,
-  next: LiveDocument | ((current: LiveDocument, renamedNotes: RenamedNotes) => LiveDocument),
+  next: LiveDocument | ((current: LiveDocument, renamedNotes: NoteRenames) => LiveDocument),
 ): LiveDocument {
   const { documents, view, environment } = context;
   const { document } = documents;

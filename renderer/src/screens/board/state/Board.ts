@@ -1,4 +1,4 @@
-import { createId, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
+import { composeRenames, createId, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
 import { STILL_WRITING_MS } from "../../../sync/session/operations.js";
 import type { PinPositions, Size } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
@@ -109,8 +109,7 @@ export class Board {
   #rename(names: ReadonlyMap<string, string>): void {
     const nameOf = (id: string) => names.get(id) ?? id;
     const { written } = this;
-    const all = [...this.renamedNotes, ...names];
-    this.renamedNotes = new Map(all.map(([formerId, id]) => [formerId, nameOf(id)]));
+    this.renamedNotes = composeRenames(this.renamedNotes, names);
     this.#state = renameInState(this.#state, names);
     this.history = renamePins(this.history, names);
     this.knownPinIds = new Set([...this.knownPinIds].map(nameOf));

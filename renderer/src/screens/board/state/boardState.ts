@@ -1,4 +1,11 @@
-import type { AutoDeletedNote, KeptTexts, LiveDocument, NoteColor, NuvrelNote } from "@vantorel/protocol";
+import {
+  type AutoDeletedNote,
+  type KeptTexts,
+  type LiveDocument,
+  type NoteColor,
+  type NuvrelNote,
+  renameKeys,
+} from "@vantorel/protocol";
 import type { DocumentChange } from "../../content/noteChanges.js";
 import type { BoardLayout } from "./boardRecords.js";
 
@@ -69,12 +76,10 @@ export interface BoardHost {
 export function renameInState(state: BoardState, names: ReadonlyMap<string, string>): BoardState {
   const nameOf = (id: string) => names.get(id) ?? id;
   const nameOfOne = (id: string | null) => (id === null ? null : nameOf(id));
-  const renameKeys = <Value>(values: ReadonlyMap<string, Value>) =>
-    new Map(Array.from(values, ([id, value]) => [nameOf(id), value] as const));
   return {
     ...state,
-    positions: renameKeys(state.positions),
-    sizes: renameKeys(state.sizes),
+    positions: renameKeys(state.positions, names),
+    sizes: renameKeys(state.sizes, names),
     order: state.order.map(nameOf),
     selection: state.selection.map(nameOf),
     anchor: nameOfOne(state.anchor),

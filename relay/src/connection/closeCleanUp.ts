@@ -28,7 +28,7 @@ export async function cleanUpClosedConnection(
   room.clients.delete(clientId);
   room.lastActiveAt = relay.options.now();
   // A window that dies in the middle of a word never says that it has stopped.
-  if (client.peer.isEditing) room.meshBridge?.publishPresence({ isEditing: false });
+  if (client.peer.isEditing) room.sharing?.bridge.publishPresence({ isEditing: false });
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
   schedulePersistence(relay);
 }

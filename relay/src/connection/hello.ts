@@ -164,11 +164,11 @@ const isLocalDesktop = ({ options }: RelayState, { hello, role, socket }: HelloC
 
 function welcome(relay: RelayState, room: RelayRoom, client: RoomConnection): void {
   const { socket, deviceId, assetToken } = client;
-  const bridge = room.meshBridge;
+  const { bridge, unsharedReason } = room.sharing ?? {};
   sendSnapshot(socket, room, {
     sandboxPairingRequired: bridge?.sandboxPairingRequired ?? false,
     sandboxDocumentImport: bridge?.sandboxDocumentImport,
-    unsharedReason: room.unsharedReason,
+    unsharedReason,
     ...describeRoom(relay, room, assetToken),
   });
   const bootstrap = socket.secureDeviceId === deviceId ? bridge?.bootstrapFor(deviceId) : undefined;

@@ -91,7 +91,7 @@ function checkPrimaryDevice(room: RelayRoom, claim: HelloClaim): Refusal | null 
       return refuse("device_already_connected", "This device is already paired with Vantorel.");
   }
   // Only the group takes members in. Here the phone would get all notes, and be thrown out at its first word.
-  if (hello.deviceKind === "mobile" && !isMember && room.meshBridge) return NO_MEMBER;
+  if (hello.deviceKind === "mobile" && !isMember && room.sharing) return NO_MEMBER;
   if (hello.deviceCredential === undefined)
     return refuse("invalid_message", "A primary device credential is required.");
   if (storedHash !== undefined && !isProven)

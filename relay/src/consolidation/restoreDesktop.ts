@@ -105,7 +105,7 @@ function planRestore(
   const collides = [...room.clients.keys()].some((clientId) => phoneRoom.clients.has(clientId));
   // A room that follows a group shows only what that agrees on, and the bridge can't come along to another room: the
   // desktop would be locked out with its next hello. It gets new members through its group's own invitations.
-  const followsGroup = room.meshBridge !== undefined || phoneRoom.meshBridge !== undefined;
+  const followsGroup = room.sharing !== undefined || phoneRoom.sharing !== undefined;
   if (!credentialHash || collides || followsGroup) return NOT_SAFE;
   return { phoneRoom, desktop: { room, member, credentialHash } };
 }

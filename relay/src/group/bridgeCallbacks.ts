@@ -28,7 +28,7 @@ export function createBridgeCallbacks(
   };
   const followBase = followGroupBase(relay, room);
   const noteUnshared = (reason?: string) => {
-    room.unsharedReason = reason;
+    if (room.sharing) room.sharing.unsharedReason = reason;
     for (const { socket } of windowsOf(room, localDeviceId)) send(socket, { type: "group:unshared", reason });
   };
   const tellPeople = (message: string) =>
@@ -40,16 +40,16 @@ export function createBridgeCallbacks(
     onView: (view, findNoteId) => mirrorGroupView(relay, room, localDeviceId, view, findNoteId),
     onBase(base) {
       followBase(base);
-      if (base === undefined && room.unsharedReason !== undefined) noteUnshared();
+      if (base === undefined && room.sharing?.unsharedReason !== undefined) noteUnshared();
     },
     onUnshared(reason) {
-      if (room.unsharedReason === reason) return; // once, not at every letter
+      if (room.sharing?.unsharedReason === reason) return; // once, not at every letter
       tellPeople(reason);
       noteUnshared(reason);
     },
     onPresentationChange() {
       const { document } = room;
-      const shared = room.meshBridge?.node.view.document;
+      const shared = room.sharing?.bridge.node.view.document;
       const isShared =
         shared?.autoClearDeadline === document.autoClearDeadline &&
         getAutoClearSeconds(shared) === getAutoClearSeconds(document);
@@ -80,7 +80,7 @@ export function createBridgeCallbacks(
         });
     },
     onManualPairingCodeChanged(pairingCode) {
-      room.meshInviteCode = pairingCode;
+      if (room.sharing) room.sharing.inviteCode = pairingCode;
       tellWindows({ type: "group:manual:code", pairingCode });
     },
     onPaired() {

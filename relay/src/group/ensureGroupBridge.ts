@@ -29,7 +29,7 @@ export async function ensureGroupBridge(
   }
   if (bridge.roomCode !== room.code || bridge.localDeviceId !== localDeviceId)
     throw new Error("A different group already owns this desktop installation.");
-  room.meshBridge = bridge;
+  if (room.sharing?.bridge !== bridge) room.sharing = { bridge };
   return bridge;
 }
 
@@ -87,7 +87,7 @@ async function openBridge(
     createBridgeCallbacks(relay, room, localDeviceId),
   );
   group.bridge = bridge;
-  room.meshBridge = bridge;
+  room.sharing = { bridge };
   try {
     if (relay.closing) throw new Error("The relay is closing.");
     await removeRevoked(room, bridge);
@@ -121,7 +121,7 @@ async function retireBridge({ group, rooms }: RelayState, bridge: GroupSyncBridg
   try {
     await bridge.close();
   } finally {
-    for (const room of rooms.values()) if (room.meshBridge === bridge) room.meshBridge = undefined;
+    for (const room of rooms.values()) if (room.sharing?.bridge === bridge) room.sharing = undefined;
     if (group.bridge === bridge) group.bridge = undefined;
   }
 }

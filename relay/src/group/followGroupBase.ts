@@ -8,8 +8,8 @@ export function followGroupBase(relay: RelayState, room: RelayRoom): GroupSyncBr
   let timer: NodeJS.Timeout | undefined;
   const share = async () => {
     stop();
-    if (relay.closing || !room.meshBridge) return;
-    await room.meshBridge.shareOwnContent();
+    if (relay.closing || !room.sharing) return;
+    await room.sharing.bridge.shareOwnContent();
     if (room.groupBase !== undefined) retryLater();
   };
   const stop = () => {

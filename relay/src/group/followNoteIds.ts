@@ -64,11 +64,11 @@ export const rememberOwnIds = (submission: Submission, ownIds = NO_RENAMES): Sub
   ownIds.size === 0 ? submission : { ...submission, renames: composeRenames(ownIds, submission.renames) };
 
 function findPresentIds(
-  { document: current, documentHistory, deletedPinIds, protectedRestoredPins, meshBridge }: RelayRoom,
+  { document: current, documentHistory, deletedPinIds, protectedRestoredPins, sharing }: RelayRoom,
   { document, baseDocument, deletedPinIds: deleted = [] }: DocumentUpdateMessage,
   last: Submission | undefined,
 ): { renames: NoteRenames; ownIds: NoteRenames } {
-  if (!meshBridge) return { renames: NO_RENAMES, ownIds: NO_RENAMES };
+  if (!sharing) return { renames: NO_RENAMES, ownIds: NO_RENAMES };
   const documents = [document, baseDocument, last?.document, documentHistory.get(document.version)].filter(
     (known) => known !== undefined,
   );
@@ -80,7 +80,7 @@ function findPresentIds(
       ...[...protectedRestoredPins.keys()].filter((id) => !findNote(current, id)),
       ...(last?.renames.values() ?? []),
     ],
-    (id) => meshBridge.findNoteId(id),
+    (id) => sharing.bridge.findNoteId(id),
   );
   const ownIds = new Map<string, string>();
   for (const { live } of documents) {
@@ -89,7 +89,7 @@ function findPresentIds(
     // When the timer has cleared it, its client goes on under the id that follows from the one it knows.
     const next = newNoteIds(live.id).next().value;
     // Unless that was here, too, before the notes got other ids.
-    if (meshBridge.findNoteId(next) === next && !findNote(current, next))
+    if (sharing.bridge.findNoteId(next) === next && !findNote(current, next))
       ownIds.set(next, newNoteIds(present).next().value);
   }
   return { renames: new Map([...renames, ...ownIds]), ownIds };

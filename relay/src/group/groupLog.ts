@@ -11,13 +11,18 @@ export function createGroupLog(relay: RelayState, room: RelayRoom): GroupLog | u
       return room.groupChanges;
     },
     add(change, isFromRoom) {
-      const { groupBase, groupChanges, meshBase } = room;
+      const { groupBase, groupChanges, sharing } = room;
+      const changeBase = sharing?.changeBase;
       room.groupChanges = [...groupChanges, change];
       // With this line both have the same again.
-      if (isFromRoom) Object.assign(room, { groupBase: undefined, meshBase: undefined });
+      if (isFromRoom) {
+        room.groupBase = undefined;
+        if (sharing) sharing.changeBase = undefined;
+      }
       const failure = log.note(relay.rooms);
       if (failure === undefined) return;
-      Object.assign(room, { groupBase, groupChanges, meshBase });
+      Object.assign(room, { groupBase, groupChanges });
+      if (sharing) sharing.changeBase = changeBase;
       throw failure;
     },
     forget(count) {

@@ -12,7 +12,7 @@ export function findLocalDeviceId({ options }: RelayState, room: RelayRoom): str
   const enrolled = room.group.members.find(({ deviceId }) =>
     deviceCredentialMatches(installation, room.deviceCredentials.get(deviceId)),
   );
-  return room.meshBridge?.localDeviceId ?? enrolled?.deviceId ?? installation;
+  return room.sharing?.bridge.localDeviceId ?? enrolled?.deviceId ?? installation;
 }
 
 /** The windows of a device in a room, with its pin board. */
@@ -25,9 +25,9 @@ export const primaryConnectionsOf = (room: RelayRoom, deviceId: string): RoomCon
 
 /** Nobody comes in any more by the invitation to the group that the desktop shows; its window draws another. */
 export function retractGroupInvite(room: RelayRoom, localDeviceId: string): void {
-  const inviteCode = room.meshInviteCode;
-  room.meshInviteCode = undefined;
-  if (inviteCode === undefined) return;
+  const inviteCode = room.sharing?.inviteCode;
+  if (!room.sharing || inviteCode === undefined) return;
+  room.sharing.inviteCode = undefined;
   for (const { socket } of primaryConnectionsOf(room, localDeviceId))
     send(socket, { type: "pairing:invite:ready", inviteCode, accepted: false });
 }

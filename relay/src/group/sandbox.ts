@@ -66,7 +66,7 @@ export async function prepareSandboxFromWindow(
   message: Record<string, unknown>,
 ): Promise<void> {
   const client = findOwnConnection(room, clientId, socket);
-  const bridge = room?.meshBridge;
+  const bridge = room?.sharing?.bridge;
   const { requestId } = message;
   const isAllowed =
     bridge !== undefined &&

@@ -52,7 +52,7 @@ export async function checkRemoval(
   request: ClientRequest,
   { requestId, targetDeviceId }: MessageOf<"device:removal-check">,
 ): Promise<void> {
-  const mesh = request.room.meshBridge?.mesh;
+  const mesh = request.room.sharing?.bridge.mesh;
   const ready = isPrimarySender(request) && mesh !== undefined && (await mesh.isDeviceReady(targetDeviceId));
   send(request.connection.socket, { type: "device:removal-check", requestId, ready });
 }

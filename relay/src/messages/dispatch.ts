@@ -52,12 +52,12 @@ const handlers: { readonly [Type in RoomMessage["type"]]: Handler<MessageOf<Type
   "device:name": shared(nameConnection),
   // The members of a group are the group's own.
   "device:rename": (request, message) =>
-    request.room.meshBridge
-      ? renameGroupMember(request, request.room.meshBridge, message)
+    request.room.sharing
+      ? renameGroupMember(request, request.room.sharing.bridge, message)
       : renameDevice(request, message),
   "device:remove": (request, message) =>
-    request.room.meshBridge
-      ? removeGroupDevice(request, request.room.meshBridge, message)
+    request.room.sharing
+      ? removeGroupDevice(request, request.room.sharing.bridge, message)
       : removeDevice(request, message),
   // Another device may take its time to answer, and nobody's letters wait for that.
   "device:removal-check": (request, message) => void checkRemoval(request, message),
@@ -86,7 +86,7 @@ export async function dispatchClientMessage(
   if ((room.clients.get(clientId)?.socket ?? socket) !== socket) return;
   room.lastActiveAt = relay.options.now();
 
-  const bridge = room.meshBridge;
+  const bridge = room.sharing?.bridge;
   if (bridge) {
     await bridge.settleStandalone();
     if (!isStillInGroup({ relay, connection, room, clientId }, bridge)) {

@@ -26,7 +26,7 @@ export function joinGroup(request: ClientRequest, message: MessageOf<"group:join
     send(socket, { type: "group:join:result", requestId, accepted: false, message: text });
 
   if (!isLocalMainWindow(request)) return refuse(ONLY_MAIN_WINDOW_CONNECTS);
-  const bridge = room.meshBridge;
+  const bridge = room.sharing?.bridge;
   if (!bridge) return refuse(relay.group.toldFailure ?? GROUP_NOT_OPENED);
   const previous = joinRequests.get(socket);
   if (previous && !previous.cancelled) return refuse("Another device connection is already being completed.");
@@ -88,7 +88,7 @@ export function giveUpGroupJoin({ group }: RelayState, { socket, room }: Applica
   const attempt = group.joinRequests.get(socket);
   if (!attempt) return;
   attempt.cancelled = true;
-  if (group.runningJoins.get(socket) === attempt) room?.meshBridge?.mesh.cancelJoin();
+  if (group.runningJoins.get(socket) === attempt) room?.sharing?.bridge.mesh.cancelJoin();
 }
 
 /** The user's answer to a device that asks to pair with a six-digit code. Gateway and mesh share the request. */
@@ -97,6 +97,6 @@ export function decideManualPairing(
   { attemptId, approve }: MessageOf<"group:manual:decision">,
 ): void {
   if (!isLocalMainWindow(request)) return;
-  request.room.meshBridge?.mesh.decideManualPairing(attemptId, approve);
+  request.room.sharing?.bridge.mesh.decideManualPairing(attemptId, approve);
   request.relay.secureGateway?.decideManualPairing(attemptId, approve);
 }

@@ -25,7 +25,7 @@ export function archiveHistoryEntry(
 ): void {
   // The client may know the pin by the id from before a pairing, under which the group has deleted nothing.
   const { note } = entry;
-  const id = room.meshBridge?.findNoteId(note.id) ?? note.id;
+  const id = room.sharing?.bridge.findNoteId(note.id) ?? note.id;
   archiveAutoDeletedNote(relay, room, id === note.id ? entry : { ...entry, note: { ...note, id } }, clientId);
 }
 

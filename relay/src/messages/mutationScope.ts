@@ -1,6 +1,5 @@
 import type { RelayMessage } from "@vantorel/protocol";
-import type { GroupSyncBridge } from "../model/group.js";
-import type { RelayRoom } from "../model/room.js";
+import type { RelayRoom, Sharing } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { listDeletions } from "../rooms/describeRoom.js";
@@ -17,47 +16,42 @@ export async function runInMutationScope<Result>(
   room: RelayRoom,
   change: () => Result | Promise<Result>,
 ): Promise<Result> {
-  const bridge = room.meshBridge;
-  if (!bridge) return change();
-  const finish = bridge.beginLegacyMutation(room);
-  room.meshBroadcasts = [];
-  room.meshBase = { document: room.document, history: room.autoDeletedNotes, deletedPinIds: [] };
+  const { document, autoDeletedNotes: history, sharing } = room;
+  if (!sharing) return change();
+  const finish = sharing.bridge.beginLegacyMutation(room);
+  sharing.heldMessages = [];
+  sharing.changeBase = { document, history, deletedPinIds: [] };
   const submissions = new Map(room.submissions);
   try {
     return await change();
   } finally {
-    await closeScope(relay, room, bridge, finish, submissions);
+    await closeScope(relay, room, sharing, finish, submissions);
   }
 }
 
 async function closeScope(
   relay: RelayState,
   room: RelayRoom,
-  bridge: GroupSyncBridge,
+  sharing: Sharing,
   finish: () => Promise<void>,
   submissions: RelayRoom["submissions"],
 ): Promise<void> {
-  const { meshBase: before } = room;
-  const takeHeld = () => {
-    const held = room.meshBroadcasts ?? [];
-    room.meshBroadcasts = undefined;
-    room.meshBase = undefined;
-    return held;
-  };
+  const { changeBase: before, heldMessages: held = [] } = sharing;
+  const release = () => Object.assign(sharing, { changeBase: undefined, heldMessages: undefined });
   try {
     await finish();
   } catch (error) {
-    const held = takeHeld();
+    release();
     // What the group didn't take is no base for the client's next document.
     room.submissions = submissions;
-    bridge.mirror();
+    sharing.bridge.mirror();
     // Who came or went meanwhile, and what was uploaded, has nothing to do with the change that failed.
     if (held.some(({ type }) => type === "peers:updated"))
       broadcast(room, { type: "peers:updated", peers: getPeers(room) });
     broadcast(room, ...held.filter(({ type }) => type === "asset:available"));
     throw error;
   }
-  const held = takeHeld();
+  release();
   // Of what the group has no place for, or doesn't share, the disk learns only now. Most messages, as each move of a cursor,
   // change nothing that is stored.
   if (room.document !== before?.document || room.autoDeletedNotes !== before.history)

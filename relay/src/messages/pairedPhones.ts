@@ -12,7 +12,7 @@ function findAuthenticatedPrimary(request: ClientRequest) {
 /** What a paired device needs to take part in the group itself. */
 export function sendGroupBootstrap(request: ClientRequest): void {
   const sender = findAuthenticatedPrimary(request);
-  const bootstrap = sender && request.room.meshBridge?.bootstrapFor(sender.deviceId);
+  const bootstrap = sender && request.room.sharing?.bridge.bootstrapFor(sender.deviceId);
   if (bootstrap) send(sender.socket, { type: "group:bootstrap", ...bootstrap });
 }
 

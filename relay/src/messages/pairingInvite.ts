@@ -1,6 +1,6 @@
 import { SOCKET_OPEN } from "../model/applicationSocket.js";
 import { describeFailure } from "../model/describeFailure.js";
-import type { GroupSyncBridge } from "../model/group.js";
+import type { Sharing } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { send } from "../rooms/broadcast.js";
 import { PAIRING_INVITE_TTL_MS, removePairingInvitesForOwner } from "../rooms/pairingInvites.js";
@@ -18,9 +18,9 @@ import {
  * answer is sent only while the request still stands.
  */
 export function invite(request: ClientRequest, { inviteCode }: MessageOf<"pairing:invite">): void {
-  const bridge = request.room.meshBridge;
-  if (!bridge) inviteThroughGateway(request, inviteCode);
-  else if (isLocalMainWindow(request)) inviteThroughMesh(request, bridge, inviteCode);
+  const { sharing } = request.room;
+  if (!sharing) inviteThroughGateway(request, inviteCode);
+  else if (isLocalMainWindow(request)) inviteThroughMesh(request, sharing, inviteCode);
   // Whom the gateway lets in, the group doesn't know: the room would refuse him.
   else answer(request, inviteCode, undefined, ONLY_MAIN_WINDOW_CONNECTS);
 }
@@ -40,15 +40,16 @@ const answer = (
   });
 
 /** Any device may join the group of the local desktop through its mesh. */
-function inviteThroughMesh(request: ClientRequest, bridge: GroupSyncBridge, inviteCode: string) {
+function inviteThroughMesh(request: ClientRequest, sharing: Sharing, inviteCode: string) {
   const { room, connection } = request;
+  const { bridge } = sharing;
   if (bridge.sandboxPairingRequired) return answer(request, inviteCode);
   const { mesh } = bridge;
-  room.meshInviteCode = inviteCode;
+  sharing.inviteCode = inviteCode;
   const isCurrent = () =>
-    room.meshBridge === bridge &&
+    room.sharing === sharing &&
     bridge.mesh === mesh &&
-    room.meshInviteCode === inviteCode &&
+    sharing.inviteCode === inviteCode &&
     findSender(request) !== undefined;
 
   const host = async () => {
@@ -56,7 +57,7 @@ function inviteThroughMesh(request: ClientRequest, bridge: GroupSyncBridge, invi
     await bridge.settleStandalone();
     if (!isCurrent()) return;
     if (pairingCode !== inviteCode) {
-      room.meshInviteCode = pairingCode;
+      sharing.inviteCode = pairingCode;
       send(connection.socket, { type: "group:manual:code", pairingCode });
     }
     answer(request, pairingCode, pairingUrl);
@@ -64,7 +65,7 @@ function inviteThroughMesh(request: ClientRequest, bridge: GroupSyncBridge, invi
   host().catch(async (error: unknown) => {
     await bridge.settleStandalone().catch(() => {});
     if (!isCurrent()) return;
-    room.meshInviteCode = undefined;
+    sharing.inviteCode = undefined;
     answer(request, inviteCode, undefined, describeFailure(error, "Secure pairing is unavailable."));
   });
 }

@@ -11,7 +11,7 @@ export function updatePresence(
     ...(selection !== undefined && { selection }),
     ...(activeNoteId !== undefined && { activeNoteId }),
   };
-  room.meshBridge?.publishPresence(present);
+  room.sharing?.bridge.publishPresence(present);
 
   const shown = isEditing ? present : { isEditing };
   const peer = room.clients.get(clientId)?.peer;

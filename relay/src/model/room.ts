@@ -40,15 +40,20 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
   /** Milliseconds since the epoch. Stored. */
   lastActiveAt: number;
   autoClearTimer?: NodeJS.Timeout;
-  meshBridge?: GroupSyncBridge;
+  sharing?: Sharing | undefined;
+}
+
+/** What a room knows of its group, as long as that is open. */
+export interface Sharing {
+  readonly bridge: GroupSyncBridge;
   /** Present while a change waits to be written into the group: what to send afterwards. */
-  meshBroadcasts?: RelayMessage[];
-  /** Present at the same time: what the room and its group had in common before. */
-  meshBase?: GroupDocumentView;
+  heldMessages?: RelayMessage[] | undefined;
+  /** Present until the group has that change: what both had in common before. */
+  changeBase?: GroupDocumentView | undefined;
   /** Why the other computers don't get what the room has, in a sentence for people. */
   unsharedReason?: string | undefined;
   /** Code of the local desktop's open invitation into its group. */
-  meshInviteCode?: string;
+  inviteCode?: string | undefined;
 }
 
 export interface ClientSubmission extends Submission {

@@ -99,9 +99,9 @@ function removeFromGroup(
   room: RelayRoom,
   { remoteMobileDeviceId: phoneId }: CloudListenerRemovalTransition,
 ): void {
-  if (!room.meshBridge) performDeviceRemoval(relay, room, phoneId, phoneId, phoneId);
+  if (!room.sharing) performDeviceRemoval(relay, room, phoneId, phoneId, phoneId);
   else
-    room.meshBridge.node
+    room.sharing.bridge.node
       .remove(phoneId)
       .catch((error) => console.warn("Vantorel group synchronization:", messageOf(error)));
 }

@@ -6,13 +6,14 @@ import type { RelayRoom } from "../model/room.js";
  * on another desktop, whose clock runs differently: then the group knows the moment that is meant, and both the timer
  * and what the windows show must go by that one.
  */
-export function findAutoClearDeadline({ document, meshBridge }: RelayRoom): number | null {
+export function findAutoClearDeadline({ document, sharing }: RelayRoom): number | null {
   const { autoClearDeadline } = document;
   const seconds = getAutoClearSeconds(document);
   if (seconds === 0 || autoClearDeadline === null || !Number.isFinite(autoClearDeadline)) return null;
-  const shared = meshBridge?.node.view.document;
+  const node = sharing?.bridge.node;
+  const shared = node?.view.document;
   const isShared = shared?.autoClearDeadline === autoClearDeadline && getAutoClearSeconds(shared) === seconds;
-  const presented = isShared ? meshBridge?.node.autoClearPresentationDeadline : null;
+  const presented = isShared ? node?.autoClearPresentationDeadline : null;
   return typeof presented === "number" && Number.isFinite(presented) ? presented : autoClearDeadline;
 }
 

@@ -40,8 +40,9 @@ export const sendError = (socket: ApplicationSocket, code: RelayErrorCode, messa
  * together should go together: a write to the network takes longer than all else that a keystroke needs here.
  */
 export function broadcast(room: RelayRoom, ...messages: RelayMessage[]): void {
-  if (room.meshBroadcasts) {
-    room.meshBroadcasts.push(...messages);
+  const held = room.sharing?.heldMessages;
+  if (held) {
+    held.push(...messages);
     return;
   }
   if (room.clients.size === 0) return;
@@ -88,7 +89,7 @@ export function getPeers(room: RelayRoom): RoomPeer[] {
   const peers = [...room.clients.values()].map(({ peer }) => ({ ...peer }));
   // A window beside the main one doesn't stand for its device.
   const visible = new Set(peers.filter((peer) => peer.clientRole !== "auxiliary").map(identityOf));
-  const online = room.meshBridge?.onlinePeers ?? [];
+  const online = room.sharing?.bridge.onlinePeers ?? [];
   return [...peers, ...online.filter((peer) => !visible.has(identityOf(peer))).map((peer) => ({ ...peer }))];
 }
 

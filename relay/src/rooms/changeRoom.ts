@@ -58,8 +58,8 @@ export function changeRoom(
 
 /** While the group is closed, the room goes on by itself: the first change parts them. */
 function findGroupBase({ options }: RelayState, room: RelayRoom): RelayRoom["groupBase"] {
-  const { document, autoDeletedNotes: history, groupBase, meshBridge } = room;
-  if (!options.groupSync || meshBridge || groupBase !== undefined) return groupBase;
+  const { document, autoDeletedNotes: history, groupBase, sharing } = room;
+  if (!options.groupSync || sharing || groupBase !== undefined) return groupBase;
   return { document, history, deletedPinIds: [] };
 }
 
@@ -103,9 +103,9 @@ export function autoDeleteNote(relay: RelayState, room: RelayRoom, expectedDeadl
 
 /** Waits for the group only: in a room of its own the note is cleared before this returns. */
 async function expireNote(relay: RelayState, room: RelayRoom, expectedDeadline: number): Promise<void> {
-  const bridge = room.meshBridge;
+  const bridge = room.sharing?.bridge;
   if (bridge) await bridge.settleStandalone();
-  if (relay.closing || room.meshBridge !== bridge) return;
+  if (relay.closing || room.sharing?.bridge !== bridge) return;
 
   const { document } = room;
   if (document.autoClearDeadline !== expectedDeadline) return;

@@ -32,7 +32,7 @@ export function restoreAutoDeletedNote(
   if (!entry) return "absent";
   const now = relay.options.now();
   // What a group has deleted stays deleted under that id, whatever this room does.
-  const isLost = room.meshBridge !== undefined && room.deletedPinIds.has(wantedId ?? entry.note.id);
+  const isLost = room.sharing !== undefined && room.deletedPinIds.has(wantedId ?? entry.note.id);
   const restoration = restoreAutoDeletedHistory(
     room.document,
     room.autoDeletedNotes,

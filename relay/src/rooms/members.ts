@@ -26,7 +26,7 @@ export const isStranger = (
 export const isDesktopDevice = (rooms: ReadonlyMap<string, RelayRoom>, deviceId: string): boolean =>
   [...rooms.values()].some(
     (room) =>
-      room.meshBridge?.localDeviceId === deviceId || findMember(room, deviceId)?.deviceKind === "desktop",
+      room.sharing?.bridge.localDeviceId === deviceId || findMember(room, deviceId)?.deviceKind === "desktop",
   );
 
 function replaceMembers(room: RelayRoom, members: PairingGroupMember[]): true {

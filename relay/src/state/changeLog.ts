@@ -172,7 +172,7 @@ export class ChangeLog {
     const hasBegun = beginLog(this.stateFile, stateText, rooms);
     // What is on its way into the group is in the new files alone, and a damaged document in the log: the next line has to be
     // right after either.
-    const isApart = ({ meshBase, document }: RelayRoom) => meshBase || !isStorable(document);
+    const isApart = ({ sharing, document }: RelayRoom) => sharing?.changeBase || !isStorable(document);
     if (!hasBegun || [...rooms.values()].some(isApart)) this.#known = new Map();
     const noted = this.#noted;
     return () => {
@@ -221,8 +221,8 @@ interface KnownRoom {
  * of the change or none. A new log has to tell all of the room, though.
  */
 function describeRoom(room: RelayRoom, known: KnownRoom | undefined): KnownRoom {
-  const { document, autoDeletedNotes, groupChanges, meshBase } = room;
-  if (meshBase && known) return { ...known, groupChanges };
+  const { document, autoDeletedNotes, groupChanges, sharing } = room;
+  if (sharing?.changeBase && known) return { ...known, groupChanges };
   const notes = { document, autoDeletedNotes };
   return { notes, members: encodeMembers(room), told: findToldTexts(room), groupChanges };
 }

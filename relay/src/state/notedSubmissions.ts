@@ -61,10 +61,10 @@ export interface ToldTexts {
 }
 
 /** A change that is on its way into the group counts as the room's own: nobody knows after a kill whether the group has it. */
-export const findToldTexts = ({ submissions, textHistory, groupBase, meshBase }: RelayRoom): ToldTexts => ({
+export const findToldTexts = ({ submissions, textHistory, groupBase, sharing }: RelayRoom): ToldTexts => ({
   submissions: new Set(submissions.values()),
   history: textHistory,
-  base: groupBase === undefined ? meshBase : groupBase,
+  base: groupBase === undefined ? sharing?.changeBase : groupBase,
 });
 
 /** Whether there is anything that `told` lacks. */

@@ -129,11 +129,19 @@ test("a phone brings the desktop back into its group, with everything that both 
 });
 
 test("what ends in the phone's room while the rooms are being merged stays ended", async () => {
-  phoneRoom.meshInviteCode = "555555";
+  const { document } = phoneRoom;
+  const submission = {
+    document,
+    deviceId: "phone",
+    originVersion: 5,
+    letters: new Map(),
+    renames: new Map(),
+  };
+  phoneRoom.submissions = new Map([["phone", submission]]);
   const restoration = sayHello();
-  phoneRoom.meshInviteCode = undefined;
+  phoneRoom.submissions = new Map();
   expect((await restoration).outcome).toBe("restored");
-  expect(phoneRoom.meshInviteCode).toBeUndefined();
+  expect(phoneRoom.submissions.size).toBe(0);
 });
 
 const ELSEWHERE = "This phone is already paired with another Vantorel group. Pairing was left unchanged.";
@@ -164,7 +172,7 @@ const REFUSALS: [name: string, change: () => void, message: string][] = [
   ],
   ...[() => desktopRoom, () => phoneRoom].map((findRoom, index): (typeof REFUSALS)[number] => [
     `meets a ${["desktop", "room"][index]} that follows a group`,
-    () => Object.assign(findRoom(), { meshBridge: {} }),
+    () => Object.assign(findRoom(), { sharing: { bridge: {} } }),
     "Vantorel could not safely restore this computer to the existing group. Pairing was left unchanged.",
   ]),
   [

@@ -23,7 +23,7 @@ test("whoever cleared his live note, and went on in the next, finds that again w
   const room = {
     ...createRoom("123456", [], 1),
     document: write("shared", ""),
-    meshBridge: { findNoteId: (id: string) => present.get(id) ?? id },
+    sharing: { bridge: { findNoteId: (id: string) => present.get(id) ?? id } },
   } as unknown as RelayRoom;
   const message = { document: write(next, "Milk"), baseDocument: write("live", "") } as DocumentUpdateMessage;
   expect(followNoteIds(room, message, undefined).message.document.live.id).toBe("their-next");

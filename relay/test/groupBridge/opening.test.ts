@@ -91,7 +91,7 @@ test("a group that could not be opened, or not be started, is there with the nex
   await expect(desktop.openGroup()).rejects.toThrow("The disk is away.");
   desktop.disk.failure = undefined;
   await expect(desktop.openGroup()).rejects.toThrow("The mesh is away.");
-  expect(desktop.room.meshBridge).toBeUndefined();
+  expect(desktop.room.sharing).toBeUndefined();
   isAway = false;
   await desktop.openGroup();
   expect([network.isOnline("pc0"), desktop.pins]).toEqual([true, ["Milk"]]);

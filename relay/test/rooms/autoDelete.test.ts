@@ -126,8 +126,8 @@ test.each([
   const document = liveDocument(running(START + 10_000));
   const updateDocument = vi.fn(async () => {});
   const node = { view: { document }, autoClearPresentationDeadline: START + 10_000 + drift, updateDocument };
-  const meshBridge = { node, settleStandalone: async () => {} } as unknown as GroupSyncBridge;
-  open(document, { meshBridge, deletedPinIds: new Set(["old"]) });
+  const bridge = { node, settleStandalone: async () => {} } as unknown as GroupSyncBridge;
+  open(document, { sharing: { bridge }, deletedPinIds: new Set(["old"]) });
 
   await vi.advanceTimersByTimeAsync(10_000 + drift - 1);
   autoDeleteNote(relay, room, START + 10_000);
@@ -172,9 +172,9 @@ test("a full board refuses a restoration and keeps everything", () => {
 });
 
 test.each([undefined, "pin"])("a group never gets a pin back under an id that it has deleted", (wantedId) => {
-  const meshBridge = { node: { view: { document: liveDocument() } } } as unknown as GroupSyncBridge;
+  const bridge = { node: { view: { document: liveDocument() } } } as unknown as GroupSyncBridge;
   const autoDeletedNotes = [historyEntry("h", 5, note({ id: "pin" }))];
-  open({}, { meshBridge, autoDeletedNotes, deletedPinIds: new Set(["pin"]) });
+  open({}, { sharing: { bridge }, autoDeletedNotes, deletedPinIds: new Set(["pin"]) });
   restoreAutoDeletedNote(relay, room, "h", "one", wantedId);
   expect(room.document.pins[0]!.id).toMatch(/^note-/);
   expect([...room.deletedPinIds]).toEqual(["pin"]);

@@ -9,6 +9,7 @@ import { drawStroke } from "@vantorel/testing/drawStroke";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { historyEntry } from "../../../packages/protocol/test/document/samples.js";
 import { beginLetters } from "../../src/merging/textHistory.js";
+import type { GroupSyncBridge } from "../../src/model/group.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { ChangeLog } from "../../src/state/changeLog.js";
 import { encodeRelayState, loadRooms, storeWithLog } from "../../src/state/stateFile.js";
@@ -154,7 +155,8 @@ test("while a change waits for the group, the disk has neither part of it, and t
   change("before");
   const before = room.lastActiveAt;
   const { document, autoDeletedNotes: history } = room;
-  room.meshBase = { document, history, deletedPinIds: [] };
+  const changeBase = { document, history, deletedPinIds: [] };
+  room.sharing = { bridge: {} as GroupSyncBridge, changeBase };
   change("waits");
   expect(await load()).toMatchObject({ lastActiveAt: before, groupChanges: [] });
   // Another computer's change comes first.
@@ -162,7 +164,7 @@ test("while a change waits for the group, the disk has neither part of it, and t
   log.note(rooms);
   expect(await load()).toMatchObject({ lastActiveAt: before, groupChanges: ['"theirs"'] });
   room.groupChanges = ['"theirs"', '"ours"'];
-  room.meshBase = undefined;
+  room.sharing = undefined;
   log.note(rooms);
   expect(await load()).toMatchObject({
     lastActiveAt: room.lastActiveAt,
@@ -176,14 +178,15 @@ test("a state file written while a change waits for the group, and its log, tell
   isDiskSlow = false;
   log.note(rooms);
   const { document, autoDeletedNotes: history, textHistory } = room;
-  room.meshBase = { document, history, deletedPinIds: [] };
+  const changeBase = { document, history, deletedPinIds: [] };
+  room.sharing = { bridge: {} as GroupSyncBridge, changeBase };
   const step = { version: document.version + 1, noteId: document.live.id, before: null };
   room.textHistory = { ...textHistory, steps: [step] };
   const text = encodeRelayState(rooms);
   const settle = log.begin(text, rooms);
   await storeWithLog(stateFile, text, rooms);
   settle();
-  room.meshBase = undefined;
+  room.sharing = undefined;
   log.note(rooms);
   const stored = (await loadRooms(stateFile)).get(room.code)!;
   expect(stored.textHistory).toEqual(room.textHistory);

@@ -6,6 +6,7 @@ import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTextHistory } from "../../src/merging/textHistory.js";
+import type { GroupSyncBridge } from "../../src/model/group.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import {
   beginDesktopShadowPersistence,
@@ -271,14 +272,15 @@ test("what is written after a damaged document survives a kill, though the state
 test("a change that waits for the group counts as the room's own after a kill", async () => {
   const load = async () => (await loadRooms(stateFile)).get(room.code)!;
   const { document, autoDeletedNotes: history } = room;
-  room.meshBase = { document, history, deletedPinIds: [] };
+  const changeBase = { document, history, deletedPinIds: [] };
+  room.sharing = { bridge: {} as GroupSyncBridge, changeBase };
   submit("one", "Milk");
   Object.assign(room, { document: { ...document, version: document.version + 1, autoClearSeconds: 15 } });
   change();
-  expect(await load()).toMatchObject({ groupBase: room.meshBase, submissions: room.submissions });
+  expect(await load()).toMatchObject({ groupBase: changeBase, submissions: room.submissions });
   await persistNow(relay);
-  expect((await load()).groupBase).toEqual(room.meshBase);
-  room.meshBase = undefined;
+  expect((await load()).groupBase).toEqual(changeBase);
+  room.sharing = undefined;
   change();
   expect((await load()).groupBase).toBeUndefined();
   Object.assign(room, { document });

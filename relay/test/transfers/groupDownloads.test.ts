@@ -48,7 +48,8 @@ async function createComputer(name: string): Promise<Computer> {
   }));
   room.document.live.attachments = [{ assetId: "asset" }] as typeof room.document.live.attachments;
   const bridge = new FakeBridge(room, name, {} as never);
-  relay.group.bridge = room.meshBridge = bridge;
+  relay.group.bridge = bridge;
+  room.sharing = { bridge };
   return {
     name,
     folder: join(folder.path, name, room.code),
@@ -143,11 +144,11 @@ test("nobody gets what no note holds, nor what is damaged, nor anything once rem
 
   const { members } = first.room.group;
   first.room.group.members = [];
-  (first.room.meshBridge as FakeBridge).view.group = { ...first.room.group, members: members.slice(1) };
+  (first.room.sharing!.bridge as FakeBridge).view.group = { ...first.room.group, members: members.slice(1) };
   startDownload("removed");
   const { client } = reader;
   await expect(client.next("asset:download:meta")).rejects.toThrow("Attachment not found.");
-  (first.room.meshBridge as FakeBridge).view.group = { ...first.room.group, members };
+  (first.room.sharing!.bridge as FakeBridge).view.group = { ...first.room.group, members };
 
   await writeFile(join(first.folder, "asset.asset"), CONTENT.toReversed());
   await expect(client.download("asset", 8)).rejects.toThrow("Attachment not found.");

@@ -459,7 +459,8 @@ test("news of an attachment outlive a change that fails in the group meanwhile",
   const fail = async () => {
     throw new Error("Sync storage is full.");
   };
-  room.meshBridge = { beginLegacyMutation: () => fail, mirror() {} } as unknown as GroupSyncBridge;
+  const bridge = { beginLegacyMutation: () => fail, mirror() {} } as unknown as GroupSyncBridge;
+  room.sharing = { bridge };
   const change = runInMutationScope(relay, room, async () => void (await client.upload("t", TEXT)));
   await expect(change).rejects.toThrow("Sync storage is full.");
   expect(await other.next("asset:available")).toMatchObject({ assetId: "asset" });

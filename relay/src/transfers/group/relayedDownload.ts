@@ -196,7 +196,7 @@ export async function startRelayedDownload(
   running: Set<RelayedDownload>,
   message: AssetDownloadStartMessage,
 ): Promise<boolean> {
-  if (!room.meshBridge || !message.acknowledgedChunks || running.size >= MAX_RELAYED_DOWNLOADS) return false;
+  if (!room.sharing || !message.acknowledgedChunks || running.size >= MAX_RELAYED_DOWNLOADS) return false;
   const source = await findAssetSource(assets, room, message.assetId);
   if (!source || !receiver.isOpen || assets.relay.closing) return false;
   new RelayedDownload(assets, room, receiver, running, message).begin(source);

@@ -124,7 +124,7 @@ export class Desktop {
   }
 
   get bridge(): GroupSyncBridge {
-    return this.room.meshBridge!;
+    return this.room.sharing!.bridge;
   }
 
   get stateFile(): string {
@@ -204,7 +204,7 @@ export class Desktop {
     deleted: readonly string[] = [],
   ): Promise<void> {
     const { relay, room } = this;
-    await room.meshBridge?.settleStandalone();
+    await room.sharing?.bridge.settleStandalone();
     await runInMutationScope(relay, room, () => {
       const document = { ...change(room.document), version: room.document.version + 1 };
       changeRoom(relay, room, { document, deletedPinIds: new Set([...room.deletedPinIds, ...deleted]) });
@@ -248,7 +248,7 @@ export class Desktop {
     this.relay.closing = true;
     // Whoever wasn't killed until now isn't any more.
     void this.disk.killAfter(Number.POSITIVE_INFINITY);
-    await this.room.meshBridge?.close();
+    await this.room.sharing?.bridge.close();
     cancelScheduledPersistence(this.relay);
     clearTimeout(this.room.autoClearTimer);
     await persistNow(this.relay);

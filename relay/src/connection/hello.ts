@@ -1,4 +1,4 @@
-import type { HelloMessage } from "@vantorel/protocol";
+import { type HelloMessage, SharedDocuments } from "@vantorel/protocol";
 import { restorePreviouslyPairedDesktopGroup } from "../consolidation/restoreDesktop.js";
 import { openGroupOfWindow } from "../group/ensureGroupBridge.js";
 import { type ApplicationSocket, SOCKET_OPEN } from "../model/applicationSocket.js";
@@ -10,7 +10,6 @@ import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send, sendError, sendSnapshot } from "../rooms/broadcast.js";
 import { describeRoom } from "../rooms/describeRoom.js";
 import { enrollGroupMember, findMember, isEnrolledDevice } from "../rooms/members.js";
-import { shareDocuments } from "../rooms/outbox.js";
 import { endPairingInvite } from "../rooms/pairingInvites.js";
 import { schedulePersistence } from "../state/persistence.js";
 import { isHelloBlocked, resolveClientRole, resolveHelloRoom } from "./helloRoom.js";
@@ -150,7 +149,8 @@ function enterRoom(
   room.lastActiveAt = now;
   clearTimeout(connection.helloTimer);
   // Both ends keep what they share: with a few letters, a paired phone could have the relay keep gigabytes.
-  if (hello.sharesDocuments && socket.secureDeviceId === undefined) shareDocuments(socket);
+  if (hello.sharesDocuments && socket.secureDeviceId === undefined)
+    socket.sharedDocuments = new SharedDocuments();
   return { client, hasNewGroup, isStored: hasNewGroup || wasRevoked || isNewCredential };
 }
 

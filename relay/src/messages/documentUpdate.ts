@@ -1,4 +1,4 @@
-import { dropOldest, IS_IN_HISTORY, type LiveDocument, type RelayMessage } from "@vantorel/protocol";
+import { dropOldest, IS_IN_HISTORY, type RelayMessage } from "@vantorel/protocol";
 import { followNoteIds, rememberOwnIds } from "../group/followNoteIds.js";
 import { BOARD_IS_FULL, reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
@@ -7,14 +7,10 @@ import { broadcast } from "../rooms/broadcast.js";
 import { changeRoom, replaceHistory } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
 import { findShownHistory, isTooLarge } from "../rooms/messageSpace.js";
-import { findLastAnswer } from "../rooms/outbox.js";
 import type { ClientRequest, MessageOf } from "./clientRequest.js";
 
 /** More than the windows and phones of one group. */
 const MAX_SUBMISSIONS = 16;
-
-/** What each connection has sent last, as it was sent: also with notes that the room has forgotten since. */
-const lastSent = new WeakMap<RoomConnection, LiveDocument>();
 
 /** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */
 export function updateDocument(
@@ -28,7 +24,7 @@ export function updateDocument(
   const goesOn = previous?.connection === sender;
   // A window names with each letter what the first one was made from. Words that came since would seem to be new.
   const isContinued = goesOn && previous.document.version === received.document.version;
-  const baseDocument = received.baseDocument && isContinued ? lastSent.get(sender) : received.baseDocument;
+  const baseDocument = received.baseDocument && isContinued ? sender.lastSent : received.baseDocument;
   const message = { ...received, baseDocument };
   const input = followNoteIds(
     recallLastAnswer(room, sender),
@@ -43,7 +39,7 @@ export function updateDocument(
     input.message,
     input.last,
     relay.options.now(),
-    relay.options.groupSync?.localFingerprintBase64,
+    relay.options.computer,
   );
   if ("refusal" in update) return update.refusal;
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
@@ -51,7 +47,7 @@ export function updateDocument(
 
   if (isTooLarge(room, document)) return BOARD_IS_FULL;
   rememberSubmission(room, sender, rememberOwnIds(update.submission, input.ownIds));
-  lastSent.set(sender, received.document);
+  sender.lastSent = received.document;
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
   changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, update.texts);
 
@@ -69,7 +65,7 @@ export function updateDocument(
 
 /** The room as its sender may have begun from it. */
 function recallLastAnswer(room: RelayRoom, { socket }: RoomConnection): RelayRoom {
-  const answer = findLastAnswer(socket);
+  const answer = socket.lastAnswer;
   if (!answer || room.documentHistory.get(answer.version) === answer) return room;
   return { ...room, documentHistory: new Map([...room.documentHistory, [answer.version, answer]]) };
 }

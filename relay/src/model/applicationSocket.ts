@@ -1,3 +1,6 @@
+import type { LiveDocument, SharedDocuments } from "@vantorel/protocol";
+import type { Backlog } from "./backlog.js";
+
 /**
  * A socket that carries plain JSON messages: a WebSocket of "/sync", or the virtual socket of a secure client.
  * Its interface is the part of `ws` that the relay uses.
@@ -28,6 +31,15 @@ export interface ApplicationSocket {
   /** On a socket that has just paired: the code of its first hello, and the room that the pairing belongs to. */
   securePairingHelloCode?: string;
   securePairingDurableRoomCode?: string;
+  /** Present when its client reads differences. The first message after that is to be a snapshot. */
+  sharedDocuments?: SharedDocuments;
+  /**
+   * The document with which the client's newest change was confirmed. Its next one may begin from that however many others
+   * have come since, so this outlives the versions that the room keeps.
+   */
+  lastAnswer?: LiveDocument | undefined;
+  /** Present while the client is far behind. */
+  backlog?: Backlog | undefined;
 }
 
 /** `readyState` of an open socket. */

@@ -1,4 +1,5 @@
 import type { DeploymentEnvironment } from "@vantorel/protocol/v2";
+import { ALONE } from "../merging/textHistory.js";
 import type { AssetQuotaPolicy } from "./assets.js";
 import type { GroupSyncOptions } from "./group.js";
 import type { SecureTransportOptions } from "./secureGateway.js";
@@ -72,7 +73,10 @@ type Defaulted =
 /** The options with their defaults, as every handler reads them. */
 export type RelayOptions = Readonly<
   Omit<RelayServerOptions, Defaulted> & Required<Pick<RelayServerOptions, Defaulted>>
->;
+> & {
+  /** The computer in the names of the letters that are typed here. */
+  readonly computer: string;
+};
 
 function readIntegerOption(name: string, value: number, least: 0 | 1): number {
   if (!Number.isSafeInteger(value) || value < least)
@@ -104,6 +108,7 @@ export function resolveRelayOptions(options: RelayServerOptions): RelayOptions {
     peerHeartbeatMs: DEFAULT_PEER_HEARTBEAT_MS,
     now: Date.now,
     ...(present as RelayServerOptions),
+    computer: options.groupSync?.localFingerprintBase64 ?? ALONE,
     transportPolicy: validateRelayTransportPolicy(options.transportPolicy ?? INTERNAL_RELAY_TRANSPORT_POLICY),
     maxPendingV2HandshakesPerIp: readPositiveIntegerOption(
       "maxPendingV2HandshakesPerIp",

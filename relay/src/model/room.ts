@@ -1,5 +1,6 @@
 import type {
   ClientRole,
+  LiveDocument,
   PairingGroupState,
   RelayMessage,
   RoomDocumentState,
@@ -82,6 +83,8 @@ export interface RoomConnection {
   /** Given by a desktop's main window; its second window must present the same. */
   auxiliaryToken?: string;
   lastSeenAt: number;
+  /** The document that it has sent last, as it was sent: also with notes that the room has forgotten since. */
+  lastSent?: LiveDocument;
   relocateToRoom(room: RelayRoom): void;
   peer: RoomPeer;
 }

@@ -1,9 +1,10 @@
 import type { RelayErrorCode, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel/protocol";
 import type { ApplicationSocket } from "../model/applicationSocket.js";
+import type { Outgoing } from "../model/backlog.js";
 import { encodeDocument } from "../model/encodedDocument.js";
 import type { RelayRoom, RoomConnection } from "../model/room.js";
 import { tellRestOfHistory } from "./messageSpace.js";
-import { deliver, forgetWaitingNews, isSharing, type Outgoing } from "./outbox.js";
+import { deliver, forgetWaitingNews } from "./outbox.js";
 
 const write = (message: RelayMessage) => Buffer.from(JSON.stringify(message));
 
@@ -28,7 +29,7 @@ export const send = (socket: ApplicationSocket, message: RelayMessage): void =>
 /** Tells a client everything about its room, whatever it knew before. */
 export function sendSnapshot(socket: ApplicationSocket, room: RelayRoom, snapshot: RoomSnapshot): void {
   forgetWaitingNews(socket);
-  deliver(socket, prepare(room, isSharing(socket) ? { ...snapshot, sharesDocuments: true } : snapshot));
+  deliver(socket, prepare(room, socket.sharedDocuments ? { ...snapshot, sharesDocuments: true } : snapshot));
   for (const message of tellRestOfHistory(room, snapshot.autoDeletedNotes)) send(socket, message);
 }
 

@@ -44,7 +44,7 @@ export function changeRoom(
     room.document,
     document ?? room.document,
     texts,
-    relay.options.groupSync?.localFingerprintBase64,
+    relay.options.computer,
   );
   Object.assign(room, change, document && { document }, { textHistory });
   if (document) {

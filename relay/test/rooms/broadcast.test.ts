@@ -1,11 +1,10 @@
-import type { RelayMessage, RoomSnapshot } from "@vantorel/protocol";
+import type { LiveDocument, RelayMessage, RoomSnapshot } from "@vantorel/protocol";
 import { beforeEach, expect, test } from "vitest";
 import { historyEntry } from "../../../packages/protocol/test/document/samples.js";
 import { note } from "../../../packages/protocol/test/note/samples.js";
 import type { RelayRoom } from "../../src/model/room.js";
 import { broadcast, send, sendSnapshot } from "../../src/rooms/broadcast.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
-import { findLastAnswer } from "../../src/rooms/outbox.js";
 import { addClient, FakeSocket } from "../support/context.js";
 
 /** Reads only when told to. */
@@ -70,7 +69,7 @@ test("a client that is far behind gets the newest document and a confirmation of
     ["slow", 20],
   ]);
   // Its next change may begin from that.
-  expect(findLastAnswer(slow as never)?.version).toBe(20);
+  expect((slow as { lastAnswer?: LiveDocument }).lastAnswer?.version).toBe(20);
   expect(slow.received.filter(({ type }) => type === "presence:updated")).toHaveLength(20);
   change("fast", 21);
   expect(describe(slow.read())).toEqual([["fast", 21]]);

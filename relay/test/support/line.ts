@@ -6,7 +6,7 @@ import type { RelayRoom } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
 import { sendSnapshot } from "../../src/rooms/broadcast.js";
 import { describeRoom } from "../../src/rooms/describeRoom.js";
-import { readShared, shareDocuments } from "../../src/rooms/outbox.js";
+import { readShared } from "../../src/rooms/outbox.js";
 import { encodeTexts, followNotedTexts } from "../../src/state/notedSubmissions.js";
 import { encodeRoom, readStoredRoom, writeMembers } from "../../src/state/storedRoom.js";
 import { addClient } from "./context.js";
@@ -65,7 +65,7 @@ export class Line<Client extends RoomClient = ScriptedClient> {
     this.#connection = connection;
     this.#shared = new SharedDocuments();
     this.#isSharing = !this.#isSharing;
-    if (this.#isSharing) shareDocuments(connection.socket);
+    if (this.#isSharing) connection.socket.sharedDocuments = new SharedDocuments();
     sendSnapshot(connection.socket, room, describeRoom(relay, room, ""));
     this.window.connect((message) => this.#write(message), this.#read() as RoomSnapshot);
   }

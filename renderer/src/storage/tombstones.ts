@@ -1,11 +1,15 @@
-import { isBoundedIdentifier, MAX_SYNC_PINS } from "@vantorel/protocol";
+import { hasSameItems, isBoundedIdentifier, MAX_SYNC_PINS } from "@vantorel/protocol";
 
-/** All lists in one, each id at its first place: the newest 2000, which is what a room remembers. */
+/**
+ * All lists in one, each id at its first place: the newest 2000, which is what a room remembers. The first list itself where the
+ * others add nothing.
+ */
 export function unionTombstones(...lists: readonly (readonly string[])[]): readonly string[] {
   const [first = [], ...others] = lists;
-  if (others.every((list) => list === first || list.length === 0) && first.length <= MAX_SYNC_PINS)
-    return first;
-  return [...new Set(lists.flat())].slice(-MAX_SYNC_PINS);
+  const added = others.filter((list) => list !== first && list.length > 0);
+  const union = added.length === 0 ? first : [...new Set([first, ...added].flat())];
+  if (union.length > MAX_SYNC_PINS) return union.slice(-MAX_SYNC_PINS);
+  return hasSameItems(first, union) ? first : union;
 }
 
 /** The deletions in a stored value; what is no id is skipped. */

@@ -257,6 +257,8 @@ test("known deletions are the newest 2000, and what makes no sense beside them i
     deletedPinIds: ids.slice(500),
   });
   expect(unionTombstones(ids, ["new", "pin-7"])).toEqual([...ids.slice(501), "new"]);
+  const known = ["old", "new"];
+  expect(unionTombstones(known, ["new"], []), "A list that grows is stored and compared again").toBe(known);
 });
 
 test("a letter is stored without the room's many deletions, and only the newest list of them stays", () => {

@@ -54,7 +54,7 @@ export function applyListAutoFormat(
   if (removed === "" && inserted === " ") return startList(next, lineAt(previous, prefix).start, caret);
   // Of two blanks after a marker the Delete key takes the second, and the texts alone don't tell which.
   const isForward = inputType?.endsWith("Forward") ?? false;
-  if (removed === " " && inserted === "" && !isForward) return turnMarkerIntoText(previous, selected.start);
+  if (removed === " " && inserted === "" && !isForward) return leaveList(previous, selected.start);
   return null;
 }
 
@@ -90,7 +90,7 @@ function breakListItem(
   return { text: next.slice(0, newLineStart) + newMarker + next.slice(newLineStart), selection };
 }
 
-function turnMarkerIntoText(previous: string, caret: number): ListMarkerEdit | null {
+function leaveList(previous: string, caret: number): ListMarkerEdit | null {
   const { start } = lineAt(previous, caret);
   const marker = previous.slice(start, caret);
   if (!isLineMarker(marker)) return null;

@@ -16,7 +16,7 @@ import {
   renameNotes,
 } from "@vantorel/protocol";
 import { findNoteRenames, findRenamed } from "./noteRenames.js";
-import { type BaseTexts, renameSubmission, type Submission } from "./submissions.js";
+import { type BaseLetters, renameSubmission, type Submission } from "./submissions.js";
 import { findLetters, findPresentLetters, renameTexts, type TextHistory } from "./textHistory.js";
 
 /** The part of a room that a submission is merged into. */
@@ -31,7 +31,7 @@ export interface StartedSubmission {
   /** As the client sent it, deleted pins included. */
   incoming: LiveDocument;
   base?: LiveDocument;
-  baseTexts: BaseTexts;
+  baseLetters: BaseLetters;
   textHistory: TextHistory;
   /** What the client submitted before. */
   last?: Submission | undefined;
@@ -90,7 +90,7 @@ export function findBase(
     submitted,
     incoming,
     base,
-    baseTexts: addMissingTexts(texts, missing, renames, (note, version) => {
+    baseLetters: addMissingTexts(texts, missing, renames, (note, version) => {
       const present = findNote(current, note.id);
       return present && findLetters(textHistory, note, version, findPresentLetters(textHistory, present));
     }),
@@ -115,11 +115,11 @@ const addMissingNotes = (document: LiveDocument, missing: MissingNotes): LiveDoc
     : { ...document, pins: [...Array.from(missing.values(), ({ note }) => note), ...document.pins] };
 
 function addMissingTexts(
-  { letters, originVersion }: BaseTexts,
+  { letters, originVersion }: BaseLetters,
   missing: MissingNotes,
   renames: NoteRenames,
   find: (note: NuvrelNote, version: number) => Letters | undefined,
-): BaseTexts {
+): BaseLetters {
   const added = Array.from(missing.values(), ({ note, version = -1 }) => {
     const id = renames.get(note.id) ?? note.id;
     return [id, find({ ...note, id }, version) ?? null] as const;

@@ -35,7 +35,7 @@ import {
   hasLength,
   hasSameText,
   isNameOf,
-  type KnownTexts,
+  type KnownLetters,
   nameAuthor,
 } from "./textHistory.js";
 
@@ -49,9 +49,9 @@ const compareBetween = (known: readonly TextRun[], earlier: NuvrelNote, later: N
   );
 
 /** What became of the texts of one submission. */
-export interface SettledTexts {
+export interface SettledSubmission {
   /** Of the room's. */
-  texts: KnownTexts;
+  texts: KnownLetters;
   submission: Submission;
 }
 
@@ -121,9 +121,9 @@ export class JoinedTexts implements NoteJoins {
 
   /** The letters that the client began with. */
   #findLetters(base: NuvrelNote, current: NuvrelNote, present: Letters): Letters | undefined {
-    const { baseTexts, textHistory } = this.start;
-    const { originVersion = -1 } = baseTexts;
-    const own = baseTexts.letters.get(base.id);
+    const { baseLetters, textHistory } = this.start;
+    const { originVersion = -1 } = baseLetters;
+    const own = baseLetters.letters.get(base.id);
     const exact = own === undefined ? findLetters(textHistory, base, originVersion, present) : own;
     return exact ?? this.#recallBase(base, current, present);
   }
@@ -155,8 +155,9 @@ export class JoinedTexts implements NoteJoins {
    * whoever is writing there would find his words deleted.
    */
   #recallBase(base: NuvrelNote, current: NuvrelNote, present: Letters): Letters | undefined {
-    const { baseTexts, last, textHistory } = this.start;
-    const isForgotten = baseTexts.originVersion !== undefined && baseTexts.originVersion < textHistory.since;
+    const { baseLetters, last, textHistory } = this.start;
+    const isForgotten =
+      baseLetters.originVersion !== undefined && baseLetters.originVersion < textHistory.since;
     const letters = isForgotten && last?.letters.get(base.id);
     const note = letters && findNote(last!.document, base.id);
     if (!letters || !note) return undefined;
@@ -196,16 +197,16 @@ export class JoinedTexts implements NoteJoins {
     writeLetters(letters, findTextChanges(known, note), this.#unknown);
 
   /** `next` is what the room gets. */
-  settle(next: LiveDocument): SettledTexts {
-    const { current, incoming, base, baseTexts, renames, formerIds } = this.start;
-    const { originVersion = next.version } = baseTexts;
+  settle(next: LiveDocument): SettledSubmission {
+    const { current, incoming, base, baseLetters, renames, formerIds } = this.start;
+    const { originVersion = next.version } = baseLetters;
     const [findInBase, findBefore, findAfter] = [base, current, next].map(createNoteFinder);
     const roomLetters = new Map<string, Letters>();
     const letters = new Map<string, Letters | null>();
     for (const [place, note] of [incoming.live, ...incoming.pins].entries()) {
       const { id } = note;
       const known = findInBase!(id, place);
-      if (note === known && !baseTexts.letters.has(id)) continue;
+      if (note === known && !baseLetters.letters.has(id)) continue;
       const after = findAfter!(id, place);
       const { ofRoom, ofClient } =
         this.#joined.get(id) ?? this.#settleNote(note, known, findBefore!(id, place), after);
@@ -222,8 +223,8 @@ export class JoinedTexts implements NoteJoins {
     before: NuvrelNote | undefined,
     after: NuvrelNote | undefined,
   ): SettledLetters {
-    const { baseTexts, textHistory } = this.start;
-    const known = baseTexts.letters.get(submitted.id);
+    const { baseLetters, textHistory } = this.start;
+    const known = baseLetters.letters.get(submitted.id);
     if (base && known !== null && hasSameText(base, submitted)) return { ofClient: known };
     if (!after) return { ofClient: null };
     const present = before && findPresentLetters(textHistory, before);
@@ -231,7 +232,7 @@ export class JoinedTexts implements NoteJoins {
       ? this.#write(present, findTypedChanges(before, after, this.#findOwn(present)), present)
       : beginLetters(this.#unknown, after);
     if (hasSameText(submitted, after))
-      return { ofRoom, ofClient: baseTexts.originVersion === undefined ? undefined : ofRoom };
+      return { ofRoom, ofClient: baseLetters.originVersion === undefined ? undefined : ofRoom };
     if (this.#forgotten.has(submitted.id)) return { ofRoom, ofClient: null };
     return { ofRoom, ofClient: this.#compare(ofRoom, after, submitted) };
   }

@@ -26,12 +26,12 @@ import { joinContinuedNotes } from "./continuedNotes.js";
 import { archiveUnseenContent } from "./deletedPins.js";
 import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.js";
 import { fitIntoRoom } from "./fitIntoRoom.js";
-import { JoinedTexts, type SettledTexts } from "./joinedTexts.js";
+import { JoinedTexts, type SettledSubmission } from "./joinedTexts.js";
 import type { Submission } from "./submissions.js";
 import { ALONE, authorOf } from "./textHistory.js";
 
 /** What the room becomes when it takes a submission. */
-export interface DocumentUpdate extends SettledTexts {
+export interface DocumentUpdate extends SettledSubmission {
   document: LiveDocument;
   deletedPinIds: ReadonlySet<string>;
   protectedRestoredPins: Map<string, number>;
@@ -107,7 +107,7 @@ function settleDocument(
   merged: LiveDocument,
   { homeless, leaveOut }: JoinedTexts,
   now: number,
-): Omit<DocumentUpdate, "isTextEdit" | "isBoardFull" | keyof SettledTexts> {
+): Omit<DocumentUpdate, "isTextEdit" | "isBoardFull" | keyof SettledSubmission> {
   let next = applyCreatorOwnership(current, merged, message.clientId);
   next = applyPinTombstones(next, deletedPinIds);
   const { pins, protectedRestoredPins } = reconcileProtectedRestoredPins(room, next, decidedDeletions);

@@ -31,7 +31,7 @@ export function renameSubmission(last: Submission, renames: NoteRenames): Submis
 }
 
 /** What is known of the texts that a submission starts from. */
-export interface BaseTexts extends Pick<Submission, "letters"> {
+export interface BaseLetters extends Pick<Submission, "letters"> {
   /** The version of the room's document that all others come from; undefined where nobody knows it. */
   originVersion: number | undefined;
 }

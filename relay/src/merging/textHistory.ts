@@ -37,7 +37,7 @@ export interface TextStep {
 }
 
 /** What whoever changed the texts knows of that; the rest is found by comparing. */
-export interface KnownTexts {
+export interface KnownLetters {
   /** By note id. */
   letters?: ReadonlyMap<string, Letters> | undefined;
   /** Those that the room's group has by other names, or that it has where the room has others. */
@@ -125,7 +125,7 @@ export function followTexts(
   history: TextHistory,
   before: LiveDocument,
   after: LiveDocument,
-  { letters: known, shared, formerIds = new Map() }: KnownTexts = {},
+  { letters: known, shared, formerIds = new Map() }: KnownLetters = {},
   computer = ALONE,
 ): TextHistory {
   const { version } = after;

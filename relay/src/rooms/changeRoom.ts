@@ -11,7 +11,7 @@ import {
   replaceRoomHistory,
 } from "@vantorel/protocol";
 import { dropOutgrownClears, withOwnEntryId } from "../merging/deletedPins.js";
-import { followTexts, type KnownTexts } from "../merging/textHistory.js";
+import { followTexts, type KnownLetters } from "../merging/textHistory.js";
 import { messageOf } from "../model/describeFailure.js";
 import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
@@ -34,7 +34,7 @@ export function changeRoom(
   relay: RelayState,
   room: RelayRoom,
   change: Partial<RoomDocumentState>,
-  texts?: KnownTexts,
+  texts?: KnownLetters,
 ): void {
   const document = change.document && dropIdleDeadline(withOwnVersion(change.document, room));
   const groupBase = findGroupBase(relay, room);

@@ -12,7 +12,7 @@ import {
 } from "@vantorel/files";
 import { findDifference, isRecord } from "@vantorel/protocol";
 import type { RelayRoom } from "../model/room.js";
-import { encodeTexts, findToldTexts, hasNewTexts, type ToldTexts } from "./notedSubmissions.js";
+import { encodeTexts, hasNewMemory, type RoomMemory, readMemory } from "./notedSubmissions.js";
 import { encodeMembers, encodeRoom, isStorable, type RoomTexts, writeMembers } from "./storedRoom.js";
 
 /** Notes of an endless burst are summed up before they fill the disk. */
@@ -212,7 +212,7 @@ const LINE_BREAK = Buffer.from("\n");
 interface KnownRoom {
   readonly notes: Pick<RelayRoom, "document" | "autoDeletedNotes">;
   readonly members: RoomTexts;
-  readonly told: ToldTexts;
+  readonly told: RoomMemory;
   readonly groupChanges: readonly string[];
 }
 
@@ -224,7 +224,7 @@ function describeRoom(room: RelayRoom, known: KnownRoom | undefined): KnownRoom 
   const { document, autoDeletedNotes, groupChanges, sharing } = room;
   if (sharing?.changeBase && known) return { ...known, groupChanges };
   const notes = { document, autoDeletedNotes };
-  return { notes, members: encodeMembers(room), told: findToldTexts(room), groupChanges };
+  return { notes, members: encodeMembers(room), told: readMemory(room), groupChanges };
 }
 
 /** A line with what is not as known of the room; nothing when all is. */
@@ -239,7 +239,7 @@ function describeChange(room: RelayRoom, present: KnownRoom, known: KnownRoom | 
   const groupChanges = present.groupChanges.slice(
     last === undefined ? 0 : present.groupChanges.lastIndexOf(last) + 1,
   );
-  const hasTexts = changed.length > 0 || hasNewTexts(present.told, known?.told);
+  const hasTexts = changed.length > 0 || hasNewMemory(present.told, known?.told);
   if (!hasTexts && groupChanges.length === 0) return [];
   if (known) changed.push(["since", String(known.notes.document.version)]);
   return writeLine(room, changed, groupChanges, hasTexts ? encodeTexts(room, known?.told) : undefined);
@@ -272,8 +272,8 @@ function replaceLog(file: string, lines: readonly Buffer[], flush = false): void
 
 /** Whether the state file tells everything of the room. Without a line, its texts begin with the document. */
 function isPlain(room: RelayRoom): boolean {
-  const { submissions, history } = findToldTexts(room);
-  const isNew = history.since === room.document.version && history.letters.size === 0;
+  const { submissions, textHistory } = room;
+  const isNew = textHistory.since === room.document.version && textHistory.letters.size === 0;
   return isNew && submissions.size === 0 && !needsLog(room);
 }
 
@@ -282,7 +282,7 @@ function isPlain(room: RelayRoom): boolean {
  * what the room has given to the group.
  */
 const needsLog = (room: RelayRoom): boolean =>
-  room.groupChanges.length > 0 || findToldTexts(room).base !== undefined;
+  room.groupChanges.length > 0 || readMemory(room).groupBase !== undefined;
 
 /**
  * Begins the log of a text that the state file is about to get: with what clients submitted last and how the texts have

@@ -9,7 +9,6 @@ import {
   type RunChange,
   Runs,
 } from "@vantorel/protocol";
-import type { Submission } from "../merging/submissions.js";
 import { createTextHistory, type TextHistory, type TextStep } from "../merging/textHistory.js";
 import type { ClientSubmission, RelayRoom } from "../model/room.js";
 import { normalizeAutoDeletedNotes } from "./normalize.js";
@@ -53,39 +52,36 @@ type NotedLetters = [ground: string | null, changes: NotedChange[], seen: [autho
 /** Last comes what the note had before: its letters, or another id. */
 type NotedStep = [version: number, noteId: string, before: NotedLetters | null | string];
 
-/** What the log has told of a room. */
-export interface ToldTexts {
-  submissions: ReadonlySet<Submission>;
-  history: TextHistory;
-  base: RelayRoom["groupBase"];
-}
+/** What the state file has no place for, so that the log alone tells it. */
+export type RoomMemory = Readonly<Pick<RelayRoom, "submissions" | "textHistory" | "groupBase">>;
 
 /** A change that is on its way into the group counts as the room's own: nobody knows after a kill whether the group has it. */
-export const findToldTexts = ({ submissions, textHistory, groupBase, sharing }: RelayRoom): ToldTexts => ({
-  submissions: new Set(submissions.values()),
-  history: textHistory,
-  base: groupBase === undefined ? sharing?.changeBase : groupBase,
-});
+export const readMemory = ({
+  submissions,
+  textHistory,
+  sharing,
+  groupBase = sharing?.changeBase,
+}: RelayRoom): RoomMemory => ({ submissions: new Map(submissions), textHistory, groupBase });
 
 /** Whether there is anything that `told` lacks. */
-export const hasNewTexts = (
-  { submissions, history, base }: ToldTexts,
-  told: ToldTexts | undefined,
+export const hasNewMemory = (
+  { submissions, textHistory, groupBase }: RoomMemory,
+  told: RoomMemory | undefined,
 ): boolean =>
-  history !== told?.history ||
-  base !== told.base ||
-  [...submissions].some((submission) => !told.submissions.has(submission));
+  textHistory !== told?.textHistory ||
+  groupBase !== told.groupBase ||
+  [...submissions].some(([clientId, submission]) => told.submissions.get(clientId) !== submission);
 
 /** The room's submissions and the steps of its texts as JSON, without those that the log has told before. */
-export function encodeTexts(room: RelayRoom, told?: ToldTexts): string {
-  const { base } = findToldTexts(room);
+export function encodeTexts(room: RelayRoom, told?: RoomMemory): string {
+  const { groupBase } = readMemory(room);
   const noted: NotedTexts = {
     ...(!told && { isWhole: true }),
     submissions: Array.from(room.submissions, ([clientId, submission]) =>
-      told?.submissions.has(submission) ? clientId : describe(clientId, submission, room),
+      told?.submissions.get(clientId) === submission ? clientId : describe(clientId, submission, room),
     ),
-    ...describeHistory(room.textHistory, told?.history),
-    ...(base !== told?.base && { base: describeBase(room, base) }),
+    ...describeHistory(room.textHistory, told?.textHistory),
+    ...(groupBase !== told?.groupBase && { base: describeBase(room, groupBase) }),
   };
   return JSON.stringify(noted);
 }
@@ -190,13 +186,6 @@ function describe(
   ];
 }
 
-/** What the log tells up to one of its lines. */
-export interface ReadTexts {
-  submissions: ReadonlyMap<string, ClientSubmission>;
-  textHistory: TextHistory;
-  groupBase?: RelayRoom["groupBase"];
-}
-
 /** A room as it is stored. */
 interface NotedRoom {
   document?: unknown;
@@ -208,10 +197,10 @@ interface NotedRoom {
  * was known.
  */
 export function followNotedTexts(
-  told: ReadTexts | undefined,
+  told: RoomMemory | undefined,
   noted: unknown,
   { document, autoDeletedNotes }: NotedRoom,
-): ReadTexts | undefined {
+): RoomMemory | undefined {
   if (noted === undefined) return told;
   try {
     const { isWhole, submissions, since, texts, steps, base } = noted as NotedTexts;
@@ -292,12 +281,9 @@ function readSubmission(
 }
 
 /** What a room that was stored with this document knows, from what the log has told. */
-export function readNotedTexts(
-  told: unknown,
-  document: LiveDocument,
-): Pick<RelayRoom, "submissions" | "textHistory" | "groupBase"> {
+export function readNotedTexts(told: unknown, document: LiveDocument): RoomMemory {
   if (!isRecord(told)) return { submissions: new Map(), textHistory: createTextHistory(document) };
-  const { submissions, textHistory, groupBase } = told as unknown as ReadTexts;
+  const { submissions, textHistory, groupBase } = told as unknown as RoomMemory;
   // Once they are all read: a burst of letters tells thousands.
   const sound = [...submissions].filter(([, submission]) => isValidLiveDocument(submission.document));
   return { submissions: new Map(sound), textHistory, groupBase };

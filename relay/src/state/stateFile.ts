@@ -13,7 +13,7 @@ import {
 import { applyDifference, isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
 import type { RelayRoom } from "../model/room.js";
 import { beginLog, readChanges, settleLog } from "./changeLog.js";
-import { followNotedTexts, type ReadTexts } from "./notedSubmissions.js";
+import { followNotedTexts, type RoomMemory } from "./notedSubmissions.js";
 import {
   encodeRoom,
   findStorableDocument,
@@ -152,7 +152,7 @@ function applyChanges(
     const earlier = changed.get(change.code);
     const room = followChange(earlier, change);
     if (!room) continue;
-    const told = earlier?.notedTexts as ReadTexts | undefined;
+    const told = earlier?.notedTexts as RoomMemory | undefined;
     changed.set(change.code, {
       ...room,
       groupChanges: addGroupChanges(earlier?.groupChanges, change),

@@ -125,10 +125,10 @@ export class ApplicationWindows {
     return this.#reveal(window);
   }
 
-  /** Brings the live note to the front, opening it when there is none. */
+  /** Brings the live note to the front. A new one comes by itself when there is something to see. */
   async showLiveNote(): Promise<boolean> {
-    const window = this.#liveNote ?? this.createWindow();
-    await window.reveal();
+    if (this.#liveNote) await this.#liveNote.reveal();
+    else this.createWindow();
     return true;
   }
 

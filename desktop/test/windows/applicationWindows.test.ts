@@ -1,9 +1,9 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { ApplicationWindows } from "../../src/windows/applicationWindows.js";
-import { createFakeShell } from "../support/fakeShell.js";
+import { createFakeShell, FakeWindow } from "../support/fakeShell.js";
 
 test("a pin board that goes before it has appeared doesn't change where the next one stands", async () => {
   const folder = await temporaryFolder();
@@ -44,4 +44,15 @@ test("a window that is opened while the application ends is asked to finish as w
   windows.createWindow().on("closing", () => windows.createPinBoardWindow());
   await windows.close();
   expect(opened.map(({ destroyed }) => destroyed)).toEqual([true, true]);
+});
+
+test("a new live note isn't brought to the front before it has something to show", async () => {
+  const { shell } = createFakeShell();
+  shell.userData = "/nowhere";
+  const windows = new ApplicationWindows({ shell, pages: { packagedEntryPath: "/pages/index.html" } });
+  const reveal = vi.spyOn(FakeWindow.prototype, "reveal");
+  await windows.showLiveNote();
+  expect(reveal).not.toHaveBeenCalled();
+  await windows.showLiveNote();
+  expect(reveal).toHaveBeenCalledOnce();
 });

@@ -1,4 +1,5 @@
 import {
+  addsContent,
   appendEditHistoryEntry,
   caretAt,
   composeRuns,
@@ -23,6 +24,9 @@ import {
  * Changes of either kind that can be taken back one by one. Older ones are joined: undoing everything leads to the start.
  */
 const MAX_STEPS = 100;
+
+/** Letters that others may have typed anew by chance; more of them have come back. */
+const MAX_CHANCE_MATCH = 2;
 
 /** What a later text of the note has of one that a change led to. To compare the two wouldn't tell equal letters apart. */
 interface LeftText {
@@ -77,7 +81,7 @@ export type UndoableChanges = "drawing" | "recorded";
 export interface HistoryStep {
   history: NoteHistory;
   /**
-   * The note after it, behind those by way of which it comes about. From each to the next one piece of text comes, so whoever
+   * The note after it, behind those by way of which it comes about; none where it stays as it is. From each to the next one piece of text comes, so whoever
    * compares them finds others' words where they are.
    */
   notes: readonly NuvrelNote[];
@@ -169,7 +173,11 @@ export function undoChange(
     const steps = takeBack(change, note);
     const { note: changed, kept } = steps.at(-1)!;
     own = followNewest(own, change.before, changed, kept);
-    if (hasSameContent(changed, note)) continue;
+    if (hasSameContent(changed, note)) {
+      if (!isTextBack(change, note)) continue;
+      // The user has what he wants. To take back the change before it would be one too many.
+      return { history: { ...history, own, others }, notes: [], selection: null };
+    }
     const takenBack: UndoneChange = "kind" in change ? change : { ...change, kind: "others" };
     const undone = [...history.undone, { ...placeChange(takenBack, changed, note), left: leaveAll(changed) }];
     return {
@@ -189,12 +197,20 @@ function takeBack(
   current: NuvrelNote,
 ): RepeatedNoteChange[] {
   const { prefix, nextEnd } = textEditSpan(localAfter.text, before.text);
+  if (isTextBack({ before, localAfter }, current))
+    return [repeat({ ...before, drawings: localAfter.drawings, color: localAfter.color }, before, current)];
   const place = othersAt && localAfter.text !== current.text ? findPlace(othersAt, before) : 0;
   if (place <= prefix || nextEnd < place) return [repeat(localAfter, before, current, left, selectionAfter)];
   const start = leaveOut(before, place, nextEnd);
   const first = repeat(localAfter, start, current, left, selectionAfter, true);
   if (place === nextEnd) return [first];
   return [first, repeat(start, before, first.note, { text: first.note.text, runs: first.kept })];
+}
+
+/** Whether others have brought back what was deleted: a group leaves a note whole that one clears while another writes in it. */
+function isTextBack({ before, localAfter }: EditHistoryEntry, current: NuvrelNote): boolean {
+  const { prefix, nextEnd } = textEditSpan(localAfter.text, before.text);
+  return nextEnd - prefix > MAX_CHANCE_MATCH && !addsContent({ ...before, drawings: [] }, [current]);
 }
 
 const findPlace = ({ text, offset }: TextPlace, note: NuvrelNote): number =>

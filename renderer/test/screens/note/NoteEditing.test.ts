@@ -70,6 +70,18 @@ it.each([
   },
 );
 
+it("a cleared text that others have brought back isn't there twice after an undo", () => {
+  for (const drawings of [[], [line("line")]]) {
+    const opened = openEditing({ drawings });
+    opened.change(write(0, "Milk and honey"));
+    const { note } = opened;
+    opened.change(clearNote);
+    opened.receive(() => write(4, ", tea")({ ...note, drawings: [] }));
+    opened.editing.undo();
+    expect(opened.note).toMatchObject({ text: "Milk, tea and honey", drawings });
+  }
+});
+
 it.each([
   { others: "replace the same word", change: write(4, "soy", 4), typed: write(4, "t", 4), both: "Buy soy t" },
   { others: "write elsewhere", change: write(0, "Anna: "), typed: write(8, "!"), both: "Anna: Buy milk!" },

@@ -1,4 +1,4 @@
-import { dropOldest, IS_IN_HISTORY, type RelayMessage } from "@vantorel/protocol";
+import { IS_IN_HISTORY, type RelayMessage } from "@vantorel/protocol";
 import { followNoteIds, rememberOwnIds } from "../group/followNoteIds.js";
 import { BOARD_IS_FULL, reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
@@ -9,8 +9,8 @@ import { describeDocument } from "../rooms/describeRoom.js";
 import { findShownHistory, isTooLarge } from "../rooms/messageSpace.js";
 import type { ClientRequest, MessageOf } from "./clientRequest.js";
 
-/** More than the windows and phones of one group. */
-const MAX_SUBMISSIONS = 16;
+/** A computer has two windows. Who comes under ever new ids leaves no more behind, which each pause would write to the disk. */
+const MAX_CLIENTS_OF_DEVICE = 2;
 
 /** Takes a submitted document into the room. Nothing waits in here, so nobody sees half of it. */
 export function updateDocument(
@@ -88,8 +88,9 @@ function rememberSubmission(
   connection: RoomConnection,
   submission: Submission,
 ): void {
-  const { clientId } = connection.peer;
-  submissions.delete(clientId);
-  submissions.set(clientId, { ...submission, deviceId: connection.deviceId, connection });
-  dropOldest(submissions, MAX_SUBMISSIONS);
+  const { deviceId, peer } = connection;
+  submissions.delete(peer.clientId);
+  submissions.set(peer.clientId, { ...submission, deviceId, connection });
+  const ofDevice = [...submissions.keys()].filter((id) => submissions.get(id)?.deviceId === deviceId);
+  for (const clientId of ofDevice.slice(0, -MAX_CLIENTS_OF_DEVICE)) submissions.delete(clientId);
 }

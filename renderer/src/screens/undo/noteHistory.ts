@@ -289,7 +289,7 @@ function findLastDrawing(note: NuvrelNote): OwnChange | undefined {
 
 /** The current note with what led from one state to another done in it, whatever else has changed since. */
 export const repeatChange = (from: NuvrelNote, to: NuvrelNote, current: NuvrelNote): NuvrelNote =>
-  repeat(from, to, current).note;
+  takeBack({ before: to, localAfter: from }, current).at(-1)!.note;
 
 function repeat(
   from: NuvrelNote,

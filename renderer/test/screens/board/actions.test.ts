@@ -256,13 +256,15 @@ test("after all pins were deleted nothing can be taken back", () => {
   expect(board.getState().positions.size).toBe(0);
 });
 
-test("what others write in the open pin is joined with what is written here", () => {
+test("what others write in the open pin is joined with what is written here, and stays when that is taken back", () => {
   const { board, room } = open("first, last");
   const [pin] = room.document.pins as [NuvrelNote];
   // The change that is made here began before the other one arrived.
   room.document = { ...room.document, pins: [{ ...pin, text: `phone ${pin.text}` }] };
   writeInPin(board, { ...pin, text: `${pin.text} desk`, updatedAt: 2000 }, pin);
   expect(room.document.pins[0]!.text).toBe("phone first, last desk");
+  undoBoardChange(board);
+  expect(room.document.pins[0]!.text).toBe("phone first, last");
 });
 
 test("what was written in a pin that somebody deletes meanwhile is in the history, once", () => {

@@ -278,12 +278,14 @@ export function writeInPin(
   const id = board.idOf(note.id);
   if (id !== note.id) return writeInPin(board, { ...note, id }, { ...previous, id }, isContinued);
   const before = board.layout;
+  // With what others have done since `previous`: that isn't taken back with what was written here.
+  const current = board.findPin(id) ?? previous;
   const written = replaceEditedPin(board, note, previous);
   if (!written && !board.findPin(id))
     changeDeletedNote(board.host, id, (deleted) => joinChange(note, previous, { ...deleted, id }));
   if (!written || written === previous) return written;
   if (!isContinued || !extendStep(board, written))
-    pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [previous, written] }]]));
+    pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [current, written] }]]));
   return written;
 }
 

@@ -20,10 +20,13 @@ import {
   discardAssetWriting,
   type StoredAsset,
 } from "../assets/writing.js";
-import { AssetHttpError } from "../model/assets.js";
+import { AssetHttpError, findAssetRefusal } from "../model/assets.js";
 
 /** After that long without a chunk, nobody goes on with a resumable upload any more. */
 export const SECURE_ASSET_RESUME_TTL_MS = 10 * 60_000;
+/** One that would take longer at its speed gives way where others need its space: it may only have been announced. */
+const LONGEST_UPLOAD_MS = 24 * 60 * 60_000;
+const BEGUN_WITHIN_MS = 60_000;
 const MAX_UPLOADS_PER_CONNECTION = 2;
 /** Uploads that a device's former connections have left, each with its file: those of two windows. */
 const MAX_LEFT_UPLOADS = 2 * MAX_UPLOADS_PER_CONNECTION;
@@ -60,6 +63,7 @@ export interface SecureAssetUpload {
    */
   holder: ConnectionUploads | null;
   nextIndex: number;
+  readonly startedAt: number;
   /** Takes no more chunks: it is being stored or was given up. */
   closed: boolean;
   /** Resolves when nothing is left of it; set once somebody ends it. */
@@ -108,6 +112,7 @@ export async function beginSecureAssetUpload(
     steps: new SerialQueue(),
     holder: uploads,
     nextIndex: 0,
+    startedAt: state.store.now(),
     closed: false,
     lastTouchedAt: state.store.now(),
   };
@@ -144,19 +149,37 @@ const describeUpload = (message: AssetUploadStartMessage): AssetTransferDescript
   chunkCount: message.chunkCount,
 });
 
-async function openUpload(
-  { store }: AssetUploads,
-  roomCode: string,
-  upload: SecureAssetUpload,
-): Promise<void> {
+async function openUpload(state: AssetUploads, roomCode: string, upload: SecureAssetUpload): Promise<void> {
   const { descriptor } = upload;
   try {
-    upload.reservation = await reserveAssetSpace(store, roomCode, descriptor.assetId, descriptor.byteLength);
-    upload.writing = await beginAssetWriting(store, { ...descriptor, roomCode }, WRITER);
+    upload.reservation = await reserveUploadSpace(state, roomCode, descriptor);
+    upload.writing = await beginAssetWriting(state.store, { ...descriptor, roomCode }, WRITER);
   } catch (error) {
     upload.closed = true;
     throw error;
   }
+}
+
+async function reserveUploadSpace(
+  state: AssetUploads,
+  roomCode: string,
+  { assetId, byteLength }: AssetTransferDescriptor,
+): Promise<AssetQuotaReservation> {
+  const reserve = () => reserveAssetSpace(state.store, roomCode, assetId, byteLength);
+  try {
+    return await reserve();
+  } catch (error) {
+    const stuck = [...state.secureAssetLocks.values()].filter((upload) => isStuck(upload, state.store.now()));
+    if (findAssetRefusal(error)?.status !== 507 || stuck.length === 0) throw error;
+    await Promise.all(stuck.map((upload) => abandonSecureAssetUpload(state, upload)));
+    return reserve();
+  }
+}
+
+function isStuck({ descriptor, nextIndex, startedAt }: SecureAssetUpload, now: number): boolean {
+  const elapsedMs = now - startedAt;
+  const restMs = (elapsedMs / (nextIndex + 1)) * (descriptor.chunkCount - nextIndex);
+  return elapsedMs >= BEGUN_WITHIN_MS && restMs > LONGEST_UPLOAD_MS;
 }
 
 /**

@@ -2,7 +2,7 @@ import { link, readdir, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { realFileSystem } from "@vantorel/files";
-import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
+import { countAssetChunks, SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -387,6 +387,17 @@ test("a device that comes and goes leaves no more than a few uploads behind", as
     client = new AssetClient(relay, room);
   }
   expect((await listOpenFiles(folder.path)).length).toBeLessThan(7);
+});
+
+test("who announces a large file and hardly sends any of it keeps nobody else from sending", async () => {
+  await start({ maxRoomAssetBytes: 100_000_000 });
+  const large = { byteLength: 99_999_000, chunkCount: countAssetChunks(99_999_000) };
+  await client.start("t", TEXT, large);
+  const other = new AssetClient(relay, room, "other");
+  const content = createContent(2 * CHUNK);
+  await expect(other.upload("t", content, { assetId: "new" })).rejects.toThrow("storage limit");
+  now += 60_000;
+  expect(await other.upload("t", content, { assetId: "new" })).toMatchObject({ created: true });
 });
 
 test("an upload that nobody goes on with is given up after ten minutes", async () => {

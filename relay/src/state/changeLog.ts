@@ -241,7 +241,6 @@ function describeChange(room: RelayRoom, present: KnownRoom, known: KnownRoom | 
   );
   const hasTexts = changed.length > 0 || hasNewMemory(present.told, known?.told);
   if (!hasTexts && groupChanges.length === 0) return [];
-  if (known) changed.push(["since", String(known.notes.document.version)]);
   return writeLine(room, changed, groupChanges, hasTexts ? encodeTexts(room, known?.told) : undefined);
 }
 
@@ -333,17 +332,22 @@ async function syncLog(path: string, files: FileSystem): Promise<boolean> {
   return true;
 }
 
-/** The changes noted since the state file got this text, oldest first; each holds some members of a room. */
-export async function readChanges(stateFile: string, stateText: string): Promise<Record<string, unknown>[]> {
+/**
+ * The changes noted since the state file got this text, oldest first; each holds some members of a room. Null for a line that was
+ * torn, or of which a power cut has taken a part: that leaves a hole, whatever came after it.
+ */
+export async function readChanges(
+  stateFile: string,
+  stateText: string,
+): Promise<(Record<string, unknown> | null)[]> {
   const text = await readFile(changeLogPath(stateFile, stateText), "utf8").catch(() => "");
-  const changes = [];
-  for (const line of text.split("\n")) {
+  const lines = text.split("\n").filter((line) => line !== "");
+  return lines.map((line) => {
     try {
       const change: unknown = JSON.parse(line);
-      if (isRecord(change)) changes.push(change);
+      return isRecord(change) ? change : null;
     } catch {
-      // Torn when the process ended, or empty.
+      return null;
     }
-  }
-  return changes;
+  });
 }

@@ -141,22 +141,35 @@ function parseRelayState(text: string): RelayState {
   return { version, rooms };
 }
 
-/** The rooms with the changes noted after them. A document that can't be read stays as it was stored. */
+/**
+ * The rooms with the changes noted after them. A line goes on from the one before: where that is lost, a room stays as it was until
+ * a line tells everything. A document that can't be read stays as it was stored.
+ */
 function applyChanges(
   rooms: readonly StoredRoom[],
-  changes: readonly Record<string, unknown>[],
+  changes: readonly (Record<string, unknown> | null)[],
 ): StoredRoom[] {
   const stored = new Map<unknown, StoredRoom>(rooms.map((room) => [room.code, room]));
   const changed = new Map<unknown, Record<string, unknown>>(stored);
+  const followed = new Set<unknown>(stored.keys());
   for (const change of changes) {
-    const earlier = changed.get(change.code);
-    const room = followChange(earlier, change);
-    if (!room) continue;
+    if (change === null) {
+      followed.clear();
+      continue;
+    }
+    const { code, notedTexts } = change;
+    if (isRecord(notedTexts) && notedTexts.isWhole) followed.add(code);
+    const earlier = changed.get(code);
+    const room = followed.has(code) ? followChange(earlier, change) : undefined;
+    if (!room) {
+      followed.delete(code);
+      continue;
+    }
     const told = earlier?.notedTexts as RoomMemory | undefined;
-    changed.set(change.code, {
+    changed.set(code, {
       ...room,
       groupChanges: addGroupChanges(earlier?.groupChanges, change),
-      notedTexts: followNotedTexts(told, change.notedTexts, room),
+      notedTexts: followNotedTexts(told, notedTexts, room),
     });
   }
   return [...changed].flatMap(
@@ -166,17 +179,12 @@ function applyChanges(
   );
 }
 
-/**
- * The room after one more line; undefined where the line goes on from one that a power cut has taken. Then the room stays as it was
- * until a line tells everything.
- */
+/** The room after one more line; undefined where the line makes no sense. */
 function followChange(
   earlier: Record<string, unknown> = {},
-  { since, notes, ...members }: Record<string, unknown>,
+  { notes, ...members }: Record<string, unknown>,
 ): Record<string, unknown> | undefined {
-  if (since === undefined) return { ...earlier, ...members };
   const { document, autoDeletedNotes } = earlier;
-  if (!isRecord(document) || document.version !== since) return undefined;
   try {
     const changed = notes ? applyDifference({ document, autoDeletedNotes }, notes) : {};
     return { ...earlier, ...members, ...(changed as object) };

@@ -253,12 +253,15 @@ test("wherever a power cut ends the log, or takes a line out of it, the room is 
     { drawings: [drawStroke("stroke", 3)] },
     { text: "Milk" },
     {},
+    {},
+    { text: "Milk!" },
   ];
   for (const [index, more] of changes.entries()) {
     const next = { ...room.document.live, ...more };
     const pins = index > 2 ? [{ ...live, id: "pin", text: "Eggs" }] : [];
-    const version = room.document.version + 1;
-    const history = index > 3 ? [historyEntry("entry", 1)] : [];
+    // The history may change alone.
+    const version = room.document.version + (index === 5 ? 0 : 1);
+    const history = ["entry", "other"].slice(0, Math.max(0, index - 3)).map((id) => historyEntry(id, 1));
     Object.assign(room, {
       document: { ...room.document, live: next, active: next, pins, version },
       autoDeletedNotes: history,

@@ -29,7 +29,7 @@ export async function createGroupSyncBridge(
   callbacks: GroupSyncBridgeCallbacks,
 ): Promise<GroupSyncBridge> {
   const { log, onBase } = callbacks;
-  const files = new CheckpointFiles(options.stateFile, parts.fileSystem, log);
+  const files = new CheckpointFiles(options.stateFile, parts.fileSystem, log, () => onBase(null));
   const sandbox = createSandboxPolicy(files, options, localDeviceId);
   const now = parts.now ?? Date.now;
   const opened = await openCheckpoint({ files, options, room, localDeviceId, sandbox, onBase, now });

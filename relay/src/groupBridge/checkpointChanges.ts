@@ -1,49 +1,60 @@
-import { deepCopy, isRecord } from "@vantorel/protocol";
-import { createOperations, type GroupStateDeltaOperation } from "@vantorel/protocol/group";
+import { applyDifference, type Difference, findDifference, NO_DIFFERENCE } from "@vantorel/protocol";
+import type { GroupDocumentReplicaState, GroupStateDeltaOperation } from "@vantorel/protocol/group";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
+import { takeFormerSteps } from "./formerLog.js";
+
+/** How a document differs from the one of that name. Earlier versions told the steps from one checkpoint to the next. */
+type NotedChange = readonly [before: string, change: Difference | GroupStateDeltaOperation[]];
 
 /**
- * Names a state by its group and by how many writes it knows. Each change knows at least one more, and a computer has one
- * state after the other.
+ * Names a document by its group and by how many writes it knows. Each change knows at least one more, and a computer has one
+ * after the other.
  */
-function nameState({ state: { document } }: GroupSyncCheckpoint): string {
-  const writes = Object.values(document.clock).reduce((sum, count) => sum + count, 0);
-  return `${writes} ${document.groupId}`;
+function nameDocument({ clock, groupId }: GroupDocumentReplicaState): string {
+  const writes = Object.values(clock).reduce((sum, count) => sum + count, 0);
+  return `${writes} ${groupId}`;
 }
 
-/** The way from one checkpoint to the next as JSON, with the state that it begins with; null when more than the notes are different. */
+const withDocument = (
+  { state, ...checkpoint }: GroupSyncCheckpoint,
+  document: GroupDocumentReplicaState,
+): GroupSyncCheckpoint => ({ ...checkpoint, state: { ...state, document } });
+
+/** What is new in the notes of the next checkpoint, as JSON; null when more than the notes are different. */
 export function describeChange(before: GroupSyncCheckpoint, after: GroupSyncCheckpoint): string | null {
-  const steps = createOperations(before, after);
-  const isInDocument = ({ path }: GroupStateDeltaOperation) =>
-    path[0] === "state" && path[1] === "document" && path.length > 2;
-  return steps?.every(isInDocument) ? JSON.stringify([nameState(before), steps]) : null;
+  const { document } = before.state;
+  if (findDifference(before, withDocument(after, document))) return null;
+  const change = findDifference(document, after.state.document) ?? NO_DIFFERENCE;
+  return JSON.stringify([nameDocument(document), change] satisfies NotedChange);
 }
 
-/** The checkpoint with the changes that were noted since it was written. Earlier ones, which it has already, mean nothing. */
+/**
+ * The checkpoint with the changes that were noted since it was written. Earlier ones, which it has already, mean nothing. It is
+ * whole unless there was one that doesn't lead to a sound checkpoint: then it ends before that.
+ */
 export function takeInChanges(
   checkpoint: GroupSyncCheckpoint,
   changes: readonly string[],
-): GroupSyncCheckpoint {
-  if (changes.length === 0) return checkpoint;
-  const next = deepCopy(checkpoint);
+): { checkpoint: GroupSyncCheckpoint; isWhole: boolean } {
+  const taken = [checkpoint];
   try {
     for (const text of changes) {
-      const [before, steps] = JSON.parse(text) as [string, GroupStateDeltaOperation[]];
-      if (before === nameState(next)) for (const step of steps) takeStep(next, step);
+      const last = taken.at(-1)!;
+      const [before, change] = JSON.parse(text) as NotedChange;
+      if (before === nameDocument(last.state.document)) taken.push(takeIn(last, change));
     }
   } catch {
-    return checkpoint;
+    return { checkpoint: findSound(taken), isWhole: false };
   }
-  return isGroupSyncCheckpoint(next) ? next : checkpoint;
+  const sound = findSound(taken);
+  return { checkpoint: sound, isWhole: sound === taken.at(-1) };
 }
 
-export function takeStep(checkpoint: unknown, step: GroupStateDeltaOperation): void {
-  const name = step.path.at(-1)!;
-  let parent = checkpoint;
-  for (const member of step.path.slice(0, -1))
-    parent = isRecord(parent) && Object.hasOwn(parent, member) ? parent[member] : undefined;
-  if (!isRecord(parent)) throw new Error("The change belongs to another checkpoint.");
-  // Members without a value aren't written.
-  if (step.op === "delete" || step.value === undefined) delete parent[name];
-  else parent[name] = step.value;
+const findSound = (taken: readonly GroupSyncCheckpoint[]): GroupSyncCheckpoint =>
+  taken.findLast(isGroupSyncCheckpoint) ?? taken[0]!;
+
+function takeIn(checkpoint: GroupSyncCheckpoint, change: NotedChange[1]): GroupSyncCheckpoint {
+  if (Array.isArray(change)) return takeFormerSteps(checkpoint, change) as GroupSyncCheckpoint;
+  const { document } = checkpoint.state;
+  return withDocument(checkpoint, applyDifference(document, change) as GroupDocumentReplicaState);
 }

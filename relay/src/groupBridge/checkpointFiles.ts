@@ -38,6 +38,8 @@ export class CheckpointFiles {
     readonly path: string,
     readonly fileSystem: FileSystem = realFileSystem,
     readonly log?: GroupLog,
+    /** The log tells changes that the checkpoint can't take in: the room may have what the group lacks. */
+    readonly onGap = () => {},
   ) {}
 
   /** The parsed content; null when there is no file. */
@@ -46,7 +48,9 @@ export class CheckpointFiles {
     if (!text || ending !== "") return text && JSON.parse(text.toString());
     const value = await readFormerLog(this.path, text, this.fileSystem);
     if (!isGroupSyncCheckpoint(value)) return value;
-    this.#known = forgetClearedTexts(takeInChanges(value, this.log?.changes ?? []));
+    const { checkpoint, isWhole } = takeInChanges(value, this.log?.changes ?? []);
+    if (!isWhole) this.onGap();
+    this.#known = forgetClearedTexts(checkpoint);
     return this.#known;
   }
 

@@ -1,8 +1,9 @@
 import { changeLogPath, type FileSystem } from "@vantorel/files";
-import { createOperations, renameGroupControlMember } from "@vantorel/protocol/group";
+import { renameGroupControlMember } from "@vantorel/protocol/group";
 import { expect, test } from "vitest";
 import { MemoryDisk } from "../../../testing/test/people/memoryDisk.js";
 import type { GroupSyncCheckpoint } from "../../src/groupBridge/checkpoint.js";
+import { describeChange } from "../../src/groupBridge/checkpointChanges.js";
 import { CheckpointFiles } from "../../src/groupBridge/checkpointFiles.js";
 import { createRoomCheckpoint } from "../../src/groupBridge/migrateRoom.js";
 import type { GroupLog } from "../../src/model/group.js";
@@ -149,13 +150,38 @@ test("whoever goes on typing while a slow disk is busy doesn't have the checkpoi
   expect(writes).toBe(2);
 });
 
+/** A change to `write(first, 10)` as earlier versions told it. */
+const FORMER_STEPS = [
+  { op: "set", path: ["state", "document", "clock", "pc"], value: 10 },
+  { op: "set", path: ["state", "document", "documentVersion"], value: 10 },
+];
+
+test("of what the log tells, all before a change that makes no sense is taken in, and the room hears of the gap", async () => {
+  const { fileSystem } = new MemoryDisk();
+  await new CheckpointFiles(PATH, fileSystem).write(first);
+  const [ten, eleven, twelve] = [write(first, 10), write(first, 11), write(first, 12)];
+  const tell = (before: GroupSyncCheckpoint, after: GroupSyncCheckpoint) => describeChange(before, after)!;
+  const [name] = JSON.parse(tell(first, ten));
+  const changes = [JSON.stringify([name, FORMER_STEPS]), tell(ten, eleven), tell(eleven, twelve)];
+  const senseless = tell(eleven, write(first, -12));
+  for (const [log, expected, gaps] of [
+    [changes, twelve, 0],
+    [changes.with(2, senseless), eleven, 1],
+    [changes.with(1, "{"), ten, 1],
+  ] as const) {
+    let heard = 0;
+    const files = new CheckpointFiles(PATH, fileSystem, createLog(log), () => heard++);
+    expect(await files.read()).toEqual(expected);
+    expect(heard).toBe(gaps);
+  }
+});
+
 test("what an earlier version left in a log of its own is there, and the computer goes on under another name", async () => {
   const { fileSystem } = new MemoryDisk();
   const text = JSON.stringify(first);
-  const steps = createOperations(first, write(first, 10));
   for (const [path, content] of [
     [PATH, text],
-    [changeLogPath(PATH, text), `"start"\n${JSON.stringify(steps)}\n[{"op":`],
+    [changeLogPath(PATH, text), `"start"\n${JSON.stringify(FORMER_STEPS)}\n[{"op":`],
   ] as const)
     await (await fileSystem.open(path, "wx")).writeFile(content);
   const files = new CheckpointFiles(PATH, fileSystem, createLog());

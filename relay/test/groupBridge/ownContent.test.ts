@@ -48,6 +48,21 @@ test("what is written while the group is closed outlives a restart and joins wha
   });
 });
 
+test("where the group can't read what the log tells of it, it gets the words anew from the room", async () => {
+  const [one, two] = await startPair();
+  await one.type("Eggs");
+  await one.type(" and salt");
+  await one.startRelay();
+  two.network.setOnline(two.deviceId, false);
+  one.room.groupChanges = one.room.groupChanges.with(-1, "{");
+  await one.openGroup();
+  two.network.setOnline(two.deviceId, true);
+  await vi.waitFor(() => {
+    for (const { pins, room } of [one, two])
+      expect([room.document.live.text, pins]).toEqual(["Eggs and salt", ["Milk"]]);
+  });
+});
+
 const failures: [code: string, told: string][] = [
   ["ENOSPC", "Storage is full. Free some space and keep Vantorel open, or your latest changes will be lost."],
   ["EBUSY", "Your changes can't be saved for your other computers at the moment. Your data was kept."],

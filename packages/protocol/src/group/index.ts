@@ -38,7 +38,7 @@ export {
   isGroupStateDeltaSnapshot,
 } from "./delta/json.js";
 export {
-  createOperations,
+  applyOperations,
   GROUP_STATE_DELTA_MAX_BYTES,
   GROUP_STATE_DELTA_MAX_OPS,
   type GroupStateDeltaOperation,

@@ -7,7 +7,8 @@ type TextDifference = readonly [start: number, end: number, text: string];
 
 /**
  * What one JSON value has differently from another, itself JSON:
- * - of a record or a list, the members that differ, null for one that is gone from a record;
+ * - of a record or a list, the members that differ, null for one that is gone from a record. A new one stands before the next
+ *   that is told, or else last: groups compare their states as texts;
  * - of a text, what stands in place of the known one from `start` to `end`; of a list the same, and the members that differ
  *   beside that;
  * - of anything else the new value, in a list of its own.
@@ -43,10 +44,14 @@ function findRecordDifference(known: Members, value: Members): Difference | unde
   const text = findDifference(known.text, value.text);
   const moved = isTextDifference(text) ? moveWithText(known, text) : known;
   const members: [string, Difference | null][] = [];
-  // To JSON, a member without a value is none.
+  let isNewBefore = false;
   for (const [name, member] of Object.entries(value)) {
-    const difference = name === "text" ? text : findDifference(getMember(moved, name), member);
-    if (difference && member !== undefined) members.push([name, difference]);
+    // To JSON, a member without a value is none.
+    if (member === undefined) continue;
+    const knownMember = getMember(moved, name);
+    const difference = name === "text" ? text : findDifference(knownMember, member);
+    if (difference || isNewBefore) members.push([name, difference ?? NO_DIFFERENCE]);
+    isNewBefore = knownMember === undefined;
   }
   for (const [name, member] of Object.entries(known))
     if (member !== undefined && getMember(value, name) === undefined) members.push([name, null]);
@@ -59,10 +64,11 @@ const getMember = (record: Members, name: string): unknown =>
 
 function findListDifference(known: readonly unknown[], value: readonly unknown[]): Difference | undefined {
   const shorter = Math.min(known.length, value.length);
+  const isSame = (one: unknown, other: unknown) => isSameItem(one, other, known.length === value.length);
   let start = 0;
-  while (start < shorter && isSameItem(known[start], value[start])) start++;
+  while (start < shorter && isSame(known[start], value[start])) start++;
   let kept = 0;
-  while (kept < shorter - start && isSameItem(known.at(-1 - kept), value.at(-1 - kept))) kept++;
+  while (kept < shorter - start && isSame(known.at(-1 - kept), value.at(-1 - kept))) kept++;
   const [end, valueEnd] = [known.length - kept, value.length - kept];
   const members: [number, Difference][] = [];
   const compare = (knownPlace: number, place: number) => {
@@ -76,10 +82,13 @@ function findListDifference(known: readonly unknown[], value: readonly unknown[]
   return members.length > 0 ? beside : undefined;
 }
 
-/** Notes, strokes and pictures have ids: while something changes in them, they stay what they are. */
-const isSameItem = (known: unknown, value: unknown): boolean =>
+/**
+ * Notes, strokes and pictures have ids: while something changes in them, they stay what they are. So do records without one, as
+ * the versions of a text, while they are as many as before.
+ */
+const isSameItem = (known: unknown, value: unknown, areAsMany: boolean): boolean =>
   known === value ||
-  (isRecord(known) && isRecord(value) && known.id !== undefined
+  (isRecord(known) && isRecord(value) && (areAsMany || known.id !== undefined)
     ? known.id === value.id
     : !findDifference(known, value));
 
@@ -102,13 +111,21 @@ function applyMembers(known: unknown, difference: unknown): unknown {
   if (!isRecord(difference) || typeof known !== "object" || known === null)
     throw new Error("This is the difference to something else.");
   const { text } = difference;
-  const members = new Map(
+  const members = new Map<string, unknown>(
     Object.entries(isRecord(known) && isTextDifference(text) ? moveWithText(known, text) : known),
   );
+  let added: [string, unknown][] = [];
+  const addedBefore = new Map<string, typeof added>();
   for (const [name, change] of changes)
     if (change === null) members.delete(name);
-    else members.set(name, applyDifference(members.get(name), change));
-  return Array.isArray(known) ? [...members.values()] : Object.fromEntries(members);
+    else if (members.has(name)) {
+      members.set(name, applyDifference(members.get(name), change));
+      if (added.length > 0) addedBefore.set(name, added);
+      added = [];
+    } else added.push([name, applyDifference(undefined, change)]);
+  if (Array.isArray(known)) return [...members.values()];
+  const placed = [...members].flatMap((member) => [...(addedBefore.get(member[0]) ?? []), member]);
+  return Object.fromEntries([...placed, ...added]);
 }
 
 const isTextDifference = (difference: unknown): difference is TextDifference =>

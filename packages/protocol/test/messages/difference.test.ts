@@ -24,6 +24,19 @@ test("a difference, sent as JSON, leads from one value to the other", () => {
   );
 });
 
+test("members of a sorted record stay sorted, so that its text is the same", () => {
+  const anySorted = fc
+    .dictionary(fc.constantFrom("1", "a", "b", "c", "d", "text"), fc.nat(1))
+    .map((members) => Object.fromEntries(Object.entries(members).sort(([a], [b]) => (a < b ? -1 : 1))));
+  fc.assert(
+    fc.property(anySorted, anySorted, (known, value) => {
+      const difference = copy(findDifference(known, value) ?? NO_DIFFERENCE);
+      expect(JSON.stringify(applyDifference(known, difference))).toBe(JSON.stringify(value));
+    }),
+    { numRuns: 1000 },
+  );
+});
+
 test("of something else it makes another value, or it fails: it never breaks", () => {
   fc.assert(
     fc.property(anyValue, anyValue, anyValue, (known, value, other) => {
@@ -62,6 +75,13 @@ test.each<[string, object, object]>([
   ["a new pin", [note({ id: "new", richText: undefined }), ...pins], [0, 0, [note({ id: "new" })], {}]],
 ])("it tells nothing but the change: %s", (_, value, difference) => {
   expect(copy(findDifference(pins, value))).toEqual(copy(difference));
+});
+
+test("of a text's next version it tells what is new in the text", () => {
+  const write = (counter: number, text: string) => [{ actor: "pc", counter, value: { text } }];
+  expect(findDifference(write(1, "Milk"), write(2, "Milk!"))).toEqual({
+    0: { counter: [2], value: { text: [4, 4, "!"] } },
+  });
 });
 
 test("what is the same stays the very same object", () => {

@@ -1,6 +1,5 @@
 import {
   type AutoDeletedNote,
-  composeRenames,
   createNoteFinder,
   type DocumentUpdateMessage,
   findNote,
@@ -24,7 +23,7 @@ interface MergingInput {
   message: DocumentUpdateMessage;
   last?: Submission;
   /** Ids by which the client knows notes and the group doesn't, each with the present one. */
-  ownIds?: NoteRenames;
+  ownIds: NoteRenames;
 }
 
 /**
@@ -38,7 +37,7 @@ export function followNoteIds(
   last: Submission | undefined,
 ): MergingInput {
   const { renames, ownIds } = findPresentIds(room, message, last);
-  if (renames.size === 0) return { room, message, last };
+  if (renames.size === 0) return { room, message, last, ownIds };
   const { document, baseDocument, deletedPinIds } = message;
   const present = (id: string) => renames.get(id) ?? id;
   const startedFrom = room.documentHistory.get(document.version);
@@ -58,10 +57,6 @@ export function followNoteIds(
     last: last && renameSubmission(last, renames),
   };
 }
-
-/** The submission as its client will go on with it, also where the next message no longer tells what its ids follow from. */
-export const rememberOwnIds = (submission: Submission, ownIds = NO_RENAMES): Submission =>
-  ownIds.size === 0 ? submission : { ...submission, renames: composeRenames(ownIds, submission.renames) };
 
 function findPresentIds(
   { document: current, documentHistory, deletedPinIds, protectedRestoredPins, sharing }: RelayRoom,

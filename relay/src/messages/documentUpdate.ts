@@ -1,5 +1,5 @@
-import { IS_IN_HISTORY, type RelayMessage } from "@vantorel/protocol";
-import { followNoteIds, rememberOwnIds } from "../group/followNoteIds.js";
+import { composeRenames, IS_IN_HISTORY, type RelayMessage } from "@vantorel/protocol";
+import { followNoteIds } from "../group/followNoteIds.js";
 import { BOARD_IS_FULL, reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
 import type { RelayRoom, RoomConnection } from "../model/room.js";
@@ -46,7 +46,9 @@ export function updateDocument(
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
 
   if (isTooLarge(room, document)) return BOARD_IS_FULL;
-  rememberSubmission(room, sender, rememberOwnIds(update.submission, input.ownIds));
+  // The client's next message may no longer tell what its ids follow from.
+  const renames = composeRenames(input.ownIds, update.submission.renames);
+  rememberSubmission(room, sender, { ...update.submission, renames });
   sender.lastSent = received.document;
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
   changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, update.texts);

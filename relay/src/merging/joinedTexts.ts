@@ -1,4 +1,5 @@
 import {
+  caretAt,
   compareWithin,
   createNoteFinder,
   type FindWritten,
@@ -23,6 +24,7 @@ import {
   Runs,
   type TextChange,
   type TextRun,
+  type TextSelection,
   writeLetters,
 } from "@vantorel/protocol";
 import type { StartedSubmission } from "./findBase.js";
@@ -55,6 +57,12 @@ export interface SettledSubmission {
   submission: Submission;
 }
 
+/** Where the client has said that its user writes. */
+export interface WritingPlace {
+  activeNoteId?: string;
+  selection?: TextSelection;
+}
+
 /** The letters of one note after the submission. */
 interface SettledLetters {
   ofRoom?: Letters;
@@ -74,6 +82,7 @@ export class JoinedTexts implements NoteJoins {
     readonly start: StartedSubmission,
     /** Who has written what is new. */
     readonly author: string,
+    readonly place?: WritingPlace,
   ) {}
 
   readonly joinDrawings = joinDrawings;
@@ -96,7 +105,7 @@ export class JoinedTexts implements NoteJoins {
       // Whoever is writing in a text that the timer has cleared has all of it back.
       const { runs } = this.#write(
         letters,
-        findTypedChanges(base, incoming, this.#findOwn(letters)),
+        findTypedChanges(base, incoming, this.#findOwn(letters, base, incoming)),
         present,
       );
       const ofClient = { ground: present.ground, runs, seen: findSeen(runs) };
@@ -109,7 +118,10 @@ export class JoinedTexts implements NoteJoins {
       this.#forgotten.add(base.id);
       return joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null;
     }
-    const joined = joinNoteTexts(notes, { kept: known.kept, findWritten: this.#findOwn(known.letters) });
+    const joined = joinNoteTexts(notes, {
+      kept: known.kept,
+      findWritten: this.#findOwn(known.letters, base, incoming),
+    });
     if (!joined) return null;
     const written = this.#write(known.letters, joined.changes, present);
     const ofClient = { ...written, ground: present.ground };
@@ -175,10 +187,17 @@ export class JoinedTexts implements NoteJoins {
     return this.start.current.version + 1;
   }
 
-  #findOwn =
-    (letters: Letters): FindWritten =>
-    (start, end) =>
-      findWritten(letters, (name) => isNameOf(this.author, name), start, end);
+  /** Where the client has written before, and where its caret was for what it has written now. */
+  #findOwn(letters: Letters, before: NuvrelNote, after: NuvrelNote): FindWritten {
+    const { activeNoteId, selection } = this.place ?? {};
+    const length = after.text.length - before.text.length;
+    const carets =
+      selection && activeNoteId === after.id && length > 0 ? [caretAt(selection.end - length)] : [];
+    return (start, end) => [
+      ...findWritten(letters, (name) => isNameOf(this.author, name), start, end),
+      ...carets,
+    ];
+  }
 
   /** A text after the client's changes. Its new letters have numbers that neither it nor the room's text has had. */
   #write(letters: Letters, changes: readonly TextChange[], present: Letters): Letters {
@@ -229,7 +248,7 @@ export class JoinedTexts implements NoteJoins {
     if (!after) return { ofClient: null };
     const present = before && findPresentLetters(textHistory, before);
     const ofRoom = present
-      ? this.#write(present, findTypedChanges(before, after, this.#findOwn(present)), present)
+      ? this.#write(present, findTypedChanges(before, after, this.#findOwn(present, before, after)), present)
       : beginLetters(this.#unknown, after);
     if (hasSameText(submitted, after))
       return { ofRoom, ofClient: baseLetters.originVersion === undefined ? undefined : ofRoom };

@@ -26,7 +26,7 @@ import { joinContinuedNotes } from "./continuedNotes.js";
 import { archiveUnseenContent } from "./deletedPins.js";
 import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.js";
 import { fitIntoRoom } from "./fitIntoRoom.js";
-import { JoinedTexts, type SettledSubmission } from "./joinedTexts.js";
+import { JoinedTexts, type SettledSubmission, type WritingPlace } from "./joinedTexts.js";
 import type { Submission } from "./submissions.js";
 import { ALONE, authorOf } from "./textHistory.js";
 
@@ -56,11 +56,12 @@ export function reduceDocumentUpdate(
   last: Submission | undefined,
   now: number,
   computer = ALONE,
+  place?: WritingPlace,
 ): DocumentUpdate | { refusal: string } {
   if (message.baseDocument && message.baseDocument.version > room.document.version)
     return { refusal: "Document base version is invalid." };
   const start = findBase(room, message, last);
-  const texts = new JoinedTexts(start, authorOf(computer, message.clientId));
+  const texts = new JoinedTexts(start, authorOf(computer, message.clientId), place);
   const sides = [start.current, start.submitted];
   const merged = startJoinedTimer(mergeSubmission(room, message, start, texts, now), sides, now);
   const settled = settleDocument(room, message, start, merged, texts, now);

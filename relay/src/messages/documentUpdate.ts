@@ -40,6 +40,7 @@ export function updateDocument(
     input.last,
     relay.options.now(),
     relay.options.computer,
+    sender.peer,
   );
   if ("refusal" in update) return update.refusal;
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;

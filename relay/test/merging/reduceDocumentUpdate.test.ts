@@ -1,4 +1,5 @@
 import {
+  caretAt,
   type DocumentUpdateMessage,
   findNewNoteId,
   type LiveDocument,
@@ -51,9 +52,10 @@ const roomOf = (document: LiveDocument, more: Partial<RoomDocumentState> = {}): 
 });
 
 type Sent = Partial<DocumentUpdateMessage> & { document: LiveDocument };
-const reduce = (room: MergingRoom, sent: Sent, last?: Submission) => {
+const reduce = (room: MergingRoom, sent: Sent, last?: Submission, caret?: number) => {
   const message = { type: "document:update", code: "123456", clientId: "me", ...sent } as const;
-  return reduceDocumentUpdate(room, message, last, NOW);
+  const selection = caret === undefined ? {} : { selection: caretAt(caret), activeNoteId: "live" };
+  return reduceDocumentUpdate(room, message, last, NOW, undefined, selection);
 };
 const accept = (...sent: Parameters<typeof reduce>): DocumentUpdate => {
   const update = reduce(...sent);
@@ -101,6 +103,25 @@ test("the second of two quick updates starts from the first, not from the room's
   const next = commit(room, first);
   const second = accept(next, { document: documentOf(note("live", "Mi"), []) }, first.submission);
   expect([second.document.live.text, textsOf(second.document)]).toEqual(["Mi", []]);
+});
+
+test("who breaks a line in front of one that somebody else has just begun writes in his own", () => {
+  let room = roomOf(documentOf(note("live", "List")));
+  const write = (clientId: string, text: string, version: number, last?: Submission, caret?: number) => {
+    const update = accept(
+      room,
+      { clientId, document: documentOf(note("live", text), [], { version }) },
+      last,
+      caret,
+    );
+    room = commit(room, update);
+    return update.submission;
+  };
+  const theirs = write("other", "List\n", 5);
+  const mine = write("me", "List\n\n", 6, undefined, 5);
+  write("other", "List\ntea", 5, theirs);
+  write("me", "List\nmilk\n", 6, mine);
+  expect(room.document.live.text).toBe("List\nmilk\ntea");
 });
 
 test("only a decision made after its restoration deletes a restored pin", () => {

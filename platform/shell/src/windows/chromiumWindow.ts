@@ -18,6 +18,19 @@ export interface Page {
 /** False when it holds its closing back. */
 const ASK_PAGE_TO_LEAVE = `dispatchEvent(new Event("beforeunload", { cancelable: true }))`;
 
+/** Gives a part of the picture of a page, both in Base64. The screen may have several pixels for one of the page. */
+const CUT_OUT = `async (picture, x, y, width, height) => {
+  const bytes = Uint8Array.from(atob(picture), (sign) => sign.charCodeAt(0));
+  const page = await createImageBitmap(new Blob([bytes]));
+  const [left, top, across, down] = [x, y, width, height].map((value) => Math.round(value * page.width / innerWidth));
+  const canvas = new OffscreenCanvas(across, down);
+  canvas.getContext("2d").drawImage(page, -left, -top);
+  const reader = new FileReader();
+  reader.readAsDataURL(await canvas.convertToBlob());
+  await new Promise((done) => { reader.onload = done; });
+  return reader.result.split(",")[1];
+}`;
+
 /** A page that crashes again this soon after its last crash would do so forever. */
 const CRASH_PAUSE_MS = 10_000;
 
@@ -192,10 +205,12 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   async capture({ x, y, width, height }: Rect): Promise<Uint8Array> {
-    const { data } = await this.#send<{ data: string }>("Page.captureScreenshot", {
-      clip: { x, y, width, height, scale: 1 },
-    });
-    return Buffer.from(data, "base64");
+    // The browser can take a part alone, but then shows just that in the window for a moment, and white around it.
+    const { data } = await this.#send<{ data: string }>("Page.captureScreenshot");
+    const part = await this.evaluate(
+      `(${CUT_OUT})(${JSON.stringify(data)}, ${x}, ${y}, ${width}, ${height})`,
+    );
+    return Buffer.from(String(part), "base64");
   }
 
   async evaluate(script: string): Promise<unknown> {

@@ -72,6 +72,23 @@ test("a window opens in its bounds, moves, keeps its minimum and returns from ma
   expect(window.bounds).toMatchObject({ width: 300, height: 200 });
 });
 
+test("a part of a page is copied as it stands", async () => {
+  const { window } = await openWindow();
+  await window.reveal();
+  await window.evaluate(`document.body.style = "height: 100vh; background: linear-gradient(90deg, red 50%, lime 50%)";
+    new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))`);
+  const picture = Buffer.from(await window.capture({ x: 232, y: 300, width: 20, height: 30 }));
+  const colours = await window.evaluate(`(async () => {
+    const bytes = Uint8Array.from(atob("${picture.toString("base64")}"), (sign) => sign.charCodeAt(0));
+    const picture = await createImageBitmap(new Blob([bytes]));
+    const canvas = new OffscreenCanvas(picture.width, picture.height).getContext("2d");
+    canvas.drawImage(picture, 0, 0);
+    const colourAt = (x) => [...canvas.getImageData(x, 5, 1, 1).data].join();
+    return [picture.width, picture.height, colourAt(5), colourAt(15)];
+  })()`);
+  expect(colours).toEqual([20, 30, "255,0,0,255", "0,255,0,255"]);
+});
+
 test("a window without a place opens in the middle, also where two pixels of the screen are one of ours", async () => {
   const chromium = `${opened.folder}/browser-in-double-size`;
   const script = `#!/bin/sh\nexec "${chromiumPath()}" --force-device-scale-factor=2 "$@"`;

@@ -7,8 +7,8 @@ import type { Frame, FrameOptions, FrameState } from "./frame.js";
 import type { X11Display } from "./x11Display.js";
 import { findWindow, openX11Frame, takeX11Window, X11Frame } from "./x11Frame.js";
 
-/** Pages arrive within 200 ms of their request. */
-const ARRIVAL_MS = 10_000;
+/** Pages arrive within 200 ms of their request, on a busy machine within seconds. */
+const ARRIVAL_MS = 60_000;
 /** The browser itself hears of changed displays, and takes its time to follow. */
 const SCREEN_CHANGE_MS = 1_000;
 /** A page that still shows nothing then never will; on a busy machine the first picture takes seconds. */

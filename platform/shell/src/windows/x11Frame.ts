@@ -27,7 +27,8 @@ const RATIO_UNIT = 10_000;
 /** Window managers answer within a few milliseconds; one that refuses a change must not hold up the caller. */
 const SETTLE_MS = 400;
 const HALF_CHANGE_MS = 100;
-const FIND_MS = 5_000;
+/** A busy machine shows a new window seconds late; giving it up would close it. */
+const FIND_MS = 60_000;
 const STEP_MS = 4;
 
 export interface TakenWindow {

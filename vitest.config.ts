@@ -16,9 +16,9 @@ const cores = availableParallelism();
 export default defineConfig({
   test: {
     // These only end what hangs: on a busy machine everything may take ten times as long.
-    testTimeout: 180_000,
-    hookTimeout: 180_000,
-    expect: { poll: { timeout: 15_000 } },
+    testTimeout: 600_000,
+    hookTimeout: 600_000,
+    expect: { poll: { timeout: 60_000 } },
     globalSetup: join(import.meta.dirname, "testing/src/ownHome.ts"),
     setupFiles: [join(import.meta.dirname, "testing/src/patience.ts")],
     projects: [

@@ -95,7 +95,7 @@ test("both windows begin with all that was stored when their browser was killed 
         if (seen === null) throw new Error("No frame.");
         return seen;
       },
-      { interval: 10, timeout: 10_000 },
+      { interval: 10 },
     );
   expect(await Promise.all([liveNote, board].map(countAtStart))).toEqual([40, 40]);
   expect(await liveNote.evaluate(deviceId)).toBe(before);

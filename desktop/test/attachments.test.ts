@@ -16,12 +16,12 @@ let application: RunningApplication;
 let phone: GroupPhone;
 let user: string;
 
-const until = (condition: () => unknown) => expect.poll(condition, { timeout: 60_000, interval: 20 });
+const until = (condition: () => unknown) => expect.poll(condition, { interval: 20 });
 const sha256 = (content: Uint8Array) => createHash("sha256").update(content).digest("hex");
 
 async function start(): Promise<ShellWindow> {
   application = await startApplication(folder.path, folder.path, { headless: true });
-  const window = await vi.waitUntil(() => application.shell.windows()[0], { timeout: 20_000 });
+  const window = await vi.waitUntil(() => application.shell.windows()[0]);
   await until(() => has(window, "header")).toBe(true);
   return window;
 }

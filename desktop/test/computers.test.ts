@@ -1,9 +1,8 @@
-import { execFile } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { promisify } from "node:util";
 import { type Display, openDisplay, temporaryFolder } from "@vantorel/testing";
+import { handAt } from "@vantorel/testing/hand";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { buildProgram } from "./support/buildProgram.js";
 import { Computer, type Program } from "./support/computer.js";
@@ -13,7 +12,7 @@ let program: Program;
 const computers: Computer[] = [];
 const displays: Display[] = [];
 
-const until = (condition: () => unknown) => expect.poll(condition, { timeout: 20_000, interval: 50 });
+const until = (condition: () => unknown) => expect.poll(condition, { interval: 50 });
 
 beforeAll(async () => {
   folder = await temporaryFolder();
@@ -78,12 +77,12 @@ test("a second computer comes by six digits; killed at any moment, both keep eve
     displays.map(({ name }) => name),
   );
   const [one, two] = all as [Computer, Computer];
-  /** What a hand does at one of them: its keys and pointer. */
-  const hand = (at: 0 | 1, ...actions: string[]) =>
-    promisify(execFile)("xdotool", actions, { env: { ...process.env, DISPLAY: displays[at]!.name } });
+  /** What a hand does at one of them, in its only window. */
+  const hand = (at: 0 | 1, ...actions: (string | number)[]) =>
+    handAt(displays[at]!.name).do("Vantorel", ...actions);
   const click = async (at: 0 | 1, button: string) => {
     const [x, y] = await all[at]!.run<[number, number]>(`user.locate("${button}")`);
-    await hand(at, "mousemove", String(x), String(y), "click", "1");
+    await hand(at, "mousemove", x, y, "click", 1);
   };
 
   const { code } = await one.run<{ code: string }>("user.invite()");
@@ -160,6 +159,6 @@ test("five computers write at once and keep every word, though each is killed at
   await until(() => each(all, "!!user.findButton('Auto-delete 15s')")).not.toContain(false);
   await all[3]!.kill();
   await all[3]!.start();
-  await expect.poll(() => each(all, "user.pictureWidth()"), { timeout: 30_000 }).toEqual([0, 0, 0, 0, 0]);
+  await expect.poll(() => each(all, "user.pictureWidth()")).toEqual([0, 0, 0, 0, 0]);
   await until(() => Promise.all(all.map(readHistory))).toEqual(all.map(() => ["\uFFFC"]));
 });

@@ -91,9 +91,7 @@ test("a window and phones write together, also after the application was killed"
   const texts = async () => [await run("user.text()"), near.document.live.text, far.document.live.text];
   const words = async () =>
     (await texts()).map((text) => String(text).trim().split(" ").toSorted().join(" "));
-  await expect
-    .poll(words, { timeout: 30_000 })
-    .toEqual(Array.from({ length: 3 }, () => "far last near phone window"));
+  await expect.poll(words).toEqual(Array.from({ length: 3 }, () => "far last near phone window"));
   expect(new Set(await texts()).size).toBe(1);
   expect([...near.failures, ...far.failures]).toEqual([]);
 });
@@ -111,7 +109,7 @@ test("a phone that an earlier release has paired writes on in the group, and is 
   ({ child, run } = await start());
   const other = await switchOn("Other");
   await other.pairByLink((await run<{ link: string }>("user.invite()")).link);
-  await expect.poll(() => former.status, { timeout: 15_000 }).toBe("online");
+  await expect.poll(() => former.status).toBe("online");
   former.write("former ");
   await expect.poll(() => other.document.live.text).toBe("before former ");
   await other.write("other ");
@@ -120,7 +118,7 @@ test("a phone that an earlier release has paired writes on in the group, and is 
   const memory = updateMemory(former.memory, await former.askForGroup());
   former.close();
   const updated = await switchOn("Former", { memory });
-  await expect.poll(() => updated.document.live.text, { timeout: 15_000 }).toBe("before former other ");
+  await expect.poll(() => updated.document.live.text).toBe("before former other ");
   await updated.write("updated");
   await expect.poll(() => run("user.text()")).toBe("before former other updated");
   await expect.poll(() => other.document.live.text).toBe("before former other updated");

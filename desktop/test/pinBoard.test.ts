@@ -10,7 +10,7 @@ let hand: Hand;
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let application: RunningApplication;
 
-const SOON = { timeout: 15_000, interval: 20 };
+const SOON = { interval: 20 };
 const hasCaret = (window: ShellWindow) =>
   window.evaluate("document.activeElement?.role === 'textbox'").catch(() => false);
 /** Each card's text and its place on the board. */

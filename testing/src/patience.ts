@@ -1,7 +1,7 @@
 import { vi } from "vitest";
 
 /** Read before every test file: unlike `expect.poll`, these two take no default from the settings, and have a second. */
-const PATIENCE_MS = 15_000;
+const PATIENCE_MS = 60_000;
 
 const { waitFor, waitUntil } = vi;
 type Options = Parameters<typeof waitFor>[1];

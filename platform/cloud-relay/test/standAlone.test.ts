@@ -73,7 +73,7 @@ test.runIf(process.platform === "linux")(
     // Of the 256 MiB that were sent at most 4 in each of the 4 rooms may wait, and what is on its way.
     expect(megabytes() - memoryBefore).toBeLessThan(128);
     for (const socket of greedy) socket.terminate();
-    await expect.poll(handles, { timeout: 20_000 }).toBeLessThanOrEqual(handlesBefore + 2);
+    await expect.poll(handles).toBeLessThanOrEqual(handlesBefore + 2);
   },
 );
 

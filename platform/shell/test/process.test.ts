@@ -96,7 +96,7 @@ test("the windows go with a killed main process, and the next start finds everyt
 test("a relaunch starts the same command again once everything has closed", async () => {
   const { lines, ended } = start("relaunch");
   const successor = () => Number(/process (\d+)/.exec(lines.join("\n"))?.[1] ?? 0);
-  await expect.poll(successor, { timeout: 60_000 }).toBeGreaterThan(0);
+  await expect.poll(successor).toBeGreaterThan(0);
   process.kill(successor(), "SIGTERM");
   await ended; // when the output has closed, that is after the successor
   const once = ["loaded", "before-quit", "closing", "quit"];

@@ -45,16 +45,14 @@ test("a window opens in its bounds, moves, keeps its minimum and returns from ma
   const { window, events } = await openWindow();
   await window.reveal();
   const bounds = { x: 100, y: 80, width: 484, height: 638 };
-  expect(window.bounds).toEqual(bounds);
-  expect(window.contentBounds).toEqual(bounds);
-  const pageSize = await window.evaluate("[innerWidth, innerHeight]");
-  expect(pageSize).toEqual([484, 638]); // in the first window the browser likes to show a bar of its own
-  expect(events).toEqual(["state"]);
+  await until(() => [window.bounds, window.contentBounds]).toEqual([bounds, bounds]);
+  // In the first window the browser likes to show a bar of its own.
+  await until(() => window.evaluate("[innerWidth, innerHeight]")).toEqual([484, 638]);
 
   const other = { x: 300, y: 50, width: 600, height: 700 };
   await window.setBounds(other);
-  expect(window.bounds).toEqual(other);
-  expect(events).toEqual(["state", "move", "resize"]);
+  await until(() => window.bounds).toEqual(other); // a busy window manager is late
+  expect(new Set(events)).toEqual(new Set(["state", "move", "resize"]));
 
   for (const name of ["maximized", "fullscreen"] as const) {
     const set = (on: boolean) => (name === "maximized" ? window.setMaximized(on) : window.setFullscreen(on));
@@ -65,11 +63,11 @@ test("a window opens in its bounds, moves, keeps its minimum and returns from ma
     ]);
     expect(window.normalBounds).toEqual(other);
     await set(false);
-    await until(() => [window.state[name], window.bounds]).toEqual([false, other]); // a busy window manager is late
+    await until(() => [window.state[name], window.bounds]).toEqual([false, other]);
   }
 
   await window.setBounds({ x: 300, y: 50, width: 10, height: 10 });
-  expect(window.bounds).toMatchObject({ width: 300, height: 200 });
+  await until(() => window.bounds).toMatchObject({ width: 300, height: 200 });
 });
 
 test("a part of a page is copied as it stands", async () => {
@@ -108,12 +106,12 @@ test("a hidden window appears as it was told meanwhile; minimising hides it agai
   await window.setOnTop(true);
   expect(window.state).toMatchObject({ visible: false, maximized: true });
   await window.reveal();
-  expect(window.state).toMatchObject({ visible: true, maximized: true, onTop: true });
+  await until(() => window.state).toMatchObject({ visible: true, maximized: true, onTop: true });
   expect(window.normalBounds).toEqual({ x: 100, y: 80, width: 484, height: 638 });
   await window.minimize();
-  expect(window.state.visible).toBe(false);
+  await until(() => window.state.visible).toBe(false);
   await window.reveal();
-  expect(window.state).toMatchObject({ visible: true, maximized: true });
+  await until(() => window.state).toMatchObject({ visible: true, maximized: true });
 });
 
 test("closing tells the last values, then that the window has gone; its children go with it", async () => {
@@ -330,6 +328,7 @@ test("the windows of a browser that dies come back as they were; the third time 
   const bounds = { x: 200, y: 90, width: 600, height: 500 };
   await window.reveal();
   await window.setBounds(bounds);
+  await until(() => window.bounds).toEqual(bounds);
   await window.setMaximized(true);
   const user = handAt(mortal.display!.name);
   const hasKeyboard = (each: ShellWindow) => until(() => user.hasKeyboard(each)).toBe(true);

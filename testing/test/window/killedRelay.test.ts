@@ -38,7 +38,7 @@ async function startRelay(origin: string): Promise<void> {
   await once(relay.stdout!, "data");
 }
 
-const until = (condition: () => unknown) => expect.poll(condition, { timeout: 15_000, interval: 20 });
+const until = (condition: () => unknown) => expect.poll(condition, { interval: 20 });
 /** The texts of the live note and of the saved pins. */
 const textsOf = (page: Page) =>
   page.evaluate("[session.document.live, ...session.document.pins].map((note) => note.text)");

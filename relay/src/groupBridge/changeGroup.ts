@@ -2,7 +2,7 @@ import { GroupDocumentReplicaError, type ObservedGroupState } from "@vantorel/pr
 import type { GroupRoom } from "../model/group.js";
 import type { BridgeState } from "./bridgeState.js";
 import { settleStandalone } from "./goAlone.js";
-import { joinToGroup, mirrorGroup } from "./mirrorGroup.js";
+import { joinToGroup, mirrorGroup, showLeftOut } from "./mirrorGroup.js";
 import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
 import { toError } from "./toError.js";
 
@@ -19,6 +19,7 @@ export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Pro
   if (bridge.isRetiring || bridge.isClosing)
     throw new Error("Vantorel is preparing Connect. Your data was kept. Try again shortly.");
   const before = readRoomContent(room);
+  const { autoDeletedNotes } = room;
   // What comes in from now on is unknown to the author of this change.
   const { observed } = bridge.shown;
   return whileBusy(bridge, async () => {
@@ -27,7 +28,11 @@ export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Pro
     try {
       await writeChange(bridge, before, after, observed, true);
     } catch (error) {
-      if (!isWithoutPlace(error)) throw error;
+      if (!isWithoutPlace(error)) {
+        // The rest is in the group.
+        showLeftOut(bridge, autoDeletedNotes);
+        throw error;
+      }
       if (room.groupBase === undefined) bridge.callbacks.onBase(before);
       bridge.callbacks.onUnshared(describeRefusal(error));
     }

@@ -9,6 +9,7 @@ import type { GroupRoom } from "../model/group.js";
 import { addDocumentImport, type GroupSyncCheckpoint } from "./checkpoint.js";
 import { forkDocument } from "./forkDocument.js";
 import { createFreshId, localGroupId, stableEnrollment } from "./identifiers.js";
+import { withoutLeftOut } from "./leftOut.js";
 
 export interface Migration {
   readonly room: GroupRoom;
@@ -82,6 +83,7 @@ function createDocument(
   source: GroupSyncCheckpoint | null,
 ): GroupDocumentReplicaState {
   const { groupId } = group;
-  if (!source) return createGroupDocumentReplica(groupId, document, autoDeletedNotes, [...deletedPinIds]);
+  const history = withoutLeftOut(autoDeletedNotes);
+  if (!source) return createGroupDocumentReplica(groupId, document, history, [...deletedPinIds]);
   return forkDocument(source.state, groupId).state;
 }

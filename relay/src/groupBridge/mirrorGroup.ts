@@ -1,4 +1,6 @@
+import type { AutoDeletedNote, NuvrelNote } from "@vantorel/protocol";
 import type { BridgeState } from "./bridgeState.js";
+import { createLeftOutEntry, withLeftOut } from "./leftOut.js";
 import {
   hasSameContent,
   joinRoomContent,
@@ -24,11 +26,38 @@ export function mirrorGroup(bridge: BridgeState): void {
       : joinToGroup(bridge, readRoomContent(room), groupBase);
   bridge.lettered = groupBase === undefined ? shown.observed.document : undefined;
   // Both may be too much for one document. Then neither is lost: the group's is stored, and the room keeps its own.
-  callbacks.onView({ ...view, ...(joined ?? readRoomContent(room)) }, (id) => shown.ids.noteId(id));
+  const content = joined ?? readRoomContent(room);
+  const history = withLeftOut(content.history, room.autoDeletedNotes);
+  callbacks.onView({ ...view, ...content, history }, (id) => shown.ids.noteId(id));
   bridge.shown = shown;
   // The base follows the room, never the other way round: what is joined to an older base once more isn't there twice.
   if (joined && groupBase !== undefined) callbacks.onBase(hasSameContent(joined, view) ? undefined : view);
   if (isChanged) callbacks.onPeers();
+}
+
+/**
+ * Puts notes into the history of the room alone, before the group loses them: after a kill in between they are in both. False
+ * while a change of the room is under way, since the disk learns nothing of the room then.
+ */
+export function keepLeftOut(bridge: BridgeState, notes: readonly NuvrelNote[]): boolean {
+  const { busy, parts, room } = bridge;
+  if (busy > 0) return false;
+  const { defaultColor } = room.document;
+  showLeftOut(
+    bridge,
+    notes.map((note) => createLeftOutEntry(note, defaultColor, parts.now?.())),
+  );
+  return true;
+}
+
+/** Shows in the room's history, beside all that it has, what a list has of such entries. */
+export function showLeftOut(
+  { callbacks, room, shown }: BridgeState,
+  entries: readonly AutoDeletedNote[],
+): void {
+  const history = withLeftOut(room.autoDeletedNotes, entries);
+  if (history !== room.autoDeletedNotes)
+    callbacks.onView({ ...shown.view, ...readRoomContent(room), history });
 }
 
 /** The group's content with what was changed between the other two, under the ids of today; null when it is too much. */

@@ -33,6 +33,7 @@ import {
 import { type JoinTexts, joinContinuedNotes } from "../merging/continuedNotes.js";
 import { hasSameText, haveOwnNames } from "../merging/textHistory.js";
 import type { GroupRoom } from "../model/group.js";
+import { withoutLeftOut } from "./leftOut.js";
 
 /** What a room and its group have in common, as either has it. */
 export interface RoomContent extends GroupDocumentView {
@@ -42,12 +43,12 @@ export interface RoomContent extends GroupDocumentView {
 
 export const readRoomContent = ({
   document,
-  autoDeletedNotes: history,
+  autoDeletedNotes,
   deletedPinIds,
   textHistory: { letters },
 }: GroupRoom): RoomContent => ({
   document,
-  history,
+  history: withoutLeftOut(autoDeletedNotes),
   deletedPinIds: [...deletedPinIds],
   letters,
 });

@@ -10,6 +10,7 @@ import { WebSocket } from "ws";
 import type { BridgeState, GroupRuntime, SharedContent } from "./bridgeState.js";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
 import { createFreshId } from "./identifiers.js";
+import { keepLeftOut } from "./mirrorGroup.js";
 import { findPresentIds, type PresentIds } from "./roomContent.js";
 
 /** What belongs to a runtime and does nothing once another one has taken its place. */
@@ -52,6 +53,7 @@ export function openRuntime(
     },
     onPresentationChange: whileActive(callbacks.onPresentationChange),
     onError,
+    keepLeftOut: (notes) => isActive() && keepLeftOut(bridge as BridgeState, notes),
   });
   const presence = createGroupPresence({
     session: createFreshId(),

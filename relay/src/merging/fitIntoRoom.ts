@@ -2,13 +2,10 @@ import {
   fitsInMessage,
   gatherNotes,
   type LiveDocument,
-  MAX_AUTO_DELETED_NOTES,
+  MAX_LEFT_OUT,
   MAX_SYNC_PINS,
   type NuvrelNote,
 } from "@vantorel/protocol";
-
-/** Half of the history. The other half is for what somebody deletes to make room for them: it would push them out. */
-const MAX_LEFT_OUT = MAX_AUTO_DELETED_NOTES / 2;
 
 /**
  * The merged document as far as the room has a place for it: two devices may fill the board at the same time. What goes is

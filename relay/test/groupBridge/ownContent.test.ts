@@ -1,7 +1,10 @@
+import type { AutoDeletedNote } from "@vantorel/protocol";
 import { afterEach, expect, test, vi } from "vitest";
+import { createLeftOutEntry } from "../../src/groupBridge/leftOut.js";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
-import { autoDeleteNote } from "../../src/rooms/changeRoom.js";
+import { autoDeleteNote, changeRoom } from "../../src/rooms/changeRoom.js";
+import { restoreAutoDeletedNote } from "../../src/rooms/history.js";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
 
@@ -61,6 +64,50 @@ test("where the group can't read what the log tells of it, it gets the words ane
     for (const { pins, room } of [one, two])
       expect([room.document.live.text, pins]).toEqual(["Eggs and salt", ["Milk"]]);
   });
+});
+
+test("boards that are too large together become one, and what has no place there is in the history of whoever had it", async () => {
+  const [one, two] = await startPair();
+  const { network } = one;
+  network.setOnline("pc1", false);
+  const fill = (desktop: Desktop, letter: string) =>
+    desktop.edit((document) => {
+      const pins = Array.from({ length: 9 }, (_, index) => {
+        const text = `${letter}${index} `.padEnd(1_000_000, letter);
+        return { ...document.live, id: `${letter}${index}`, text, createdAt: index + 1 };
+      });
+      return { ...document, pins: [...document.pins, ...pins] };
+    });
+  await fill(one, "a");
+  await fill(two, "b");
+  const all = [...one.pins, ...two.pins];
+  network.setOnline("pc1", true);
+  await vi.waitFor(() => expect(one.pins.length).toBeGreaterThan(10), 60_000);
+  await one.type("Eggs ");
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Eggs "), 60_000);
+  await two.type("and salt");
+  await vi.waitFor(() => expect(one.room.document.live.text).toBe("Eggs and salt"), 60_000);
+  expect(one.pins).toEqual(two.pins);
+  const kept = one.room.autoDeletedNotes.map(({ note }) => note.text);
+  expect(new Set([...one.pins, ...kept])).toEqual(new Set(all));
+  expect(two.room.autoDeletedNotes).toEqual([]);
+});
+
+test("what only this computer's history has is there after a restart, and when the group refuses to have it restored", async () => {
+  const [one] = await startPair();
+  const note = { ...one.room.document.live, id: "large", text: "Eggs" };
+  changeRoom(one.relay, one.room, { autoDeletedNotes: [createLeftOutEntry(note, "default", 1)] });
+  await one.type("Salt");
+  await one.start();
+  const { relay, room } = one;
+  one.disk.failure = new Error("refused");
+  const [{ id }] = room.autoDeletedNotes as [AutoDeletedNote];
+  const restoring = runInMutationScope(relay, room, () => restoreAutoDeletedNote(relay, room, id, "window"));
+  await expect(restoring).rejects.toThrow("refused");
+  expect([one.pins, room.autoDeletedNotes]).toMatchObject([["Milk"], [{ id }]]);
+  one.disk.failure = undefined;
+  await runInMutationScope(relay, room, () => restoreAutoDeletedNote(relay, room, id, "window"));
+  expect([one.pins, room.autoDeletedNotes]).toEqual([["Eggs", "Milk"], []]);
 });
 
 const failures: [code: string, told: string][] = [

@@ -1,14 +1,16 @@
 import type { AutoDeletedNote, LiveDocument, PairingGroupState } from "../../document/types.js";
 import { IS_IN_HISTORY } from "../../editing/gatherNotes.js";
+import type { NuvrelNote } from "../../note/types.js";
 import { type Letters, readLetters } from "../../texts/letters.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { rememberEach } from "../../values/rememberEach.js";
 import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
 import { learnOwnRemoval } from "../control/ownRemoval.js";
 import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
+import { GroupDocumentReplicaError } from "../document/errors.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
-import { forgetMoved } from "../document/makeRoom.js";
+import { forgetMoved, leaveOut } from "../document/makeRoom.js";
 import { readView } from "../document/materialize.js";
 import { type CausalClock, entryOf } from "../document/registers.js";
 import { assertState, isGroupDocumentReplicaState } from "../document/validate.js";
@@ -46,6 +48,8 @@ import {
 } from "./texts/keepTexts.js";
 import { takeLetters } from "./texts/roomLetters.js";
 
+/** Nothing that people have to read: it comes about by itself. */
+const WAITS_FOR_ROOM = "waits for room in the group";
 const ENROLLMENT_CHANGED = "This pending group enrollment was removed or changed. Scan a fresh pairing code.";
 
 type PersistState = (state: GroupSyncState) => void | Promise<void>;
@@ -67,6 +71,8 @@ export interface GroupSyncNodeOptions {
   /** Failures that concern members only. */
   readonly onError: (error: Error) => void;
   readonly onPeer?: (carrier: GroupSyncCarrier, isAttached: boolean) => void;
+  /** Keeps notes for which the group has no place. False when that can't be now: the group then keeps them. */
+  readonly keepLeftOut?: (notes: readonly NuvrelNote[]) => boolean;
   readonly now?: () => number;
 }
 
@@ -106,7 +112,7 @@ export class GroupSyncNode {
       merge: (current, offered, carrier) =>
         isGroupSyncStateWrittenOn(current, offered, carrier)
           ? offered
-          : this.#merge(current, offered, carrier),
+          : this.#mergeOffer(current, offered, carrier),
       persist: (state) => this.#persist(state, options.persist),
       whenSafe: options.whenSafe,
       onState: (state, source) => {
@@ -377,6 +383,26 @@ export class GroupSyncNode {
   async #persist(state: GroupSyncState, persist: PersistState): Promise<void> {
     await this.#controlCommitHandler?.(state);
     await persist(state);
+  }
+
+  /** Where both are too large together, one of the two computers keeps some of its pins to itself. */
+  #mergeOffer(current: GroupSyncState, offered: GroupSyncState, carrier: GroupSyncCarrier): GroupSyncState {
+    try {
+      return this.#merge(current, offered, carrier);
+    } catch (error) {
+      const isFull = error instanceof GroupDocumentReplicaError && error.code === "replica_limit";
+      const { keepLeftOut, localDeviceId, onError } = this.#options;
+      const smaller = isFull && keepLeftOut && leaveOut(current.document, offered.document);
+      if (!smaller) throw error;
+      // The other one does the same, and what both take out would be too much. A phone has no history of its own.
+      const isTheirs =
+        findCarrier(current, carrier)?.deviceKind === "desktop" && carrier.deviceId < localDeviceId;
+      if (isTheirs) throw new Error(WAITS_FOR_ROOM);
+      const merged = this.#merge({ ...current, document: smaller.state }, offered, carrier);
+      if (!keepLeftOut(smaller.notes)) throw new Error(WAITS_FOR_ROOM);
+      onError(new Error(IS_IN_HISTORY));
+      return merged;
+    }
   }
 
   #merge(

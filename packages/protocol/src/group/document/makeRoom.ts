@@ -1,9 +1,11 @@
+import { MAX_SYNC_DOCUMENT_BYTES } from "../../document/documentSize.js";
 import { MAX_SYNC_PINS } from "../../document/liveDocument.js";
 import type { AutoDeletedNote } from "../../document/types.js";
-import { gatherNotes } from "../../editing/gatherNotes.js";
+import { gatherNotes, MAX_LEFT_OUT } from "../../editing/gatherNotes.js";
 import { createContentEntryId } from "../../editing/homelessNotes.js";
 import type { NuvrelNote } from "../../note/types.js";
 import { digest } from "../../values/canonicalJson.js";
+import { partBytes } from "../delta/json.js";
 import type { GroupDocumentReplicaState } from "../records.js";
 import { allHistory, readView } from "./materialize.js";
 import { replaceEntries, sortedMap, write } from "./registers.js";
@@ -36,20 +38,56 @@ export function makeRoom(state: State): State {
   );
   // Each computer that joins the same states writes the same, so it must be the same author: one made from what he writes.
   const dot = { actor: `room:${digest(entries)}`, counter: 1 };
-  const deleted = new Set(excess.map(({ id }) => id));
   return {
-    ...state,
+    ...withoutPins(state, excess),
     clock: replaceEntries(state.clock, new Map([[dot.actor, dot.counter]])),
-    notes: replaceEntries(state.notes, new Map([...deleted].map((id) => [id, undefined]))),
     history: sortedMap([
       ...Object.entries(state.history),
       ...entries.map((entry) => [entry.id, write(dot, entry)] as const),
     ]),
-    deletedPinIds: keepTombstones([...state.deletedPinIds, ...deleted]),
-    ...(state.importedPinIds && {
-      importedPinIds: state.importedPinIds.filter((id) => !deleted.has(id)),
-    }),
   };
+}
+
+function withoutPins(state: State, pins: readonly NuvrelNote[]): State {
+  const ids = new Set(pins.map(({ id }) => id));
+  return {
+    ...state,
+    notes: replaceEntries(state.notes, new Map([...ids].map((id) => [id, undefined]))),
+    deletedPinIds: keepTombstones([...state.deletedPinIds, ...ids]),
+    ...(state.importedPinIds && { importedPinIds: state.importedPinIds.filter((id) => !ids.has(id)) }),
+  };
+}
+
+/** So that people can go on writing when two boards have become one. */
+const FREE_BYTES = 1024 * 1024;
+
+/**
+ * A computer's own state without the pins that leave no room for the state of another one beside it, and these pins, in so few
+ * notes that its history can keep them. The group's own history can't, being a part of the state. What goes are pins that the
+ * other computer lacks, the longest first, so that they are few. Null where that doesn't help.
+ */
+export function leaveOut(own: State, other: State): { state: State; notes: readonly NuvrelNote[] } | null {
+  const known = new Map(Object.values(other.notes).map((note) => [note.origin, partBytes(note)]));
+  const added = new Map(
+    Object.entries(own.notes).map(([id, note]) => [id, partBytes(note) - (known.get(note.origin) ?? 0)]),
+  );
+  const entries = Object.entries(own.history).filter(([id]) => !Object.hasOwn(other.history, id));
+  // A document has the live note twice.
+  const live = Math.max(...[own, other].map((state) => partBytes(readView(state).document.live)));
+  const sizes = [partBytes(other), live, ...added.values(), ...entries.map(([, entry]) => partBytes(entry))];
+  let excess =
+    sizes.reduce((sum, bytes) => sum + Math.max(0, bytes), 0) - (MAX_SYNC_DOCUMENT_BYTES - FREE_BYTES);
+  const candidates = readView(own)
+    .document.pins.filter(({ id }) => !known.has(own.notes[id]!.origin))
+    .sort((left, right) => added.get(right.id)! - added.get(left.id)!);
+  const pins: NuvrelNote[] = [];
+  for (const pin of candidates) {
+    if (excess <= 0) break;
+    pins.push(pin);
+    excess -= added.get(pin.id)!;
+  }
+  const notes = gatherNotes(pins, MAX_LEFT_OUT);
+  return notes && pins.length > 0 ? { state: withoutPins(own, pins), notes } : null;
 }
 
 const readTime = (item: AutoDeletedNote | NuvrelNote): number =>

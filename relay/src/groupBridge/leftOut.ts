@@ -1,0 +1,33 @@
+import {
+  type AutoDeletedNote,
+  createDerivedId,
+  createManualDeleteHistoryEntry,
+  mergeAutoDeletedNotes,
+  type NoteColor,
+  type NuvrelNote,
+} from "@vantorel/protocol";
+
+// Where two computers together have more than their group can hold, one of them keeps the rest in the history of its own room.
+
+const PREFIX = "left-out:";
+
+export const createLeftOutEntry = (
+  note: NuvrelNote,
+  defaultColor: NoteColor,
+  now?: number,
+): AutoDeletedNote => ({
+  ...createManualDeleteHistoryEntry(note, defaultColor, now),
+  id: createDerivedId(PREFIX, note.id, note.updatedAt),
+});
+
+const isLeftOut = ({ id }: AutoDeletedNote): boolean => id.startsWith(PREFIX);
+
+/** The part of a room's history that its group shares. */
+export const withoutLeftOut = (history: readonly AutoDeletedNote[]): AutoDeletedNote[] =>
+  history.filter((entry) => !isLeftOut(entry));
+
+/** The group's history with what the room's own has beside it. */
+export function withLeftOut(history: AutoDeletedNote[], own: readonly AutoDeletedNote[]): AutoDeletedNote[] {
+  const leftOut = own.filter(isLeftOut);
+  return leftOut.length > 0 ? mergeAutoDeletedNotes(leftOut, history) : history;
+}

@@ -44,7 +44,12 @@ export * from "./editing/richText/textEditSpan.js";
 export * from "./editing/richText/textSelection.js";
 export * from "./editing/richText/trimTrailingBlankLines.js";
 export * from "./editing/threeWayNote/compareWithin.js";
-export { findTextChanges, findTypedChanges } from "./editing/threeWayNote/findTextChanges.js";
+export {
+  type ComparingBudget,
+  createComparingBudget,
+  findTextChanges,
+  findTypedChanges,
+} from "./editing/threeWayNote/findTextChanges.js";
 export * from "./editing/threeWayNote/followTexts.js";
 export * from "./editing/threeWayNote/joinNotes.js";
 export * from "./editing/threeWayNote/mergeNoteThreeWay.js";

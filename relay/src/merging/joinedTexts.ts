@@ -1,6 +1,8 @@
 import {
+  type ComparingBudget,
   caretAt,
   compareWithin,
+  createComparingBudget,
   createNoteFinder,
   type FindWritten,
   findChangesBetween,
@@ -42,10 +44,15 @@ import {
 } from "./textHistory.js";
 
 /** What the later text has of the earlier one; only what lies between the known runs is compared. */
-const compareBetween = (known: readonly TextRun[], earlier: NuvrelNote, later: NuvrelNote): TextRun[] =>
+const compareBetween = (
+  known: readonly TextRun[],
+  earlier: NuvrelNote,
+  later: NuvrelNote,
+  budget: ComparingBudget,
+): TextRun[] =>
   findRunsBetween(
     findChangesBetween(known, earlier.text.length, later.text.length).flatMap((change) =>
-      compareWithin(earlier, later, change),
+      compareWithin(earlier, later, change, budget),
     ),
     earlier.text.length,
   );
@@ -73,6 +80,7 @@ interface SettledLetters {
 /** Joins the notes in which the client and others wrote since the base, and names the letters that are new. */
 export class JoinedTexts implements NoteJoins {
   readonly #joined = new Map<string, SettledLetters>();
+  readonly #budget = createComparingBudget();
   /** Notes of which the client may go on to send what it has sent before. */
   readonly #forgotten = new Set<string>();
   /** What lost against another version and has no place on a full board. */
@@ -105,7 +113,7 @@ export class JoinedTexts implements NoteJoins {
       // Whoever is writing in a text that the timer has cleared has all of it back.
       const { runs } = this.#write(
         letters,
-        findTypedChanges(base, incoming, this.#findOwn(letters, base, incoming)),
+        findTypedChanges(base, incoming, this.#findOwn(letters, base, incoming), this.#budget),
         present,
       );
       const ofClient = { ground: present.ground, runs, seen: findSeen(runs) };
@@ -116,11 +124,12 @@ export class JoinedTexts implements NoteJoins {
     if (!known) {
       // What the relay has forgotten, the client may send again.
       this.#forgotten.add(base.id);
-      return joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null;
+      return joinNoteTexts(notes, { mayRepeat: true, budget: this.#budget })?.bundle ?? null;
     }
     const joined = joinNoteTexts(notes, {
       kept: known.kept,
       findWritten: this.#findOwn(known.letters, base, incoming),
+      budget: this.#budget,
     });
     if (!joined) return null;
     const written = this.#write(known.letters, joined.changes, present);
@@ -174,7 +183,7 @@ export class JoinedTexts implements NoteJoins {
     const note = letters && findNote(last!.document, base.id);
     if (!letters || !note) return undefined;
     const recalled = this.#compare(letters, note, base);
-    const kept = compareBetween(findCommonLetters(recalled, present), base, current);
+    const kept = compareBetween(findCommonLetters(recalled, present), base, current, this.#budget);
     const lacking = findChangesBetween(kept, base.text.length, current.text.length);
     const parts = {
       current: kept.map(({ from, to, length }) => ({ from: to, to: from, length })),
@@ -213,7 +222,7 @@ export class JoinedTexts implements NoteJoins {
 
   /** The letters of a text of which nobody knows more than that it's a version of another one. */
   #compare = (letters: Letters, known: NuvrelNote, note: NuvrelNote): Letters =>
-    writeLetters(letters, findTextChanges(known, note), this.#unknown);
+    writeLetters(letters, findTextChanges(known, note, undefined, this.#budget), this.#unknown);
 
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledSubmission {
@@ -248,7 +257,11 @@ export class JoinedTexts implements NoteJoins {
     if (!after) return { ofClient: null };
     const present = before && findPresentLetters(textHistory, before);
     const ofRoom = present
-      ? this.#write(present, findTypedChanges(before, after, this.#findOwn(present, before, after)), present)
+      ? this.#write(
+          present,
+          findTypedChanges(before, after, this.#findOwn(present, before, after), this.#budget),
+          present,
+        )
       : beginLetters(this.#unknown, after);
     if (hasSameText(submitted, after))
       return { ofRoom, ofClient: baseLetters.originVersion === undefined ? undefined : ofRoom };

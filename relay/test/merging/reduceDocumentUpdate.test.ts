@@ -673,3 +673,16 @@ test("what somebody types on another computer is one stretch of letters, however
   const { runs, seen } = history.letters.get("live")!;
   expect([[...runs].length, seen.size]).toEqual([1, 1]);
 });
+
+test("of very many new texts at once only some are looked through for what stayed, but small changes always are", () => {
+  const rewritten = [`${"a".repeat(240)}milk${"b".repeat(240)}`, `${"c".repeat(240)}milk${"d".repeat(240)}`];
+  const texts = [...new Array<string[]>(40).fill(rewritten), ["one two three", "1 two 3"]];
+  const write = (side: 0 | 1) =>
+    documentOf(
+      note("live"),
+      texts.map((versions, index) => note(`${index}`, versions[side], { updatedAt: side })),
+    );
+  const { letters } = accept(roomOf(write(0)), { document: write(1) }).texts;
+  const countRuns = (id: string) => [...letters!.get(id)!.runs].length;
+  expect(["0", "39", "40"].map(countRuns)).toEqual([3, 1, 3]);
+});

@@ -22,9 +22,24 @@ const PROBE_LENGTH = 64 * MAX_DIFFERENCES;
 const MAX_COMPARED_PAIRS = 250_000;
 /** Letters in a row that two different words may share. */
 const MAX_CHANCE_MATCH = 2;
+/** Steps for all texts of one message, of some nanoseconds each: ten long ones that have nothing in common. */
+const MAX_STEPS = 5_000_000;
+/** Each text has as many, whatever the others took: enough for some words here and there. */
+const MIN_STEPS = 2500;
 const PLACEHOLDER_UNIT = MEDIA_PLACEHOLDER.charCodeAt(0);
 /** In a line of dashes, one more could have been written anywhere. */
 const MAX_PLACES = 1000;
+
+/**
+ * How many steps comparing may still take. Once they are used up, whatever lies between the first difference and the last one
+ * counts as changed. Steps and not time: so the same texts always have the same changes.
+ */
+export interface ComparingBudget {
+  steps: number;
+}
+
+/** One for all texts that are compared at once: else a message with very many new ones would hold everybody up. */
+export const createComparingBudget = (): ComparingBudget => ({ steps: MAX_STEPS });
 
 /**
  * What changed between two texts, in order and apart from each other. Where equal letters stand side by side, the texts
@@ -35,9 +50,11 @@ export function findTextChanges(
   previous: PlacedText,
   next: PlacedText,
   findWritten: FindWritten = () => [],
+  budget = createComparingBudget(),
 ): TextChange[] {
+  budget.steps = Math.max(budget.steps, MIN_STEPS);
   const stretch = findChangedStretch(previous, next);
-  const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch, findWritten);
+  const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch, findWritten, budget);
   for (const [index, change] of changes.entries()) {
     const room = {
       start: changes[index - 1]?.end ?? 0,
@@ -57,8 +74,9 @@ export function findTypedChanges(
   previous: PlacedText,
   next: PlacedText,
   findWritten: FindWritten = () => [],
+  budget?: ComparingBudget,
 ): TextChange[] {
-  const changes = findTextChanges(previous, next, findWritten);
+  const changes = findTextChanges(previous, next, findWritten, budget);
   const [first, last] = [changes[0], changes.at(-1)];
   if (!first || !last || last.end - first.start < 2) return changes;
   // One stretch was deleted, or two around a single letter.
@@ -129,6 +147,7 @@ function compare(
   next: PlacedText,
   stretch: TextChange,
   findWritten: FindWritten,
+  budget: ComparingBudget,
 ): TextChange[] {
   const known = new Map<string, number>();
   const find = (
@@ -138,7 +157,7 @@ function compare(
   ): TextChange[] => {
     const before = numberPieces(previous, stretch.start, stretch.end, readPieces, known);
     const after = numberPieces(next, stretch.nextStart, stretch.nextEnd, readPieces, known);
-    return findBetween(before.numbers, after.numbers).map((change) => ({
+    return findBetween(before.numbers, after.numbers, budget).map((change) => ({
       start: before.offsets[change.start]!,
       end: before.offsets[change.end]!,
       nextStart: after.offsets[change.nextStart]!,
@@ -148,13 +167,15 @@ function compare(
   const words = widenToWords(previous.text, stretch);
   const isOneWord = !/\s/.test(previous.text.slice(words.start, words.end).trim());
   const readings = isOneWord ? [splitCharacters] : [splitWords, splitCharacters];
-  if (readings.every((readPieces) => isNewText(previous, next, words, readPieces))) return [stretch];
+  if (readings.every((readPieces) => isNewText(previous, next, words, readPieces, budget))) return [stretch];
   return (isOneWord ? [stretch] : find(words, splitWords, findDifferences)).flatMap((change) => {
     if (isOneSided(change)) return change;
     const pairs = (change.end - change.start) * (change.nextEnd - change.nextStart);
-    const findBetween = pairs > MAX_COMPARED_PAIRS ? findDifferences : findLikelyEdits;
-    if (findBetween === findDifferences && hasTooDifferentLengths(change))
+    const isLong = pairs > MAX_COMPARED_PAIRS;
+    if (isLong ? hasTooDifferentLengths(change) : pairs > budget.steps)
       return findWithin(previous, next, change, (before, after) => [findChangedStretch(before, after)]);
+    if (!isLong) budget.steps -= pairs;
+    const findBetween = isLong ? findDifferences : findLikelyEdits;
     return joinChanceMatches(find(change, splitCharacters, findBetween), findWritten);
   });
 }
@@ -191,7 +212,7 @@ function numberPieces(
   for (const piece of readPieces(placed.text.slice(start, end))) {
     const name = piece === MEDIA_PLACEHOLDER ? piece + attachments.get(offset) : piece;
     const number = known.get(name) ?? known.size;
-    known.set(name, number);
+    if (number === known.size) known.set(name, number);
     numbers[count] = number;
     offsets[count++] = offset;
     offset += piece.length;
@@ -209,6 +230,7 @@ function isNewText(
   next: PlacedText,
   { start, end, nextStart, nextEnd }: TextChange,
   readPieces: typeof splitWords,
+  budget: ComparingBudget,
 ): boolean {
   if (Math.min(end - start, nextEnd - nextStart) <= PROBE_LENGTH) return false;
   const known = new Map<string, number>();
@@ -217,7 +239,7 @@ function isNewText(
   // The last ones may be cut.
   const count = Math.min(before.length, after.length) - 1;
   const most = 2 * MAX_DIFFERENCES;
-  const [change] = findDifferences(before.subarray(0, count), after.subarray(0, count), most);
+  const [change] = findDifferences(before.subarray(0, count), after.subarray(0, count), budget, most);
   return change !== undefined && change.end - change.start + change.nextEnd - change.nextStart > most;
 }
 
@@ -296,7 +318,12 @@ function moveToPlace(
 }
 
 /** The shortest way from one list to the other, after Myers, "An O(ND) Difference Algorithm", section 4. */
-function findDifferences(a: Uint32Array, b: Uint32Array, maximum = MAX_DIFFERENCES): TextChange[] {
+function findDifferences(
+  a: Uint32Array,
+  b: Uint32Array,
+  budget: ComparingBudget,
+  maximum = MAX_DIFFERENCES,
+): TextChange[] {
   let start = 0;
   while (start < a.length && start < b.length && a[start] === b[start]) start++;
   let [end, nextEnd] = [a.length, b.length];
@@ -313,7 +340,8 @@ function findDifferences(a: Uint32Array, b: Uint32Array, maximum = MAX_DIFFERENC
   const middle = most + 1;
   const furthest = new Int32Array(2 * most + 3);
   const rounds: Int32Array[] = [];
-  for (let round = 0; round <= most; round++) {
+  for (let round = 0; round <= most && budget.steps > 0; round++) {
+    budget.steps -= round;
     for (let diagonal = -round; diagonal <= round; diagonal += 2) {
       let x = stepOnto(furthest, middle, diagonal, round).x;
       let y = x - diagonal;

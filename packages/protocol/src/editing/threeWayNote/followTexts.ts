@@ -2,7 +2,13 @@ import { createNoteFinder } from "../../document/createNoteFinder.js";
 import type { LiveDocument } from "../../document/types.js";
 import type { NuvrelNote } from "../../note/types.js";
 import { compareWithin } from "./compareWithin.js";
-import { findTextChanges, findTypedChanges, type PlacedText } from "./findTextChanges.js";
+import {
+  type ComparingBudget,
+  createComparingBudget,
+  findTextChanges,
+  findTypedChanges,
+  type PlacedText,
+} from "./findTextChanges.js";
 import { joinNoteTexts } from "./joinNotes.js";
 import {
   addWritten,
@@ -52,10 +58,11 @@ export function followTexts(known: KeptTexts, own: DocumentStep, room: RoomStep)
     createNoteFinder(isSameBoard ? { ...document, pins: [] } : document),
   );
   const followed = new Map(isSameBoard ? known : []);
+  const budget = createComparingBudget();
   for (const [place, next] of [room.after.live, ...(isSameBoard ? [] : room.after.pins)].entries()) {
     const { id } = next;
     const [before, after, current] = [findBefore, findAfter, findCurrent].map((find) => find!(id, place));
-    const texts = before && after && current && { before, after, current, next };
+    const texts = before && after && current && { before, after, current, next, budget };
     const text = texts && followText(known.get(id), texts, room.isMissed);
     if (text) followed.set(id, text);
     else followed.delete(id);
@@ -72,45 +79,47 @@ function adoptText({ runs, own, ...others }: KeptText): KeptText {
 }
 
 /** A text of the client and what it became, and the same of the room. */
-type TextSteps = Record<"before" | "after" | "current" | "next", NuvrelNote>;
+interface TextSteps extends Record<"before" | "after" | "current" | "next", NuvrelNote> {
+  budget: ComparingBudget;
+}
 
 function followText(
   known: KeptText | undefined,
-  { before, after, current, next }: TextSteps,
+  { before, after, current, next, budget }: TextSteps,
   isMissed: boolean | undefined,
 ): KeptText | undefined {
   const stands = before.text === after.text;
   if (stands && current.text === next.text) return known;
-  if (stands) return followOthers(known, { before, current, next }, isMissed);
-  const changes = findTypedChanges(before, after, () => known?.own ?? []);
+  if (stands) return followOthers(known, { before, current, next, budget }, isMissed);
+  const changes = findTypedChanges(before, after, () => known?.own ?? [], budget);
   const own = addWritten(known?.own ?? [], changes, before.text.length);
   // Nobody else writes here: nearly always.
   if (!known?.runs && before.text === current.text && after.text === next.text) return { ...known, own };
-  const kept = known?.runs ?? findKeptRuns(before, current);
+  const kept = known?.runs ?? findKeptRuns(before, current, budget);
   // The room has joined the two, and does it the same way again. It may know more of what the client has written before.
   for (const written of [known?.own ?? [], [{ start: 0, end: before.text.length }]]) {
     const joined = joinNoteTexts(
       { base: before, current, incoming: after },
-      { kept, findWritten: () => written },
+      { kept, findWritten: () => written, budget },
     );
     if (joined?.bundle.text === next.text) return { ...known, runs: joined.kept.incoming, own };
   }
   const left = findRunsBetween(changes, before.text.length);
-  return { ...known, runs: findRunsByWayOf(kept, left, { after, current, next }), own };
+  return { ...known, runs: findRunsByWayOf(kept, left, { after, current, next, budget }), own };
 }
 
 function followOthers(
   known: KeptText | undefined,
-  { before, current, next }: Omit<TextSteps, "after">,
+  { before, current, next, budget }: Omit<TextSteps, "after">,
   isMissed: boolean | undefined,
 ): KeptText {
-  const kept = known?.runs ?? findKeptRuns(before, current);
-  const written = findWritten(known, current);
+  const kept = known?.runs ?? findKeptRuns(before, current, budget);
+  const written = findWritten(known, current, budget);
   const places = isMissed ? [...written, ...followWritten(kept, known?.own ?? [])] : written;
   // Where somebody has deleted a word, another seldom writes: who is in a sentence goes on there.
   const isEmpty = ({ start, end }: { start: number; end: number }) => start === end;
   const likely = places.toSorted((left, right) => Number(isEmpty(left)) - Number(isEmpty(right)));
-  const changes = findTypedChanges(current, next, () => likely);
+  const changes = findTypedChanges(current, next, () => likely, budget);
   return {
     ...known,
     runs: composeRuns(kept, findRunsBetween(changes, current.text.length)),
@@ -125,7 +134,7 @@ function followOthers(
 function findRunsByWayOf(
   kept: readonly TextRun[],
   left: readonly TextRun[],
-  { after, current, next }: Omit<TextSteps, "before">,
+  { after, current, next, budget }: Omit<TextSteps, "before">,
 ): readonly TextRun[] {
   const back = left.map(({ from, to, length }) => ({ from: to, to: from, length }));
   const common = composeRuns(back, kept);
@@ -133,23 +142,27 @@ function findRunsByWayOf(
   const places = findChangesBetween(common, after.text.length, current.text.length)
     .filter(({ start, end }) => start < end)
     .map(({ nextStart, nextEnd }) => ({ start: nextStart, end: nextEnd }));
-  const made = findTextChanges(current, next, () => places);
+  const made = findTextChanges(current, next, () => places, budget);
   const known = composeRuns(common, findRunsBetween(made, current.text.length));
   const changes = findChangesBetween(known, after.text.length, next.text.length);
   return findRunsBetween(
-    changes.flatMap((change) => compareWithin(after, next, change)),
+    changes.flatMap((change) => compareWithin(after, next, change, budget)),
     after.text.length,
   );
 }
 
-function findWritten(known: KeptText | undefined, current: PlacedText): WrittenText {
+function findWritten(known: KeptText | undefined, current: PlacedText, budget: ComparingBudget): WrittenText {
   if (!known?.others) return [];
   const { text, written } = known.others;
-  return text.text === current.text ? written : followWritten(findKeptRuns(text, current), written);
+  return text.text === current.text ? written : followWritten(findKeptRuns(text, current, budget), written);
 }
 
 /** What the later text has of the earlier one, as far as comparing tells. */
-export const findKeptRuns = (earlier: PlacedText, later: PlacedText): readonly TextRun[] =>
+export const findKeptRuns = (
+  earlier: PlacedText,
+  later: PlacedText,
+  budget?: ComparingBudget,
+): readonly TextRun[] =>
   earlier.text === later.text
     ? keepAll(earlier.text)
-    : findRunsBetween(findTextChanges(earlier, later), earlier.text.length);
+    : findRunsBetween(findTextChanges(earlier, later, undefined, budget), earlier.text.length);

@@ -4,7 +4,7 @@ import { MEDIA_PLACEHOLDER } from "../../note/attachment.js";
 import { isValidNuvrelNoteForSync } from "../../note/note.js";
 import type { Attachment, DrawingErasure, DrawingPath, NuvrelNote } from "../../note/types.js";
 import { isWithinDrawingLimits } from "../drawing/drawingLimits.js";
-import { findTextChanges, findTypedChanges } from "./findTextChanges.js";
+import { type ComparingBudget, findTextChanges, findTypedChanges } from "./findTextChanges.js";
 import { joinRichText } from "./joinRichText.js";
 import { findRunsOf, joinTextChanges, type TextPiece, type TextVersions } from "./joinTextChanges.js";
 import { type FindWritten, findChangesBetween, type TextChange, type TextRun } from "./textRuns.js";
@@ -19,6 +19,8 @@ export interface JoinNoteOptions {
   findWritten?: FindWritten;
   /** The incoming note may repeat what the current one got from the same device already. */
   mayRepeat?: boolean;
+  /** Shared by all notes that are joined at once. */
+  budget?: ComparingBudget;
 }
 
 /** A text with what both sides wrote. */
@@ -36,14 +38,16 @@ export interface JoinedNoteText {
  */
 export function joinNoteTexts(
   notes: Versions<NuvrelNote>,
-  { kept, findWritten, mayRepeat }: JoinNoteOptions = {},
+  { kept, findWritten, mayRepeat, budget }: JoinNoteOptions = {},
 ): JoinedNoteText | null {
   const { base, current, incoming } = notes;
   if (!kept && base.text !== "" && (current.text === "" || incoming.text === "")) return null;
   const [made, changes] = separateWords(
     base.text,
-    kept ? findChangesBetween(kept, base.text.length, current.text.length) : findTextChanges(base, current),
-    findTypedChanges(base, incoming, findWritten),
+    kept
+      ? findChangesBetween(kept, base.text.length, current.text.length)
+      : findTextChanges(base, current, undefined, budget),
+    findTypedChanges(base, incoming, findWritten, budget),
   );
   const pieces = joinTextChanges(readTexts(notes), made, changes, { findWritten, mayRepeat });
   const joined = composeNoteTexts(notes, pieces);

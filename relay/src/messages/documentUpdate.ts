@@ -6,6 +6,7 @@ import type { RelayRoom, RoomConnection } from "../model/room.js";
 import { broadcast } from "../rooms/broadcast.js";
 import { changeRoom, replaceHistory } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
+import { submitterOf } from "../rooms/members.js";
 import { findShownHistory, isTooLarge } from "../rooms/messageSpace.js";
 import type { ClientRequest, MessageOf } from "./clientRequest.js";
 
@@ -20,7 +21,7 @@ export function updateDocument(
   const { relay, room, clientId } = request;
   const sender = room.clients.get(clientId);
   if (!sender) throw new Error("The sender has left the room.");
-  const previous = room.submissions.get(clientId);
+  const previous = room.submissions.get(submitterOf(sender));
   const goesOn = previous?.connection === sender;
   // A window names with each letter what the first one was made from. Words that came since would seem to be new.
   const isContinued = goesOn && previous.document.version === received.document.version;
@@ -82,7 +83,7 @@ function findLastSubmission(
   connection: RoomConnection,
   { unknownBase }: MessageOf<"document:update">,
 ): Submission | undefined {
-  const last = submissions.get(connection.peer.clientId);
+  const last = submissions.get(submitterOf(connection));
   return last?.connection === connection || !unknownBase ? last : undefined;
 }
 
@@ -91,9 +92,10 @@ function rememberSubmission(
   connection: RoomConnection,
   submission: Submission,
 ): void {
-  const { deviceId, peer } = connection;
-  submissions.delete(peer.clientId);
-  submissions.set(peer.clientId, { ...submission, deviceId, connection });
-  const ofDevice = [...submissions.keys()].filter((id) => submissions.get(id)?.deviceId === deviceId);
-  for (const clientId of ofDevice.slice(0, -MAX_CLIENTS_OF_DEVICE)) submissions.delete(clientId);
+  const { deviceId } = connection;
+  const submitter = submitterOf(connection);
+  submissions.delete(submitter);
+  submissions.set(submitter, { ...submission, deviceId, connection });
+  const ofDevice = [...submissions.keys()].filter((name) => submissions.get(name)?.deviceId === deviceId);
+  for (const name of ofDevice.slice(0, -MAX_CLIENTS_OF_DEVICE)) submissions.delete(name);
 }

@@ -25,7 +25,7 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
   deviceCredentials: Map<string, string>;
   /** Client id to connection, in the order of admission. */
   clients: Map<string, RoomConnection>;
-  /** Client id to what it submitted last, also on an earlier connection. */
+  /** What each client submitted last, also on an earlier connection, under the name that `submitterOf` gives it. */
   submissions: Map<string, ClientSubmission>;
   /** Follows the document. */
   textHistory: TextHistory;

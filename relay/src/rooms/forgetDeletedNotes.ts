@@ -8,6 +8,7 @@ import {
 } from "@vantorel/protocol";
 import type { Submission } from "../merging/submissions.js";
 import type { RelayRoom } from "../model/room.js";
+import { submitterOf } from "./members.js";
 
 /**
  * Forgets the notes in what clients submitted last that have left the history since: somebody wants nothing left of them,
@@ -35,10 +36,11 @@ export function forgetDeletedNotes(
     hasNuvrelNoteContent(note) &&
     !hasId(shown, note.id) &&
     (holds(gone, note) || (hasId(gone, note.id) && !hasId(shown, findNextId(note.id))));
-  for (const [clientId, submission] of submissions) {
+  const connected = new Set(Array.from(clients.values(), submitterOf));
+  for (const [submitter, submission] of submissions) {
     const { live, pins } = submission.document;
-    const deleted = clients.has(clientId) ? [live, ...pins].filter(isDeleted) : [];
-    if (deleted.length > 0) submissions.set(clientId, dropNotes(submission, deleted));
+    const deleted = connected.has(submitter) ? [live, ...pins].filter(isDeleted) : [];
+    if (deleted.length > 0) submissions.set(submitter, dropNotes(submission, deleted));
   }
 }
 

@@ -108,6 +108,13 @@ export function findOwnConnection(
 }
 
 /**
+ * The name under which a room remembers what a client has submitted. A client id is no secret: a phone could pass for a window
+ * by it, and counts as the device that it has proven to be.
+ */
+export const submitterOf = ({ socket, peer }: RoomConnection): string =>
+  socket.secureDeviceId === undefined ? peer.clientId : `phone ${socket.secureDeviceId}`;
+
+/**
  * The room in which a desktop is enrolled with this credential, a shared one before its rooms of one; the
  * requested room when there is none. A conflict when the choice isn't clear.
  */

@@ -1,12 +1,20 @@
+import type { LiveDocument } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
-import { expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ClientRequest, MessageOf } from "../../src/messages/clientRequest.js";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
+import type { RelayState } from "../../src/relayState.js";
 import { addClient, addRoom, createTestState } from "../support/context.js";
 
-test("a device that comes under ever new ids leaves two submissions behind, and nobody else's is forgotten", async () => {
-  const folder = await temporaryFolder();
-  const relay = await createTestState({ assetDirectory: folder.path });
+let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let relay: RelayState;
+beforeAll(async () => {
+  folder = await temporaryFolder();
+  relay = await createTestState({ assetDirectory: folder.path });
+});
+afterAll(() => folder.remove());
+
+test("a device that comes under ever new ids leaves two submissions behind, and nobody else's is forgotten", () => {
   const room = addRoom(relay);
   for (const [clientId, deviceId] of [
     ["window", "computer"],
@@ -18,5 +26,21 @@ test("a device that comes under ever new ids leaves two submissions behind, and 
     updateDocument({ relay, room, clientId } as ClientRequest, message);
   }
   expect([...room.submissions.keys()]).toEqual(["window", "board", "name 18", "name 19"]);
-  await folder.remove();
+});
+
+test("a window's words that it sends again are there once, also when a phone has called itself like it meanwhile", () => {
+  const room = addRoom(relay);
+  const write = (baseDocument: LiveDocument, text: string, secureDeviceId?: string) => {
+    const { connection } = addClient(room, "window", secureDeviceId ?? "computer");
+    Object.assign(connection.socket, { secureDeviceId });
+    const live = { ...baseDocument.live, text };
+    const document = { ...baseDocument, live, active: live };
+    const message = { type: "document:update", document, baseDocument } as MessageOf<"document:update">;
+    updateDocument({ relay, room, clientId: "window" } as ClientRequest, message);
+  };
+  const { document } = room;
+  write(document, "Milk");
+  write(room.document, "Milk!", "phone");
+  write(document, "Milk");
+  expect(room.document.live.text).toBe("Milk!");
 });

@@ -31,7 +31,7 @@ test("two clients that type at the same time both end with the merged document",
   expect(seenByFirst).toEqual(seenBySecond);
   const { live, pins, version } = seenByFirst!.document;
   expect(version).toBe(2);
-  expect([["HelloWorld", "WorldHello"].includes(live.text), pins]).toEqual([true, []]);
+  expect([["Hello World", "World Hello"].includes(live.text), pins]).toEqual([true, []]);
 });
 
 test("a pin saved after the live one was cleared stays on the board", async () => {

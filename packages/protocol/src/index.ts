@@ -49,6 +49,7 @@ export {
   createComparingBudget,
   findTextChanges,
   findTypedChanges,
+  findTypedWords,
 } from "./editing/threeWayNote/findTextChanges.js";
 export * from "./editing/threeWayNote/followTexts.js";
 export * from "./editing/threeWayNote/joinNotes.js";

@@ -11,13 +11,12 @@ import {
   findRunsBetween,
   findSeen,
   findTextChanges,
-  findTypedChanges,
+  findTypedWords,
   findWritten,
   holdsRuns,
   joinDrawings,
+  joinLetterRuns,
   joinNoteTexts,
-  joinRuns,
-  joinSeen,
   type Letters,
   type LiveDocument,
   type NoteJoins,
@@ -113,7 +112,7 @@ export class JoinedTexts implements NoteJoins {
       // Whoever is writing in a text that the timer has cleared has all of it back.
       const { runs } = this.#write(
         letters,
-        findTypedChanges(base, incoming, this.#findOwn(letters, base, incoming), this.#budget),
+        findTypedWords(base, incoming, this.#findOwn(letters, base, incoming), this.#budget),
         present,
       );
       const ofClient = { ground: present.ground, runs, seen: findSeen(runs) };
@@ -134,9 +133,7 @@ export class JoinedTexts implements NoteJoins {
     if (!joined) return null;
     const written = this.#write(known.letters, joined.changes, present);
     const ofClient = { ...written, ground: present.ground };
-    const runs = joinRuns(joined.kept, present, ofClient);
-    const ofRoom = { ...present, runs, seen: joinSeen(present, ofClient) };
-    this.#joined.set(base.id, { ofRoom, ofClient });
+    this.#joined.set(base.id, { ofRoom: joinLetterRuns(joined.kept, present, ofClient), ofClient });
     return joined.bundle;
   };
 
@@ -189,7 +186,7 @@ export class JoinedTexts implements NoteJoins {
       current: kept.map(({ from, to, length }) => ({ from: to, to: from, length })),
       incoming: lacking.map(({ start, end }) => ({ from: start, to: start, length: end - start })),
     };
-    return { ...recalled, runs: joinRuns(parts, present, recalled) };
+    return { ...recalled, runs: joinLetterRuns(parts, present, recalled).runs };
   }
 
   get #version(): number {
@@ -259,7 +256,7 @@ export class JoinedTexts implements NoteJoins {
     const ofRoom = present
       ? this.#write(
           present,
-          findTypedChanges(before, after, this.#findOwn(present, before, after), this.#budget),
+          findTypedWords(before, after, this.#findOwn(present, before, after), this.#budget),
           present,
         )
       : beginLetters(this.#unknown, after);

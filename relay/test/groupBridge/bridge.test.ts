@@ -93,7 +93,7 @@ test("what two began in an empty live note while their group joined another is o
   });
   network.setOnline(two.deviceId, true);
   await vi.waitFor(() => {
-    for (const { pins } of [zero, one, two]) expect(["BreadMilk", "MilkBread"]).toContain(pins.join("|"));
+    for (const { pins } of [zero, one, two]) expect(["Bread Milk", "Milk Bread"]).toContain(pins.join("|"));
   });
 });
 
@@ -342,7 +342,7 @@ test("what two wrote in one note while their group was closed is there, also whe
   }
   for (const desktop of [one, two]) await desktop.openGroup();
   await vi.waitFor(() => {
-    for (const { room } of [one, two]) expect(room.document.live.text).toMatch(/^(Milk!Eggs!|Eggs!Milk!)$/);
+    for (const { room } of [one, two]) expect(room.document.live.text).toMatch(/^(Milk! Eggs!|Eggs! Milk!)$/);
   });
 });
 

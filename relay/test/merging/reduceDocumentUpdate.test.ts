@@ -149,7 +149,7 @@ test.each<[string, string, [person: 0 | 1, text: string][], string]>([
       [1, "h"],
       [0, ""],
     ],
-    "h",
+    " h",
   ],
   [
     "a word that is replaced while another writes in it",
@@ -169,7 +169,7 @@ test.each<[string, string, [person: 0 | 1, text: string][], string]>([
       [0, "my"],
       [1, "me"],
     ],
-    "myme",
+    "my me",
   ],
   [
     "two words in place of the same one, as they grow",
@@ -675,7 +675,10 @@ test("what somebody types on another computer is one stretch of letters, however
 });
 
 test("of very many new texts at once only some are looked through for what stayed, but small changes always are", () => {
-  const rewritten = [`${"a".repeat(240)}milk${"b".repeat(240)}`, `${"c".repeat(240)}milk${"d".repeat(240)}`];
+  // Chinese stands by itself; letters between others would count as one word with them.
+  const rewritten = ["ab", "cd"].map((letters) =>
+    [...letters].map((letter) => letter.repeat(240)).join("牛乳牛乳"),
+  );
   const texts = [...new Array<string[]>(40).fill(rewritten), ["one two three", "1 two 3"]];
   const write = (side: 0 | 1) =>
     documentOf(

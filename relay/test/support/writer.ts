@@ -196,7 +196,10 @@ export function findWritingFaults(
     .reduce((text, word) => text.replace(word, ""), startText);
   return [
     ...sentences.filter((sentence) => !live.text.includes(sentence)),
-    ...(rest === expected ? [] : [`${JSON.stringify(rest)} instead of ${JSON.stringify(expected)}`]),
+    // Between two sentences that were begun in one place is a blank.
+    ...(rest.replaceAll(" ", "") === expected.replaceAll(" ", "")
+      ? []
+      : [`${JSON.stringify(rest)} instead of ${JSON.stringify(expected)}`]),
     ...pins.map(({ text }) => `beside it: ${JSON.stringify(text)}`),
   ];
 }

@@ -1,6 +1,6 @@
 /** The marks of these texts. */
 export const readMarks = (...texts: (string | Buffer)[]): Set<string> =>
-  new Set(texts.flatMap((text) => text.toString().match(/[\u4e00-\u9fff]/g) ?? []));
+  new Set(texts.flatMap((text) => text.toString().match(/[\uac00-\ud7a3]/g) ?? []));
 
 /** The marks that files had before a power cut and haven't after it. */
 export function findTakenMarks(before: readonly Buffer[], after: readonly Buffer[]): string[] {

@@ -73,7 +73,7 @@ export class Marks {
   #createInsertion(now: number): (note: NuvrelNote) => NuvrelNote {
     let mark: string | undefined;
     return (note) => {
-      mark ??= String.fromCharCode(0x4e00 + this.#count++);
+      mark ??= String.fromCharCode(0xac00 + this.#count++);
       const place = Math.floor(this.random() * (note.text.length + 1));
       return { ...note, text: note.text.slice(0, place) + mark + note.text.slice(place), updatedAt: now };
     };
@@ -84,7 +84,7 @@ export class Marks {
     const texts = [live, ...pins].map(({ text }) => text);
     const shown = isAlone ? [texts.join("|")] : texts;
     const kept = [...shown, ...history.map(({ note }) => note.text)];
-    const marks = Array.from({ length: this.#count }, (_, index) => String.fromCharCode(0x4e00 + index));
+    const marks = Array.from({ length: this.#count }, (_, index) => String.fromCharCode(0xac00 + index));
     return [
       ...marks
         .filter((mark) => !this.lastMoments.has(mark) && !kept.some((text) => text.includes(mark)))

@@ -150,31 +150,43 @@ export function findSeen(runs: Runs): Letters["seen"] {
 }
 
 /** What either text has had. */
-export function joinSeen({ seen }: Letters, other: Letters): Letters["seen"] {
+export function joinSeen({ seen }: Letters, other: Letters): Map<string, number> {
   const joined = new Map(seen);
   for (const [author, last] of other.seen) joined.set(author, Math.max(joined.get(author) ?? -1, last));
   return joined;
 }
 
-/** The letters of a text that was made from two; `kept` tells what it has of either. */
-export function joinRuns(
+/**
+ * The letters of a text that was made from two; `kept` tells what it has of either. A blank that neither has is named after
+ * the letter behind it, so whoever else joins the two adds the same one.
+ */
+export function joinLetterRuns(
   kept: Readonly<Record<"current" | "incoming", readonly TextRun[]>>,
   current: Letters,
   incoming: Letters,
-): Runs {
+): Letters {
   const stretches = [
     ...kept.current.map((run) => ({ ...run, letters: current })),
     ...kept.incoming.map((run) => ({ ...run, letters: incoming })),
   ].sort((left, right) => left.to - right.to);
+  const seen = joinSeen(current, incoming);
+  const pieces: Runs[] = [];
   let reached = 0;
-  const pieces = stretches.flatMap(({ from, to, length, letters }) => {
+  for (const { from, to, length, letters } of stretches) {
     // Both texts tell of what they have in common.
     const known = Math.max(0, reached - to);
-    if (known >= length) return [];
+    if (known >= length) continue;
+    const own = letters.runs.cut(from + known, from + length);
+    if (reached < to) {
+      const { author, first } = [...own][0]!;
+      const name = `${author}+`;
+      pieces.push(Runs.of([{ author: name, first, length: to - reached }]));
+      seen.set(name, Math.max(seen.get(name) ?? -1, first));
+    }
+    pieces.push(own);
     reached = to + length;
-    return letters.runs.cut(from + known, from + length);
-  });
-  return Runs.of([]).concat(...pieces);
+  }
+  return { ground: current.ground, runs: Runs.of([]).concat(...pieces), seen };
 }
 
 /** Where the letters of an earlier text stand in a later one. */

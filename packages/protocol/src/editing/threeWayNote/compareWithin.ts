@@ -1,6 +1,6 @@
 import { type ComparingBudget, findTextChanges, findWithin, type PlacedText } from "./findTextChanges.js";
-import { isReplacement } from "./joinTextChanges.js";
 import type { TextChange } from "./textRuns.js";
+import { isReplacement } from "./words.js";
 
 /** What somebody has deleted and written again is nothing new in the word where it stands. */
 export const compareWithin = (

@@ -4,6 +4,7 @@ import { splitsCharacter } from "../../values/characters.js";
 import { type TextEditSpan, textEditSpan } from "../richText/textEditSpan.js";
 import { findLikelyEdits } from "./findLikelyEdits.js";
 import type { FindWritten, TextChange } from "./textRuns.js";
+import { isLetter, replaceWords } from "./words.js";
 
 /** A text and the attachments that stand in it. */
 export interface PlacedText {
@@ -96,11 +97,18 @@ export function findTypedChanges(
   return [{ start, end, nextStart: to, nextEnd: to + 1 }];
 }
 
-export const isWritten = (character = ""): boolean => /[^\s\uFFFC]/.test(character);
-
 /** Tells whether a word of one letter stands there. */
 const standsAlone = (text: string, offset: number): boolean =>
-  isWritten(text[offset]) && !isWritten(text[offset - 1]) && !isWritten(text[offset + 1]);
+  isLetter(text, offset) && !isLetter(text, offset - 1) && !isLetter(text, offset + 1);
+
+/** The same in whole words: who replaces letters of one has written another. */
+export const findTypedWords = (
+  previous: PlacedText,
+  next: PlacedText,
+  findWritten?: FindWritten,
+  budget?: ComparingBudget,
+): readonly TextChange[] =>
+  replaceWords(previous.text, findTypedChanges(previous, next, findWritten, budget));
 
 /** Tells whether all of a stretch was written by that person. */
 const ownsStretch =

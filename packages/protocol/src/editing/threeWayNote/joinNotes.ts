@@ -4,11 +4,17 @@ import { MEDIA_PLACEHOLDER } from "../../note/attachment.js";
 import { isValidNuvrelNoteForSync } from "../../note/note.js";
 import type { Attachment, DrawingErasure, DrawingPath, NuvrelNote } from "../../note/types.js";
 import { isWithinDrawingLimits } from "../drawing/drawingLimits.js";
-import { type ComparingBudget, findTextChanges, findTypedChanges } from "./findTextChanges.js";
+import { type ComparingBudget, findTypedWords } from "./findTextChanges.js";
 import { joinRichText } from "./joinRichText.js";
-import { findRunsOf, joinTextChanges, type TextPiece, type TextVersions } from "./joinTextChanges.js";
+import {
+  findRunsOf,
+  joinTextChanges,
+  readPieces,
+  separateWords,
+  type TextPiece,
+  type TextVersions,
+} from "./joinTextChanges.js";
 import { type FindWritten, findChangesBetween, type TextChange, type TextRun } from "./textRuns.js";
-import { separateWords } from "./uniteReplacements.js";
 
 type Versions<T> = Record<keyof TextVersions, T>;
 
@@ -42,15 +48,13 @@ export function joinNoteTexts(
 ): JoinedNoteText | null {
   const { base, current, incoming } = notes;
   if (!kept && base.text !== "" && (current.text === "" || incoming.text === "")) return null;
-  const [made, changes] = separateWords(
-    base.text,
-    kept
-      ? findChangesBetween(kept, base.text.length, current.text.length)
-      : findTextChanges(base, current, undefined, budget),
-    findTypedChanges(base, incoming, findWritten, budget),
-  );
-  const pieces = joinTextChanges(readTexts(notes), made, changes, { findWritten, mayRepeat });
-  const joined = composeNoteTexts(notes, pieces);
+  const made = kept
+    ? findChangesBetween(kept, base.text.length, current.text.length)
+    : findTypedWords(base, current, undefined, budget);
+  const changes = findTypedWords(base, incoming, findWritten, budget);
+  const texts = readTexts(notes);
+  const pieces = joinTextChanges(texts, made, changes, { findWritten, mayRepeat });
+  const joined = composeNoteTexts(notes, separateWords(texts, pieces));
   const { richText: _, ...rest } = current;
   if (!isValidNuvrelNoteForSync({ ...rest, ...joined.bundle, drawings: [] })) return null;
   return { ...joined, changes };
@@ -68,10 +72,8 @@ export function composeNoteTexts(
   joined: readonly TextPiece[],
 ): Pick<JoinedNoteText, "bundle" | "kept"> {
   const texts = readTexts(notes);
-  const read = (pieces: readonly TextPiece[]) =>
-    pieces.map((piece) => texts[piece.from].substr(piece[piece.from], piece.length)).join("");
-  const pieces = dropEmptyPlaces(joined, read(joined), joinAttachments(notes, joined));
-  const text = read(pieces);
+  const pieces = dropEmptyPlaces(joined, readPieces(texts, joined), joinAttachments(notes, joined));
+  const text = readPieces(texts, pieces);
   const bundle: NoteTextBundle = { text, attachments: joinAttachments(notes, pieces) };
   const richText = joinRichText(notes, text, pieces);
   if (richText) bundle.richText = richText;

@@ -31,9 +31,12 @@ export function joinRichText(
 
   const runs = readAll((note) => readMarkRuns(note.text.length, note.richText));
   const ranges = rangesFromMarkRuns(
-    pieces.flatMap((piece, index) =>
-      piece.from === "base" ? joinMarkRuns(runs, piece) : readOwnMarks(runs, piece, pieces[index - 1]),
-    ),
+    pieces.flatMap((piece, index) => {
+      if (piece.from === "blank") return [];
+      return piece.from === "base"
+        ? joinMarkRuns(runs, piece)
+        : readOwnMarks(runs, piece, piece.from, pieces[index - 1]);
+    }),
   );
   const settings = readAll((note) => readParagraphSettings(note.text, note.richText));
   const paragraphs = storeParagraphSettings(joinParagraphs(settings, text, pieces));
@@ -50,12 +53,13 @@ const cutRuns = (runs: Sides<readonly MarkRun[]>, side: keyof TextVersions, piec
 function readOwnMarks(
   runs: Sides<readonly MarkRun[]>,
   piece: TextPiece,
+  side: "current" | "incoming",
   previous: TextPiece | undefined,
 ): MarkRun[] {
-  const own = cutRuns(runs, piece.from, piece);
+  const own = cutRuns(runs, side, piece);
   if (previous?.from !== "base") return own;
   const last = (side: keyof TextVersions) => cutRuns(runs, side, previous).at(-1)!.marks;
-  const [before, after] = [last("base"), last(piece.from === "current" ? "incoming" : "current")];
+  const [before, after] = [last("base"), last(side === "current" ? "incoming" : "current")];
   return own.map((run) => {
     const marks = { ...run.marks };
     const follow = <Key extends keyof FullRichTextMarks>(key: Key) => {

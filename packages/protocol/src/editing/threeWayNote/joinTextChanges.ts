@@ -1,5 +1,6 @@
 import { holdsText } from "../../merge/droppedContent.js";
 import { addRun, type FindWritten, type TextChange, type TextRun } from "./textRuns.js";
+import { isGlued, isReplacement } from "./words.js";
 
 /** The text that two sides started from, and what each made of it. */
 export interface TextVersions {
@@ -9,13 +10,15 @@ export interface TextVersions {
 }
 
 /**
- * A stretch of a joined text: "base" is text that all versions have, the others are one side's own. It carries its
- * offset in each version; where a version lacks it, the offset at which it would stand.
+ * A stretch of a joined text: "base" is text that all versions have, "current" and "incoming" are one side's own, and a
+ * "blank" is nobody's. It carries its offset in each version; where a version lacks it, the offset at which it would stand.
  */
 export interface TextPiece extends Record<keyof TextVersions, number> {
-  from: keyof TextVersions;
+  from: keyof TextVersions | "blank";
   /** Offset in the joined text. */
   at: number;
+  /** Of what one side has written: where. What the other one has written there has the same. */
+  place?: string | number;
   length: number;
 }
 
@@ -91,8 +94,32 @@ function choose(
   return mayRepeat && holdsText(two, one) ? "second" : "both";
 }
 
-export const isReplacement = ({ start, end, nextStart, nextEnd }: TextChange): boolean =>
-  start < end && nextStart < nextEnd;
+/** The pieces with a blank between the words that two sides have written in one place, unless that is within a word. */
+export function separateWords(texts: TextVersions, pieces: readonly TextPiece[]): TextPiece[] {
+  const text = readPieces(texts, pieces);
+  const isMet = ({ at, from, place }: TextPiece, before: TextPiece | undefined) => {
+    if (place === undefined || place !== before?.place || from === before.from) return false;
+    const next = pieces.find((other) => other.at > at && other.from !== from);
+    return isGlued(text, at) && !(next && isGlued(text, next.at));
+  };
+  let added = 0;
+  return pieces.flatMap((piece, index) => {
+    const moved = { ...piece, at: piece.at + added };
+    if (!isMet(piece, pieces[index - 1])) return moved;
+    added++;
+    return [
+      { ...moved, from: "blank", length: 1 },
+      { ...moved, at: moved.at + 1 },
+    ];
+  });
+}
+
+export const readPieces = (texts: TextVersions, pieces: readonly TextPiece[]): string =>
+  pieces
+    .map((piece) =>
+      piece.from === "blank" ? " " : texts[piece.from].substr(piece[piece.from], piece.length),
+    )
+    .join("");
 
 /** What the joined text has of one side's. */
 export function findRunsOf(side: Side, pieces: readonly TextPiece[]): TextRun[] {
@@ -139,7 +166,7 @@ class JoinedText {
       current: find("current"),
       incoming: find("incoming"),
     };
-    if (own !== undefined) piece[from] = own;
+    if (own !== undefined) Object.assign(piece, { [from]: own, place: base });
     this.pieces.push(piece);
     this.#length += length;
   }

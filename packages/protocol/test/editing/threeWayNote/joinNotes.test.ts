@@ -34,8 +34,10 @@ test.each<[string, string, string, string | null]>([
   // Of two who change the same word, each has his own.
   ["one two three", "one deux three", "one zwei three", "one deux zwei three"],
   ["1200 g\nin 1200 s", "1350 g\nin 1350 s", "1250 g\nin 1250 s", "1350 1250 g\nin 1350 1250 s"],
-  ["Milk\nTea", "Malt\nTea", "Mint\nTea", "Malt\nMint\nTea"],
-  ["at 1200 1400", "at 1250 1450", "at 1230 1430", "at 1250 1450 1230 1430"],
+  ["Milk\nTea", "Malt\nTea", "Mint\nTea", "Malt Mint\nTea"],
+  ["at 1200 1400", "at 1250 1450", "at 1230 1430", "at 1250 1230 1450 1430"],
+  // These have no blanks between words: who corrects one leaves the rest of the sentence alone.
+  ["一二ni三四ha五六", "一二你三四ha五六", "一二ni三四好五六", "一二你三四好五六"],
   // Neither has what somebody writes in the middle of the words that it replaces.
   ["milk and bread", "salad", "milk and white bread", "saladwhite "],
   // Somebody deletes the word that another one has written behind, and with the same letters.
@@ -62,9 +64,9 @@ test.each([
   ["", "ab", "ab", "ab"],
   ["", "ab", "abc", "abc"],
   ["", "abc", "ab", "abc"],
-  ["", "ab", "cd", "abcd"],
+  ["", "ab", "cd", "ab cd"],
   // Two people's words may begin with the same letters.
-  ["", "abc", "abd", "abcabd"],
+  ["", "abc", "abd", "abc abd"],
   // The same letter, seen beside another change and by itself.
   ["a\nb\nc", "a\nb\n\nc", "a\n\nb\n\nc", "a\n\nb\n\nc"],
 ])(
@@ -76,8 +78,8 @@ test.each([
 
 test("who deletes an own letter in front of others' words and writes on behind them leaves those whole", () => {
   const written = [{ start: 0, end: 1 }];
-  expect(joinText(["ZX", "ZXa", "XZab"], { findWritten: () => written })).toBe("XaZab");
-  expect(joinText(["ZX", "ZXa", "XZ"], { findWritten: () => written })).toBe("XaZ");
+  expect(joinText(["ZX", "ZXa", "XZab"], { findWritten: () => written })).toBe("Xa Zab");
+  expect(joinText(["ZX", "ZXa", "XZ"], { findWritten: () => written })).toBe("Xa Z");
 });
 
 test.each<[string, WrittenText]>([

@@ -83,6 +83,29 @@ test.each([0, 1])(
   },
 );
 
+test.each([
+  ["at Thursday from 8", "at Tuesday from 8", "at Friday from 8", ["Tuesday Friday", "Friday Tuesday"]],
+  ["1200", "1350", "1250", ["1350 1250", "1250 1350"]],
+  ["", "milk", "eggs", ["milk eggs", "eggs milk"]],
+  ["Bread", "Bread, milk", "Bread, eggs", ["Bread, milk, eggs", "Bread, eggs, milk"]],
+  ["mlik", "milk", "mlik, tea", ["milk, tea"]],
+  ["一丁丂七", "一丑丂七", "一丁丂专", ["一丑丂专"]],
+])("%j, made into %j and %j on two computers, has the words of both", async (start, ours, theirs, joined) => {
+  const [one, two] = createDesktops(2, start) as [Desktop, Desktop];
+  const [link] = one.connect(two);
+  await settle();
+  link.close();
+  await one.typeLive(() => ours);
+  await two.typeLive(() => theirs);
+  one.connect(two);
+  await settle(10);
+  expect(one.text).toBe(two.text);
+  expect(
+    joined.some((words) => one.text.includes(words)),
+    one.text,
+  ).toBe(true);
+});
+
 test("two people who begin the empty live note at once have both beginnings", async () => {
   const [one, two] = createDesktops(2) as [Desktop, Desktop];
   one.connect(two);
@@ -96,7 +119,7 @@ test("two people who begin the empty live note at once have both beginnings", as
   const after = { ...room.document, live, active: live };
   await node.updateDocument(room.document, after, room.history, room.deletedPinIds, observed);
   await settle(10);
-  expect([...one.text].sort().join("")).toBe([..."Milk bread"].sort().join(""));
+  expect([...one.text].sort().join("")).toBe([..."bread Milk "].sort().join(""));
   expect(two.text).toBe(one.text);
 });
 
@@ -214,7 +237,7 @@ test("nor is it lost while it still waits behind the text that is shown until it
     deleter.connect(author);
     await settle(10);
     for (const { history } of [deleter.node.view, author.node.view])
-      expect(history.map((entry) => [...entry.note.text].sort().join(""))).toEqual(["Mabikl"]);
+      expect(history.map((entry) => [...entry.note.text].sort().join(""))).toEqual([" Mabikl"]);
   }
 });
 
@@ -301,7 +324,7 @@ test.each(["", "c"])(
     }) as [Computer, Computer];
 
     const [host, guest] = await pairAgain(computers, (desktop) => desktop.typeLive((text) => text + typed));
-    expect([...host.text].sort()).toEqual([...`Milkab${typed}`].sort());
+    expect([...host.text].sort()).toEqual([...`Milka b${typed}`].sort());
     expect(guest.text).toBe(host.text);
   },
 );

@@ -39,7 +39,7 @@ export function joinLetters(current: Letters, incoming: Letters): TextPiece[] {
   let waiting = additions.get("");
   const addTheirs = (place: keyof Additions) => {
     for (const { at, length } of waiting?.[place].splice(0) ?? [])
-      pieces.add("incoming", length, undefined, at);
+      pieces.add("incoming", length, { incoming: at, place });
   };
   let previous: Stretch | undefined;
   isBehind = false;
@@ -49,16 +49,17 @@ export function joinLetters(current: Letters, incoming: Letters): TextPiece[] {
       addTheirs("first");
       addTheirs("behind");
       [waiting, isBehind] = [additions.get(stretch.key), false];
+      pieces.add("base", stretch.length, { current: stretch.at, incoming: place.at });
     } else if (hasSeen(incoming, stretch)) {
       addTheirs("first");
       isBehind = true;
       continue;
     } else {
-      const next = isBehind ? "behind" : "first";
-      const [first] = waiting?.[next] ?? [];
-      if (first && goesFirst(first, stretch, previous)) addTheirs(next);
+      const own = isBehind ? "behind" : "first";
+      const [first] = waiting?.[own] ?? [];
+      if (first && goesFirst(first, stretch, previous)) addTheirs(own);
+      pieces.add("current", stretch.length, { current: stretch.at, place: own });
     }
-    pieces.add(place ? "base" : "current", stretch.length, stretch.at, place?.at);
     previous = stretch;
   }
   addTheirs("first");
@@ -119,17 +120,13 @@ class PieceList {
   readonly #reached = { at: 0, base: 0, current: 0, incoming: 0 };
 
   /** Where a text lacks the piece, it would stand behind what was there last. */
-  add(
-    from: TextPiece["from"],
-    length: number,
-    current = this.#reached.current,
-    incoming = this.#reached.incoming,
-  ): void {
+  add(from: TextPiece["from"], length: number, known: Partial<TextPiece>): void {
     const reached = this.#reached;
-    this.all.push({ from, length, at: reached.at, base: reached.base, current, incoming });
+    const piece = { from, length, ...reached, ...known };
+    this.all.push(piece);
     reached.at += length;
     if (from === "base") reached.base += length;
-    if (from !== "incoming") reached.current = current + length;
-    if (from !== "current") reached.incoming = incoming + length;
+    if (from !== "incoming") reached.current = piece.current + length;
+    if (from !== "current") reached.incoming = piece.incoming + length;
   }
 }

@@ -1,8 +1,9 @@
-import { composeNoteTexts } from "../../../editing/threeWayNote/joinNotes.js";
+import { composeNoteTexts, readTexts } from "../../../editing/threeWayNote/joinNotes.js";
+import { separateWords } from "../../../editing/threeWayNote/joinTextChanges.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { isValidNuvrelNoteForSync } from "../../../note/note.js";
 import type { Attachment, NuvrelNote } from "../../../note/types.js";
-import { hasSeenLetters, joinRuns, joinSeen, type Letters } from "../../../texts/letters.js";
+import { hasSeenLetters, joinLetterRuns, joinSeen, type Letters } from "../../../texts/letters.js";
 import { type NoteContent, noteContent } from "../../document/notes.js";
 import { joinLetters } from "./joinLetters.js";
 
@@ -51,13 +52,13 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
     ...noteOf({ text: baseText, attachments: [] }),
     attachments: findBaseAttachments(current, incoming),
   };
-  const { bundle, kept } = composeNoteTexts({ base, current: ours, incoming: theirs }, pieces);
+  const notes = { base, current: ours, incoming: theirs };
+  const { bundle, kept } = composeNoteTexts(notes, separateWords(readTexts(notes), pieces));
   if (!isValidNuvrelNoteForSync({ ...noteOf(bundle) })) return null;
 
-  const runs = joinRuns(kept, ourLetters, theirLetters);
   return {
     value: noteContent({ ...noteOf(bundle) }),
-    letters: { ...addSeen(ourLetters, theirLetters), runs },
+    letters: joinLetterRuns(kept, ourLetters, theirLetters),
   };
 }
 

@@ -1,7 +1,7 @@
 import { createAutoDeleteEntryId } from "../../../document/autoClear.js";
 import { findNote } from "../../../document/findNote.js";
 import type { AutoDeletedNote, LiveDocument } from "../../../document/types.js";
-import { findTypedChanges } from "../../../editing/threeWayNote/findTextChanges.js";
+import { findTypedWords } from "../../../editing/threeWayNote/findTextChanges.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
@@ -173,7 +173,7 @@ function writeOwnLetters(
   known: readonly TextVersion[],
 ): Letters {
   const { value, letters } = parent ? readVersion(parent) : EMPTY_TEXT;
-  const changes = findTypedChanges(value, own.value);
+  const changes = findTypedWords(value, own.value);
   const isTyped = changes.some(({ nextStart, nextEnd }) => nextStart < nextEnd);
   return writeLetters(letters, changes, isTyped ? chooseName(letters, own, known) : undefined);
 }

@@ -1,6 +1,6 @@
 import { findNote } from "../../../../src/document/findNote.js";
 import type { LiveDocument } from "../../../../src/document/types.js";
-import { findTextChanges } from "../../../../src/editing/threeWayNote/findTextChanges.js";
+import { findTypedWords } from "../../../../src/editing/threeWayNote/findTextChanges.js";
 import { GroupSyncNode, type GroupSyncView } from "../../../../src/group/channel/index.js";
 import type { GroupSyncState } from "../../../../src/group/index.js";
 import type { NuvrelNote } from "../../../../src/note/types.js";
@@ -101,7 +101,7 @@ export class Desktop implements Identity {
     const isOpen = (name: string) => name.endsWith(author) && Number.parseInt(name, 10) > this.parted;
     const name = [...letters.seen.keys()].find(isOpen) ?? `${++this.count}${author}`;
     const place = (text = "") => ({ text, attachments: [] });
-    return writeLetters(letters, findTextChanges(place((cleared ?? before)?.text), place(text)), name);
+    return writeLetters(letters, findTypedWords(place((cleared ?? before)?.text), place(text)), name);
   }
 
   connect(other: Desktop, wire?: Wire) {

@@ -28,7 +28,7 @@ class BadWire implements Wire {
 }
 
 /** A seed that nobody will type, and letters that nobody types twice. */
-const FIRST_LETTER = 0x4e00;
+const FIRST_LETTER = 0xac00;
 const START = "ABC";
 
 interface Letter {
@@ -119,10 +119,15 @@ export class People {
     const erased = note.text.slice(at, end);
     if (erased.length === note.text.length) return;
     this.note(desktop, `erases ${erased} of ${note.text}`);
-    for (const typed of erased) this.letters.get(typed)!.isDeleted = true;
+    this.forget(erased);
     desktop
       .type(note.id, (text) => text.slice(0, at) + text.slice(end))
       .catch((error) => this.log.push(`failed: ${error.message}`));
+  }
+
+  /** Between two words that were begun in one place is a blank of nobody. */
+  private forget(text: string): void {
+    for (const typed of text) if (typed !== " ") this.letters.get(typed)!.isDeleted = true;
   }
 
   private saveLive(desktop: Desktop): void {
@@ -138,7 +143,7 @@ export class People {
     const note = pick(this.random, this.notesOf(desktop));
     if (!hasNuvrelNoteContent(note) || ++this.deletions > 4) return;
     this.note(desktop, `deletes ${note.text}`);
-    for (const typed of note.text) this.letters.get(typed)!.isDeleted = true;
+    this.forget(note.text);
     desktop.delete(note.id).catch((error) => this.log.push(`failed: ${error.message}`));
   }
 

@@ -137,6 +137,10 @@ export function writeLetters(
 export const hasSeenLetters = ({ seen }: Letters, other: Letters): boolean =>
   [...other.seen].every(([author, last]) => last === -1 || (seen.get(author) ?? -1) >= last);
 
+/** Whether both began as the same text. All that began empty did, whoever began them. */
+export const haveSameGround = (left: Letters, right: Letters): boolean =>
+  left.ground === right.ground || [left, right].every(({ ground, seen }) => (seen.get(ground) ?? -1) === -1);
+
 /** Whether there is a letter that both texts have had. */
 export const haveCommonLetters = ({ seen }: Letters, other: Letters): boolean =>
   [...other.seen].some(([author, last]) => Math.min(last, seen.get(author) ?? -1) >= 0);

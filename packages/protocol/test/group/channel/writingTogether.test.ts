@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
+import { joinVersions } from "../../../src/group/channel/texts/joinVersions.js";
 import { noteOrigin } from "../../../src/group/document/identities.js";
 import {
   type GroupSyncState,
@@ -10,7 +11,8 @@ import {
 } from "../../../src/group/index.js";
 import { MEDIA_PLACEHOLDER } from "../../../src/note/attachment.js";
 import type { Attachment } from "../../../src/note/types.js";
-import { writeLetters } from "../../../src/texts/letters.js";
+import { type Letters, readLetters, writeLetters } from "../../../src/texts/letters.js";
+import { Runs } from "../../../src/texts/runs.js";
 import { asset } from "../../note/samples.js";
 import { Computer, documentOf, emptyNote, standaloneState } from "../support/computers.js";
 import { createDesktops, createGroupStates, Desktop } from "./support/desktop.js";
@@ -121,6 +123,17 @@ test("two people who begin the empty live note at once have both beginnings", as
   await settle(10);
   expect([...one.text].sort().join("")).toBe([..."bread Milk "].sort().join(""));
   expect(two.text).toBe(one.text);
+});
+
+test("what two begin in an empty note is one text, also when only one of them knew that it was there", () => {
+  const write = (text: string, begun: Letters, name: string) => ({
+    value: { text, attachments: [] },
+    letters: writeLetters(begun, [{ start: 0, end: 0, nextStart: 0, nextEnd: text.length }], name),
+  });
+  const known = write("Milk", readLetters({ actor: "seed", counter: 1, value: { text: "" } }), "1 one");
+  const unknown = write("Eggs", { ground: "", runs: Runs.of([]), seen: new Map() }, "1 two");
+  expect(joinVersions(known, unknown)?.value.text).toBe("Milk Eggs");
+  expect(joinVersions(unknown, known)?.value.text).toBe("Milk Eggs");
 });
 
 test("two who write on in a live note that was cleared bring its text into the next one once", async () => {

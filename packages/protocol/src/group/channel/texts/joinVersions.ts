@@ -3,7 +3,13 @@ import { separateWords } from "../../../editing/threeWayNote/joinTextChanges.js"
 import { addsContent } from "../../../merge/droppedContent.js";
 import { isValidNuvrelNoteForSync } from "../../../note/note.js";
 import type { Attachment, NuvrelNote } from "../../../note/types.js";
-import { hasSeenLetters, joinLetterRuns, joinSeen, type Letters } from "../../../texts/letters.js";
+import {
+  hasSeenLetters,
+  haveSameGround,
+  joinLetterRuns,
+  joinSeen,
+  type Letters,
+} from "../../../texts/letters.js";
 import { type NoteContent, noteContent } from "../../document/notes.js";
 import { joinLetters } from "./joinLetters.js";
 
@@ -37,7 +43,7 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
   if (isEmptiedUnread(current, incoming)) return withSeen(incoming, current);
   const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
   const [ourLetters, theirLetters] = [current.letters, incoming.letters];
-  if (ourLetters.ground !== theirLetters.ground) {
+  if (!haveSameGround(ourLetters, theirLetters)) {
     if (hasSeenLetters(ourLetters, theirLetters)) return current;
     if (hasSeenLetters(theirLetters, ourLetters)) return incoming;
     return addsContent(theirs, [ours]) ? null : current;
@@ -71,7 +77,7 @@ const withSeen = (text: LetteredText, other: LetteredText): LetteredText => ({
 });
 
 function addSeen(letters: Letters, other: Letters): Letters {
-  if (letters.ground !== other.ground) return letters;
+  if (!haveSameGround(letters, other)) return letters;
   return { ...letters, seen: joinSeen(letters, other) };
 }
 

@@ -11,7 +11,6 @@ import type { BridgeState, GroupRuntime } from "./bridgeState.js";
 import { beginRoomChange, changeGroupDocument, shareOwnContent } from "./changeGroup.js";
 import { CheckpointFiles } from "./checkpointFiles.js";
 import { openGroup, settleStandalone } from "./goAlone.js";
-import { withoutLeftOut } from "./leftOut.js";
 import { mirrorGroup } from "./mirrorGroup.js";
 import { openCheckpoint } from "./openCheckpoint.js";
 import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
@@ -134,7 +133,7 @@ function presentRuntime(bridge: BridgeState): {
         changeGroupDocument(
           bridge,
           { ...readRoomContent(room), document: before },
-          { document, history: withoutLeftOut(history), deletedPinIds },
+          { document, history, deletedPinIds },
         ),
     },
     mesh: {

@@ -1,7 +1,9 @@
+import { mergeAutoDeletedNotes } from "@vantorel/protocol";
 import { GroupDocumentReplicaError, type ObservedGroupState } from "@vantorel/protocol/group";
 import type { GroupRoom } from "../model/group.js";
 import type { BridgeState } from "./bridgeState.js";
 import { settleStandalone } from "./goAlone.js";
+import { findPushedOut, withoutLeftOut } from "./leftOut.js";
 import { joinToGroup, mirrorGroup, showLeftOut } from "./mirrorGroup.js";
 import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
 import { toError } from "./toError.js";
@@ -97,7 +99,9 @@ async function writeChange(
   // After a pairing the notes have other ids, and what the room kept for itself belongs to this change too.
   const hasOwn = room.groupBase !== undefined;
   const isDirect = !hasOwn && observed.document.groupId === groupId;
-  const change = isDirect ? { before, after, observed } : rebase(bridge, before, after);
+  const change = isDirect
+    ? { before, after: { ...after, history: shareHistory(before, after, observed) }, observed }
+    : rebase(bridge, before, after);
   try {
     await node.updateDocument(
       change.before.document,
@@ -114,6 +118,9 @@ async function writeChange(
   }
   if (hasOwn) callbacks.onBase(undefined);
 }
+
+const shareHistory = (before: RoomContent, after: RoomContent, { history }: ObservedGroupState) =>
+  mergeAutoDeletedNotes(withoutLeftOut(after.history), findPushedOut(history, before.history, after.history));
 
 /** The same change, made in what the group has now. */
 function rebase(bridge: BridgeState, before: RoomContent, after: RoomContent) {

@@ -2,6 +2,7 @@ import {
   type AutoDeletedNote,
   createDerivedId,
   createManualDeleteHistoryEntry,
+  MAX_AUTO_DELETED_NOTES,
   mergeAutoDeletedNotes,
   type NoteColor,
   type NuvrelNote,
@@ -31,3 +32,15 @@ export function withLeftOut(history: AutoDeletedNote[], own: readonly AutoDelete
   const leftOut = own.filter(isLeftOut);
   return leftOut.length > 0 ? mergeAutoDeletedNotes(leftOut, history) : history;
 }
+
+/**
+ * The group's entries for which one of these lists has no place, as its own take some of the ten. They are older than all that are
+ * there, and nobody has deleted them.
+ */
+export const findPushedOut = (
+  history: readonly AutoDeletedNote[],
+  ...lists: readonly (readonly AutoDeletedNote[])[]
+): AutoDeletedNote[] =>
+  history.filter(({ deletedAt }) =>
+    lists.some((list) => list.length >= MAX_AUTO_DELETED_NOTES && deletedAt < list.at(-1)!.deletedAt),
+  );

@@ -33,7 +33,7 @@ import {
 import { type JoinTexts, joinContinuedNotes } from "../merging/continuedNotes.js";
 import { hasSameText, haveOwnNames } from "../merging/textHistory.js";
 import type { GroupRoom } from "../model/group.js";
-import { withoutLeftOut } from "./leftOut.js";
+import { findPushedOut, withoutLeftOut } from "./leftOut.js";
 
 /** What a room and its group have in common, as either has it. */
 export interface RoomContent extends GroupDocumentView {
@@ -43,12 +43,12 @@ export interface RoomContent extends GroupDocumentView {
 
 export const readRoomContent = ({
   document,
-  autoDeletedNotes,
+  autoDeletedNotes: history,
   deletedPinIds,
   textHistory: { letters },
 }: GroupRoom): RoomContent => ({
   document,
-  history: withoutLeftOut(autoDeletedNotes),
+  history,
   deletedPinIds: [...deletedPinIds],
   letters,
 });
@@ -118,12 +118,14 @@ export function joinRoomContent(
   for (const side of [room, group])
     if (base) homeless.push(...findUnseenByDeletion(side.document, base.document, document, deletedPinIds));
 
-  const [known, kept] = [base?.history ?? [], room.history].map(
+  const before = base?.history ?? [];
+  const pushedOut = findPushedOut(group.history, before, room.history);
+  const [known, kept] = [before, [...room.history, ...pushedOut]].map(
     (entries) => new Set(entries.map(({ id }) => id)),
   ) as [Set<string>, Set<string>];
   const history = mergeAutoDeletedNotes(
     group.history.filter(({ id }) => !known.has(id) || kept.has(id)),
-    room.history.filter(({ id }) => !known.has(id)),
+    withoutLeftOut(room.history).filter(({ id }) => !known.has(id)),
   );
   return {
     document,

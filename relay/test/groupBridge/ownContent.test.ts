@@ -110,6 +110,28 @@ test("what only this computer's history has is there after a restart, and when t
   expect([one.pins, room.autoDeletedNotes]).toEqual([["Eggs", "Milk"], []]);
 });
 
+test("what only this computer's history has takes no entry from the others'", async () => {
+  const [one, two] = await startPair();
+  const { relay, room } = one;
+  const entry = (id: string, deletedAt: number): AutoDeletedNote => {
+    const note = { ...room.document.live, id: `note ${id}`, text: id };
+    return { id, note, deletedAt, autoClearSeconds: 0, deletionReason: "manual" };
+  };
+  const change = (autoDeletedNotes: AutoDeletedNote[]) =>
+    runInMutationScope(relay, room, () => changeRoom(relay, room, { autoDeletedNotes }));
+  const ids = (desktop: Desktop) => desktop.room.autoDeletedNotes.map(({ id }) => id).join(" ");
+  await change([..."jihgfedcba"].map((id, index) => entry(id, 20 - index)));
+  await vi.waitFor(() => expect(ids(two)).toBe("j i h g f e d c b a"));
+  const leftOut = createLeftOutEntry({ ...room.document.live, text: "Eggs" }, "default", 30);
+  changeRoom(relay, room, { autoDeletedNotes: [leftOut, ...room.autoDeletedNotes.slice(0, 9)] });
+  await one.type("Salt");
+  await change([entry("k", 40), ...room.autoDeletedNotes.slice(0, 9)]);
+  await vi.waitFor(() => expect(ids(two)).toBe("k j i h g f e d c b"));
+  await change(room.autoDeletedNotes.filter(({ id }) => id !== "h"));
+  await vi.waitFor(() => expect(ids(two)).toBe("k j i g f e d c b"));
+  expect(ids(one)).toBe(`k ${leftOut.id} j i g f e d c b`);
+});
+
 const failures: [code: string, told: string][] = [
   ["ENOSPC", "Storage is full. Free some space and keep Vantorel open, or your latest changes will be lost."],
   ["EBUSY", "Your changes can't be saved for your other computers at the moment. Your data was kept."],

@@ -169,7 +169,7 @@ export class Writer {
       // Nothing that this person did is left to be seen: the next would be others' changes.
       if (step?.history.undone.at(-1)?.kind !== "editing") return document;
       const progress = this.#earlier[step.history.own.length]!;
-      const live = { ...step.notes.at(-1)!, updatedAt: now };
+      const live = { ...step.note, updatedAt: now };
       // The note alone tells neither who stands first in one place nor which of the same words is whose.
       const isClear =
         removeOnce(live.text, progress.typed) === removeOnce(document.live.text, this.#progress.typed);

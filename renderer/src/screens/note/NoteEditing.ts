@@ -56,11 +56,7 @@ export class NoteEditing {
   }
 
   /** False when nothing changed. */
-  change(
-    change: NoteChange,
-    record: ChangeRecord | null = { kind: "editing" },
-    isContinued = record === "continued" && isDrawnFurther(this.#history),
-  ): boolean {
+  change(change: NoteChange, record: ChangeRecord | null = { kind: "editing" }): boolean {
     const before = this.#note;
     const changed = change(before);
     if (changed === before) return false;
@@ -68,6 +64,7 @@ export class NoteEditing {
       this.host().showTextLimit();
       return false;
     }
+    const isContinued = record === "continued" && isDrawnFurther(this.#history);
     const note = this.host().write({ ...changed, updatedAt: Date.now() }, before, isContinued);
     if (!note) {
       this.host().dropRefused();
@@ -101,12 +98,10 @@ export class NoteEditing {
   /** A step that the note has no room for stays where it is. */
   #step(step: HistoryStep | null): TextSelection | null {
     if (!step) return null;
-    const before = this.#note;
-    if (!step.notes.every((note, index) => this.change(() => note, null, index > 0))) {
-      this.change(() => before, null);
-      return null;
-    }
+    const history = this.#history;
     this.#history = step.history;
-    return step.selection;
+    if (step.note === this.#note || this.change(() => step.note, null)) return step.selection;
+    this.#history = history;
+    return null;
   }
 }

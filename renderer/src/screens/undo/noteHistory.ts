@@ -1,19 +1,14 @@
 import {
-  addsContent,
   appendEditHistoryEntry,
   caretAt,
   composeRuns,
   type EditHistoryEntry,
-  findChangesBetween,
   findKeptRuns,
-  followWritten,
   hasSameContent,
   holdsRuns,
   keepAll,
   type NuvrelNote,
   type RepeatedNoteChange,
-  remapInlineAttachmentOffsets,
-  remapRichTextAfterEdit,
   repeatNoteChange,
   type TextRun,
   type TextSelection,
@@ -25,9 +20,6 @@ import {
  */
 const MAX_STEPS = 100;
 
-/** Letters that others may have typed anew by chance; more of them have come back. */
-const MAX_CHANCE_MATCH = 2;
-
 /** What a later text of the note has of one that a change led to. To compare the two wouldn't tell equal letters apart. */
 interface LeftText {
   readonly text: string;
@@ -36,17 +28,9 @@ interface LeftText {
 
 const leaveAll = ({ text }: NuvrelNote): LeftText => ({ text, runs: keepAll(text) });
 
-/** A place in a text, as that was when somebody wrote there. */
-interface TextPlace {
-  readonly text: string;
-  readonly offset: number;
-}
-
 interface NoteChange extends EditHistoryEntry {
   /** In the note as it is now, else as it was when the next change was made. Others' changes have it once taken back. */
   left?: LeftText;
-  /** Where others were writing when it was made. */
-  othersAt?: TextPlace | undefined;
   /** Where the user was. */
   selectionBefore?: TextSelection;
   selectionAfter?: TextSelection;
@@ -58,7 +42,7 @@ export interface OwnChange extends NoteChange {
 }
 
 /** How a change is remembered: as a step of its own, or as more of the drawing before it. */
-export type ChangeRecord = Omit<OwnChange, keyof EditHistoryEntry | "left" | "othersAt"> | "continued";
+export type ChangeRecord = Omit<OwnChange, keyof EditHistoryEntry | "left"> | "continued";
 
 /** What was taken back, and can be repeated. */
 type UndoneChange = OwnChange | (NoteChange & { kind: "others" });
@@ -69,8 +53,6 @@ export interface NoteHistory {
   /** What arrived from other devices. It is taken back only when nothing done here is left. */
   readonly others: readonly NoteChange[];
   readonly undone: readonly UndoneChange[];
-  /** Where others have written last. */
-  readonly othersAt?: TextPlace | undefined;
 }
 
 export const EMPTY_HISTORY: NoteHistory = { own: [], others: [], undone: [] };
@@ -80,11 +62,8 @@ export type UndoableChanges = "drawing" | "recorded";
 /** What an undo or redo comes to. */
 export interface HistoryStep {
   history: NoteHistory;
-  /**
-   * The note after it, behind those by way of which it comes about; none where it stays as it is. From each to the next one piece of text comes, so whoever
-   * compares them finds others' words where they are.
-   */
-  notes: readonly NuvrelNote[];
+  /** As it is then: the very same one where nothing is left to do. */
+  note: NuvrelNote;
   /** Where the user goes on; null where the text stays as it is. */
   selection: TextSelection | null;
 }
@@ -96,8 +75,7 @@ export function recordChange(
   record: ChangeRecord,
 ): NoteHistory {
   if (record === "continued") return continueDrawing(history, change);
-  const { othersAt } = history;
-  const own = [...history.own, { ...record, ...change, left: leaveAll(change.localAfter), othersAt }];
+  const own = [...history.own, { ...record, ...change, left: leaveAll(change.localAfter) }];
   return { ...history, own: joinOldest(own, record.kind), undone: [] };
 }
 
@@ -131,11 +109,7 @@ export function recordOthersChange(
   if (before.text === localAfter.text) return { ...history, others };
   const isTrue = known && holdsRuns(known, before.text, localAfter.text);
   const kept = isTrue ? known : findKeptRuns(before, localAfter);
-  const written = findChangesBetween(kept, before.text.length, localAfter.text.length).findLast(
-    ({ nextStart, nextEnd }) => nextStart < nextEnd,
-  );
   return {
-    othersAt: written ? { text: localAfter.text, offset: written.nextEnd } : history.othersAt,
     own: followNewest(history.own, before, localAfter, kept),
     others,
     undone: followNewest(history.undone, before, localAfter, kept),
@@ -170,59 +144,31 @@ export function undoChange(
     if (!change) return null;
     own = own.filter((other) => other !== change);
     others = others.filter((other) => other !== change);
-    const steps = takeBack(change, note);
-    const { note: changed, kept } = steps.at(-1)!;
+    const { note: changed, kept } = repeat(
+      change.localAfter,
+      change.before,
+      note,
+      change.left,
+      change.selectionAfter,
+    );
     own = followNewest(own, change.before, changed, kept);
     if (hasSameContent(changed, note)) {
-      if (!isTextBack(change, note)) continue;
-      // The user has what he wants. To take back the change before it would be one too many.
-      return { history: { ...history, own, others }, notes: [], selection: null };
+      if (!isCleared(change)) continue;
+      // Others' typing has brought the text back while the user reached for undo: the change before the clearing stays.
+      return { history: { ...history, own, others }, note, selection: null };
     }
     const takenBack: UndoneChange = "kind" in change ? change : { ...change, kind: "others" };
     const undone = [...history.undone, { ...placeChange(takenBack, changed, note), left: leaveAll(changed) }];
     return {
-      history: { ...history, own, others, undone },
-      notes: steps.map((step) => step.note),
+      history: { own, others, undone },
+      note: changed,
       selection: findSelection(note, changed, change.before, change.selectionBefore),
     };
   }
 }
 
-/**
- * The current note without the change. Text that comes back may be one in which others were writing when it went: they have
- * gone on in what was left, and those words stand in their place again, not beside it all.
- */
-function takeBack(
-  { before, localAfter, left, selectionAfter, othersAt }: NoteChange,
-  current: NuvrelNote,
-): RepeatedNoteChange[] {
-  const { prefix, nextEnd } = textEditSpan(localAfter.text, before.text);
-  if (isTextBack({ before, localAfter }, current))
-    return [repeat({ ...before, drawings: localAfter.drawings, color: localAfter.color }, before, current)];
-  const place = othersAt && localAfter.text !== current.text ? findPlace(othersAt, before) : 0;
-  if (place <= prefix || nextEnd < place) return [repeat(localAfter, before, current, left, selectionAfter)];
-  const start = leaveOut(before, place, nextEnd);
-  const first = repeat(localAfter, start, current, left, selectionAfter, true);
-  if (place === nextEnd) return [first];
-  return [first, repeat(start, before, first.note, { text: first.note.text, runs: first.kept })];
-}
-
-/** Whether others have brought back what was deleted: a group leaves a note whole that one clears while another writes in it. */
-function isTextBack({ before, localAfter }: EditHistoryEntry, current: NuvrelNote): boolean {
-  const { prefix, nextEnd } = textEditSpan(localAfter.text, before.text);
-  return nextEnd - prefix > MAX_CHANCE_MATCH && !addsContent({ ...before, drawings: [] }, [current]);
-}
-
-const findPlace = ({ text, offset }: TextPlace, note: NuvrelNote): number =>
-  followWritten(findKeptRuns({ text, attachments: [] }, note), [{ start: offset, end: offset }])[0]!.end;
-
-function leaveOut(note: NuvrelNote, start: number, end: number): NuvrelNote {
-  const text = note.text.slice(0, start) + note.text.slice(end);
-  const { richText: known, ...rest } = note;
-  const richText = remapRichTextAfterEdit(note.text, text, known);
-  const { attachments } = remapInlineAttachmentOffsets(note.text, text, note.attachments);
-  return { ...rest, text, attachments, ...(richText && { richText }) };
-}
+const isCleared = ({ before, localAfter }: EditHistoryEntry): boolean =>
+  before.text !== "" && localAfter.text === "";
 
 /** Repeats what was taken back last; null when nothing is left that would show. */
 export function redoChange(history: NoteHistory, note: NuvrelNote): HistoryStep | null {
@@ -237,14 +183,13 @@ export function redoChange(history: NoteHistory, note: NuvrelNote): HistoryStep 
     );
     undone = followNewest(undone.slice(0, -1), change.localAfter, changed, kept);
     if (hasSameContent(changed, note)) continue;
-    const { othersAt } = history;
-    const repeated = { ...placeChange(change, note, changed), left: leaveAll(changed), othersAt };
+    const repeated = { ...placeChange(change, note, changed), left: leaveAll(changed) };
     return {
       history:
         repeated.kind === "others"
           ? { ...history, others: [...history.others, repeated], undone }
           : { ...history, own: [...history.own, repeated], undone },
-      notes: [changed],
+      note: changed,
       selection: findSelection(note, changed, change.localAfter, change.selectionAfter),
     };
   }
@@ -289,7 +234,7 @@ function findLastDrawing(note: NuvrelNote): OwnChange | undefined {
 
 /** The current note with what led from one state to another done in it, whatever else has changed since. */
 export const repeatChange = (from: NuvrelNote, to: NuvrelNote, current: NuvrelNote): NuvrelNote =>
-  takeBack({ before: to, localAfter: from }, current).at(-1)!.note;
+  repeat(from, to, current).note;
 
 function repeat(
   from: NuvrelNote,
@@ -297,12 +242,10 @@ function repeat(
   current: NuvrelNote,
   left?: LeftText,
   selection?: TextSelection,
-  isInFront = false,
 ): RepeatedNoteChange {
   const { note, kept } = repeatNoteChange(settle(to, current), settle(from, current), current, {
     left: left?.text === current.text ? left.runs : undefined,
     caret: selection?.end,
-    isInFront,
   });
   return { note: { ...note, updatedAt: current.updatedAt }, kept };
 }

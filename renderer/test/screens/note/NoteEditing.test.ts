@@ -11,6 +11,11 @@ it.each([
     change: write(4, "", 6),
   },
   {
+    name: "deleted blank lines come back",
+    start: [write(0, "Milk\n\n\n\n\n\nhoney")],
+    change: write(5, "", 4),
+  },
+  {
     name: "a bold word deleted within plain text comes back bold",
     start: [write(0, "a bold b"), mark(2, 6, { bold: true })],
     change: write(2, "", 4),
@@ -42,33 +47,18 @@ it.each([
   }
 });
 
-it.each([
-  {
-    place: "in the middle",
-    offset: 4,
-    between: ["Milk, tea and jam"],
-    after: "Milk, tea and jam\uFFFC and honey",
-  },
-  { place: "at the end", offset: 15, between: [], after: "Milk\uFFFC and honey, tea and jam" },
-])(
-  "others who write on $place of a text that was cleared have their words there when it comes back",
-  (others) => {
-    const opened = openEditing({ text: "Milk and honey" });
-    opened.change(insertPicture("picture", 4));
-    opened.receive((note) => write(others.offset, ", tea")(note));
-    opened.change(clearNote);
-    opened.receive((note) => write(0, " and jam")(note));
-    opened.written.length = 0;
-    opened.editing.undo();
-    // One piece at a time: comparing finds any letter that stays between two.
-    expect(opened.written).toEqual([...others.between, others.after]);
-    expect(contentOf(opened.note).attachments).toEqual([`picture@${others.after.indexOf("\uFFFC")}`]);
-    opened.editing.redo();
-    expect(opened.note.text).toBe(" and jam");
-    opened.editing.undo();
-    expect(opened.note.text).toBe(others.after);
-  },
-);
+it("a cleared text comes back whole, and others go on behind it, also with what isn't shown yet", () => {
+  const opened = openEditing({ text: "Milk, te" });
+  opened.change(insertPicture("picture", 4));
+  opened.change(clearNote);
+  opened.receive((note) => write(0, "a an")(note));
+  opened.receiveUnseen(write(4, "d jam"));
+  opened.editing.undo();
+  expect(opened.note.text).toBe("Milk\uFFFC, tea and jam");
+  expect(contentOf(opened.note).attachments).toEqual(["picture@4"]);
+  opened.editing.redo();
+  expect(opened.note.text).toBe("a and jam");
+});
 
 it("a cleared text that others have brought back isn't there twice after an undo", () => {
   for (const drawings of [[], [line("line")]]) {
@@ -90,11 +80,7 @@ it.each([
   "a letter typed while others $others stays with what they did, and undo takes back the letter alone",
   (late) => {
     const opened = openEditing({ text: "Buy milk" });
-    // The window has it, and hasn't shown it yet.
-    opened.setDocument((document) => {
-      const live = late.change(document.live);
-      return { ...document, live, active: live };
-    });
+    opened.receiveUnseen(late.change);
     opened.change(late.typed);
     expect(opened.note.text).toBe(late.both);
     opened.editing.undo();

@@ -21,12 +21,10 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
   const open = { ...document.live, ...first };
   document = { ...document, active: open, live: open };
   const notices: string[] = [];
-  const written: string[] = [];
   const renamed = new Map<string, string>();
   const setDocument = (change: DocumentChange) => {
     const changed = change(document, renamed);
     if (changed.active.text.length <= maximumLength) document = changed;
-    written.push(document.active.text);
     return document;
   };
   const edits = createDocumentEdits(setDocument, () => notices.push("refused"));
@@ -44,8 +42,6 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
     editing,
     edits,
     notices,
-    /** The texts that others get to see, the newest last. */
-    written,
     setDocument,
     get document(): LiveDocument {
       return document;
@@ -60,6 +56,11 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
       const note = { ...document.active, id };
       renamed.set(document.active.id, id);
       document = { ...document, active: note, live: note };
+    },
+    /** Others have changed the note, and the editor hasn't been told yet. */
+    receiveUnseen(change: NoteChange) {
+      const live = change(document.live);
+      document = { ...document, live, active: live };
     },
     receive(change: (note: NuvrelNote) => NuvrelNote) {
       const { id } = document.active;

@@ -58,7 +58,7 @@ class HeardWindow {
   }
 
   undo(): string | undefined {
-    return undoChange(this.#history, this.#state.document.live)?.notes.at(-1)?.text;
+    return undoChange(this.#history, this.#state.document.live)?.note.text;
   }
 
   #documentWith(text: string) {

@@ -35,10 +35,11 @@ export interface JoinTextOptions {
   findWritten?: FindWritten;
   /** What one side inserted may be there because it got it from the other one. */
   mayRepeat?: boolean;
-  /** The incoming side's insertions stand first, and where both replaced the same words, its stay. */
+  /**
+   * The incoming side's insertions stand first, and where both replaced the same words, its stay. At the end of the text they
+   * stand last: who writes there goes on behind what was there.
+   */
   prefersIncoming?: boolean;
-  /** They stand behind the current side's all the same. */
-  addsIncomingBehind?: boolean | undefined;
 }
 
 /** The text with all that either side inserted, and without what either deleted. */
@@ -48,7 +49,7 @@ export function joinTextChanges(
   incoming: readonly TextChange[],
   options: JoinTextOptions = {},
 ): TextPiece[] {
-  const { findWritten = () => [], prefersIncoming, addsIncomingBehind } = options;
+  const { findWritten = () => [], prefersIncoming } = options;
   const goesOn = ({ start }: TextChange) =>
     findWritten(start, start).some((own) => own.start < start && start <= own.end);
   // What was inserted in front of a word stays in front of what has replaced it.
@@ -58,7 +59,7 @@ export function joinTextChanges(
     ...incoming.map((change) => ({
       ...change,
       from: "incoming" as const,
-      rank: goesOn(change) ? 0 : rank(change, prefersIncoming && !addsIncomingBehind ? 0 : 2),
+      rank: goesOn(change) ? 0 : rank(change, prefersIncoming && change.start < versions.base.length ? 0 : 2),
     })),
   ];
   changes.sort((left, right) => left.start - right.start || left.rank - right.rank);

@@ -29,8 +29,6 @@ export interface KnownChange {
   left?: readonly TextRun[] | undefined;
   /** Where the caret stood in the base: there the change to the target ends. */
   caret?: number | undefined;
-  /** What the target has more than the base belongs in front of what the current text has there. */
-  isInFront?: boolean;
 }
 
 /** As `mergeNoteThreeWay`, with what is known of the changes. */
@@ -55,8 +53,7 @@ export function repeatNoteChange(
   return { note, kept: kept.current };
 }
 
-function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, known: KnownChange) {
-  const { left, caret, isInFront } = known;
+function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, { left, caret }: KnownChange) {
   // As if the current note came in last: it has its way.
   const notes = { base, current: target, incoming: current };
   const later =
@@ -67,10 +64,8 @@ function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, k
       : findTextChanges(base, current);
   const made = findTextChanges(base, target, () => (caret === undefined ? [] : [{ start: 0, end: caret }]));
   const changes = uniteReplacements(base.text, made, later);
-  const pieces = joinTextChanges(readTexts(notes), ...changes, {
-    prefersIncoming: true,
-    addsIncomingBehind: isInFront,
-  });
+  // Others may have brought back what was deleted.
+  const pieces = joinTextChanges(readTexts(notes), ...changes, { prefersIncoming: true, mayRepeat: true });
   return composeNoteTexts(notes, [...pieces, ...findLostAttachments(notes, pieces)]);
 }
 

@@ -1,4 +1,4 @@
-import { execFile } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import { writeFile } from "node:fs/promises";
 import { promisify } from "node:util";
 import { chromiumPath } from "@vantorel/testing";
@@ -331,16 +331,25 @@ test("the windows of a browser that dies come back as they were; the third time 
   await until(() => window.bounds).toEqual(bounds);
   await window.setMaximized(true);
   const user = handAt(mortal.display!.name);
-  const hasKeyboard = (each: ShellWindow) => until(() => user.hasKeyboard(each)).toBe(true);
+  const hasKeyboard = (each: ShellWindow | string) => until(() => user.hasKeyboard(each)).toBe(true);
+  const env = { ...process.env, DISPLAY: mortal.display!.name };
+  const isActiveOnTop = async () => {
+    const order = ["-root", "_NET_CLIENT_LIST_STACKING", "_NET_ACTIVE_WINDOW"];
+    const { stdout } = await promisify(execFile)("xprop", order, { env });
+    const [top, active] = stdout.split("\n").map((line) => line.split(" ").at(-1));
+    return top === active;
+  };
   await minimized.reveal();
   await hasKeyboard(minimized);
   await minimized.minimize();
   await hasKeyboard(window);
   await above.reveal();
   await hasKeyboard(above);
-  for (const front of [above, window]) {
+  await user.press(window, [1500, 900]); // beside the other one
+  for (const front of [window, "Elsewhere"]) {
+    if (front === "Elsewhere") spawn("zenity", ["--entry", `--title=${front}`], { env, stdio: "ignore" });
+    await hasKeyboard(front);
     const loaded = new Promise<void>((done) => window.on("loaded", done));
-    const killedAt = performance.now();
     await killBrowser(mortal, "--remote-debugging-pipe");
     await loaded;
     expect(await window.evaluate("bridge.request('nothing').then(() => location.pathname)")).toBe(
@@ -352,15 +361,10 @@ test("the windows of a browser that dies come back as they were; the third time 
       false,
       true,
     ]);
-    await hasKeyboard(front);
     await until(() => window.state.maximized).toBe(true);
     expect(window.normalBounds).toEqual(bounds);
-    const tookKeyboard = [window, minimized, hidden, above].filter(
-      (each) => (each as ChromiumWindow).focusedAt > killedAt,
-    );
-    expect(tookKeyboard.map((each) => each === front)).toEqual([true]);
-    await user.press(window, [1500, 900]); // beside the other one
-    await hasKeyboard(window);
+    await hasKeyboard(front);
+    await until(isActiveOnTop).toBe(true);
   }
   await killBrowser(mortal, "--remote-debugging-pipe");
   expect(await ended).toBe(1);

@@ -23,17 +23,20 @@ export async function openBrowserFrame(
     maximized: false,
     fullscreen: false,
     onTop: false,
+    focused: false,
   };
 
   async function refresh(): Promise<void> {
     const { bounds } = await devTools.send<{ bounds: Bounds }>("Browser.getWindowBounds", { windowId });
+    const visible = state.visible && bounds.windowState !== "minimized";
     const rect = { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height };
     state = {
       ...state,
       bounds: rect,
       contentBounds: rect,
       normalBounds: bounds.windowState === "normal" ? rect : state.normalBounds,
-      visible: state.visible && bounds.windowState !== "minimized",
+      visible,
+      focused: visible, // nobody tells which one has the keyboard
       maximized: bounds.windowState === "maximized",
       fullscreen: bounds.windowState === "fullscreen",
     };
@@ -59,7 +62,6 @@ export async function openBrowserFrame(
     refresh,
     setBounds,
     async reveal() {
-      options.focused(); // the only time that is known: nobody tells when the user comes by himself
       state = { ...state, visible: true };
       const { bounds } = await devTools.send<{ bounds: Bounds }>("Browser.getWindowBounds", { windowId });
       if (bounds.windowState === "minimized") await set({ windowState: "normal" });

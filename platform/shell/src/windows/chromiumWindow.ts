@@ -63,8 +63,6 @@ export class ChromiumWindow implements ShellWindow {
   /** Whether `reveal` has ever been called. */
   revealed = false;
   aspectRatio: number | null = null;
-  /** When the user last came to it, for the first time by opening it. */
-  focusedAt = performance.now();
   /** How it stood when its browser died. */
   stoodAs: (FrameState & { hidden: boolean }) | null = null;
   readonly #events = new EventEmitter().setMaxListeners(0);
@@ -95,6 +93,7 @@ export class ChromiumWindow implements ShellWindow {
       maximized: false,
       fullscreen: false,
       onTop: false,
+      focused: false,
     };
   }
 
@@ -310,11 +309,11 @@ export class ChromiumWindow implements ShellWindow {
     this.#leavePage();
     if (this.#frame) {
       this.#frame.release();
-      // Before it has appeared it isn't visible either, but nobody has minimised it.
-      const { hidden, visible } = this.revealed
-        ? { hidden: false, visible: this.#state.visible }
-        : (this.stoodAs ?? { hidden: true, visible: true });
-      this.stoodAs = { ...this.#state, hidden, visible };
+      // Before it has appeared it isn't visible either, but nobody has minimised it, and it was about to get the keyboard.
+      const { hidden, visible, focused } = this.revealed
+        ? { ...this.#state, hidden: false }
+        : (this.stoodAs ?? { hidden: true, visible: true, focused: true });
+      this.stoodAs = { ...this.#state, hidden, visible, focused };
       this.revealed = false;
       this.#opened = deferred();
     }

@@ -11,6 +11,8 @@ export interface FrameState {
   maximized: boolean;
   fullscreen: boolean;
   onTop: boolean;
+  /** Whether it has the keyboard. */
+  focused: boolean;
 }
 
 /**
@@ -44,8 +46,6 @@ export interface FrameOptions {
   title: string;
   /** "#rrggbb" */
   background: string;
-  /** The user has come to the window, or was brought there. */
-  focused(): void;
   /** The state has changed, or may have. */
   changed(state: FrameState): void;
 }

@@ -42,8 +42,6 @@ export class WindowRegistry {
   readonly #options: RegistryOptions;
   readonly #windows = new Set<ChromiumWindow>();
   readonly #byTarget = new Map<string, ChromiumWindow>();
-  /** The window in which the user was when the last browser died. */
-  #front: ChromiumWindow | null = null;
   workAreas: WorkArea[];
 
   constructor(options: RegistryOptions) {
@@ -103,8 +101,6 @@ export class WindowRegistry {
       window.lost();
       this.#show(window, browser);
     }
-    const shown = this.all.filter((window) => appearsByItself(window) && window.stoodAs?.visible !== false);
-    this.#front = shown.sort((a, b) => b.focusedAt - a.focusedAt)[0] ?? null;
   }
 
   closeAll(): void {
@@ -146,7 +142,7 @@ export class WindowRegistry {
     this.#byTarget.set(page.targetId, window);
     const prepared = this.#options.prepare(window, page).catch(() => {}); // the page may have gone
     const joined = window.join(page, this.#openFrame(window, page, prepared));
-    if (appearsByItself(window)) showWhenPainted(window, () => !window.stoodAs || window === this.#front);
+    if (window.options.visible || window.stoodAs?.hidden === false) showWhenPainted(window);
     await prepared;
     await page.devTools.send("Runtime.runIfWaitingForDebugger", {}, page.sessionId).catch(() => {});
     await joined;
@@ -172,9 +168,6 @@ export class WindowRegistry {
       title,
       background,
       decorated: kind === "website",
-      focused: () => {
-        window.focusedAt = performance.now();
-      },
       changed: (state) => window.follow(state),
     };
     const frame = await (display && taken
@@ -239,25 +232,21 @@ async function restore(frame: Frame, { maximized, fullscreen, onTop }: FrameStat
   if (ratio !== null) await frame.setAspectRatio(ratio);
 }
 
-/** A new window that is to, and one that had appeared when its browser died. */
-const appearsByItself = ({ options, stoodAs }: ChromiumWindow) =>
-  options.visible || stoodAs?.hidden === false;
-
 /** The browser fills a new window with white; on a dark page that would be a flash. */
-function showWhenPainted(window: ChromiumWindow, takesKeyboard: () => boolean): void {
+function showWhenPainted(window: ChromiumWindow): void {
   const show = () => {
     clearTimeout(timer);
     if (window.revealed) return;
-    if (takesKeyboard()) void window.reveal();
-    else void comeBack(window);
+    if (window.stoodAs?.focused === false) void comeBack(window, window.stoodAs);
+    else void window.reveal();
   };
   const timer = setTimeout(show, window.stoodAs ? RETURN_WAIT_MS : PAINT_WAIT_MS);
   window.on("ready", show);
   window.on("closed", () => clearTimeout(timer));
 }
 
-/** Behind the one in front, whichever of them is the first. */
-async function comeBack(window: ChromiumWindow): Promise<void> {
+/** Of a window in which the user wasn't when its browser died: he may be writing in another one, or another program. */
+async function comeBack(window: ChromiumWindow, { visible }: FrameState): Promise<void> {
   await window.revealBehind();
-  if (window.stoodAs?.visible === false) await window.minimize();
+  if (!visible) await window.minimize();
 }

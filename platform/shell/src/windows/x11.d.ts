@@ -10,8 +10,6 @@ declare module "x11" {
     wid: number;
     /** Of a property that has changed. */
     atom?: number;
-    /** Of a change of focus. */
-    detail?: number;
   }
   export interface Client {
     on(event: "event", run: (event: WindowEvent) => void): void;
@@ -29,6 +27,7 @@ declare module "x11" {
     ): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, unit: 8 | 32, data: Buffer): void;
     ChangeWindowAttributes(window: number, values: { eventMask?: number; backgroundPixel?: number }): void;
+    GetInputFocus(reply: Reply<{ focus: number }>): void;
     GetWindowAttributes(window: number, reply: Reply<{ mapState: number }>): void;
     GetGeometry(drawable: number, reply: Reply<{ width: number; height: number }>): void;
     TranslateCoordinates(
@@ -49,6 +48,7 @@ declare module "x11" {
     ): void;
     ConfigureWindow(window: number, values: Partial<Record<"x" | "y" | "width" | "height", number>>): void;
     MapWindow(window: number): void;
+    RaiseWindow(window: number): void;
     UnmapWindow(window: number): void;
     terminate(): void;
   }

@@ -32,8 +32,6 @@ const ATOMS = [
 export type AtomName = (typeof ATOMS)[number];
 
 const ANY_TYPE = 0;
-/** Detail of an event: no window has the keyboard, which follows the pointer. */
-const NOTIFY_POINTER = 5;
 /** Enough 32-bit values for the longest list that is read, the pixels of an icon. */
 const MAX_PROPERTY_UNITS = 2 ** 16;
 
@@ -96,11 +94,6 @@ export class X11Display {
     this.watch(this.root, (event) => {
       if (event.name === "ConfigureNotify" || this.isChangeOf("_NET_WORKAREA", event)) changed();
     });
-  }
-
-  /** Whether the window has got the keyboard. */
-  isFocus({ name, detail }: WindowEvent): boolean {
-    return name === "FocusIn" && detail !== NOTIFY_POINTER;
   }
 
   isChangeOf(property: AtomName, { atom }: WindowEvent): boolean {
@@ -176,6 +169,16 @@ export class X11Display {
     this.tellManager(window, "_NET_ACTIVE_WINDOW", [FROM_PAGER, 0, 0, 0, 0]);
   }
 
+  /** The window in which the user is, of whatever program; null for none. */
+  async activeWindow(): Promise<number | null> {
+    return (await this.values(this.root, "_NET_ACTIVE_WINDOW"))[0] || null;
+  }
+
+  /** Brings the window to the top, and leaves the keyboard where it is. */
+  raise(window: number): void {
+    this.#client.RaiseWindow(window);
+  }
+
   configure(window: number, rect: Partial<Rect>): void {
     this.#client.ConfigureWindow(window, rect);
   }
@@ -197,6 +200,11 @@ export class X11Display {
       ),
     ]);
     return { x: place.destX, y: place.destY, width: size.width, height: size.height };
+  }
+
+  /** The window that has the keyboard. */
+  async focus(): Promise<number> {
+    return (await ask<{ focus: number }>((reply) => this.#client.GetInputFocus(reply))).focus;
   }
 
   async isMapped(window: number): Promise<boolean> {

@@ -115,6 +115,7 @@ export class X11Frame implements Frame {
       maximized: false,
       fullscreen: false,
       onTop: false,
+      focused: false,
     };
     // Without a title of its own a desktop shows the address; without a common class it groups no windows.
     display.setBytes(id, "_NET_WM_NAME", "UTF8_STRING", Buffer.from(options.title), 8);
@@ -123,8 +124,7 @@ export class X11Frame implements Frame {
     if (!options.decorated) display.setValues(id, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", [2, 0, 0, 0, 0]);
     this.#writeSizeHints();
     display.watch(id, (event) => {
-      if (display.isFocus(event)) options.focused();
-      else if (display.isChangeOf("_NET_WM_ICON", event)) void this.#showParentsIcon();
+      if (display.isChangeOf("_NET_WM_ICON", event)) void this.#showParentsIcon();
       else this.#refresh();
     });
     this.#refresh();
@@ -138,8 +138,11 @@ export class X11Frame implements Frame {
   }
 
   async revealBehind(): Promise<void> {
+    const active = await this.#display.activeWindow();
     this.#display.setValues(this.id, "_NET_WM_USER_TIME", "CARDINAL", [NOT_BY_USER]);
-    await this.#appear();
+    const appeared = this.#appear();
+    if (active !== null) this.#display.raise(active); // at once: the new one covers what the user is writing
+    await appeared;
     await this.#settle((state) => state.visible);
   }
 
@@ -315,8 +318,10 @@ export class X11Frame implements Frame {
   }
 
   async #read(): Promise<FrameState> {
-    // In this order: bounds that are newer than the states would pass for those to return to.
-    const [content, states, mapped] = await Promise.all([
+    // In this order: bounds that are newer than the states would pass for those to return to. And a window that is just
+    // going, with its browser, must not pass for one that the user has left.
+    const [focus, content, states, mapped] = await Promise.all([
+      this.#display.focus(),
       this.#display.geometry(this.id),
       this.#display.atomNames(this.id, "_NET_WM_STATE", STATES),
       this.#display.isMapped(this.id),
@@ -343,6 +348,7 @@ export class X11Frame implements Frame {
       maximized,
       fullscreen,
       onTop: states.has("_NET_WM_STATE_ABOVE"),
+      focused: focus === this.id,
     };
   }
 }

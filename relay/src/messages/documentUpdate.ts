@@ -2,7 +2,7 @@ import { composeRenames, IS_IN_HISTORY, type RelayMessage } from "@vantorel/prot
 import { followNoteIds } from "../group/followNoteIds.js";
 import { BOARD_IS_FULL, reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
-import type { RelayRoom, RoomConnection } from "../model/room.js";
+import type { ClientSubmission, RelayRoom, RoomConnection } from "../model/room.js";
 import { broadcast } from "../rooms/broadcast.js";
 import { changeRoom, replaceHistory } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
@@ -25,7 +25,7 @@ export function updateDocument(
   const goesOn = previous?.connection === sender;
   // A window names with each letter what the first one was made from. Words that came since would seem to be new.
   const isContinued = goesOn && previous.document.version === received.document.version;
-  const baseDocument = received.baseDocument && isContinued ? sender.lastSent : received.baseDocument;
+  const baseDocument = received.baseDocument && isContinued ? previous.sent : received.baseDocument;
   const message = { ...received, baseDocument };
   const input = followNoteIds(
     recallLastAnswer(room, sender),
@@ -50,8 +50,7 @@ export function updateDocument(
   if (isTooLarge(room, document)) return BOARD_IS_FULL;
   // The client's next message may no longer tell what its ids follow from.
   const renames = composeRenames(input.ownIds, update.submission.renames);
-  rememberSubmission(room, sender, { ...update.submission, renames });
-  sender.lastSent = received.document;
+  rememberSubmission(room, sender, { ...update.submission, renames, sent: received.document });
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
   changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, update.texts);
 
@@ -90,7 +89,7 @@ function findLastSubmission(
 function rememberSubmission(
   { submissions }: RelayRoom,
   connection: RoomConnection,
-  submission: Submission,
+  submission: Omit<ClientSubmission, "deviceId" | "connection">,
 ): void {
   const { deviceId } = connection;
   const submitter = submitterOf(connection);

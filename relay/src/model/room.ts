@@ -59,8 +59,10 @@ export interface Sharing {
 
 export interface ClientSubmission extends Submission {
   deviceId: string;
-  /** Missing after a restart. */
+  /** Missing after a restart, as what follows. */
   connection?: RoomConnection;
+  /** The document as the client sent it: also with notes that the room has forgotten since. */
+  sent?: LiveDocument;
 }
 
 /** A six-digit code that leads a phone to a room. */
@@ -83,8 +85,6 @@ export interface RoomConnection {
   /** Given by a desktop's main window; its second window must present the same. */
   auxiliaryToken?: string;
   lastSeenAt: number;
-  /** The document that it has sent last, as it was sent: also with notes that the room has forgotten since. */
-  lastSent?: LiveDocument;
   relocateToRoom(room: RelayRoom): void;
   peer: RoomPeer;
 }

@@ -89,6 +89,30 @@ test("an edit that the group refuses is told to nobody and leaves the room as it
   await vi.waitFor(() => expect(group.bridge.view.document.live.text).toBe("Milk"));
 });
 
+test("words that the group has refused go into its history when others delete their pin before they come again", async () => {
+  const { document } = desktop;
+  const pins = [{ ...document.live, id: "pin", text: "Milk" }];
+  const change = { document: { ...document, pins }, baseDocument: document };
+  other.send(request("two", "document:update", change));
+  const { document: baseDocument } = await desktop.next("document:updated");
+  const write = (text: string) => {
+    const written = { ...baseDocument, pins: [{ ...pins[0], text }] };
+    desktop.send(request("one", "document:update", { document: written, baseDocument }));
+  };
+  write("Milk and");
+  await desktop.next("document:updated");
+  group.bridge.failure = new Error("refused");
+  write("Milk and bread");
+  await desktop.next("error");
+  const shown = group.bridge.view.document;
+  other.send(request("two", "document:update", { document: { ...shown, pins: [] }, baseDocument: shown }));
+  await vi.waitFor(() => expect(group.bridge.view.document.pins).toEqual([]));
+  write("Milk and bread");
+  await vi.waitFor(() =>
+    expect(group.bridge.view.history).toMatchObject([{ note: { text: "Milk and bread" } }]),
+  );
+});
+
 test("of a full board, people read what is in its history when the group has put it there, and not before", async () => {
   const { document } = desktop;
   const pin = (client: typeof desktop, clientId: string, ...ids: string[]) => {

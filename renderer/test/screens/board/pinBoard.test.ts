@@ -149,6 +149,21 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(focused).toBe("Edit saved pin");
 });
 
+it("keys on the tools of an open pin mean its text, never the whole pin", async () => {
+  await card("Soup").getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Edit saved pin");
+  const place = await boxOf("Soup");
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("Text formatting");
+  for (const key of ["ArrowRight", "Backspace", "!"]) await page.keyboard.press(key);
+  await expect.poll(texts).toContain("Soup first line!");
+  expect(await boxOf("Soup")).toEqual(place);
+  await button("Draw on pin").click();
+  await page.keyboard.press("Backspace");
+  expect(await texts()).toContain("Soup first line!");
+});
+
 it("who is writing in a pin that others delete goes on in it, where it lay", async () => {
   await card("Soup").getByLabel("Select pin").focus();
   await page.keyboard.press("Enter");

@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { isStrayLetter } from "../../../controls/isWrittenIn.js";
 import { letterOf } from "../../../controls/letterOf.js";
 import {
   atomId,
@@ -157,6 +158,13 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     action();
   };
 
+  /** Also on its tools, keys mean what is written or drawn: to the board, Backspace would mean the whole pin. */
+  const keepKey = (event: KeyboardEvent) => {
+    if (event.key === "Escape") return;
+    event.stopPropagation();
+    if (mode !== "draw" && isStrayLetter(event.nativeEvent)) editor.current?.focus();
+  };
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: keys and presses of what is in it
     <div
@@ -169,6 +177,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         isAtKeyboard.current = true;
         handlePinNoteEditorKeyDownCapture(event);
       }}
+      onKeyDown={keepKey}
       onPointerDownCapture={() => {
         isAtKeyboard.current = false;
       }}

@@ -82,6 +82,14 @@ it("a pointer moves, selects, resizes and deletes pins; undo leads back to where
   await expect.poll(() => Promise.all(NAMES.map(boxOf))).toEqual(before);
 });
 
+it("a press beside the cards with Shift marks no words of the program", async () => {
+  await page.mouse.click(600, 700);
+  await page.keyboard.down("Shift");
+  await page.mouse.click(900, 750);
+  await page.keyboard.up("Shift");
+  expect(await page.evaluate(() => String(getSelection()))).toBe("");
+});
+
 it("a card that is pressed, and then dragged at once, moves and stays closed", async () => {
   const { x, y } = await boxOf("Lake");
   await page.mouse.click(...(await middleOf("Lake")));

@@ -30,6 +30,13 @@ describe("what was copied in a note", () => {
     expect(new Set(attachments.map(({ assetId }) => assetId)).size).toBe(1);
   });
 
+  it("is cut without what others have written between it: that stays, and isn't pasted a second time", async () => {
+    await write("[one two]\n");
+    await editor.page.evaluate(() => window.editors.receive({ text: "one or two\n" }));
+    await press("Control+x", "ArrowDown", "Control+v");
+    expect(await read()).toBe("or \none two|");
+  });
+
   it("is found by its text in another window, where a button has nothing else", async () => {
     await type("one ");
     await editor.addMedia();

@@ -2,7 +2,7 @@ import type { TextSelection } from "@vantorel/protocol";
 import type { EditorCore } from "../EditorCore.js";
 import type { TextInput } from "../input/TextInput.js";
 import { isCaret } from "../model/editDiff.js";
-import { copyFragment } from "../model/fragments.js";
+import { copyLetters } from "../model/gatherLetters.js";
 import { readCopiedNote, writeCopiedNote } from "./copiedNote.js";
 import { findCopy, followCopies, rememberCopy } from "./lastCopy.js";
 import { prefersText } from "./prefersText.js";
@@ -27,9 +27,10 @@ export class Clipboard {
     const selection = core.region().readSelection();
     if (!selection || isCaret(selection) || !event.clipboardData) return;
     event.preventDefault();
-    const copied = copyFragment(core.model, selection);
+    const isCut = event.type === "cut" && this.reports().editable;
+    const copied = copyLetters(core.model, isCut ? core.findLettersIn(selection) : [selection]);
     rememberCopy(writeCopiedNote(event.clipboardData, copied), copied);
-    if (event.type === "cut" && this.reports().editable) this.input.insertTextAtSelection("", selection);
+    if (isCut) this.input.insertTextAtSelection("", selection);
   }
 
   paste(event: ClipboardEvent): void {

@@ -54,16 +54,16 @@ export interface SecureAssetUpload {
   readonly isResumable: boolean;
   /** Everything that touches the file, in turn: an earlier connection may still write when the next one goes on. */
   readonly steps: SerialQueue;
-  /** Both made by the first step. */
+  /** Set by the first step, which may have to wait for space. */
   reservation?: AssetQuotaReservation;
   writing?: AssetWriting;
+  startedAt?: number;
   /**
    * Where it is listed now. A connection that has lost it to the next one can't end it any more. Null when its
    * connection has ended: whoever wants to upload the asset is free to do so.
    */
   holder: ConnectionUploads | null;
   nextIndex: number;
-  readonly startedAt: number;
   /** Takes no more chunks: it is being stored or was given up. */
   closed: boolean;
   /** Resolves when nothing is left of it; set once somebody ends it. */
@@ -112,7 +112,6 @@ export async function beginSecureAssetUpload(
     steps: new SerialQueue(),
     holder: uploads,
     nextIndex: 0,
-    startedAt: state.store.now(),
     closed: false,
     lastTouchedAt: state.store.now(),
   };
@@ -154,6 +153,7 @@ async function openUpload(state: AssetUploads, roomCode: string, upload: SecureA
   try {
     upload.reservation = await reserveUploadSpace(state, roomCode, descriptor);
     upload.writing = await beginAssetWriting(state.store, { ...descriptor, roomCode }, WRITER);
+    upload.startedAt = state.store.now();
   } catch (error) {
     upload.closed = true;
     throw error;
@@ -177,7 +177,7 @@ async function reserveUploadSpace(
 }
 
 function isStuck({ descriptor, nextIndex, startedAt }: SecureAssetUpload, now: number): boolean {
-  const elapsedMs = now - startedAt;
+  const elapsedMs = now - (startedAt ?? now);
   const restMs = (elapsedMs / (nextIndex + 1)) * (descriptor.chunkCount - nextIndex);
   return elapsedMs >= BEGUN_WITHIN_MS && restMs > LONGEST_UPLOAD_MS;
 }

@@ -400,6 +400,12 @@ test("who announces a large file and hardly sends any of it keeps nobody else fr
   expect(await other.upload("t", content, { assetId: "new" })).toMatchObject({ created: true });
 });
 
+test("an upload for which space was sought for long is refused where there is none", async () => {
+  await start({ maxRoomAssetBytes: 5, now: () => (now += 60_000) });
+  const large = { byteLength: 99_999_000, chunkCount: countAssetChunks(99_999_000) };
+  await expect(client.start("t", TEXT, large)).rejects.toThrow("storage limit");
+});
+
 test("an upload that nobody goes on with is given up after ten minutes", async () => {
   await client.start("t", createContent(2 * CHUNK), { resumable: true });
   await client.disconnect();

@@ -64,12 +64,13 @@ export async function findWindow(
   display: X11Display,
   isWanted: (id: number) => Promise<boolean>,
 ): Promise<number> {
-  const until = Date.now() + FIND_MS;
-  for (; Date.now() < until; await wait(STEP_MS)) {
+  const start = Date.now();
+  for (let waited = 0; waited < FIND_MS; waited = Date.now() - start) {
     const windows = await display.topWindows();
     const wanted = await Promise.all(windows.map((id) => isWanted(id).catch(() => false)));
     const at = wanted.indexOf(true);
     if (at >= 0) return windows[at]!;
+    await wait(Math.max(STEP_MS, waited / 50)); // ever more rarely: its program may have ended without one
   }
   throw new Error("The window did not appear.");
 }

@@ -1,9 +1,9 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { chromiumPath, median, ratio, temporaryFolder } from "@vantorel/testing";
+import { chromiumPath, median, processEnd, ratio, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { buildApplication } from "../test/support/application.js";
@@ -25,10 +25,6 @@ const RUNS = 7;
  * then, and the page takes 100 ms to read its scripts and to draw.
  */
 const LIMIT = 1.5;
-
-async function end(child: ChildProcess): Promise<void> {
-  if (child.exitCode === null && child.signalCode === null) await once(child, "exit");
-}
 
 /** Ends when the note has the caret. */
 const WAIT_FOR_CARET = `new Promise((done) => {
@@ -62,7 +58,7 @@ async function runApplication(port: number, ...scripts: string[]): Promise<numbe
     duration ||= performance.now() - started;
   }
   child.stdin.end();
-  await end(child);
+  await processEnd(child);
   return duration;
 }
 
@@ -84,7 +80,7 @@ async function openBrowser(): Promise<number> {
   await once(server, "runs");
   const duration = performance.now() - started;
   child.kill();
-  await end(child);
+  await processEnd(child);
   server.closeAllConnections();
   server.close();
   return duration;

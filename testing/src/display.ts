@@ -1,15 +1,11 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
+import { processEnd } from "./processEnd.js";
 
 export interface Display {
   /** What programs of this display find in `DISPLAY`. */
   readonly name: string;
   close(): Promise<void>;
 }
-
-const ended = (child: ChildProcess) =>
-  child.exitCode !== null || child.signalCode !== null
-    ? Promise.resolve()
-    : new Promise<void>((done) => child.once("exit", () => done()));
 
 /** A virtual display with a window manager, for tests with real windows. */
 export async function openDisplay(size = "1600x1000x24"): Promise<Display> {
@@ -28,9 +24,9 @@ export async function openDisplay(size = "1600x1000x24"): Promise<Display> {
     name,
     async close() {
       manager.kill();
-      await ended(manager);
+      await processEnd(manager);
       server.kill();
-      await ended(server);
+      await processEnd(server);
     },
   };
 }

@@ -1,8 +1,7 @@
-import { once } from "node:events";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { LiveDocument } from "@vantorel/protocol";
-import { temporaryFolder } from "@vantorel/testing";
+import { processEnd, temporaryFolder } from "@vantorel/testing";
 import { freePort } from "./freePort.js";
 import { type ApplicationProcess, launchApplication } from "./launchApplication.js";
 
@@ -55,9 +54,9 @@ export class Computer {
   async kill(): Promise<void> {
     const child = this.#process?.child;
     this.#process = undefined;
-    if (!child || child.exitCode !== null || child.signalCode !== null) return;
+    if (!child) return;
     child.kill("SIGKILL");
-    await once(child, "exit");
+    await processEnd(child);
   }
 
   async remove(): Promise<void> {

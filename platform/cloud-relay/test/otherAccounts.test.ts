@@ -17,7 +17,7 @@ async function holdAsNobody(port: number, count: number) {
       .on("error", () => {}).on("close", () => console.log("refused"));
     process.stdin.on("end", () => process.exit()).resume();`;
   const holder = spawn(process.execPath, ["-e", script], { uid: 65_534, cwd: "/" });
-  await once(holder.stdout, "data");
+  await expect.poll(() => holder.stdout.read()).not.toBeNull();
   return holder;
 }
 

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { temporaryFolder } from "@vantorel/testing";
+import { processEnd, temporaryFolder } from "@vantorel/testing";
 import { build } from "vite";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket } from "ws";
@@ -36,7 +36,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   service.kill();
-  await once(service, "exit");
+  await processEnd(service);
   await folder.remove();
 });
 

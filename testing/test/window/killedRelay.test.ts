@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { createServer } from "node:net";
 import { join } from "node:path";
-import { type PageServer, servePage, temporaryFolder } from "@vantorel/testing";
+import { type PageServer, processEnd, servePage, temporaryFolder } from "@vantorel/testing";
 import { bundle } from "@vantorel/testing/bundle";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -35,7 +35,7 @@ async function startRelay(origin: string): Promise<void> {
   relay = spawn(process.execPath, [program, String(port), stateFile, origin], {
     stdio: ["ignore", "pipe", "inherit"],
   });
-  await once(relay.stdout!, "data");
+  await Promise.race([once(relay.stdout!, "data"), processEnd(relay)]);
 }
 
 const until = (condition: () => unknown) => expect.poll(condition, { interval: 20 });
@@ -67,7 +67,7 @@ test("what is typed in both windows while the relay is dead is there once, and t
   for (let letter = 0; letter < 4; letter++) await main.keyboard.press("ArrowLeft");
 
   relay.kill("SIGKILL");
-  await once(relay, "exit");
+  await processEnd(relay);
   await main.keyboard.type(" and");
   await savePin(board, "offline");
   await main.keyboard.type(" a half");

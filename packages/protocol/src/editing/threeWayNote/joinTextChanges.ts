@@ -95,13 +95,21 @@ function choose(
   return mayRepeat && holdsText(two, one) ? "second" : "both";
 }
 
-/** The pieces with a blank between the words that two sides have written in one place, unless that is within a word. */
+/**
+ * The pieces with a blank between two words that would run into each other, though nobody has written them as one: both sides
+ * wrote theirs in one place, or one side deleted the blank with a word that the other has replaced. Within a word there is none.
+ */
 export function separateWords(texts: TextVersions, pieces: readonly TextPiece[]): TextPiece[] {
   const text = readPieces(texts, pieces);
-  const isMet = ({ at, from, place }: TextPiece, before: TextPiece | undefined) => {
-    if (place === undefined || place !== before?.place || from === before.from) return false;
+  const goesOnIn = (side: Side, piece: TextPiece) => isGlued(texts[side], piece[side]);
+  const isMet = (piece: TextPiece, before: TextPiece | undefined) => {
+    const { at, from, place } = piece;
+    if (!isGlued(text, at) || from === "blank") return false;
+    if (from === "base") return !goesOnIn("current", piece) && !goesOnIn("incoming", piece);
+    const isSamePlace = place === before?.place && from !== before?.from;
+    if (!isSamePlace && goesOnIn(from, piece)) return false;
     const next = pieces.find((other) => other.at > at && other.from !== from);
-    return isGlued(text, at) && !(next && isGlued(text, next.at));
+    return !(next && isGlued(text, next.at));
   };
   let added = 0;
   return pieces.flatMap((piece, index) => {

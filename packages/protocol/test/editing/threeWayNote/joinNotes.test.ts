@@ -30,16 +30,18 @@ test.each<[string, string, string, string | null]>([
   ["Milk\nBread", "Milk\nEggs\nBread", "Milk\nTea\nBread", "Milk\nEggs\nTea\nBread"],
   ["one two three", "three", "one three", "three"],
   ["😀", "😁", "x😀", "x😁"],
-  ["one two three", "one three", "one twofold three", "one foldthree"],
+  ["one two three", "one three", "one twofold three", "one fold three"],
   // Of two who change the same word, each has his own.
   ["one two three", "one deux three", "one zwei three", "one deux zwei three"],
   ["1200 g\nin 1200 s", "1350 g\nin 1350 s", "1250 g\nin 1250 s", "1350 1250 g\nin 1350 1250 s"],
   ["Milk\nTea", "Malt\nTea", "Mint\nTea", "Malt Mint\nTea"],
   ["at 1200 1400", "at 1250 1450", "at 1230 1430", "at 1250 1230 1450 1430"],
+  // Who deletes a word takes a blank with it.
+  ["one two", "uno two", "two", "uno two"],
   // These have no blanks between words: who corrects one leaves the rest of the sentence alone.
   ["一二ni三四ha五六", "一二你三四ha五六", "一二ni三四好五六", "一二你三四好五六"],
   // Neither has what somebody writes in the middle of the words that it replaces.
-  ["milk and bread", "salad", "milk and white bread", "saladwhite "],
+  ["milk and bread", "salad", "milk and white bread", "salad white "],
   // Somebody deletes the word that another one has written behind, and with the same letters.
   ["ab0ba milk1 tea", "ab0ba  tea", " milk1Xaab  milk tea", " Xaab  milk tea"],
   // Several edits at once: a word deleted and another begun in the next one, of the same letters.

@@ -66,20 +66,24 @@ test("where the group can't read what the log tells of it, it gets the words ane
   });
 });
 
+const lengthen = (text: string) => text.padEnd(1_000_000, text);
+
+/** Nine of them: a board has no room for twice as many. */
+const addLongPins = (desktop: Desktop, name: string) =>
+  desktop.edit((document) => {
+    const pins = Array.from({ length: 9 }, (_, index) => {
+      const id = `${name}${index} `;
+      return { ...document.live, id, text: lengthen(id), createdAt: index + 1 };
+    });
+    return { ...document, pins: [...document.pins, ...pins] };
+  });
+
 test("boards that are too large together become one, and what has no place there is in the history of whoever had it", async () => {
   const [one, two] = await startPair();
   const { network } = one;
   network.setOnline("pc1", false);
-  const fill = (desktop: Desktop, letter: string) =>
-    desktop.edit((document) => {
-      const pins = Array.from({ length: 9 }, (_, index) => {
-        const text = `${letter}${index} `.padEnd(1_000_000, letter);
-        return { ...document.live, id: `${letter}${index}`, text, createdAt: index + 1 };
-      });
-      return { ...document, pins: [...document.pins, ...pins] };
-    });
-  await fill(one, "a");
-  await fill(two, "b");
+  await addLongPins(one, "a");
+  await addLongPins(two, "b");
   const all = [...one.pins, ...two.pins];
   network.setOnline("pc1", true);
   await vi.waitFor(() => expect(one.pins.length).toBeGreaterThan(10), 60_000);
@@ -91,6 +95,22 @@ test("boards that are too large together become one, and what has no place there
   const kept = one.room.autoDeletedNotes.map(({ note }) => note.text);
   expect(new Set([...one.pins, ...kept])).toEqual(new Set(all));
   expect(two.room.autoDeletedNotes).toEqual([]);
+});
+
+test("they do so, too, when the computer that would begin has only written in pins that both have", async () => {
+  const [one, two] = await startPair();
+  for (const index of Array(8).keys()) await one.pin(`a${index} `);
+  await vi.waitFor(() => expect(two.pins).toEqual(one.pins));
+  one.network.setOnline("pc1", false);
+  await one.edit((document) => ({
+    ...document,
+    pins: document.pins.map((pin) => ({ ...pin, text: lengthen(pin.text), updatedAt: pin.updatedAt + 1 })),
+  }));
+  await addLongPins(two, "b");
+  one.network.setOnline("pc1", true);
+  await vi.waitFor(() => expect(one.pins.length).toBeGreaterThan(9), 60_000);
+  const kept = two.room.autoDeletedNotes.map(({ note }) => note.text);
+  expect(new Set([...one.pins, ...kept]).size).toBe(18);
 });
 
 test("what only this computer's history has is there after a restart, and when the group refuses to have it restored", async () => {

@@ -394,9 +394,11 @@ export class GroupSyncNode {
       const { keepLeftOut, localDeviceId, onError } = this.#options;
       const smaller = isFull && keepLeftOut && leaveOut(current.document, offered.document);
       if (!smaller) throw error;
-      // The other one does the same, and what both take out would be too much. A phone has no history of its own.
+      // What both take out would be too much: the first one does it, if it can. A phone has no history of its own.
       const isTheirs =
-        findCarrier(current, carrier)?.deviceKind === "desktop" && carrier.deviceId < localDeviceId;
+        findCarrier(current, carrier)?.deviceKind === "desktop" &&
+        carrier.deviceId < localDeviceId &&
+        leaveOut(offered.document, current.document) !== null;
       if (isTheirs) throw new Error(WAITS_FOR_ROOM);
       const merged = this.#merge({ ...current, document: smaller.state }, offered, carrier);
       if (!keepLeftOut(smaller.notes)) throw new Error(WAITS_FOR_ROOM);

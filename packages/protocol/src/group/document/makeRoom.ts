@@ -86,7 +86,7 @@ export function leaveOut(own: State, other: State): { state: State; notes: reado
     pins.push(pin);
     excess -= added.get(pin.id)!;
   }
-  const notes = gatherNotes(pins, MAX_LEFT_OUT);
+  const notes = excess <= FREE_BYTES && gatherNotes(pins, MAX_LEFT_OUT);
   return notes && pins.length > 0 ? { state: withoutPins(own, pins), notes } : null;
 }
 

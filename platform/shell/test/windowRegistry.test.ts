@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { Browser } from "../src/browser/launchBrowser.js";
 import { deferred } from "../src/deferred.js";
 import type { WindowOptions } from "../src/types.js";
@@ -69,6 +69,23 @@ test("a window goes to its page only when the browser has noted the page's scrip
   expect(hasTarget).not.toHaveBeenCalled();
   prepared.resolve();
   await target;
+});
+
+test("a window whose frame comes late is shown with its page, not before", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const prepared = deferred<void>();
+  const { browser, attach, paint } = createBrowser();
+  const registry = createRegistry(() => prepared.promise);
+  registry.follow(browser);
+  const window = registry.open({ ...options, visible: true }, Promise.resolve(browser));
+  attach(window.entry);
+  await vi.advanceTimersByTimeAsync(20_000);
+  prepared.resolve();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([window.frame !== null, window.revealed]).toEqual([true, false]);
+  paint();
+  expect(window.revealed).toBe(true);
 });
 
 test("a new window gives the keyboard back without waiting for the browser, which may be busy", async () => {

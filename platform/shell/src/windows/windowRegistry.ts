@@ -142,10 +142,11 @@ export class WindowRegistry {
     this.#byTarget.set(page.targetId, window);
     const prepared = this.#options.prepare(window, page).catch(() => {}); // the page may have gone
     const joined = window.join(page, this.#openFrame(window, page, prepared));
-    if (window.options.visible || window.stoodAs?.hidden === false) showWhenPainted(window);
     await prepared;
     await page.devTools.send("Runtime.runIfWaitingForDebugger", {}, page.sessionId).catch(() => {});
     await joined;
+    // From now on it has a frame to be shown in, unless it has closed.
+    if (window.frame && (window.options.visible || window.stoodAs?.hidden === false)) showWhenPainted(window);
   }
 
   /**

@@ -39,6 +39,9 @@ export const createWindowAuthor = ({ operations, getState }: SyncSession): Autho
   restorePin: (historyId) => void operations.restoreAutoDeletedNote(historyId),
 });
 
+/** Korean syllables: they make words as other letters do, and nothing else in these tests has them. */
+const markOf = (index: number) => String.fromCharCode(0xac00 + index);
+
 /** Writes characters that nobody else writes, so that each can be looked for at the end. */
 export class Marks {
   /** What a power cut has taken before any sync: these may be lost. */
@@ -73,7 +76,7 @@ export class Marks {
   #createInsertion(now: number): (note: NuvrelNote) => NuvrelNote {
     let mark: string | undefined;
     return (note) => {
-      mark ??= String.fromCharCode(0xac00 + this.#count++);
+      mark ??= markOf(this.#count++);
       const place = Math.floor(this.random() * (note.text.length + 1));
       return { ...note, text: note.text.slice(0, place) + mark + note.text.slice(place), updatedAt: now };
     };
@@ -84,7 +87,7 @@ export class Marks {
     const texts = [live, ...pins].map(({ text }) => text);
     const shown = isAlone ? [texts.join("|")] : texts;
     const kept = [...shown, ...history.map(({ note }) => note.text)];
-    const marks = Array.from({ length: this.#count }, (_, index) => String.fromCharCode(0xac00 + index));
+    const marks = Array.from({ length: this.#count }, (_, index) => markOf(index));
     return [
       ...marks
         .filter((mark) => !this.lastMoments.has(mark) && !kept.some((text) => text.includes(mark)))

@@ -3,7 +3,7 @@ import { GroupDocumentReplicaError, type ObservedGroupState } from "@vantorel/pr
 import type { GroupRoom } from "../model/group.js";
 import type { BridgeState } from "./bridgeState.js";
 import { settleStandalone } from "./goAlone.js";
-import { findPushedOut, withoutLeftOut } from "./leftOut.js";
+import { isPushedOut, withoutLeftOut } from "./leftOut.js";
 import { joinToGroup, mirrorGroup, showLeftOut } from "./mirrorGroup.js";
 import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
 import { toError } from "./toError.js";
@@ -119,8 +119,12 @@ async function writeChange(
   if (hasOwn) callbacks.onBase(undefined);
 }
 
-const shareHistory = (before: RoomContent, after: RoomContent, { history }: ObservedGroupState) =>
-  mergeAutoDeletedNotes(withoutLeftOut(after.history), findPushedOut(history, before.history, after.history));
+function shareHistory(before: RoomContent, after: RoomContent, { history }: ObservedGroupState) {
+  const pushedOut = history.filter((entry) =>
+    [before, after].some((content) => isPushedOut(entry, content.history)),
+  );
+  return mergeAutoDeletedNotes(withoutLeftOut(after.history), pushedOut);
+}
 
 /** The same change, made in what the group has now. */
 function rebase(bridge: BridgeState, before: RoomContent, after: RoomContent) {

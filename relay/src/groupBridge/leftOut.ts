@@ -34,13 +34,8 @@ export function withLeftOut(history: AutoDeletedNote[], own: readonly AutoDelete
 }
 
 /**
- * The group's entries for which one of these lists has no place, as its own take some of the ten. They are older than all that are
- * there, and nobody has deleted them.
+ * Whether a room's history has no place for an entry of its group's, as its own take some of the ten. Then it is older than all that
+ * are there, and nobody has deleted it.
  */
-export const findPushedOut = (
-  history: readonly AutoDeletedNote[],
-  ...lists: readonly (readonly AutoDeletedNote[])[]
-): AutoDeletedNote[] =>
-  history.filter(({ deletedAt }) =>
-    lists.some((list) => list.length >= MAX_AUTO_DELETED_NOTES && deletedAt < list.at(-1)!.deletedAt),
-  );
+export const isPushedOut = ({ deletedAt }: AutoDeletedNote, history: readonly AutoDeletedNote[]): boolean =>
+  history.length >= MAX_AUTO_DELETED_NOTES && deletedAt < history.at(-1)!.deletedAt;

@@ -1,6 +1,6 @@
 import type { AutoDeletedNote, NuvrelNote } from "@vantorel/protocol";
 import type { BridgeState } from "./bridgeState.js";
-import { createLeftOutEntry, withLeftOut } from "./leftOut.js";
+import { createLeftOutEntry, isPushedOut, withLeftOut } from "./leftOut.js";
 import {
   hasSameContent,
   joinRoomContent,
@@ -31,7 +31,10 @@ export function mirrorGroup(bridge: BridgeState): void {
   callbacks.onView({ ...view, ...content, history }, (id) => shown.ids.noteId(id));
   bridge.shown = shown;
   // The base follows the room, never the other way round: what is joined to an older base once more isn't there twice.
-  if (joined && groupBase !== undefined) callbacks.onBase(hasSameContent(joined, view) ? undefined : view);
+  if (joined && groupBase !== undefined) {
+    const common = view.history.filter((entry) => !isPushedOut(entry, history));
+    callbacks.onBase(hasSameContent(joined, view) ? undefined : { ...view, history: common });
+  }
   if (isChanged) callbacks.onPeers();
 }
 

@@ -33,7 +33,7 @@ import {
 import { type JoinTexts, joinContinuedNotes } from "../merging/continuedNotes.js";
 import { hasSameText, haveOwnNames } from "../merging/textHistory.js";
 import type { GroupRoom } from "../model/group.js";
-import { findPushedOut, withoutLeftOut } from "./leftOut.js";
+import { isPushedOut, withoutLeftOut } from "./leftOut.js";
 
 /** What a room and its group have in common, as either has it. */
 export interface RoomContent extends GroupDocumentView {
@@ -118,13 +118,13 @@ export function joinRoomContent(
   for (const side of [room, group])
     if (base) homeless.push(...findUnseenByDeletion(side.document, base.document, document, deletedPinIds));
 
-  const before = base?.history ?? [];
-  const pushedOut = findPushedOut(group.history, before, room.history);
-  const [known, kept] = [before, [...room.history, ...pushedOut]].map(
+  const [known, kept] = [base?.history ?? [], room.history].map(
     (entries) => new Set(entries.map(({ id }) => id)),
   ) as [Set<string>, Set<string>];
   const history = mergeAutoDeletedNotes(
-    group.history.filter(({ id }) => !known.has(id) || kept.has(id)),
+    group.history.filter(
+      (entry) => !known.has(entry.id) || kept.has(entry.id) || isPushedOut(entry, room.history),
+    ),
     withoutLeftOut(room.history).filter(({ id }) => !known.has(id)),
   );
   return {

@@ -147,7 +147,13 @@ test("what only this computer's history has takes no entry from the others'", as
   await one.type("Salt");
   await change([entry("k", 40), ...room.autoDeletedNotes.slice(0, 9)]);
   await vi.waitFor(() => expect(ids(two)).toBe("k j i h g f e d c b"));
+  // So it is when the group takes that only later.
+  one.disk.failure = Object.assign(new Error("ENOSPC"), { code: "ENOSPC" });
+  await one.type("!");
+  one.bridge.mirror();
   await change(room.autoDeletedNotes.filter(({ id }) => id !== "h"));
+  one.disk.failure = undefined;
+  await one.type("?");
   await vi.waitFor(() => expect(ids(two)).toBe("k j i g f e d c b"));
   expect(ids(one)).toBe(`k ${leftOut.id} j i g f e d c b`);
 });

@@ -1,8 +1,6 @@
 import { deepEqual, type TextSelection } from "@vantorel/protocol";
 import { useEffect, useMemo, useRef } from "react";
-
-/** Milliseconds after the last key in which the others still see someone writing. */
-const EDITING_ENDS_AFTER = 700;
+import { TYPING_MS } from "../../sync/session/operations.js";
 
 export type ReportEditing = (isEditing: boolean, selection?: TextSelection, noteId?: string) => void;
 
@@ -23,7 +21,7 @@ export function useEditingReports(report: ReportEditing) {
       told.current = { selection, noteId };
       latest.current(true, selection, noteId);
       window.clearTimeout(timer.current);
-      timer.current = window.setTimeout(stop, EDITING_ENDS_AFTER);
+      timer.current = window.setTimeout(stop, TYPING_MS);
     };
     return {
       writing,

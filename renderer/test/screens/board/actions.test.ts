@@ -270,8 +270,11 @@ test("what others write in the open pin is joined with what is written here, and
 test("what was written in a pin that somebody deletes meanwhile is in the history, once", () => {
   const { board, room, receive } = open("a", "b");
   board.change(openPinInPlace("id of a"));
-  write(board, "id of a", (text) => `${text} written here`);
+  const pin = board.findPin("id of a")!;
+  // A second after the last letter, nobody is in the middle of a word.
+  writeInPin(board, { ...pin, text: "a written here", updatedAt: Date.now() - 1000 }, pin);
   receive((pins) => pins.slice(1));
+  expect(room.document.pins.map(({ text }) => text)).toEqual(["b"]);
   expect(room.history.map(({ note }) => note.text)).toEqual(["a written here"]);
   expect(board.getState()).toMatchObject({ editing: null, selection: [] });
 

@@ -179,12 +179,14 @@ it("who is writing in a pin that others delete goes on in it, where it lay", asy
   const place = await boxOf("Soup");
   await page.keyboard.type(" and brd");
   await page.keyboard.press("ArrowLeft");
-  await page.evaluate(() =>
-    window.board.receive((document) => ({
-      ...document,
-      pins: document.pins.filter(({ id }) => id !== "Soup"),
-    })),
-  );
+  await page.evaluate(() => {
+    const remove = () =>
+      window.board.receive((document) => ({
+        ...document,
+        pins: document.pins.filter(({ id }) => id !== "Soup"),
+      }));
+    window.addEventListener("input", remove, { once: true });
+  });
   await page.keyboard.type("ea");
   expect(await texts()).toContain("Soup first line and bread");
   expect(await boxOf("Soup")).toEqual(place);

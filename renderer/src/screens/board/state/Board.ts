@@ -1,5 +1,5 @@
 import { composeRenames, createId, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
-import { STILL_WRITING_MS } from "../../../sync/session/operations.js";
+import { TYPING_MS } from "../../../sync/session/operations.js";
 import type { PinPositions, Size } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
@@ -88,13 +88,13 @@ export class Board {
     if (isNew) this.records.note(this.#listRecords);
   }
 
-  /** The next letters need a place: a pin that somebody has deleted goes on under an id that nobody has. */
+  /** The rest of a word needs a place: a pin that somebody has deleted goes on under an id that nobody has. */
   #goOnWriting(): void {
     const findDeleted = () => (this.written && !this.findPin(this.written.id) ? this.written : null);
     if (!findDeleted()) return;
     this.catchUp(); // the screen may be behind what was just written
     const deleted = findDeleted();
-    if (!deleted || Date.now() - deleted.updatedAt >= STILL_WRITING_MS) return;
+    if (!deleted || Date.now() - deleted.updatedAt >= TYPING_MS) return;
     this.#rename(new Map([[deleted.id, createId("note")]]));
     this.continued = this.written!;
     this.showPin(this.continued);

@@ -21,17 +21,10 @@ vi.mock("@vantorel/relay/groupBridge/identifiers", async (importOriginal) => ({
   createFreshId: () => randomBytes(24).toString("base64url"),
 }));
 
-test(
-  "people whose computers become one group all end with the same notes, and every word is there once",
-  () => expectFaultlessRuns(20, runGroup),
-  600_000,
-);
+test("people whose computers become one group all end with the same notes, and every word is there once", () =>
+  expectFaultlessRuns(20, runGroup));
 
-test(
-  "after power cuts only the last moment is missing",
-  () =>
-    expectFaultlessRuns(20, (seed, options) =>
-      runGroup(seed, { ...options, killsOften: true, clears: false, deletes: false }),
-    ),
-  600_000,
-);
+test("after power cuts only the last moment is missing", () =>
+  expectFaultlessRuns(20, (seed, options) =>
+    runGroup(seed, { ...options, killsOften: true, clears: false, deletes: false }),
+  ));

@@ -7,17 +7,10 @@ vi.spyOn(console, "debug").mockImplementation(() => {});
 // be repeated.
 vi.useFakeTimers({ now: Date.UTC(2030, 0), toFake: ["setTimeout", "clearTimeout", "Date", "performance"] });
 
-test(
-  "whatever people do, all of them end with the same document, and every word is there once",
-  () => expectFaultlessRuns(40, runPeople),
-  600_000,
-);
+test("whatever people do, all of them end with the same document, and every word is there once", () =>
+  expectFaultlessRuns(40, runPeople));
 
-test(
-  "after power cuts only the last moment is missing",
-  () =>
-    expectFaultlessRuns(40, (seed, options) =>
-      runPeople(seed, { ...options, powerCuts: true, clears: false, deletes: false }),
-    ),
-  600_000,
-);
+test("after power cuts only the last moment is missing", () =>
+  expectFaultlessRuns(40, (seed, options) =>
+    runPeople(seed, { ...options, powerCuts: true, clears: false, deletes: false }),
+  ));

@@ -73,8 +73,8 @@ export function removeGroupMember(room: RelayRoom, deviceId: string): { changed:
 export function permanentlyRevokeDeviceState(room: RelayRoom, deviceId: string): void {
   room.deviceCredentials.delete(deviceId);
   room.revokedDeviceIds.add(deviceId);
-  for (const [clientId, submission] of room.submissions)
-    if (submission.deviceId === deviceId) room.submissions.delete(clientId);
+  for (const [submitter, submission] of room.submissions)
+    if (submission.deviceId === deviceId) room.submissions.delete(submitter);
 }
 
 /** The device's connections under their client ids. */

@@ -20,7 +20,7 @@ import { normalizeAutoDeletedNotes } from "./normalize.js";
 interface NotedTexts {
   /** Whatever the log has told before means nothing any more. */
   isWhole?: true;
-  /** The client's id alone where the log has told its submission before. */
+  /** The submitter alone where the log has told its submission before. */
   submissions: (string | NotedSubmission)[];
   since: number;
   /** The steps that the log hasn't told before. */
@@ -36,7 +36,7 @@ type NotedBase = [] | [null] | [difference: unknown];
 
 /** The document is told by its difference to the room's. */
 type NotedSubmission = [
-  clientId: string,
+  submitter: string,
   deviceId: string,
   difference: unknown,
   originVersion: number,
@@ -70,15 +70,15 @@ export const hasNewMemory = (
 ): boolean =>
   textHistory !== told?.textHistory ||
   groupBase !== told.groupBase ||
-  [...submissions].some(([clientId, submission]) => told.submissions.get(clientId) !== submission);
+  [...submissions].some(([submitter, submission]) => told.submissions.get(submitter) !== submission);
 
 /** The room's submissions and the steps of its texts as JSON, without those that the log has told before. */
 export function encodeTexts(room: RelayRoom, told?: RoomMemory): string {
   const { groupBase } = readMemory(room);
   const noted: NotedTexts = {
     ...(!told && { isWhole: true }),
-    submissions: Array.from(room.submissions, ([clientId, submission]) =>
-      told?.submissions.get(clientId) === submission ? clientId : describe(clientId, submission, room),
+    submissions: Array.from(room.submissions, ([submitter, submission]) =>
+      told?.submissions.get(submitter) === submission ? submitter : describe(submitter, submission, room),
     ),
     ...describeHistory(room.textHistory, told?.textHistory),
     ...(groupBase !== told?.groupBase && { base: describeBase(room, groupBase) }),
@@ -169,12 +169,12 @@ function readBase([difference]: NotedBase, room: NotedRoom): RelayRoom["groupBas
 }
 
 function describe(
-  clientId: string,
-  { document, deviceId, originVersion, letters, renames = new Map() }: ClientSubmission,
+  submitter: string,
+  { document, deviceId, originVersion, letters, renames }: ClientSubmission,
   { document: current, textHistory }: RelayRoom,
 ): NotedSubmission {
   return [
-    clientId,
+    submitter,
     deviceId,
     findDifference(current, document) ?? {},
     originVersion,
@@ -254,8 +254,8 @@ const readFormerStep = ([version, noteId, ...told]: NotedStep): TextStep[] => {
  * One that an earlier version has told: its texts are compared once. What the client calls its notes comes last there too, and
  * stays known, or it would seem to have deleted them.
  */
-const forgetLetters = ([clientId, deviceId, difference, ...former]: NotedSubmission): NotedSubmission => [
-  clientId,
+const forgetLetters = ([submitter, deviceId, difference, ...former]: NotedSubmission): NotedSubmission => [
+  submitter,
   deviceId,
   difference,
   -1,
@@ -264,7 +264,7 @@ const forgetLetters = ([clientId, deviceId, difference, ...former]: NotedSubmiss
 ];
 
 function readSubmission(
-  [clientId, deviceId, difference, originVersion, letters, renames]: NotedSubmission,
+  [submitter, deviceId, difference, originVersion, letters, renames]: NotedSubmission,
   current: unknown,
   history: TextHistory,
 ): [string, ClientSubmission] {
@@ -277,7 +277,7 @@ function readSubmission(
     ),
     renames: new Map(renames),
   };
-  return [clientId, submission];
+  return [submitter, submission];
 }
 
 /** What a room that was stored with this document knows, from what the log has told. */

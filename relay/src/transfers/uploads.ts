@@ -26,7 +26,8 @@ import { AssetHttpError, findAssetRefusal } from "../model/assets.js";
 export const SECURE_ASSET_RESUME_TTL_MS = 10 * 60_000;
 /** One that would take longer at its speed gives way where others need its space: it may only have been announced. */
 const LONGEST_UPLOAD_MS = 24 * 60 * 60_000;
-const BEGUN_WITHIN_MS = 60_000;
+/** Before that its speed tells nothing. */
+const SPEED_KNOWN_AFTER_MS = 60_000;
 const MAX_UPLOADS_PER_CONNECTION = 2;
 /** Uploads that a device's former connections have left, each with its file: those of two windows. */
 const MAX_LEFT_UPLOADS = 2 * MAX_UPLOADS_PER_CONNECTION;
@@ -179,7 +180,7 @@ async function reserveUploadSpace(
 function isStuck({ descriptor, nextIndex, startedAt }: SecureAssetUpload, now: number): boolean {
   const elapsedMs = now - (startedAt ?? now);
   const restMs = (elapsedMs / (nextIndex + 1)) * (descriptor.chunkCount - nextIndex);
-  return elapsedMs >= BEGUN_WITHIN_MS && restMs > LONGEST_UPLOAD_MS;
+  return elapsedMs >= SPEED_KNOWN_AFTER_MS && restMs > LONGEST_UPLOAD_MS;
 }
 
 /**

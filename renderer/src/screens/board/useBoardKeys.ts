@@ -38,7 +38,7 @@ const isDuplicating = (event: KeyboardEvent): boolean =>
   (event.ctrlKey || event.metaKey) && letterOf(event) === "d";
 
 function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
-  const { selection } = board.getState();
+  const { selection, editing } = board.getState();
   const key = letterOf(event);
   if (event.ctrlKey || event.metaKey) {
     if (event.altKey) return null;
@@ -50,7 +50,8 @@ function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
     if (key === "z") return () => (event.shiftKey ? redoBoardChange : undoBoardChange)(board);
     return key === "y" ? () => redoBoardChange(board) : null;
   }
-  if (event.altKey) return null;
+  // Whoever is at work in a pin means what is in it, wherever the focus has got to: Backspace would delete it all.
+  if (event.altKey || editing !== null) return null;
   const arrow = ARROWS[event.key];
   if (arrow) return () => moveByKey(board, arrow);
   if (selection.length === 0) return null;

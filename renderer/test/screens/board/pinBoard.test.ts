@@ -157,7 +157,7 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(focused).toBe("Edit saved pin");
 });
 
-it("keys on the tools of an open pin mean its text, never the whole pin", async () => {
+it("while a pin is open, no key moves or deletes it as a whole, and letters typed on its tools are text", async () => {
   await card("Soup").getByLabel("Select pin").focus();
   await page.keyboard.press("Enter");
   await expect.poll(focused).toBe("Edit saved pin");
@@ -167,6 +167,8 @@ it("keys on the tools of an open pin mean its text, never the whole pin", async 
   for (const key of ["ArrowRight", "Backspace", "!"]) await page.keyboard.press(key);
   await expect.poll(texts).toContain("Soup first line!");
   expect(await boxOf("Soup")).toEqual(place);
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Backspace");
   await button("Draw on pin").click();
   await page.keyboard.press("Backspace");
   expect(await texts()).toContain("Soup first line!");

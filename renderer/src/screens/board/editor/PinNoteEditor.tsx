@@ -158,13 +158,6 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     action();
   };
 
-  /** Also on its tools, keys mean what is written or drawn: to the board, Backspace would mean the whole pin. */
-  const keepKey = (event: KeyboardEvent) => {
-    if (event.key === "Escape") return;
-    event.stopPropagation();
-    if (mode !== "draw" && isStrayLetter(event.nativeEvent)) editor.current?.focus();
-  };
-
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: keys and presses of what is in it
     <div
@@ -177,7 +170,9 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         isAtKeyboard.current = true;
         handlePinNoteEditorKeyDownCapture(event);
       }}
-      onKeyDown={keepKey}
+      onKeyDown={({ nativeEvent }) => {
+        if (mode !== "draw" && isStrayLetter(nativeEvent)) editor.current?.focus();
+      }}
       onPointerDownCapture={() => {
         isAtKeyboard.current = false;
       }}

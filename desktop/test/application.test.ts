@@ -143,27 +143,29 @@ test("the pin board opens from the live note and comes back where it stood, afte
   const openBoard = async () => {
     expect(await liveNote.evaluate("nuvrelPinBoard.open()")).toBe(true);
     const board = await windowOf("?view=pinboard");
-    expect(board.state.visible).toBe(true);
+    await until(() => board.state.visible).toBe(true);
     return board;
   };
   let board = await openBoard();
-  expect(board.bounds).toEqual({ x: 240, y: 150, width: 1120, height: 700 });
+  await until(() => board.bounds).toEqual({ x: 240, y: 150, width: 1120, height: 700 });
   expect(await liveNote.evaluate("nuvrelPinBoard.open()")).toBe(true);
   expect(application.shell.windows()).toHaveLength(2);
   await board.setBounds(place);
+  await until(() => board.bounds).toEqual(place);
   board.close();
   await until(() => board.destroyed).toBe(true);
   board = await openBoard();
-  expect(board.bounds).toEqual(place);
+  await until(() => board.bounds).toEqual(place);
 
   await board.setMaximized(true);
+  await until(() => board.state.maximized).toBe(true);
   expect(await application.quit()).toBe(0);
   application = await start();
   liveNote = await windowOf("");
   board = await openBoard();
-  expect(board.state.maximized).toBe(true);
+  await until(() => board.state.maximized).toBe(true);
   await board.setMaximized(false);
-  expect(board.bounds).toEqual(place);
+  await until(() => board.bounds).toEqual(place);
   expect(await board.evaluate("nuvrelPinBoard.showLiveNote()")).toBe(true);
   board.close();
   await until(() => board.destroyed).toBe(true);
@@ -171,7 +173,7 @@ test("the pin board opens from the live note and comes back where it stood, afte
 
 test("a second start brings the window of the first to the front and ends", async () => {
   await liveNote.minimize();
-  expect(liveNote.state.visible).toBe(false);
+  await until(() => liveNote.state.visible).toBe(false);
   const second = await start();
   expect(await second.ended).toBe(0);
   await until(() => liveNote.state.visible).toBe(true);

@@ -64,7 +64,8 @@ const getMember = (record: Members, name: string): unknown =>
 
 function findListDifference(known: readonly unknown[], value: readonly unknown[]): Difference | undefined {
   const shorter = Math.min(known.length, value.length);
-  const isSame = (one: unknown, other: unknown) => isSameItem(one, other, known.length === value.length);
+  const areAlone = known.length === 1 && value.length === 1;
+  const isSame = (one: unknown, other: unknown) => isSameItem(one, other, areAlone);
   let start = 0;
   while (start < shorter && isSame(known[start], value[start])) start++;
   let kept = 0;
@@ -83,12 +84,12 @@ function findListDifference(known: readonly unknown[], value: readonly unknown[]
 }
 
 /**
- * Notes, strokes and pictures have ids: while something changes in them, they stay what they are. So do records without one, as
- * the versions of a text, while they are as many as before.
+ * Notes, strokes and pictures have ids: while something changes in them, they stay what they are. So does a record without one
+ * that is alone in its list, as the version of a text mostly is. Of thousands of points, new ones are told sooner.
  */
-const isSameItem = (known: unknown, value: unknown, areAsMany: boolean): boolean =>
+const isSameItem = (known: unknown, value: unknown, areAlone: boolean): boolean =>
   known === value ||
-  (isRecord(known) && isRecord(value) && (areAsMany || known.id !== undefined)
+  (isRecord(known) && isRecord(value) && (areAlone || known.id !== undefined)
     ? known.id === value.id
     : !findDifference(known, value));
 

@@ -84,6 +84,11 @@ test("of a text's next version it tells what is new in the text", () => {
   });
 });
 
+test("of a stroke that was moved it tells the new points: to compare thousands of them one by one takes long", () => {
+  const [points, moved] = [0, 5].map((by) => [1, 2, 3].map((x) => ({ x: x + by, y: by })));
+  expect(findDifference({ points }, { points: moved })).toEqual({ points: [0, 3, moved, {}] });
+});
+
 test("what is the same stays the very same object", () => {
   const value = copy(pins.with(1, { ...pins[1]!, text: `${text}!` }));
   const applied = applyDifference(pins, findDifference(pins, value)) as typeof pins;

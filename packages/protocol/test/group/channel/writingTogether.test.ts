@@ -126,15 +126,26 @@ test("two people who begin the empty live note at once have both beginnings", as
   expect(two.text).toBe(one.text);
 });
 
+const NOTHING: Letters = { ground: "", runs: Runs.of([]), seen: new Map() };
+const begin = (text: string, name: string, letters = NOTHING) => ({
+  value: { text, attachments: [] },
+  letters: writeLetters(letters, [{ start: 0, end: 0, nextStart: 0, nextEnd: text.length }], name),
+});
+
 test("what two begin in an empty note is one text, also when only one of them knew that it was there", () => {
-  const write = (text: string, begun: Letters, name: string) => ({
-    value: { text, attachments: [] },
-    letters: writeLetters(begun, [{ start: 0, end: 0, nextStart: 0, nextEnd: text.length }], name),
-  });
-  const known = write("Milk", readLetters({ actor: "seed", counter: 1, value: { text: "" } }), "1 one");
-  const unknown = write("Eggs", { ground: "", runs: Runs.of([]), seen: new Map() }, "1 two");
+  const known = begin("Milk", "1 one", readLetters({ actor: "seed", counter: 1, value: { text: "" } }));
+  const unknown = begin("Eggs", "1 two");
   expect(joinVersions(known, unknown)?.value.text).toBe("Milk Eggs");
   expect(joinVersions(unknown, known)?.value.text).toBe("Milk Eggs");
+});
+
+test("a word that two have written together stays whole beside what a third one writes in the same place", () => {
+  const end = begin("lk", "3 three");
+  const word = begin("Mi", "1 one", end.letters);
+  const whole = { ...word, value: { text: "Milk", attachments: [] } };
+  const other = begin("Eggs", "2 two");
+  expect(joinVersions(whole, other)?.value.text).toBe("Milk Eggs");
+  expect(joinVersions(other, whole)?.value.text).toBe("Milk Eggs");
 });
 
 test("two who write on in a live note that was cleared bring its text into the next one once", async () => {

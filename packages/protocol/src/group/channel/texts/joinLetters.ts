@@ -42,13 +42,15 @@ export function joinLetters(current: Letters, incoming: Letters): TextPiece[] {
       pieces.add("incoming", length, { incoming: at, place });
   };
   let previous: Stretch | undefined;
+  /** Where the first text has something of its own already. It stays together, whoever wrote it. */
+  let begun: keyof Additions | undefined;
   isBehind = false;
   for (const stretch of ours) {
     const place = theirPlaces.get(stretch.key);
     if (place) {
       addTheirs("first");
       addTheirs("behind");
-      [waiting, isBehind] = [additions.get(stretch.key), false];
+      [waiting, begun, isBehind] = [additions.get(stretch.key), undefined, false];
       pieces.add("base", stretch.length, { current: stretch.at, incoming: place.at });
     } else if (hasSeen(incoming, stretch)) {
       addTheirs("first");
@@ -57,7 +59,8 @@ export function joinLetters(current: Letters, incoming: Letters): TextPiece[] {
     } else {
       const own = isBehind ? "behind" : "first";
       const [first] = waiting?.[own] ?? [];
-      if (first && goesFirst(first, stretch, previous)) addTheirs(own);
+      if (first && begun !== own && goesFirst(first, stretch, previous)) addTheirs(own);
+      begun = own;
       pieces.add("current", stretch.length, { current: stretch.at, place: own });
     }
     previous = stretch;

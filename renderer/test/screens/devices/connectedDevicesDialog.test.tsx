@@ -1,14 +1,17 @@
 // @vitest-environment jsdom
 import { act } from "react";
-import { createRoot } from "react-dom/client";
-import { expect, it } from "vitest";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import { ConnectedDevicesDialog } from "../../../src/screens/devices/ConnectedDevicesDialog.js";
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-it("a device's menu closes at a press elsewhere, and one on another device's button opens that one's", () => {
+let root: Root;
+let removed: (string | undefined)[];
+beforeEach(() => {
   const phone = { clientId: "phone", deviceId: "phone", deviceKind: "mobile", deviceName: "Phone" } as const;
-  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  root = createRoot(document.body.appendChild(document.createElement("div")));
+  removed = [];
   const none = () => {};
   act(() =>
     root.render(
@@ -22,25 +25,39 @@ it("a device's menu closes at a press elsewhere, and one on another device's but
         onClose={none}
         onRename={none}
         onRenameThisDevice={none}
-        onDelete={none}
+        onDelete={({ deviceId }) => removed.push(deviceId)}
         onAddDevice={none}
       />,
     ),
   );
-  const press = (selector: string) =>
-    act(() => {
-      const target = document.querySelector<HTMLElement>(selector)!;
-      target.dispatchEvent(new Event("pointerdown", { bubbles: true }));
-      target.click();
-    });
-  const open = () => document.querySelector("[aria-expanded=true]")?.getAttribute("aria-label");
+});
+afterEach(() => act(() => root.unmount()));
 
+/** With which press of a quick row of them. */
+const press = (target: Element, detail = 1) =>
+  act(() => {
+    target.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+    target.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
+  });
+const button = (text: string) =>
+  [...document.querySelectorAll("button")].find(({ textContent }) => textContent === text)!;
+
+it("a device's menu closes at a press elsewhere, and one on another device's button opens that one's", () => {
+  const open = () => document.querySelector("[aria-expanded=true]")?.getAttribute("aria-label");
   const seen = ["[aria-label='Options for Phone']", "[aria-label='Options for Desk']", "h2"].map(
     (selector) => {
-      press(selector);
+      press(document.querySelector(selector)!);
       return open();
     },
   );
   expect(seen).toEqual(["Options for Phone", "Options for Desk", undefined]);
-  act(() => root.unmount());
+});
+
+it("a double click on Remove doesn't answer the question that appears under the pointer", () => {
+  press(document.querySelector("[aria-label='Options for Phone']")!);
+  press(button("Remove"));
+  press(button("Remove device"), 2);
+  expect(removed).toEqual([]);
+  press(button("Remove device"));
+  expect(removed).toEqual(["phone"]);
 });

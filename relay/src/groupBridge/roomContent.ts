@@ -28,6 +28,7 @@ import {
   type GroupDocumentReplicaState,
   type GroupDocumentView,
   joinVersions,
+  leavingMapping,
   mapGroupDocumentImportedId,
 } from "@vantorel/protocol/group";
 import { type JoinTexts, joinContinuedNotes } from "../merging/continuedNotes.js";
@@ -220,12 +221,6 @@ export interface PresentIds {
   entryId(id: string): string;
 }
 
-/** Who leaves a group takes its notes along under other ids, the same wherever he goes. Once he is back, all use those. */
-function leaveGroup(sourceGroupId: string): GroupDocumentImportMapping {
-  const targetGroupId = "elsewhere";
-  return { sourceGroupId, targetGroupId, steps: [{ sourceGroupId, targetGroupId, remap: true }] };
-}
-
 /** Whatever the group has under an id keeps it; else that id may be from before one of the imports. */
 export function findPresentIds(
   group: RoomContent,
@@ -236,7 +231,7 @@ export function findPresentIds(
   const notes = new Set([live.id, ...pins.map(({ id }) => id), ...group.deletedPinIds]);
   const all = new Set([...notes, ...Object.keys(replica.notes)]);
   const entries = new Set(group.history.map(({ id }) => id));
-  const moves = [leaveGroup(replica.groupId), ...imports];
+  const moves = [leavingMapping(replica.groupId), ...imports];
   const follow = (known: ReadonlySet<string>, kind: "note" | "history") => (id: string) => {
     if (known.has(id)) return id;
     const mapped = moves.map((mapping) => mapGroupDocumentImportedId(mapping, id, kind));

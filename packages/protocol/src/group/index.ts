@@ -51,6 +51,7 @@ export { mergeGroupDocumentReplicas } from "./document/join.js";
 export {
   composeGroupDocumentImportMappings,
   isGroupDocumentImportMapping,
+  leavingMapping,
   mapGroupDocumentImportedId,
   mergeGroupDocumentImportMappings,
 } from "./document/mappings.js";

@@ -5,7 +5,7 @@ import {
   type NoteRenames,
   renameNotes,
 } from "@vantorel/protocol";
-import { mapGroupDocumentImportedId } from "@vantorel/protocol/group";
+import { leavingMapping, mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { listNotes } from "./listNotes.js";
 
@@ -23,8 +23,8 @@ export const enterGroup = <State extends { readonly groupIds: readonly string[] 
 
 /**
  * Notes that the newer document has under other ids. A group that becomes part of another one renames its notes, and
- * tells the windows nothing of it; but the new ids follow from the old ones. The live note has another one as well where
- * somebody's timer has cleared it too early.
+ * tells the windows nothing of it; but the new ids follow from the old ones. Our own group does so too when a removed
+ * computer comes back. The live note has another one as well where somebody's timer has cleared it too early.
  */
 export function findRenamedNotes(
   known: LiveDocument,
@@ -34,12 +34,7 @@ export function findRenamedNotes(
   if (known.pins === newer.pins && known.live.id === newer.live.id) return NO_RENAMES;
   const renamed = new Map<string, string>();
   if (isLiveNoteContinued(known, newer)) renamed.set(known.live.id, newer.live.id);
-  const targetGroupId = groupIds.at(-1)!;
-  const mappings = groupIds.slice(0, -1).map((sourceGroupId) => ({
-    sourceGroupId,
-    targetGroupId,
-    steps: [{ sourceGroupId, targetGroupId, remap: true }],
-  }));
+  const mappings = groupIds.map(leavingMapping);
   const present = new Set(listNotes(newer).map(({ id }) => id));
   for (const { id } of listNotes(known)) {
     if (present.has(id)) continue;

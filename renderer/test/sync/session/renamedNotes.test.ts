@@ -101,10 +101,13 @@ test("an open pin stays open, also where the new ids come with the next connecti
   expect(window.state.document.active).toMatchObject({ id: renamed("pin"), text: "Milk" });
 });
 
-test("the closed board finds its pins where they were", () => {
+test.each([
+  ["the group has become part of another one", "theirs"],
+  ["a removed computer has come back to it", "ours"],
+])("the closed board finds its pins where they were when %s", (_, groupId) => {
   const key = pinBoardPositionsKey(window.state.code);
   window.storage.setItem(key, JSON.stringify({ pin: { left: 5, top: 6 }, gone: { left: 1, top: 2 } }));
-  enterGroup("theirs");
+  enterGroup(groupId);
   window.update(after, { updatedBy: "group:mesh" });
   expect(JSON.parse(window.storage.getItem(key)!)[renamed("pin")]).toEqual({ left: 5, top: 6 });
 });

@@ -27,6 +27,12 @@ export const importMapping = (sourceGroupId: string, targetGroupId: string): Map
   steps: [importStep(sourceGroupId, targetGroupId)],
 });
 
+/**
+ * Who leaves a group takes its notes along under other ids, the same wherever he goes. Once he is back, or the group has
+ * become part of another one, all use those.
+ */
+export const leavingMapping = (sourceGroupId: string): Mapping => importMapping(sourceGroupId, "elsewhere");
+
 export function assertMapping(value: unknown): asserts value is Mapping {
   const invalid = () => new GroupDocumentReplicaError("Invalid import mapping.");
   if (

@@ -125,6 +125,36 @@ test("whoever is left alone goes on in a group of its own with all pins, and may
   expect(one.pins).toEqual(two.pins);
 });
 
+test.each(["saved", "deleted"])(
+  "a removed computer that pairs again finds the live note of the others, who have %s the former one",
+  async (end) => {
+    const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+    await pair(one, two);
+    await one.type("Milk");
+    await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk"));
+    await one.bridge.node.remove(two.deviceId);
+    await vi.waitFor(() => expect([one.bridge.isStandalone, two.members]).toEqual([true, ["pc0"]]));
+    // Its group has the lower id, and would keep its live note.
+    two.enterRoom("222222");
+    await two.openGroup();
+    const autoClearDeadline = Date.now() + 30_000;
+    await two.edit((document) => ({ ...document, autoClearSeconds: 60, autoClearDeadline }));
+
+    await one.edit((document) => {
+      const live = { ...document.live, id: "next", text: "Bread", updatedAt: Date.now() };
+      return { ...document, live, active: live, pins: [document.live] };
+    });
+    if (end === "deleted") await one.edit((document) => ({ ...document, pins: [] }));
+    await pair(one, two);
+    await vi.waitFor(() => {
+      for (const { pins, room } of [one, two]) {
+        expect([room.document.live.text, pins]).toEqual(["Bread", end === "saved" ? ["Milk"] : []]);
+        expect(room.document.autoClearDeadline).toBeGreaterThan(autoClearDeadline);
+      }
+    });
+  },
+);
+
 /** Its first hello was at that time of its clock. */
 async function openGroupAt(desktop: Desktop, pairedAt: number): Promise<void> {
   const { group } = desktop.room;

@@ -7,8 +7,8 @@ import { withLetters } from "../../../texts/letters.js";
 import { digest } from "../../../values/canonicalJson.js";
 import { createDerivedId } from "../../../values/identifiers.js";
 import { historyOrigin } from "../../document/identities.js";
-import { latestEntry, readView } from "../../document/materialize.js";
-import { keepDrawings, newNote } from "../../document/notes.js";
+import { latestEntry, readView, selectedGroupDocumentTimer } from "../../document/materialize.js";
+import { isPinned, keepDrawings, newNote } from "../../document/notes.js";
 import { type Dot, entryOf, replaceEntries, sortedMap, winner, write } from "../../document/registers.js";
 import { keepHistoryTombstones } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
@@ -107,6 +107,20 @@ export class DocumentWriter {
     const shown = { ...former, ...text.value, attachments: [...text.value.attachments] };
     const isHeld = ({ note }: AutoDeletedNote) => note.id === former.id && !addsContent(note, [shown]);
     this.#dropHistory(history, [...history.values()].map(latestEntry).filter(isHeld));
+  }
+
+  /**
+   * Makes a note the live one where the group has none, because that was saved or deleted elsewhere. Its time begins anew: the
+   * deadline was the other note's.
+   */
+  fillLiveNote(id: string): void {
+    const canBeLive = (id: string) => {
+      const note = this.#notes.get(id) ?? entryOf(this.document.notes, id);
+      return note !== undefined && !isPinned(note);
+    };
+    if (!canBeLive(id) || this.#liveId.some(({ value }) => canBeLive(value))) return;
+    this.#liveId = write(this.#dot, id);
+    this.writeTimer({ ...selectedGroupDocumentTimer(this.document).value, autoClearDeadline: null });
   }
 
   /**

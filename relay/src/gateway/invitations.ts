@@ -12,6 +12,7 @@ import {
   PAIRING_INVITATION_TTL_MS,
   type PairingAttemptBudget,
   type SecurePairingInvitation,
+  SHORTEST_OFFER_MS,
   secureError,
   startDetachedTimer,
 } from "@vantorel/protocol/v2";
@@ -59,7 +60,8 @@ async function invite(
     ({ isManual, helloCode, budget }) =>
       !isManual && (helloCode === (manualCode ?? roomCode) || budget === digits?.budget),
   );
-  if (!link) return createLink(state, roomCode, manualCode);
+  const isOffered = link && (link.expiresAt - Date.now() > SHORTEST_OFFER_MS || link.budget.running.size > 0);
+  if (!isOffered) return createLink(state, roomCode, manualCode);
   const opening = [openInvitationListener(state, link)];
   if (digits) opening.push(openInvitationListener(state, digits));
   else if (manualCode !== undefined)

@@ -64,6 +64,19 @@ test("of two links asked for at once, the second works", async () => {
   await phone.pairByLink(await window.invite("222222"));
 });
 
+test("the digits that a window shows go on working when their ten minutes are over", async () => {
+  place = await startPhoneTest();
+  const { window, switchOn } = place;
+  const link = await window.invite("111111");
+  const { expiresAt } = parseSecurePairingInvitationUrl(link)!;
+  vi.useFakeTimers({ toFake: ["Date"], now: expiresAt - 60_000 });
+  await window.invite("111111");
+  vi.setSystemTime(expiresAt);
+  const paired = (await switchOn()).pairByCode("111111");
+  await window.decide(true);
+  await paired;
+});
+
 test("of two phones with one link, one is paired", async () => {
   place = await startPhoneTest();
   const { window, switchOn, pairedDeviceIds } = place;

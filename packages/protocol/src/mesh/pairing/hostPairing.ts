@@ -1,3 +1,4 @@
+import { SHORTEST_OFFER_MS } from "../../v2/invitation/pairingInvitation.js";
 import { createSecurePairingListener } from "../../v2/listener/securePairingListener.js";
 import type {
   ListenerPeerConnection,
@@ -14,12 +15,6 @@ import { NEGOTIATION_TIMEOUT_MS, type PairingMesh } from "./negotiation.js";
 import { withEnrollment } from "./pendingMerges.js";
 
 export const MESH_CLOSED = "Group synchronization is closed.";
-
-/**
- * A window asks every minute for what it shows. What would end before it asks again is replaced: nobody reads digits that
- * work no longer.
- */
-const SHORTEST_OFFER_MS = 90_000;
 
 /** Waits for other computers, by a link and six digits. Resolves to what waits: the current listener while it serves. */
 export const hostPairing = (mesh: PairingMesh, code?: string): Promise<SecurePairingListener> =>

@@ -20,6 +20,11 @@ export interface SecurePairingInvitation {
 
 /** Ten minutes: long enough to fetch the phone, short enough for a photographed code to be worthless. */
 export const PAIRING_INVITATION_TTL_MS = 600_000;
+/**
+ * A window asks every minute for what it shows. What would end before it asks again is replaced: nobody reads digits that
+ * work no longer.
+ */
+export const SHORTEST_OFFER_MS = 90_000;
 /** Addresses in the local network that a device tells of itself, here and in reconnect profiles. */
 export const MAX_LAN_ENDPOINTS = 8;
 export const PAIRING_URL_PROTOCOL = "vantorel:";

@@ -151,5 +151,5 @@ test("a letter that a power cut takes before its author sees it confirmed comes 
   await storeAll();
   phone.connect();
   await storeAll();
-  expect(readAll(createWindowAuthor(main.session))).toMatch(/^(!Milk|Milk!)$/);
+  expect(readAll(createWindowAuthor(main.session))).toMatch(/^(! Milk|Milk!)$/);
 });

@@ -28,6 +28,7 @@ import {
   type TextSelection,
   writeLetters,
 } from "@vantorel/protocol";
+import { joinVersions } from "@vantorel/protocol/group";
 import type { StartedSubmission } from "./findBase.js";
 import type { Submission } from "./submissions.js";
 import {
@@ -69,6 +70,8 @@ export interface WritingPlace {
   selection?: TextSelection;
 }
 
+type NoteVersions = Parameters<NoteJoins["joinTexts"]>[0];
+
 /** The letters of one note after the submission. */
 interface SettledLetters {
   ofRoom?: Letters;
@@ -107,24 +110,13 @@ export class JoinedTexts implements NoteJoins {
     const { base, current, incoming } = notes;
     const present = findPresentLetters(this.start.textHistory, current);
     const letters = this.#findLetters(base, current, present);
-    const isGone = letters?.ground !== present.ground && current.text === "" && base.text !== "";
-    if (letters && isGone && hasLength(letters, base.text)) {
-      // Whoever is writing in a text that the timer has cleared has all of it back.
-      const { runs } = this.#write(
-        letters,
-        findTypedWords(base, incoming, this.#findOwn(letters, base, incoming), this.#budget),
-        present,
-      );
-      const ofClient = { ground: present.ground, runs, seen: findSeen(runs) };
-      this.#joined.set(base.id, { ofRoom: ofClient, ofClient });
-      return noteTextBundle(incoming);
-    }
     const known = this.#findBase(base, current, present, letters);
     if (!known) {
       // What the relay has forgotten, the client may send again.
       this.#forgotten.add(base.id);
       return joinNoteTexts(notes, { mayRepeat: true, budget: this.#budget })?.bundle ?? null;
     }
+    if (known.letters.ground !== present.ground) return this.#joinReplaced(notes, known.letters, present);
     const joined = joinNoteTexts(notes, {
       kept: known.kept,
       findWritten: this.#findOwn(known.letters, base, incoming),
@@ -136,6 +128,24 @@ export class JoinedTexts implements NoteJoins {
     this.#joined.set(base.id, { ofRoom: joinLetterRuns(joined.kept, present, ofClient), ofClient });
     return joined.bundle;
   };
+
+  /**
+   * Another text has taken the place of the one that the client had: the timer has cleared that, or its group has two and shows
+   * the other one now. Nobody has deleted the letters that the present one never had, so they all come back with the client's.
+   */
+  #joinReplaced({ base, current, incoming }: NoteVersions, letters: Letters, present: Letters) {
+    const own = this.#findOwn(letters, base, incoming);
+    const { runs } = this.#write(letters, findTypedWords(base, incoming, own, this.#budget), present);
+    // Of what others wrote, the client may have seen less than its letters tell.
+    const ofClient = { ground: present.ground, runs, seen: findSeen(letters.runs.concat(runs)) };
+    const joined = joinVersions(
+      { value: noteTextBundle(current), letters: present },
+      { value: noteTextBundle(incoming), letters: ofClient },
+    );
+    if (!joined) return null;
+    this.#joined.set(base.id, { ofRoom: joined.letters, ofClient });
+    return { ...joined.value, attachments: [...joined.value.attachments] };
+  }
 
   /** The letters that the client began with. */
   #findLetters(base: NuvrelNote, current: NuvrelNote, present: Letters): Letters | undefined {
@@ -158,8 +168,7 @@ export class JoinedTexts implements NoteJoins {
     const kept = findCommonLetters(letters, present);
     const isSame = letters.ground === present.ground;
     const isSound = hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text);
-    // Somebody else may have brought back a text that the timer had cleared.
-    if (isSound && (isSame || kept.length > 0)) return { letters, kept };
+    if (isSound) return { letters, kept };
     // A note with another id is another one, as after the timer: whoever writes on in it has all of it back.
     if (!isSame || [...this.start.renames.values()].includes(base.id)) return undefined;
     // A power cut took that version, and what the room lacks of it is gone.

@@ -150,7 +150,8 @@ export function followTexts(
       earlier && text !== ""
         ? writeLetters(earlier, findTextChanges(previous, note), findName(earlier, version, author))
         : beginLetters(nameAuthor(version, author), note);
-    const told = known?.get(id) ?? (theirs && goOn(theirs, earlier, nameAuthor(version, author)));
+    const ground = earlier && isSame ? earlier.ground : nameAuthor(version, author);
+    const told = known?.get(id) ?? (theirs && goOn(theirs, earlier, ground));
     // The merge may have gone on from there.
     const next = told && hasLength(told, text) ? told : compared();
     letters.set(id, next);

@@ -2,9 +2,11 @@ import {
   caretAt,
   type DocumentUpdateMessage,
   findNewNoteId,
+  findSeen,
   type LiveDocument,
   type NuvrelNote,
   type RoomDocumentState,
+  Runs,
 } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { asset } from "../../../packages/protocol/test/note/samples.js";
@@ -291,6 +293,52 @@ test("what somebody writes in his live note, which others have as a pin and dele
   expect([document.live.text, ...textsOf(document)]).toEqual([""]);
   expect(autoDeletedNotes.map((entry) => entry.note.text)).toEqual(["Milk, eggs"]);
 });
+
+/** The room when its group shows that text, whose letters it has by these names. */
+function showGroupText(room: MergingRoom, text: string, nameOf: (letter: string) => string): MergingRoom {
+  const document = documentOf(note("live", text), [], { version: room.document.version + 1 });
+  const runs = Runs.of(Array.from(text, (letter) => ({ author: nameOf(letter), first: 0, length: 1 })));
+  const shared = new Map([["live", { ground: "", runs, seen: findSeen(runs) }]]);
+  const { textHistory, documentHistory } = room;
+  return {
+    ...room,
+    document,
+    textHistory: followTexts(textHistory, room.document, document, { shared }),
+    documentHistory: new Map([...documentHistory, [document.version, document]]),
+  };
+}
+
+test.each([
+  ["ea,", "tea, s"],
+  ["hm", "hm teas"],
+])(
+  "who goes on in a text while his group shows another version of it, %s, deletes nothing",
+  (other, joined) => {
+    const show = (room: MergingRoom, text: string) =>
+      showGroupText(room, text, (letter) => `1:${letter} two`);
+    const room = show(roomOf(documentOf(note("live"))), "tea");
+    const document = documentOf(note("live", "teas"), [], { version: room.document.version });
+    const update = accept(show(room, other), { document, baseDocument: room.document });
+    expect(update.document.live.text).toBe(joined);
+  },
+);
+
+test.each(["Mil", ""])(
+  "who is writing while his group names all letters behind '%s' anew has them once",
+  (known) => {
+    const write = (room: MergingRoom, text: string, base: LiveDocument, clientId: string) => {
+      const document = documentOf(note("live", text), [], { version: base.version });
+      return commit(room, accept(room, { clientId, document, baseDocument: base }));
+    };
+    const show = (room: MergingRoom, text: string) =>
+      showGroupText(room, text, (letter) => `${letter} actor`);
+    const start = show(roomOf(documentOf(note("live"))), known);
+    const before = write(start, "Milk", start.document, "one");
+    const shared = show(before, "Milk");
+    const written = write(shared, "2 Milk", shared.document, "two");
+    expect(write(written, "Milk!", before.document, "three").document.live.text).toBe("2 Milk!");
+  },
+);
 
 test("a deleted note that somebody has brought back isn't doubled by who still had it as well", () => {
   const before = roomOf(documentOf(note("live")), { deletedPinIds: new Set(["old"]) });

@@ -72,6 +72,14 @@ it("a cleared text that others have brought back isn't there twice after an undo
   }
 });
 
+it("a deleted letter comes back, though others have written an equal one behind it", () => {
+  const opened = openEditing({ text: "Milk" });
+  opened.change(write(3, "", 1));
+  opened.receive(write(3, " bark"));
+  opened.editing.undo();
+  expect(opened.note.text).toBe("Milk bark");
+});
+
 it.each([
   { others: "replace the same word", change: write(4, "soy", 4), typed: write(4, "t", 4), both: "Buy soy t" },
   { others: "write elsewhere", change: write(0, "Anna: "), typed: write(8, "!"), both: "Anna: Buy milk!" },

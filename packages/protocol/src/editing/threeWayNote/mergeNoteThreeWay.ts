@@ -64,8 +64,9 @@ function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, {
       : findTextChanges(base, current);
   const made = findTextChanges(base, target, () => (caret === undefined ? [] : [{ start: 0, end: caret }]));
   const changes = uniteReplacements(base.text, made, later);
-  // Others may have brought back what was deleted.
-  const pieces = joinTextChanges(readTexts(notes), ...changes, { prefersIncoming: true, mayRepeat: true });
+  // Others may have brought back a text that was cleared. In one that is still there, an equal letter is another one.
+  const options = { prefersIncoming: true, mayRepeat: base.text === "" };
+  const pieces = joinTextChanges(readTexts(notes), ...changes, options);
   return composeNoteTexts(notes, [...pieces, ...findLostAttachments(notes, pieces)]);
 }
 

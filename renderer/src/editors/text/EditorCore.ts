@@ -160,7 +160,9 @@ export class EditorCore {
 
   /** Moves the selection, on the editor's own account or after the browser did. */
   moveSelection(selection: TextSelection): void {
+    const previous = this.selection;
     this.selection = placeSelection(this.model, selection);
+    if (!isSameSelection(previous, this.selection)) this.#followed = null;
     this.typing.follow(this.model, this.selection);
   }
 

@@ -59,6 +59,14 @@ describe("typing", () => {
     },
   );
 
+  it("types over all that the user selects anew, also where others have written in it", async () => {
+    await editor.write("one [two three]");
+    await receive("one two, or three");
+    await press("ArrowLeft", "Shift+End");
+    await type("F");
+    expect(await text()).toBe("one F");
+  });
+
   it("writes emoji and right-to-left text as whole characters", async () => {
     await editor.page.keyboard.insertText("😀");
     await press("Home", "Control+b");

@@ -173,9 +173,9 @@ function followHistory(context: SessionContext): void {
  */
 function followRelayHistory(context: SessionContext): void {
   const { environment, window, documents, history } = context;
+  if (documents.isReady) return; // it hears of that from the relay
   const autoDeletedNotes = readRelayHistory(environment.storage, window.code);
-  if (!documents.isReady && autoDeletedNotes.length > 0)
-    changeHistory(context, receiveHistory(history, { autoDeletedNotes }));
+  if (autoDeletedNotes.length > 0) changeHistory(context, receiveHistory(history, { autoDeletedNotes }));
 }
 
 /** The main window has moved to another room. */

@@ -81,7 +81,7 @@ export function findTypedChanges(
   const [first, last] = [changes[0], changes.at(-1)];
   if (!first || !last || last.end - first.start < 2) return changes;
   // One stretch was deleted, or two around a single letter.
-  if (last.nextEnd - first.nextStart !== changes.length - 1) return changes;
+  if (changes.length > 2 || last.nextEnd - first.nextStart !== changes.length - 1) return changes;
   const isOwn = ownsStretch(findWritten);
   const before = { from: first.start - 1, to: first.nextStart - 1 };
   const behind = { from: first.end, to: first.nextEnd };

@@ -44,6 +44,8 @@ test.each<[string, string, string, string | null]>([
   ["milk and bread", "salad", "milk and white bread", "salad white "],
   // Somebody deletes the word that another one has written behind, and with the same letters.
   ["ab0ba milk1 tea", "ab0ba  tea", " milk1Xaab  milk tea", " Xaab  milk tea"],
+  // Of several stretches that somebody deletes at once, all that was between them stays.
+  ["1200 g", "1200 g", "2 ", "2 "],
   // Several edits at once: a word deleted and another begun in the next one, of the same letters.
   ["1 ba2ab b3b", "1 ba2Yab b3b", "1  b3Zaab b", "1 Y b3Zaab b"],
   ["gone", "", "gone again", null],

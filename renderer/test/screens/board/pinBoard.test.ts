@@ -44,6 +44,11 @@ const marked = () =>
 const rings = () =>
   page.locator("[data-ring]").evaluateAll((frames) => frames.map((frame) => frame.getAttribute("data-ring")));
 const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+async function openSoup() {
+  await card("Soup").getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Edit saved pin");
+}
 async function boxOf(name: string) {
   const { x, y, width, height } = (await card(name).boundingBox())!;
   const round = (value: number) => Math.round(value);
@@ -130,9 +135,7 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(marked).toEqual(["Soup"]);
   await page.keyboard.press("Escape");
   await expect.poll(marked).toEqual([]);
-  await card("Soup").getByLabel("Select pin").focus();
-  await page.keyboard.press("Enter");
-  await expect.poll(focused).toBe("Edit saved pin");
+  await openSoup();
   await page.keyboard.type(" and bread");
   await page.evaluate(() =>
     window.board.receive((document) => ({
@@ -158,9 +161,7 @@ it("without a pointer: a pin is found, written in while others write, deleted an
 });
 
 it("while a pin is open, no key moves or deletes it as a whole, and letters typed on its tools are text", async () => {
-  await card("Soup").getByLabel("Select pin").focus();
-  await page.keyboard.press("Enter");
-  await expect.poll(focused).toBe("Edit saved pin");
+  await openSoup();
   const place = await boxOf("Soup");
   await page.keyboard.press("Tab");
   expect(await focused()).toBe("Text formatting");
@@ -175,9 +176,7 @@ it("while a pin is open, no key moves or deletes it as a whole, and letters type
 });
 
 it("who is writing in a pin that others delete goes on in it, where it lay", async () => {
-  await card("Soup").getByLabel("Select pin").focus();
-  await page.keyboard.press("Enter");
-  await expect.poll(focused).toBe("Edit saved pin");
+  await openSoup();
   const place = await boxOf("Soup");
   await page.keyboard.type(" and brd");
   await page.keyboard.press("ArrowLeft");
@@ -195,9 +194,7 @@ it("who is writing in a pin that others delete goes on in it, where it lay", asy
 });
 
 it("a word that is being composed in a pin when others delete it is in the history with the pin", async () => {
-  await card("Soup").getByLabel("Select pin").focus();
-  await page.keyboard.press("Enter");
-  await expect.poll(focused).toBe("Edit saved pin");
+  await openSoup();
   const devTools = await page.context().newCDPSession(page);
   await devTools.send("Input.imeSetComposition", { text: "なべ", selectionStart: 2, selectionEnd: 2 });
   const history = await page.evaluate(() => {
@@ -243,8 +240,7 @@ it("a deleted pin opens at its beginning, and the list is then where it was", as
 });
 
 it("a pin is copied as a picture without its open menu and whatever else floats over it", async () => {
-  await card("Soup").getByLabel("Select pin").focus();
-  await page.keyboard.press("Enter");
+  await openSoup();
   await button("Pin options").click();
   await page.evaluate(() => {
     const covers = () => [...document.querySelectorAll("[data-png-excluded]")];
@@ -261,9 +257,7 @@ it("a pin is copied as a picture without its open menu and whatever else floats 
 });
 
 it("a pin that gets another id stays open in its place, with its caret and all that can be taken back", async () => {
-  await card("Soup").getByLabel("Select pin").focus();
-  await page.keyboard.press("Enter");
-  await expect.poll(focused).toBe("Edit saved pin");
+  await openSoup();
   await page.keyboard.press("Home");
   await page.keyboard.type("Hot ");
   const before = await boxOf("Soup");
@@ -281,9 +275,7 @@ it("what the session refuses doesn't stay in the open pin either, and one writes
     page.evaluate((isNowFull) => {
       window.board.room.isFull = isNowFull;
     }, isFull);
-  await card("Soup").getByLabel("Select pin").focus();
-  await page.keyboard.press("Enter");
-  await expect.poll(focused).toBe("Edit saved pin");
+  await openSoup();
   await setFull(true);
   await page.keyboard.type("?");
   await page.getByText("This change is too large for Vantorel. It was not applied.").waitFor();
@@ -295,9 +287,7 @@ it("what the session refuses doesn't stay in the open pin either, and one writes
 });
 
 it("in a pin that outgrows the window, the last line and the tools stay in sight", async () => {
-  await card("Soup").getByLabel("Select pin").focus();
-  await page.keyboard.press("Enter");
-  await expect.poll(focused).toBe("Edit saved pin");
+  await openSoup();
   await page.keyboard.insertText(`${"\nmore".repeat(60)}\nlast`);
   const tools = button("Text formatting");
   const last = page.locator("[role=textbox]").getByText("last", { exact: true });

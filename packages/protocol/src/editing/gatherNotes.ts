@@ -92,7 +92,8 @@ function lowerDrawing(drawing: DrawingPath, top: number, index: number): Drawing
 function renameRepeated(attachments: readonly Attachment[]): Attachment[] {
   const ids = new Set<string>();
   return attachments.map((attachment) => {
-    const id = ids.has(attachment.id) ? createDerivedId("", attachment.id, ids.size) : attachment.id;
+    let { id } = attachment;
+    while (ids.has(id)) id = createDerivedId("", id, ids.size);
     ids.add(id);
     return { ...attachment, id };
   });

@@ -27,3 +27,14 @@ test("notes that share a place keep their texts, formats and attachments; those 
   expect([shared, drawings].every(isValidNuvrelNoteForSync)).toBe(true);
   expect(gatherNotes([...written, drawn], 1)).toBe(null);
 });
+
+test("a picture gets a name of its own, also beside one that was renamed before", () => {
+  const written = [["a", "a:2"], ["a"]].map((ids) =>
+    note({
+      text: "\uFFFC".repeat(ids.length),
+      attachments: ids.map((id, textOffset) => asset({ id, textOffset })),
+    }),
+  );
+  const ids = gatherNotes(written, 1)![0]!.attachments.map(({ id }) => id);
+  expect(new Set(ids).size).toBe(3);
+});

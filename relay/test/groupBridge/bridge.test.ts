@@ -155,6 +155,26 @@ test.each(["saved", "deleted"])(
   },
 );
 
+test("a pin stays on the board when somebody returns who had it as the live note before the groups became one", async () => {
+  const network = new Network();
+  const [zero, one, two] = (await startDesktops(3, network)) as [Desktop, Desktop, Desktop];
+  await pair(one, two);
+  await one.type("Bread");
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Bread"));
+  network.setOnline(two.deviceId, false);
+  await zero.type("Milk");
+  await pair(zero, one);
+  const autoClearDeadline = Date.now();
+  await zero.edit((document) => ({ ...document, autoClearSeconds: 60, autoClearDeadline }));
+  await vi.waitFor(() => expect(one.room.document.live.text).toBe(""));
+
+  network.setOnline(two.deviceId, true);
+  await vi.waitFor(() => {
+    for (const { pins, room } of [zero, one, two])
+      expect([room.document.live.text, pins]).toEqual(["", ["Bread"]]);
+  });
+});
+
 /** Its first hello was at that time of its clock. */
 async function openGroupAt(desktop: Desktop, pairedAt: number): Promise<void> {
   const { group } = desktop.room;

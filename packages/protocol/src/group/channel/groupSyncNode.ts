@@ -426,7 +426,7 @@ export class GroupSyncNode {
       continueClearedNote(writer, sides[0], sides[1], this.#now());
       continueClearedNote(writer, sides[1], sides[0], this.#now());
       // Not in the proposal: other versions work that out too, and must come to the same.
-      if (current.document.groupId !== groupId) writer.fillLiveNote(readView(sides[0]).document.live.id);
+      if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0]);
     });
     return this.#write(continued, (writer, member) => {
       if (pairedClock) this.#brought.add(sides[0]);

@@ -110,15 +110,18 @@ export class DocumentWriter {
   }
 
   /**
-   * Makes a note the live one where the group has none, because that was saved or deleted elsewhere. Its time begins anew: the
-   * deadline was the other note's.
+   * Goes on with the live note of a group that joins this one and had saved or deleted the one here. Its time begins anew: the
+   * deadline was the other note's. Where the one here was cleared by its own members, the next one stays empty.
    */
-  fillLiveNote(id: string): void {
-    const canBeLive = (id: string) => {
-      const note = this.#notes.get(id) ?? entryOf(this.document.notes, id);
-      return note !== undefined && !isPinned(note);
+  fillLiveNote(joining: State): void {
+    const canBeLive = (note: ReplicatedNote | undefined) => note !== undefined && !isPinned(note);
+    const find = (id: string) => this.#notes.get(id) ?? entryOf(this.document.notes, id);
+    const isTaken = (id: string) => {
+      const note = entryOf(joining.notes, id);
+      return !canBeLive(find(id)) && (note ? isPinned(note) : joining.deletedPinIds.includes(id));
     };
-    if (!canBeLive(id) || this.#liveId.some(({ value }) => canBeLive(value))) return;
+    const { id } = readView(joining).document.live;
+    if (!canBeLive(find(id)) || !this.#liveId.every(({ value }) => isTaken(value))) return;
     this.#liveId = write(this.#dot, id);
     this.writeTimer({ ...selectedGroupDocumentTimer(this.document).value, autoClearDeadline: null });
   }

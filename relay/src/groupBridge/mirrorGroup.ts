@@ -24,12 +24,12 @@ export function mirrorGroup(bridge: BridgeState): void {
     groupBase === undefined
       ? { ...view, letters: runtime.node.readLetters(bridge.lettered) }
       : joinToGroup(bridge, readRoomContent(room), groupBase);
-  bridge.lettered = groupBase === undefined ? shown.observed.document : undefined;
   // Both may be too much for one document. Then neither is lost: the group's is stored, and the room keeps its own.
   const content = joined ?? readRoomContent(room);
   const history = withLeftOut(content.history, room.autoDeletedNotes);
   callbacks.onView({ ...view, ...content, history }, (id) => shown.ids.noteId(id));
   bridge.shown = shown;
+  bridge.lettered = groupBase === undefined ? shown.observed.document : undefined;
   // The base follows the room, never the other way round: what is joined to an older base once more isn't there twice.
   if (joined && groupBase !== undefined) {
     const common = view.history.filter((entry) => !isPushedOut(entry, history));

@@ -377,6 +377,20 @@ test("words that two paste at once stay whole when a third one has paired again"
   await vi.waitFor(() => expect(one.room.document.live.text).toMatch(/^hello (help held|held help) $/));
 });
 
+test("letters have the same names on a computer that shows them only at the second try", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  const failing = vi.spyOn(two.room.revokedDeviceIds, "delete").mockImplementationOnce(() => {
+    throw new Error("failed");
+  });
+  await one.type("Milk");
+  await vi.waitFor(() => expect(failing).toHaveBeenCalled());
+  await one.pin("Eggs");
+  await vi.waitFor(() => expect(two.pins).toEqual(one.pins));
+  const [ours, theirs] = [one, two].map(({ room }) => room.textHistory.letters.get(room.document.live.id)!);
+  expect(theirs!.runs).toEqual(ours!.runs);
+});
+
 test("what two wrote in one note while their group was closed is there, also when their rooms have forgotten the letters", async () => {
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   await pair(one, two);

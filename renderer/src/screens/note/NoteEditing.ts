@@ -27,6 +27,8 @@ export interface NoteEditingHost {
   dropRefused(): void;
 }
 
+const CONTENT = ["text", "richText", "attachments", "drawings"] as const;
+
 /** What is done to the open note, and the way back. */
 export class NoteEditing {
   #note: NuvrelNote;
@@ -72,7 +74,7 @@ export class NoteEditing {
     }
     this.#note = note;
     const { text, richText, attachments, drawings } = changed;
-    const isJoined = note.text !== text || note.attachments !== attachments || note.drawings !== drawings;
+    const isJoined = CONTENT.some((field) => note[field] !== changed[field]);
     const localAfter = isJoined ? { ...note, text, richText, attachments, drawings } : note;
     if (record) this.#history = recordChange(this.#history, { before, localAfter }, record);
     // What others have done since `before` is nothing to be taken back with it.

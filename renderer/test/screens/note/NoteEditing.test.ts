@@ -96,6 +96,16 @@ it.each([
   },
 );
 
+it("what is drawn while others format the text is taken back without their formatting", () => {
+  const opened = openEditing({ text: "Milk" });
+  opened.receiveUnseen(mark(0, 4, { bold: true }));
+  opened.change(draw("line"));
+  const { richText } = opened.note;
+  expect(richText?.ranges).toHaveLength(1);
+  opened.editing.undo();
+  expect(opened.note).toMatchObject({ richText, drawings: [] });
+});
+
 it("undoing everything leads back to the start, however much was written, and redoing to the end", () => {
   const opened = openEditing({ text: "start" });
   const before = contentOf(opened.note);

@@ -20,7 +20,7 @@ export interface InsertionPlace {
   selection: TextSelection;
 }
 
-/** Where the place is by now; behind what it held when somebody has written since. */
+/** Where the place is by now; when somebody has written since, a caret in front of what it held. */
 export const followPlace = ({ text, selection }: InsertionPlace, current: string): TextSelection =>
   text === current ? selection : caretAt(remapSelectionAcrossEdit(text, current, selection).start);
 

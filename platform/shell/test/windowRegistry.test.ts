@@ -121,12 +121,13 @@ test("a window whose browser dies while it notes the scripts belongs to the next
   expect(next.send.mock.calls.map(([method]) => method)).toContain("Runtime.evaluate");
 });
 
-test.each([
-  ["that was about to appear for the first time", true, 1],
-  ["that was about to come back", false, 2],
+test.each<[string, boolean, (window: ChromiumWindow) => unknown, number]>([
+  ["that was about to appear for the first time", true, () => {}, 1],
+  ["that was just appearing", false, (window) => void window.reveal(), 1],
+  ["that was about to come back", false, (window) => window.reveal(), 2],
 ])(
   "a window %s when its browser died appears with the next one, not minimised",
-  async (_name, visible, deaths) => {
+  async (_name, visible, show, deaths) => {
     const registry = createRegistry(async () => {});
     let current = createBrowser();
     const window = registry.open({ ...options, visible }, Promise.resolve(current.browser));
@@ -136,7 +137,7 @@ test.each([
       await vi.waitFor(() => expect(window.frame).not.toBeNull());
     };
     await join();
-    if (!visible) await window.reveal();
+    await show(window);
     for (let death = 0; death < deaths; death++) {
       current = createBrowser();
       registry.reopen(Promise.resolve(current.browser));

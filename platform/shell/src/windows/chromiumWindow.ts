@@ -60,8 +60,10 @@ export class ChromiumWindow implements ShellWindow {
   pageOrigin = "";
   address = "";
   destroyed = false;
-  /** Whether `reveal` has ever been called. */
+  /** Whether this browser has been told to show it. */
   revealed = false;
+  /** Whether it has been on the screen since: that takes the desktop a moment. */
+  #hasAppeared = false;
   aspectRatio: number | null = null;
   /** How it stood when its browser died. */
   stoodAs: (FrameState & { hidden: boolean }) | null = null;
@@ -310,11 +312,12 @@ export class ChromiumWindow implements ShellWindow {
     if (this.#frame) {
       this.#frame.release();
       // Before it has appeared it isn't visible either, but nobody has minimised it, and it was about to get the keyboard.
-      const { hidden, visible, focused } = this.revealed
-        ? { ...this.#state, hidden: false }
-        : (this.stoodAs ?? { hidden: true, visible: true, focused: true });
+      const { visible, focused } = this.#hasAppeared
+        ? this.#state
+        : (this.stoodAs ?? { visible: true, focused: true });
+      const hidden = !this.revealed && (this.stoodAs?.hidden ?? true);
       this.stoodAs = { ...this.#state, hidden, visible, focused };
-      this.revealed = false;
+      this.revealed = this.#hasAppeared = false;
       this.#opened = deferred();
     }
     this.#page = this.#frame = null;
@@ -330,6 +333,7 @@ export class ChromiumWindow implements ShellWindow {
   follow(state: FrameState): void {
     const before = this.#state;
     this.#state = state;
+    this.#hasAppeared ||= state.visible;
     if (!this.#frame || this.destroyed) return; // still on its way to its first place
     if (before.bounds.x !== state.bounds.x || before.bounds.y !== state.bounds.y) this.#events.emit("move");
     if (before.bounds.width !== state.bounds.width || before.bounds.height !== state.bounds.height)

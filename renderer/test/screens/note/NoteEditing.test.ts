@@ -72,6 +72,14 @@ it("a cleared text that others have brought back isn't there twice after an undo
   }
 });
 
+it("deleted words that others have brought back aren't there twice after an undo", () => {
+  const opened = openEditing({ text: "Buy milk and tea" });
+  opened.change(write(8, "", 8));
+  opened.receive(write(8, " and tea"));
+  opened.editing.undo();
+  expect(opened.note.text).toBe("Buy milk and tea");
+});
+
 it("a deleted letter comes back, though others have written an equal one behind it", () => {
   const opened = openEditing({ text: "Milk" });
   opened.change(write(3, "", 1));

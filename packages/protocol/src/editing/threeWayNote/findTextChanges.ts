@@ -22,7 +22,7 @@ const PROBE_LENGTH = 64 * MAX_DIFFERENCES;
 /** Looking for the likeliest edits takes as many steps: here some milliseconds. */
 const MAX_COMPARED_PAIRS = 250_000;
 /** Letters in a row that two different words may share. */
-const MAX_CHANCE_MATCH = 2;
+export const MAX_CHANCE_MATCH = 2;
 /** Steps for all texts of one message, of some nanoseconds each: ten long ones that have nothing in common. */
 const MAX_STEPS = 5_000_000;
 /** Each text has as many, whatever the others took: enough for some words here and there. */

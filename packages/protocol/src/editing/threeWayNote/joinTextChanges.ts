@@ -1,4 +1,5 @@
 import { holdsText } from "../../merge/droppedContent.js";
+import { MAX_CHANCE_MATCH } from "./findTextChanges.js";
 import { addRun, type FindWritten, type TextChange, type TextRun } from "./textRuns.js";
 import { isGlued, isReplacement } from "./words.js";
 
@@ -33,8 +34,8 @@ interface SideChange extends TextChange {
 export interface JoinTextOptions {
   /** What the incoming side has written of the base. What it writes on there stays with that. */
   findWritten?: FindWritten;
-  /** What one side inserted may be there because it got it from the other one. */
-  mayRepeat?: boolean;
+  /** What one side inserted may be there because it got it from the other one: "words" if it's more than some equal letters. */
+  mayRepeat?: boolean | "words";
   /**
    * The incoming side's insertions stand first, and where both replaced the same words, its stay. At the end of the text they
    * stand last: who writes there goes on behind what was there.
@@ -91,8 +92,10 @@ function choose(
   const [one, two] = [first, second].map(({ from, nextStart, nextEnd }) =>
     versions[from].slice(nextStart, nextEnd),
   ) as [string, string];
-  if (mayRepeat && holdsText(one, two)) return "first";
-  return mayRepeat && holdsText(two, one) ? "second" : "both";
+  const least = mayRepeat === "words" ? MAX_CHANCE_MATCH + 1 : 0;
+  if (!mayRepeat || Math.min(one.length, two.length) < least) return "both";
+  if (holdsText(one, two)) return "first";
+  return holdsText(two, one) ? "second" : "both";
 }
 
 /**

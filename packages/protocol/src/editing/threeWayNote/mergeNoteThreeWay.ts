@@ -64,9 +64,9 @@ function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, {
       : findTextChanges(base, current);
   const made = findTextChanges(base, target, () => (caret === undefined ? [] : [{ start: 0, end: caret }]));
   const changes = uniteReplacements(base.text, made, later);
-  // Others may have brought back a text that was cleared. In one that is still there, an equal letter is another one.
-  const options = { prefersIncoming: true, mayRepeat: base.text === "" };
-  const pieces = joinTextChanges(readTexts(notes), ...changes, options);
+  // Others may have brought back what was deleted. In a text that is still there, an equal letter is another one.
+  const mayRepeat = base.text === "" || "words";
+  const pieces = joinTextChanges(readTexts(notes), ...changes, { prefersIncoming: true, mayRepeat });
   return composeNoteTexts(notes, [...pieces, ...findLostAttachments(notes, pieces)]);
 }
 

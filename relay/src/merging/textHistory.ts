@@ -4,6 +4,7 @@ import {
   findRunChanges,
   findTextChanges,
   hasSeenLetters,
+  haveCommonLetters,
   type Letters,
   type LiveDocument,
   MAX_LETTERS,
@@ -151,7 +152,8 @@ export function followTexts(
         ? writeLetters(earlier, findTextChanges(previous, note), findName(earlier, version, author))
         : beginLetters(nameAuthor(version, author), note);
     const ground = earlier && isSame ? earlier.ground : nameAuthor(version, author);
-    const told = known?.get(id) ?? (theirs && goOn(theirs, earlier, ground));
+    const told =
+      known?.get(id) ?? (theirs && (isSame || isTold(theirs, earlier)) && goOn(theirs, earlier, ground));
     // The merge may have gone on from there.
     const next = told && hasLength(told, text) ? told : compared();
     letters.set(id, next);
@@ -163,6 +165,15 @@ export function followTexts(
   const dropped = steps.slice(0, -MAX_STEPS).at(-1);
   return { since: dropped?.version ?? history.since, letters, steps: steps.slice(-MAX_STEPS) };
 }
+
+/**
+ * Whether a group's letters tell what became of the text before. A text of too many pieces tells none, nor does that of a
+ * member who doesn't name them: with each change it seems to have begun anew.
+ */
+const isTold = (letters: Letters, earlier: Letters | undefined): boolean =>
+  !earlier?.runs.length ||
+  (letters.seen.get(letters.ground) ?? -1) === -1 ||
+  haveCommonLetters(letters, earlier);
 
 /** The letters that a group has, as those of the text before if they go on from there. */
 const goOn = (letters: Letters, earlier: Letters | undefined, ground: string): Letters => ({

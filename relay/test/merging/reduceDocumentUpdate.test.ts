@@ -17,7 +17,7 @@ import {
   reduceDocumentUpdate,
 } from "../../src/merging/reduceDocumentUpdate.js";
 import type { Submission } from "../../src/merging/submissions.js";
-import { createTextHistory, followTexts } from "../../src/merging/textHistory.js";
+import { beginLetters, createTextHistory, followTexts } from "../../src/merging/textHistory.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 
 const NOW = 2_000_000;
@@ -294,11 +294,13 @@ test("what somebody writes in his live note, which others have as a pin and dele
   expect(autoDeletedNotes.map((entry) => entry.note.text)).toEqual(["Milk, eggs"]);
 });
 
-/** The room when its group shows that text, whose letters it has by these names. */
-function showGroupText(room: MergingRoom, text: string, nameOf: (letter: string) => string): MergingRoom {
+/** The room when its group shows that text, whose letters it has by these names, or tells none. */
+function showGroupText(room: MergingRoom, text: string, nameOf?: (letter: string) => string): MergingRoom {
   const document = documentOf(note("live", text), [], { version: room.document.version + 1 });
-  const runs = Runs.of(Array.from(text, (letter) => ({ author: nameOf(letter), first: 0, length: 1 })));
-  const shared = new Map([["live", { ground: "", runs, seen: findSeen(runs) }]]);
+  const runs =
+    nameOf && Runs.of(Array.from(text, (letter) => ({ author: nameOf(letter), first: 0, length: 1 })));
+  const letters = runs ? { ground: "", runs, seen: findSeen(runs) } : beginLetters("5 actor", document.live);
+  const shared = new Map([["live", letters]]);
   const { textHistory, documentHistory } = room;
   return {
     ...room,
@@ -339,6 +341,13 @@ test.each(["Mil", ""])(
     expect(write(written, "Milk!", before.document, "three").document.live.text).toBe("2 Milk!");
   },
 );
+
+test("who is writing while his group shows a text that tells no letters has all of it once", () => {
+  const room = roomOf(documentOf(note("live", "Milk")));
+  const document = documentOf(note("live", "Bread, Milk"));
+  const update = accept(showGroupText(room, "Milk, eggs"), { document, baseDocument: room.document });
+  expect(update.document.live.text).toBe("Bread, Milk, eggs");
+});
 
 test("a deleted note that somebody has brought back isn't doubled by who still had it as well", () => {
   const before = roomOf(documentOf(note("live")), { deletedPinIds: new Set(["old"]) });

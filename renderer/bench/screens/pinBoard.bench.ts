@@ -102,7 +102,7 @@ it("cards that are out of sight cost nothing while the board is moved", async ()
 it("zooming and panning touch no card", async () => {
   await openBoard(2000);
   await page.waitForTimeout(300);
-  await page.mouse.move(600, 160); // between the cards
+  await page.mouse.move(...(await findGround())); // a card lights up below the pointer
   const writes = await page.evaluate(() => {
     const seen = { count: 0 };
     new MutationObserver((records) => {

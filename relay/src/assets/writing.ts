@@ -86,8 +86,14 @@ export async function appendAssetBytes(writing: AssetWriting, bytes: Buffer): Pr
  * Puts a whole asset in its place. When this resolves, it outlives a power cut; when it fails, the store is as it was.
  * The first content under an id stays: the same once more changes nothing, any other is refused.
  */
-export async function commitAssetWriting(store: AssetStore, writing: AssetWriting): Promise<StoredAsset> {
+export async function commitAssetWriting(
+  store: AssetStore,
+  writing: AssetWriting,
+  sha256?: string,
+): Promise<StoredAsset> {
   const content = describeContent(writing);
+  if (content.sha256 !== (sha256 ?? content.sha256))
+    throw new AssetHttpError(409, "Attachment has arrived damaged.");
   await writing.file.sync();
   await writing.file.close();
   const { roomCode, assetId } = writing.description;

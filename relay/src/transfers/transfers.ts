@@ -60,13 +60,14 @@ interface ConnectionTransfers {
 /** Everything that moves attachments: over HTTP, and in pieces over the connections of the relay's clients. */
 export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTransfers {
   const { assetStore: store, rooms, roomMutationBarriers } = relay;
+  const uploads: AssetUploads = { store, secureAssetLocks: new Map() };
   const state: TransferState = {
     relay,
     connections: new WeakMap(),
-    group: { relay, links: new Map() },
+    group: { relay, uploads, announce: announceAsset, links: new Map() },
     relayed: new Set(),
     pendingMutations: new Set(),
-    uploads: { store, secureAssetLocks: new Map() },
+    uploads,
   };
   const api = { store, rooms, roomMutationBarriers, announce: announceAsset };
   return {

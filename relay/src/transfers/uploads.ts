@@ -83,7 +83,7 @@ export interface Uploader {
 export async function beginSecureAssetUpload(
   state: AssetUploads,
   uploader: Uploader,
-  message: AssetUploadStartMessage,
+  message: AssetTransferDescriptor & Pick<AssetUploadStartMessage, "resumable">,
 ): Promise<number> {
   const { roomCode, deviceId, uploads } = uploader;
   const descriptor = describeUpload(message);
@@ -138,7 +138,7 @@ async function abandonLeftUploads(state: AssetUploads, deviceId: string, lockKey
   await Promise.all(abandoned.map((upload) => abandonSecureAssetUpload(state, upload)));
 }
 
-const describeUpload = (message: AssetUploadStartMessage): AssetTransferDescriptor => ({
+const describeUpload = (message: AssetTransferDescriptor): AssetTransferDescriptor => ({
   transferId: message.transferId,
   assetId: message.assetId,
   kind: message.kind,
@@ -224,7 +224,7 @@ async function resumeUpload(
 export const appendSecureAssetChunk = (
   { store }: AssetUploads,
   upload: SecureAssetUpload,
-  { index, dataBase64 }: AssetUploadChunkMessage,
+  { index, dataBase64 }: Pick<AssetUploadChunkMessage, "index" | "dataBase64">,
 ): Promise<number> =>
   upload.steps.run(async () => {
     const { byteLength, chunkCount } = upload.descriptor;
@@ -246,17 +246,18 @@ export const appendSecureAssetChunk = (
     return ++upload.nextIndex;
   });
 
-/** Stores the asset. The upload has ended afterwards, also when this fails. */
+/** Stores the asset, if it has that digest where one is known. The upload has ended afterwards, also when this fails. */
 export async function finishSecureAssetUpload(
   state: AssetUploads,
   upload: SecureAssetUpload,
+  sha256?: string,
 ): Promise<StoredAsset> {
   try {
     return await upload.steps.run(async () => {
       if (upload.closed || upload.nextIndex !== upload.descriptor.chunkCount)
         throw new AssetHttpError(400, "Attachment transfer is incomplete.");
       upload.closed = true;
-      const stored = await commitAssetWriting(state.store, upload.writing!);
+      const stored = await commitAssetWriting(state.store, upload.writing!, sha256);
       upload.reservation!.commit(stored.size);
       return stored;
     });

@@ -111,13 +111,24 @@ const startDownload = (requestId: string) =>
     windowChunks: 8,
   });
 
-test("an attachment that only another computer holds comes whole, from any index", async () => {
+test("an attachment that only another computer holds comes whole, from any index, and stays", async () => {
   await first.client.upload("t", CONTENT);
-  link(reader, first);
+  const cut = link(reader, first);
   link(reader, second);
-  expect(CONTENT.equals(await reader.client.download("asset", 8))).toBe(true);
+  await expect(reader.client.download("asset")).rejects.toThrow("not_found: Attachment not found.");
   const rest = await reader.client.download("asset", 1, 19);
   expect(CONTENT.subarray(19 * SECURE_ASSET_CHUNK_BYTES).equals(rest)).toBe(true);
+  expect(CONTENT.equals(await reader.client.download("asset", 8))).toBe(true);
+  cut();
+  expect(CONTENT.equals(await reader.client.download("asset"))).toBe(true);
+});
+
+test("what arrives damaged doesn't stay", async () => {
+  await first.client.upload("t", CONTENT);
+  const damage = { dataBase64: Buffer.alloc(SECURE_ASSET_CHUNK_BYTES).toString("base64") };
+  const cut = link(reader, first, (value) => (value.index === 3 ? { ...value, ...damage } : value));
+  await reader.client.download("asset", 8).catch(() => {});
+  cut();
   await expect(reader.client.download("asset")).rejects.toThrow("not_found: Attachment not found.");
 });
 
@@ -164,13 +175,17 @@ test("a download goes on at the next computer when its source vanishes, and says
     if (value.type === "asset:download:chunk" && ++chunks === 10) queueMicrotask(() => cuts[index]!());
     return value;
   };
-  cuts.push(link(reader, first, cutLater(0)), link(reader, second, cutLater(1)));
-  expect(CONTENT.equals(await reader.client.download("asset", 8))).toBe(true);
-  expect(chunks).toBeGreaterThan(10);
-  chunks = 0;
+  cuts[0] = link(reader, first, cutLater(0));
   await expect(reader.client.download("asset", 8)).rejects.toThrow(
     "invalid_transfer: The attachment source disconnected.",
   );
+  await reader.client.disconnect();
+  reader.client = new AssetClient(reader.relay, reader.room);
+  chunks = 0;
+  cuts[0] = link(reader, first, cutLater(0));
+  cuts[1] = link(reader, second, cutLater(1));
+  expect(CONTENT.equals(await reader.client.download("asset", 8))).toBe(true);
+  expect(chunks).toBeGreaterThan(10);
 });
 
 test.each<[string, Record<string, unknown>]>([

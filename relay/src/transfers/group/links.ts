@@ -8,9 +8,11 @@ import {
 } from "@vantorel/protocol";
 import type { GroupPeerConnection } from "@vantorel/protocol/v2";
 import { collectDurableAssetIds } from "../../assets/durableAssetIds.js";
+import type { StoredAssetMetadata } from "../../assets/storedAsset.js";
 import type { RelayRoom } from "../../model/room.js";
 import type { RelayState } from "../../relayState.js";
 import type { AssetDownloads, AssetReceiver } from "../downloads.js";
+import type { AssetUploads } from "../uploads.js";
 
 /** How long the other computers may take to say whether they have an asset. */
 const SOURCE_ANSWER_MS = 3000;
@@ -38,6 +40,9 @@ export interface GroupAssetLink {
 
 export interface GroupAssets {
   readonly relay: Pick<RelayState, "rooms" | "group" | "assetStore" | "closing">;
+  readonly uploads: AssetUploads;
+  /** Tells a room what has been stored. */
+  announce(room: RelayRoom, asset: StoredAssetMetadata): void;
   readonly links: Map<GroupPeerConnection, GroupAssetLink>;
 }
 

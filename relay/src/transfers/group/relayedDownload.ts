@@ -1,8 +1,10 @@
 import {
   type AssetDownloadMeta,
   type AssetDownloadStartMessage,
+  type AssetRelayMessage,
   type AssetTransferError,
   isAssetRelayMessage,
+  SerialQueue,
 } from "@vantorel/protocol";
 import { AssetHttpError } from "../../model/assets.js";
 import type { RelayRoom } from "../../model/room.js";
@@ -18,6 +20,7 @@ import {
   sendRequest,
   takePlace,
 } from "./links.js";
+import { PassingCopy } from "./passingCopy.js";
 
 /** Of one client. */
 const MAX_RELAYED_DOWNLOADS = 4;
@@ -45,6 +48,8 @@ export class RelayedDownload {
   #meta: AssetDownloadMeta | undefined;
   #timer: NodeJS.Timeout | undefined;
   #isEnded = false;
+  readonly #copy: PassingCopy;
+  readonly #passing = new SerialQueue();
   /** Of the chunks that the client has acknowledged, and of those that it was sent: the next one. */
   #acknowledged: number;
   #next: number;
@@ -57,6 +62,7 @@ export class RelayedDownload {
     private readonly message: AssetDownloadStartMessage,
   ) {
     this.#acknowledged = this.#next = message.startIndex ?? 0;
+    this.#copy = new PassingCopy(assets, room);
   }
 
   /** By the transfer or by its request. */
@@ -97,6 +103,17 @@ export class RelayedDownload {
     this.#isEnded = true;
     this.running.delete(this);
     this.#leaveSource();
+    void this.#passing.run(() => this.#copy.end());
+  }
+
+  /** Gives it to the client as soon as it is kept here: a slow disk slows the source. */
+  #pass(message: AssetRelayMessage): void {
+    void this.#passing.run(async () => {
+      if (this.#isEnded) return;
+      await this.#copy.take(message);
+      if (message.type === "asset:download:complete") this.end();
+      this.receiver.send(message);
+    });
   }
 
   #send(source: Source, message: Parameters<typeof sendRequest>[2]): void {
@@ -164,7 +181,7 @@ export class RelayedDownload {
         if (reply.sha256 !== sha256 || reply.byteLength !== byteLength) return false;
       } else {
         this.#meta = reply;
-        this.receiver.send({ ...reply, requestId });
+        this.#pass({ ...reply, requestId });
       }
       this.#passAcknowledgements();
       return true;
@@ -177,13 +194,12 @@ export class RelayedDownload {
       if (reply.index < this.#next) return true;
       if (reply.index !== this.#next || reply.index >= chunkCount) return false;
       this.#next++;
-      this.receiver.send({ ...reply, requestId, transferId });
+      this.#pass({ ...reply, requestId, transferId });
       return true;
     }
     if (this.#acknowledged !== chunkCount) return false;
     this.#leaveSource(false);
-    this.end();
-    this.receiver.send({ type: "asset:download:complete", requestId, transferId });
+    this.#pass({ type: "asset:download:complete", requestId, transferId });
     return true;
   }
 }

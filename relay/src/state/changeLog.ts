@@ -1,5 +1,5 @@
 import { closeSync, existsSync, openSync, renameSync, rmSync, writeFileSync, writevSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { type FileHandle, readFile } from "node:fs/promises";
 import { basename } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import {
@@ -30,8 +30,7 @@ export class ChangeLog {
   /** The rooms as the state file and the log tell them together; empty when a new log has to tell everything. */
   #known: ReadonlyMap<string, KnownRoom> = new Map();
   #appendedBytes = 0;
-  /** Kept open: opening and closing a file takes longer than a note. */
-  readonly #open = new Map<string, number>();
+  readonly #open = new Map<string, OpenLog>();
   /** How many notes there are, and up to which of them a power cut can't take any more. */
   #noted = 0;
   #safe = 0;
@@ -83,7 +82,7 @@ export class ChangeLog {
     const isFull = this.#appendedBytes > MAX_NOTED_BYTES;
     for (const file of this.#files)
       if (isFull) this.#replace(file, lines);
-      else append(this.#openLog(file), lines);
+      else append(this.#openLog(file).notes, lines);
     this.#appendedBytes = isFull ? 0 : this.#appendedBytes + lengthOf(lines);
   }
 
@@ -105,7 +104,7 @@ export class ChangeLog {
       // Others get the change first: to begin a sync keeps this thread busy.
       await setImmediate();
       const [files, noted] = [this.#files, this.#noted];
-      const syncs: Promise<unknown>[] = files.map((file) => syncLog(file, this.files));
+      const syncs: Promise<unknown>[] = files.map((file) => this.#syncLog(file));
       if (this.#hasNewName) syncs.push(syncFolderOf(this.stateFile, this.files));
       this.#hasNewName = false;
       const outcomes = await Promise.allSettled(syncs);
@@ -116,6 +115,7 @@ export class ChangeLog {
         // comes with the state file at the latest, tells everything again.
         this.#known = new Map();
         this.#hasNewName = true;
+        this.#closeAll();
         break;
       }
       this.#tellSafe(noted);
@@ -123,13 +123,20 @@ export class ChangeLog {
     this.#syncing = undefined;
   }
 
-  #openLog(file: string): number {
+  async #syncLog(file: string): Promise<void> {
+    if (!existsSync(file)) return;
+    const log = this.#openLog(file);
+    log.syncs ??= this.files.open(file, "a", PRIVATE_FILE_MODE);
+    await (await log.syncs).sync();
+  }
+
+  #openLog(file: string): OpenLog {
     const known = this.#open.get(file);
-    if (known !== undefined) return known;
+    if (known) return known;
     this.#hasNewName ||= !existsSync(file);
-    const open = openSync(file, "a", PRIVATE_FILE_MODE);
-    this.#open.set(file, open);
-    return open;
+    const log = { notes: openSync(file, "a", PRIVATE_FILE_MODE) };
+    this.#open.set(file, log);
+    return log;
   }
 
   #replace(file: string, lines: readonly Buffer[]): void {
@@ -149,15 +156,22 @@ export class ChangeLog {
   }
 
   #close(file: string): void {
-    const open = this.#open.get(file);
+    const log = this.#open.get(file);
     this.#open.delete(file);
-    if (open !== undefined) closeSync(open);
+    if (!log) return;
+    // It waits for a sync that is under way.
+    log.syncs?.then((syncs) => syncs.close()).catch(() => {});
+    closeSync(log.notes);
   }
 
-  /** Closes the log; a later note opens it again. */
-  async close(): Promise<void> {
+  #closeAll(): void {
     for (const file of [...this.#open.keys()]) this.#close(file);
+  }
+
+  /** Closes the log when all of it is safe; a later note opens it again. */
+  async close(): Promise<void> {
     await this.#syncing;
+    this.#closeAll();
   }
 
   /**
@@ -195,6 +209,13 @@ export class ChangeLog {
     this.#files = [current];
     this.#known = new Map();
   }
+}
+
+/** A log is kept open: to open and close it takes longer than a note, and as long as a sync. */
+interface OpenLog {
+  readonly notes: number;
+  /** The same file once more, as syncs don't keep this thread waiting. Opened by the first one. */
+  syncs?: Promise<FileHandle>;
 }
 
 const lengthOf = (pieces: readonly Buffer[]): number =>
@@ -315,21 +336,16 @@ export async function settleLog(
   files: FileSystem,
 ): Promise<void> {
   const path = changeLogPath(stateFile, stateText);
-  const isThere = await syncLog(path, files);
-  if (!isThere && [...rooms.values()].some(needsLog))
-    throw new Error("The rooms can't be stored without their log.");
-}
-
-/** Resolves when all that the log tells by now outlives a power cut; to false when there is none. */
-async function syncLog(path: string, files: FileSystem): Promise<boolean> {
-  if (!existsSync(path)) return false;
+  if (!existsSync(path)) {
+    if ([...rooms.values()].some(needsLog)) throw new Error("The rooms can't be stored without their log.");
+    return;
+  }
   const file = await files.open(path, "a", PRIVATE_FILE_MODE);
   try {
     await file.sync();
   } finally {
     await file.close();
   }
-  return true;
 }
 
 /**

@@ -41,5 +41,6 @@ test.each(["open", "write", "sync", "rename"] as const)(
     expect(await readActivity()).toBe(2);
     warn.mockRestore();
     vi.useRealTimers();
+    await persistence.changes.close();
   },
 );

@@ -38,6 +38,7 @@ afterEach(async () => {
   room.submissions.clear();
   room.textHistory = createTextHistory(room.document);
   vi.useRealTimers();
+  await relay.persistence?.changes.close();
   await folder.remove();
 });
 
@@ -112,6 +113,7 @@ test("what is in a log, and may outlive a power cut already, stays there when th
   };
   change();
   const before = await readLog();
+  await relay.persistence!.changes.close();
   relay = { rooms, closing: false, persistence: await openPersistence(stateFile, watched.files) };
   change();
   expect((await readLog()).startsWith(before)).toBe(true);

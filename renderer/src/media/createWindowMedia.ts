@@ -5,7 +5,7 @@ import { type Clock, repeat, systemClock } from "../clock.js";
 import { getAttachmentBlob } from "./content/fetchMedia.js";
 import {
   cacheLocalAttachmentBlob,
-  keepContent,
+  keepBlob,
   markAttachmentMediaFailed,
   markAttachmentMediaPending,
   markAttachmentMediaReady,
@@ -149,7 +149,9 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
       await insertion.finally(() => insertions.delete(insertion));
     },
     /** Stores what is about to come into a note, where that can be. A note should never be on the disk without it. */
-    keepContent: (code: string, assetId: string, file: Blob) => keepContent(context, code, assetId, file),
+    keepContent: (code: string, assetId: string, file: Blob) => keepBlob(context, code, assetId, file),
+    /** The note had no room for it. */
+    forgetContent: (code: string, assetId: string) => roomStore.delete(code, assetId).catch(() => {}),
     /**
      * Shows the new attachment from its file at once, keeps it in this window and sends it to the relay. Resolves when
      * the relay has it, and also when it has to wait for a connection: it is sent later then. Rejects when the relay

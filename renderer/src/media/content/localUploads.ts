@@ -10,9 +10,6 @@ import { isRecoverableMediaAssetUploadError, uploadMediaAsset } from "./uploadMe
 /** An upload is seen for at least that long, or its progress would only flash. */
 const MIN_UPLOAD_MS = 450;
 
-/** Nobody waits longer for what he has pasted, however slow the disk is or large the file. */
-const KEPT_WITHIN_MS = 1000;
-
 /** The editor inserts an attachment, whose upload it is about to start. */
 export function markAttachmentMediaPending(
   { localUploads, states }: MediaContext,
@@ -45,19 +42,11 @@ export async function cacheLocalAttachmentBlob(
   return keepBlob(context, code, assetId, blob);
 }
 
-/** Stores what is about to come into a note. */
-export async function keepContent(
-  context: MediaContext,
-  code: string,
-  assetId: string,
-  blob: Blob,
-): Promise<void> {
-  const isTooLate = new Promise<void>((resolve) => void context.clock.after(KEPT_WITHIN_MS, resolve));
-  await Promise.race([keepBlob(context, code, assetId, blob), isTooLate]);
-}
-
-/** A file of the user may be moved or deleted a moment later. What counts from then on is the stored copy. */
-async function keepBlob(
+/**
+ * Stores it in this window. A file of the user may be moved or deleted a moment later: what counts from then on is the
+ * stored copy. Resolves to whether there is one.
+ */
+export async function keepBlob(
   { memory, database }: MediaContext,
   code: string,
   assetId: string,

@@ -31,7 +31,12 @@ export interface PinContentHost {
   /** The attachments of this window, unless others are given. */
   media?: Pick<
     typeof windowMedia,
-    "followInsertion" | "keepContent" | "shareNewAttachment" | "getAttachmentBlob" | "saveAttachmentToDisk"
+    | "followInsertion"
+    | "keepContent"
+    | "forgetContent"
+    | "shareNewAttachment"
+    | "getAttachmentBlob"
+    | "saveAttachmentToDisk"
   >;
   /** Tells the user in a whole sentence what went wrong. Without it failures are silent. */
   showError?: (sentence: string) => void;

@@ -62,7 +62,7 @@ export async function insertAttachmentFiles(
     if (insertAttachment(host, editor.current, described, file, selection)) {
       selection = editor.current.getSelection();
       if (isWritingOn) editor.current.setSelection(moveBehind(caret, selection.start));
-    }
+    } else void media.forgetContent(code, assetId);
     place = { noteId, text: editor.current.getText(), selection };
   }
   if (late.length === 0) return;

@@ -159,7 +159,7 @@ it("a file is stored before its note, which is on the disk at once, names it", a
     const { calls, media } = window.pinContent;
     const keepContent = async () => {
       await new Promise(requestAnimationFrame);
-      calls.push(`stored beside "${window.pinContent.note.text}"`);
+      return calls.push(`stored beside "${window.pinContent.note.text}"`) > 0;
     };
     window.pinContent.setHost({ media: { ...media, keepContent } });
   });
@@ -167,12 +167,33 @@ it("a file is stored before its note, which is on the disk at once, names it", a
   await expect.poll(calls).toEqual(['stored beside ""', "sent a.pdf"]);
 });
 
+it("a file for which a note has no room doesn't stay in the window", async () => {
+  await page.evaluate(() => {
+    const { calls, media, setHost, setNote } = window.pinContent;
+    const attachments = Array.from({ length: 256 }, (_, textOffset) => ({
+      id: `file-${textOffset}`,
+      assetId: "asset",
+      kind: "file" as const,
+      name: "b.pdf",
+      mimeType: "application/pdf",
+      size: 1,
+      createdAt: 1,
+      textOffset,
+    }));
+    setNote({ text: "\uFFFC".repeat(attachments.length), attachments });
+    setHost({ media: { ...media, forgetContent: async () => void calls.push("forgotten") } });
+  });
+  await paste({ media: [{ name: "a.pdf" }] });
+  await expect.poll(calls).toEqual(["forgotten"]);
+});
+
 it("a file that the relay refuses stays in the note, is no longer on its way, and the user hears why", async () => {
   await page.evaluate(() =>
     window.pinContent.setHost({
       media: {
         followInsertion: (insertion) => insertion,
-        keepContent: async () => {},
+        keepContent: async () => true,
+        forgetContent: async () => {},
         shareNewAttachment: () => Promise.reject(new Error("Storage quota exceeded")),
         getAttachmentBlob: () => Promise.reject(new Error("The original file is not available.")),
         saveAttachmentToDisk: () => Promise.reject(new Error("")),

@@ -172,6 +172,9 @@ function compare(
       nextEnd: after.offsets[change.nextEnd]!,
     }));
   };
+  // To read a letter takes a step, too.
+  budget.steps -= stretch.end - stretch.start + stretch.nextEnd - stretch.nextStart;
+  if (budget.steps < 0) return [stretch];
   const words = widenToWords(previous.text, stretch);
   const isOneWord = !/\s/.test(previous.text.slice(words.start, words.end).trim());
   const readings = isOneWord ? [splitCharacters] : [splitWords, splitCharacters];

@@ -25,6 +25,7 @@ import {
   endAssetDownload,
   stopUnacknowledgedDownload,
 } from "./downloads.js";
+import { handOver } from "./group/handOver.js";
 import { attachLink, detachLink, type GroupAssets } from "./group/links.js";
 import { type RelayedDownload, startRelayedDownload } from "./group/relayedDownload.js";
 import { serveMember } from "./group/serveMember.js";
@@ -64,7 +65,7 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
   const state: TransferState = {
     relay,
     connections: new WeakMap(),
-    group: { relay, uploads, announce: announceAsset, links: new Map() },
+    group: { relay, uploads, announce: announceAsset, links: new Map(), onlyHere: new Set() },
     relayed: new Set(),
     pendingMutations: new Set(),
     uploads,
@@ -85,6 +86,7 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
       else detachLink(group, connection);
     },
     async close() {
+      await handOver(state.group);
       for (const running of state.relayed) for (const download of running) download.end();
       for (const connection of state.group.links.keys()) detachLink(state.group, connection);
       const running = [...state.uploads.secureAssetLocks.values()];
@@ -228,6 +230,7 @@ async function handleInTurn(
       const stored = await finishSecureAssetUpload(uploads, findUpload(transfers, transferId));
       const { assetId, sha256, created } = stored;
       receiver.send({ type: "asset:upload:complete", transferId, assetId, sha256, created });
+      if (created) state.group.onlyHere.add(assetId);
       return announceAsset(room, stored);
     }
     case "asset:transfer:cancel":

@@ -132,6 +132,9 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
       await Promise.allSettled(insertions);
       await context.database.finishWriting();
     },
+    get isSending(): boolean {
+      return context.localUploads.size > 0;
+    },
 
     // For the move to another room.
 

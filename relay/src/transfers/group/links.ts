@@ -44,18 +44,25 @@ export interface GroupAssets {
   /** Tells a room what has been stored. */
   announce(room: RelayRoom, asset: StoredAssetMetadata): void;
   readonly links: Map<GroupPeerConnection, GroupAssetLink>;
+  /** Ids of what clients have brought here, until another computer of the group has loaded it. */
+  readonly onlyHere: Set<string>;
 }
 
 /** The room that is shared with the group. */
 export const findGroupRoom = ({ relay: { rooms, group } }: GroupAssets): RelayRoom | undefined =>
   group.bridge && rooms.get(group.bridge.roomCode);
 
-const findPairedAt = ({ relay }: GroupAssets, { remoteDeviceId }: GroupPeerConnection): number | undefined =>
-  relay.group.bridge?.node.view.group.members.find(({ deviceId }) => deviceId === remoteDeviceId)?.pairedAt;
+const findMember = ({ relay }: GroupAssets, { remoteDeviceId }: GroupPeerConnection) =>
+  relay.group.bridge?.node.view.group.members.find(({ deviceId }) => deviceId === remoteDeviceId);
 
 /** Whether the link is in use and its computer still the member that it was at first. */
 export const isLinked = (assets: GroupAssets, link: GroupAssetLink): boolean =>
-  assets.links.get(link.connection) === link && findPairedAt(assets, link.connection) === link.pairedAt;
+  assets.links.get(link.connection) === link &&
+  findMember(assets, link.connection)?.pairedAt === link.pairedAt;
+
+/** Phones load only what they show. */
+export const isToComputer = (assets: GroupAssets, link: GroupAssetLink): boolean =>
+  link.connection.isOpen && findMember(assets, link.connection)?.deviceKind === "desktop";
 
 /** Whether a note of the room holds the asset, or the one of which it is the preview. */
 export function refersToAsset(room: RelayRoom, assetId: string): boolean {
@@ -69,7 +76,7 @@ export function attachLink(
   connection: GroupPeerConnection,
   serve: (link: GroupAssetLink, request: Record<string, unknown>) => void,
 ): void {
-  const pairedAt = findPairedAt(assets, connection);
+  const pairedAt = findMember(assets, connection)?.pairedAt;
   if (pairedAt === undefined || assets.links.has(connection)) return;
   const link: GroupAssetLink = {
     connection,

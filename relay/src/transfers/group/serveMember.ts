@@ -6,6 +6,7 @@ import {
   type GroupAssetLink,
   type GroupAssets,
   isLinked,
+  isToComputer,
   MAX_LINK_DOWNLOADS,
   refersToAsset,
 } from "./links.js";
@@ -39,11 +40,8 @@ export function serveMember(
   });
 }
 
-async function answer(
-  assets: GroupAssets,
-  { downloads, receiver }: GroupAssetLink,
-  message: AssetClientMessage,
-): Promise<void> {
+async function answer(assets: GroupAssets, link: GroupAssetLink, message: AssetClientMessage): Promise<void> {
+  const { downloads, receiver } = link;
   const { assetStore } = assets.relay;
   const room = findGroupRoom(assets);
   if (!room) throw new Error("room_closed");
@@ -63,8 +61,14 @@ async function answer(
       )
         throw new Error("refused");
       return beginAssetDownload(assetStore, room.code, receiver, downloads, message);
-    case "asset:download:ack":
-      return acknowledgeAssetChunk(receiver, downloads, message);
+    case "asset:download:ack": {
+      const { transferId } = message;
+      const assetId = downloads.get(transferId)?.metadata.assetId;
+      await acknowledgeAssetChunk(receiver, downloads, message);
+      if (assetId && !downloads.has(transferId) && isToComputer(assets, link))
+        assets.onlyHere.delete(assetId);
+      return;
+    }
     case "asset:transfer:cancel":
       return endAssetDownload(downloads, message.transferId);
   }

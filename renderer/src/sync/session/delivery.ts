@@ -24,7 +24,7 @@ export function followDelivery(context: SessionContext): void {
 }
 
 /**
- * Resolves as soon as the relay has all that was written here, or when that takes too long; and not before new attachments
+ * Resolves as soon as the relay has all that was written and inserted here, or when that takes too long; and not before new attachments
  * are stored: nobody else has them yet. These come first, since one that is still being read has yet to change its note.
  * The user sees at once why the window is still there.
  */
@@ -40,9 +40,10 @@ export async function finishSending(context: SessionContext): Promise<void> {
 }
 
 async function sendRest(context: SessionContext): Promise<void> {
-  const isWaiting = () => context.documents.isReady && context.documents.outbox !== null;
+  const { attachments, clock } = context.environment;
+  const isWaiting = () =>
+    context.documents.isReady && (context.documents.outbox !== null || attachments.isSending);
   if (!isWaiting()) return;
-  const { clock } = context.environment;
   const end = clock.now() + SENT_WITHIN_MS;
   await new Promise<void>((resolve) => {
     const stop = repeat(clock, LOOK_INTERVAL_MS, () => {

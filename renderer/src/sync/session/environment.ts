@@ -22,6 +22,8 @@ export interface AttachmentTransfers {
   ensureAttachmentsReplicated(code: string, access: MediaAccess, attachments: readonly Attachment[]): void;
   /** Resolves when all that is being inserted is in its note, and all new attachments outlive the window. */
   finishKeeping(): Promise<void>;
+  /** Whether a new attachment is on its way to the relay. */
+  readonly isSending: boolean;
 }
 
 /** The way from this window to the other one. */

@@ -78,6 +78,7 @@ export function connectAsOther({ environment, window }: SessionContext): {
         routeSecureAssetMessage: () => false,
         ensureAttachmentsReplicated() {},
         finishKeeping: async () => {},
+        isSending: false,
       },
       speakAs(_window, _manner, granted) {
         granted();

@@ -45,6 +45,7 @@ export class TestWindow {
         routeSecureAssetMessage: () => false,
         ensureAttachmentsReplicated() {},
         finishKeeping: async () => {},
+        isSending: false,
       },
       loadIdentity: async () => ({
         version: 1,

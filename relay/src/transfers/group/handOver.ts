@@ -1,0 +1,28 @@
+import { setTimeout } from "node:timers/promises";
+import { findGroupRoom, type GroupAssets, isToComputer, refersToAsset } from "./links.js";
+
+/** The other computers ask for an attachment as soon as its note says that it has been sent. */
+const ASKED_WITHIN_MS = 1500;
+/** Nobody sees that the application is still there, but the computer may be about to shut down. */
+const HANDED_OVER_WITHIN_MS = 20_000;
+const LOOK_INTERVAL_MS = 50;
+
+/**
+ * Resolves when another computer has what clients have brought to this one alone, or when nobody asks for it: whoever
+ * inserts a picture and quits finds it elsewhere.
+ */
+export async function handOver(assets: GroupAssets): Promise<void> {
+  const { links, onlyHere } = assets;
+  const startedAt = Date.now();
+  let lastAskedAt = startedAt;
+  for (;;) {
+    const now = Date.now();
+    const room = findGroupRoom(assets);
+    const computers = [...links.values()].filter((link) => isToComputer(assets, link));
+    if (computers.some(({ downloads }) => downloads.size > 0)) lastAskedAt = now;
+    const isWanted = room && computers.length > 0 && [...onlyHere].some((id) => refersToAsset(room, id));
+    const isTooLate = now - lastAskedAt > ASKED_WITHIN_MS || now - startedAt > HANDED_OVER_WITHIN_MS;
+    if (!isWanted || isTooLate) return;
+    await setTimeout(LOOK_INTERVAL_MS);
+  }
+}

@@ -133,7 +133,7 @@ export function followTexts(
   const author = authorOf(computer);
   const renamed = renameTexts(history, before, formerIds, version);
   const letters = new Map<string, Letters>();
-  const steps = [...renamed.steps];
+  const added: TextStep[] = [];
   let isChanged = renamed !== history;
   const findFormer = createNoteFinder(before);
   for (const [place, note] of [after.live, ...after.pins].entries()) {
@@ -159,11 +159,14 @@ export function followTexts(
     letters.set(id, next);
     isChanged = true;
     // A text that nobody has touched here just gets the names that its letters have in the group.
-    if (!isSame || present) steps.push({ version, noteId: id, before: earlier ?? null });
+    if (!isSame || present) added.push({ version, noteId: id, before: earlier ?? null });
   }
   if (!isChanged) return history;
-  const dropped = steps.slice(0, -MAX_STEPS).at(-1);
-  return { since: dropped?.version ?? history.since, letters, steps: steps.slice(-MAX_STEPS) };
+  const steps = renamed.steps.concat(added);
+  const dropped = steps.at(-MAX_STEPS - 1);
+  return dropped
+    ? { since: dropped.version, letters, steps: steps.slice(-MAX_STEPS) }
+    : { since: history.since, letters, steps };
 }
 
 /**

@@ -45,16 +45,23 @@ function findRecordDifference(known: Members, value: Members): Difference | unde
   const moved = isTextDifference(text) ? moveWithText(known, text) : known;
   const members: [string, Difference | null][] = [];
   let isNewBefore = false;
-  for (const [name, member] of Object.entries(value)) {
+  // The open note of a document is nearly always its live one: both are compared once.
+  let last: { known: unknown; member: unknown; difference: Difference | undefined } | undefined;
+  for (const name of Object.keys(value)) {
+    const member = value[name];
     // To JSON, a member without a value is none.
     if (member === undefined) continue;
     const knownMember = getMember(moved, name);
-    const difference = name === "text" ? text : findDifference(knownMember, member);
+    if (last?.known !== knownMember || last?.member !== member) {
+      const difference = name === "text" ? text : findDifference(knownMember, member);
+      last = { known: knownMember, member, difference };
+    }
+    const { difference } = last!;
     if (difference || isNewBefore) members.push([name, difference ?? NO_DIFFERENCE]);
     isNewBefore = knownMember === undefined;
   }
-  for (const [name, member] of Object.entries(known))
-    if (member !== undefined && getMember(value, name) === undefined) members.push([name, null]);
+  for (const name of Object.keys(known))
+    if (known[name] !== undefined && getMember(value, name) === undefined) members.push([name, null]);
   return members.length > 0 ? Object.fromEntries(members) : undefined;
 }
 

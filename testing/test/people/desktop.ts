@@ -15,6 +15,7 @@ const NO_ATTACHMENTS: SessionEnvironment["attachments"] = {
   routeSecureAssetMessage: () => false,
   ensureAttachmentsReplicated() {},
   finishKeeping: async () => {},
+  isSending: false,
 };
 
 /** A window of the desktop with the real session in it. */

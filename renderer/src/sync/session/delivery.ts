@@ -24,9 +24,9 @@ export function followDelivery(context: SessionContext): void {
 }
 
 /**
- * Resolves as soon as the relay has all that was written and inserted here, or when that takes too long; and not before new attachments
- * are stored: nobody else has them yet. These come first, since one that is still being read has yet to change its note.
- * The user sees at once why the window is still there.
+ * Resolves as soon as the relay has all that was written and inserted here, or when that takes too long; and not before
+ * new attachments are stored: nobody else has them yet. These come first, since one that is still being read has yet to
+ * change its note. The user sees at once why the window is still there.
  */
 export async function finishSending(context: SessionContext): Promise<void> {
   const { attachments, clock } = context.environment;

@@ -96,6 +96,10 @@ export function mergePairedCore(
   return canonicalize(merged);
 }
 
+/** Whether a member was admitted after that time. One who was removed keeps nobody out, whatever his clock said. */
+export const isFromFuture = (record: GroupControlReplica, latestAdmission: number): boolean =>
+  activeMembers(record).some(({ pairedAt }) => pairedAt > latestAdmission);
+
 /** The merge as both devices of a pairing work it out, whichever calls its own side local. */
 export function derivePairedMerge(
   local: GroupControlReplica,
@@ -118,13 +122,13 @@ export function derivePairedMerge(
     at: Math.max(0, ...sources.flatMap(({ members }) => members.map((member) => member.pairedAt))),
     ...(membershipOrder === 1 && { membershipOrder }),
   };
-  if (admission.at > latestAdmission)
+  const receiptId = `group-merge:${digest({ sources, pairing: orderedPairing, admission })}`;
+  const merged = mergePairedCore(...sources, orderedPairing, membershipOrder === 1);
+  if (isFromFuture(merged, latestAdmission))
     throw new GroupControlError(
       "invalid-replica",
       "The clocks of the devices are too far apart. Set the date and time on both, then connect again.",
     );
-  const receiptId = `group-merge:${digest({ sources, pairing: orderedPairing, admission })}`;
-  const merged = mergePairedCore(...sources, orderedPairing, membershipOrder === 1);
   const replica = canonicalize({
     ...merged,
     committedMergeIds: keepMergeIds([...new Set([...merged.committedMergeIds, receiptId])]),

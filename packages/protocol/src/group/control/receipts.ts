@@ -12,7 +12,7 @@ import {
   joinRecords,
   requireKnownMembers,
 } from "./join.js";
-import { derivePairedMerge, MAX_ADMISSION_AHEAD_MS } from "./pairing.js";
+import { derivePairedMerge, isFromFuture, MAX_ADMISSION_AHEAD_MS } from "./pairing.js";
 import {
   activeMembers,
   canonicalize,
@@ -60,7 +60,7 @@ function isWellFormed(value: unknown): boolean {
 
 /** The merged record, worked out again from the receipt's sources. Throws when it says something else. */
 function verifyReceipt(receipt: GroupControlMergeReceipt, latestAdmission: number): GroupControlReplica {
-  if (!isGroupControlMergeReceipt(receipt) || receipt.admission.at > latestAdmission)
+  if (!isGroupControlMergeReceipt(receipt) || isFromFuture(receipt.result, latestAdmission))
     throw new GroupControlError("invalid-replica", "The pairing merge receipt is invalid.");
   const { sources, pairing, admission, receiptId, result } = receipt;
   const expected = derivePairedMerge(...sources, pairing, admission.membershipOrder);

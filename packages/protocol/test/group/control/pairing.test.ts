@@ -189,6 +189,16 @@ test("two computers that admit a sixth together sync again as soon as one is rem
   expect(b.text).toBe(a.text);
 });
 
+test("whoever was removed keeps nobody out, whatever time he had told", () => {
+  const [a, b, c] = createComputers(3);
+  b.state = JSON.parse(b.text.replaceAll('"pairedAt":1001', '"pairedAt":9000000'));
+  a.pair(b, 9_000_000);
+  expect(() => a.pair(c, NOW)).toThrow("too far apart");
+  a.state = { ...a.state, control: removeGroupControlMember(a.state.control, a.member, b.member, "op") };
+  a.pair(c, NOW);
+  expect([a, c].map(devices)).toEqual(["02", "02"]);
+});
+
 test("a device admitted by two groups that meet only later has one place in them", () => {
   const [a, b, c, d] = createComputers(4);
   createGroup(a, b);

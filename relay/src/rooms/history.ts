@@ -4,6 +4,7 @@ import {
   createId,
   createManualDeleteHistoryEntry,
   deleteAutoDeletedHistoryEntry,
+  findNewNoteId,
   findNote,
   hasSameContent,
   isValidLiveDocument,
@@ -20,7 +21,10 @@ import { findShownHistory, isTooLarge, tellRestOfHistory } from "./messageSpace.
 /** What became of a change to the history: "refused" changed nothing and is told to the client. */
 export type HistoryOutcome = "applied" | "absent" | "refused";
 
-/** Brings a cleared or deleted pin back as the first saved one, under the wanted id where that is free. */
+/**
+ * Brings a cleared or deleted pin back as the first saved one, under the wanted id where that is free. A window does so by
+ * itself, under the id that follows from the entry: whoever asks for the same pin in that moment gets this one.
+ */
 export function restoreAutoDeletedNote(
   relay: RelayState,
   room: RelayRoom,
@@ -28,6 +32,13 @@ export function restoreAutoDeletedNote(
   requester: string,
   wantedId?: string,
 ): HistoryOutcome {
+  const windowsId = findNewNoteId(historyId, (id) => !room.deletedPinIds.has(id));
+  if (findNote(room.document, windowsId)) {
+    const kept = deleteAutoDeletedHistoryEntry(room.autoDeletedNotes, historyId);
+    if (kept) changeRoom(relay, room, replaceHistory(room, kept));
+    announceRestored(room, historyId, windowsId, requester);
+    return "applied";
+  }
   const entry = room.autoDeletedNotes.find(({ id }) => id === historyId);
   if (!entry) return "absent";
   const now = relay.options.now();
@@ -51,6 +62,16 @@ export function restoreAutoDeletedNote(
     protectedRestoredPins: new Map(room.protectedRestoredPins).set(restoredNoteId, document.version),
     ...replaceHistory(room, restoration.autoDeletedNotes),
   });
+  announceRestored(room, historyId, restoredNoteId, requester);
+  return "applied";
+}
+
+function announceRestored(
+  room: RelayRoom,
+  historyId: string,
+  restoredNoteId: string,
+  updatedBy: string,
+): void {
   const autoDeletedNotes = findShownHistory(room, "document");
   broadcast(
     room,
@@ -60,11 +81,10 @@ export function restoreAutoDeletedNote(
       restoredNoteId,
       document: room.document,
       autoDeletedNotes,
-      updatedBy: requester,
+      updatedBy,
     },
     ...tellRestOfHistory(room, autoDeletedNotes),
   );
-  return "applied";
 }
 
 /**

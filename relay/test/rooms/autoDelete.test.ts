@@ -1,6 +1,7 @@
 import {
   type AutoDeletedNote,
   createManualDeleteHistoryEntry,
+  findNewNoteId,
   type LiveDocument,
   MAX_SYNC_PINS,
   type NuvrelNote,
@@ -161,6 +162,16 @@ test("a restored pin comes first, is protected and no longer counts as deleted",
       updatedBy: "one",
     },
   ]);
+});
+
+test("who asks for a pin that a window has just brought back gets that one, be its entry still there or not", () => {
+  const entry = historyEntry("h", 5, note({ id: "pin", text: "Back" }));
+  const pin = { ...entry.note, id: findNewNoteId("h", () => true) };
+  open({ pins: [pin] }, { autoDeletedNotes: [entry] });
+  for (const wantedId of ["first", "second"]) restoreAutoDeletedNote(relay, room, "h", "one", wantedId);
+  expect([room.document.pins, room.autoDeletedNotes]).toEqual([[pin], []]);
+  const answer = { type: "history:restored", historyId: "h", restoredNoteId: pin.id };
+  expect(socket.received).toMatchObject([answer, answer]);
 });
 
 test("a full board refuses a restoration and keeps everything", () => {

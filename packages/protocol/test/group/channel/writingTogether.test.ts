@@ -92,6 +92,7 @@ test.each([
   ["Bread", "Bread, milk", "Bread, eggs", ["Bread, milk, eggs", "Bread, eggs, milk"]],
   ["mlik", "milk", "mlik, tea", ["milk, tea"]],
   ["one two", "uno two", "two", ["uno two"]],
+  ["Bread", "", "Bread, milk", [", milk"]],
   ["一丁丂七", "一丑丂七", "一丁丂专", ["一丑丂专"]],
 ])("%j, made into %j and %j on two computers, has the words of both", async (start, ours, theirs, joined) => {
   const [one, two] = createDesktops(2, start) as [Desktop, Desktop];

@@ -3,13 +3,7 @@ import { separateWords } from "../../../editing/threeWayNote/joinTextChanges.js"
 import { addsContent } from "../../../merge/droppedContent.js";
 import { isValidNuvrelNoteForSync } from "../../../note/note.js";
 import type { Attachment, NuvrelNote } from "../../../note/types.js";
-import {
-  hasSeenLetters,
-  haveSameGround,
-  joinLetterRuns,
-  joinSeen,
-  type Letters,
-} from "../../../texts/letters.js";
+import { hasSeenLetters, haveSameGround, joinLetterRuns, type Letters } from "../../../texts/letters.js";
 import { type NoteContent, noteContent } from "../../document/notes.js";
 import { joinLetters } from "./joinLetters.js";
 
@@ -38,14 +32,11 @@ const noteOf = ({ text, attachments, richText }: NoteContent): NuvrelNote => ({
  * that is too long.
  */
 export function joinVersions(current: LetteredText, incoming: LetteredText): LetteredText | null {
-  // Who emptied a note and hadn't read what another was writing in it leaves it whole.
-  if (isEmptiedUnread(incoming, current)) return withSeen(current, incoming);
-  if (isEmptiedUnread(current, incoming)) return withSeen(incoming, current);
   const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
   const [ourLetters, theirLetters] = [current.letters, incoming.letters];
   if (!haveSameGround(ourLetters, theirLetters)) {
     if (hasSeenLetters(ourLetters, theirLetters)) return current;
-    if (hasSeenLetters(theirLetters, ourLetters)) return incoming;
+    if (hasSeenLetters(theirLetters, ourLetters) || isEmptyText(current.value)) return incoming;
     return addsContent(theirs, [ours]) ? null : current;
   }
   const pieces = joinLetters(ourLetters, theirLetters);
@@ -66,19 +57,6 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
     value: noteContent({ ...noteOf(bundle) }),
     letters: joinLetterRuns(kept, ourLetters, theirLetters),
   };
-}
-
-const isEmptiedUnread = (emptied: LetteredText, other: LetteredText): boolean =>
-  isEmptyText(emptied.value) && !hasSeenLetters(emptied.letters, other.letters);
-
-const withSeen = (text: LetteredText, other: LetteredText): LetteredText => ({
-  ...text,
-  letters: addSeen(text.letters, other.letters),
-});
-
-function addSeen(letters: Letters, other: Letters): Letters {
-  if (!haveSameGround(letters, other)) return letters;
-  return { ...letters, seen: joinSeen(letters, other) };
 }
 
 /**

@@ -145,16 +145,16 @@ describe("what a host does with the editor", () => {
     expect(places.below).toBeGreaterThanOrEqual(0);
   });
 
-  it("brings into view where the user goes on, as after an undo far above", async () => {
+  it("brings into view where the user goes on, as after an undo far above, with the margin over it", async () => {
     const scrollTops = await page.evaluate(() => {
       const { editor } = window.editors;
       editor.insertText("line\n".repeat(30));
       const before = editor.getScrollTop();
-      editor.goOnAt({ start: 7, end: 7 }, before);
+      editor.goOnAt({ start: 2, end: 2 }, before);
       return [before, editor.getScrollTop()];
     });
     expect(scrollTops[0]).toBeGreaterThan(300);
-    expect(scrollTops[1]).toBeLessThan(60);
+    expect(scrollTops[1]).toBeLessThan(5);
   });
 });
 

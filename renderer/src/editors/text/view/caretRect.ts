@@ -25,8 +25,8 @@ export function caretTopWithin(region: HTMLElement, offset: number): number {
 }
 
 /**
- * How far the region has to scroll, in pixels of its layout, for a stretch of the window to stand clear of its edges. Of
- * one that is too high, the upper part shows.
+ * How far the region has to scroll, in pixels of its layout, for a stretch of the window to stand between its paddings,
+ * as the browser does it for one who types. Of one that is too high, the upper part shows.
  */
 export function scrollToReveal(
   region: HTMLElement,
@@ -34,9 +34,9 @@ export function scrollToReveal(
 ): number {
   const box = region.getBoundingClientRect();
   const scale = scaleOf(region, box);
-  const style = getComputedStyle(region);
-  const above = top - box.top;
-  const below = top + height - box.bottom + (Number.parseFloat(style.paddingBottom) || 0) * scale;
+  const { paddingTop, paddingBottom } = getComputedStyle(region);
+  const above = top - box.top - (Number.parseFloat(paddingTop) || 0) * scale;
+  const below = top + height - box.bottom + (Number.parseFloat(paddingBottom) || 0) * scale;
   if (below > 0 && above > 0) return Math.min(below, above) / scale;
   return above < 0 ? above / scale : 0;
 }

@@ -49,6 +49,12 @@ async function openSoup() {
   await page.keyboard.press("Enter");
   await expect.poll(focused).toBe("Edit saved pin");
 }
+/** A board with one pin, and in that only a line. */
+async function openDrawing(...places: [x: number, y: number][]) {
+  const points = places.map(([x, y]) => ({ x, y, timestamp: 0 }));
+  const line = { id: "line", kind: "pen" as const, color: "#000000", opacity: 1, width: 0.01, points };
+  await page.evaluate((pin) => window.board.open([pin]), createPin("drawn", "", { drawings: [line] }));
+}
 async function boxOf(name: string) {
   const { x, y, width, height } = (await card(name).boundingBox())!;
   const round = (value: number) => Math.round(value);
@@ -207,10 +213,7 @@ it("a word that is being composed in a pin when others delete it is in the histo
 });
 
 it("a deleted pin that was only drawn can be told from others in the history", async () => {
-  const stroke = { id: "line", kind: "pen" as const, color: "#000000", opacity: 1, width: 0.01 };
-  const points = [0.2, 0.8].map((place) => ({ x: place, y: place, timestamp: 0 }));
-  const drawn = createPin("drawn", "", { drawings: [{ ...stroke, points }] });
-  await page.evaluate((pin) => window.board.open([pin]), drawn);
+  await openDrawing([0.2, 0.2], [0.8, 0.8]);
   await page.getByLabel("Select pin").focus();
   await page.keyboard.press("Space");
   await page.keyboard.press("Delete");
@@ -236,6 +239,18 @@ it("a deleted pin opens at its beginning, and the list is then where it was", as
   await expect.poll(async () => (await button("Back to history").boundingBox())?.y).toBeGreaterThan(100);
   await button("Back to history").click();
   await expect.poll(() => last.boundingBox()).toEqual(place);
+  await page.keyboard.press("Escape");
+});
+
+it("the open menu of a pin isn't covered by that of a drawing which one presses beside it", async () => {
+  await openDrawing([0.1, 0.5], [0.9, 0.5]);
+  await page.getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await button("Pin options").click();
+  const { x, y, width, height } = (await page.locator("[data-pin-id]").boundingBox())!;
+  await page.mouse.click(x + width / 5, y + height / 2);
+  await button("Duplicate drawing selection").waitFor();
+  for (const item of await page.getByRole("menuitem").all()) await item.click({ trial: true });
   await page.keyboard.press("Escape");
 });
 

@@ -239,12 +239,13 @@ test("that a change is refused is told until the relay has taken it", async () =
   expect(window.state.error).toBeNull();
 });
 
+const settle = () => new Promise((resolve) => setImmediate(resolve));
+
 test("words that are still on their way after a moment are told, and a closing window waits for them, though not for ever", async () => {
   await window.connect({ document: room("") });
   const { finishSending } = window.session.operations;
   let closed: string[] = [];
   const close = (name: string) => void finishSending().then(() => closed.push(name));
-  const settle = () => new Promise((resolve) => setImmediate(resolve));
   const first = window.write("a");
   window.clock.advance(1900);
   const second = window.write("ab");
@@ -289,6 +290,22 @@ test("a window closes although the disk never takes its picture, and says meanwh
   expect(stuck.state.isBehind).toBe(true);
   stuck.clock.advance(30_000);
   await closed;
+});
+
+test("a window that is closed first sends its new picture", async () => {
+  const attachments = { ...window.environment.attachments, isSending: true };
+  const own = new TestWindow({}, undefined, undefined, { attachments });
+  await own.connect({ document: room("") });
+  const closed = vi.fn();
+  void own.session.operations.finishSending().then(closed);
+  await settle();
+  own.clock.advance(100);
+  await settle();
+  expect(closed).not.toHaveBeenCalled();
+  attachments.isSending = false;
+  own.clock.advance(100);
+  await settle();
+  expect(closed).toHaveBeenCalled();
 });
 
 test("the last file that leaves the notes is no longer moved", async () => {

@@ -242,7 +242,7 @@ it("a deleted pin opens at its beginning, and the list is then where it was", as
   await page.keyboard.press("Escape");
 });
 
-it("the open menu of a pin isn't covered by that of a drawing which one presses beside it", async () => {
+it("the menu of a pin makes room for that of a drawing which one selects", async () => {
   await openDrawing([0.1, 0.5], [0.9, 0.5]);
   await page.getByLabel("Select pin").focus();
   await page.keyboard.press("Enter");
@@ -250,7 +250,7 @@ it("the open menu of a pin isn't covered by that of a drawing which one presses 
   const { x, y, width, height } = (await page.locator("[data-pin-id]").boundingBox())!;
   await page.mouse.click(x + width / 5, y + height / 2);
   await button("Duplicate drawing selection").waitFor();
-  for (const item of await page.getByRole("menuitem").all()) await item.click({ trial: true });
+  expect(await page.getByRole("menuitem").count()).toBe(0);
   await page.keyboard.press("Escape");
 });
 

@@ -133,6 +133,16 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     setMode(next);
   };
 
+  /** What one selects on the paper has a menu of its own, in the same place as the pin's. */
+  const selectAttachment = (id: string) => {
+    setPopup(null);
+    open.text.onAttachmentActivate(id);
+  };
+  const noteDrawingSelection = (hasSelection: boolean) => {
+    if (hasSelection) setPopup(null);
+    open.canvas.onSelectionChange(hasSelection);
+  };
+
   /** Keys that mean the pin as a whole come before those of its text. */
   const handlePinNoteEditorKeyDownCapture = (event: KeyboardEvent) => {
     const { ctrlKey, metaKey, shiftKey, altKey } = event;
@@ -180,7 +190,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         const atom = mediaAtomAround(event.target);
         if (!atom) return;
         event.preventDefault();
-        open.text.onAttachmentActivate(atomId(atom));
+        selectAttachment(atomId(atom));
       }}
     >
       <section
@@ -199,6 +209,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
           ariaLabel="Edit saved pin"
           className={styles.text}
           style={noteTypography(width)}
+          onAttachmentActivate={selectAttachment}
           onChange={(...change) => {
             open.text.onChange(...change);
             followCaret();
@@ -213,6 +224,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         />
         <DrawingCanvas
           {...open.canvas}
+          onSelectionChange={noteDrawingSelection}
           layout={scalePinLayoutToWidth(note, width)}
           selectionEdgePadding={0}
           allowVerticalContentGrowth={false}

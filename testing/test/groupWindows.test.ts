@@ -112,6 +112,26 @@ test("a pin that was restored at once is there once, also when somebody writes i
   expect([one.texts, listHistory()]).toEqual([["Oats"], []]);
 });
 
+test("a pin that two computers restore at once has its text once, and goes on with what both add", async () => {
+  const { pairingCode } = await one.bridge.mesh.host("654321");
+  await two.bridge.mesh.join(pairingCode);
+  one.savePin("Oat");
+  await comeToRest(one, two);
+  createWindowAuthor(one.window).deletePin(one.document.pins[0]!, clock.now());
+  await comeToRest(one, two);
+  for (const { window } of [one, two]) {
+    const author = createWindowAuthor(window);
+    author.restorePin(author.history[0]!.id, "", clock.now());
+  }
+  await comeToRest(one, two);
+  expect([one.texts, two.texts]).toEqual([["Oat"], ["Oat"]]);
+  one.write("Oat", "s");
+  two.write("Oat", "!");
+  await comeToRest(one, two);
+  expect(one.texts).toEqual(two.texts);
+  expect(["Oats!", "Oat!s"]).toContain(one.texts[0]);
+});
+
 test.each([
   ["", ["Bread", "Milk"]],
   ["Rye", ["Bread", "Milk", "Rye"]],

@@ -41,6 +41,7 @@ import {
   isNameOf,
   type KnownLetters,
   nameAuthor,
+  nameWhole,
 } from "./textHistory.js";
 
 /** What the later text has of the earlier one; only what lies between the known runs is compared. */
@@ -268,7 +269,7 @@ export class JoinedTexts implements NoteJoins {
           findTypedWords(before, after, this.#findOwn(present, before, after), this.#budget),
           present,
         )
-      : beginLetters(this.#unknown, after);
+      : beginLetters(nameWhole(after), after);
     if (hasSameText(submitted, after))
       return { ofRoom, ofClient: baseLetters.originVersion === undefined ? undefined : ofRoom };
     if (this.#forgotten.has(submitted.id)) return { ofRoom, ofClient: null };

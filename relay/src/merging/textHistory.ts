@@ -1,5 +1,6 @@
 import {
   createNoteFinder,
+  digest,
   findNote,
   findRunChanges,
   findTextChanges,
@@ -212,6 +213,9 @@ export const haveOwnNames = ({ seen }: Letters): boolean =>
 
 /** The name of the letters that somebody types in a note. Two notes may become one: so it tells since when. */
 export const nameAuthor = (version: number, author: string): string => `${version}:${author}`;
+
+/** The name of letters that came all at once. Whoever restores the same pin on another computer brings the same ones. */
+export const nameWhole = ({ id, text }: NuvrelNote): string => `${digest([id, text]).slice(0, 16)} whole`;
 
 export const isNameOf = (author: string, name: string): boolean =>
   name.slice(name.indexOf(":") + 1) === author;

@@ -3,13 +3,13 @@ import { restorePreviouslyPairedDesktopGroup } from "../consolidation/restoreDes
 import { openGroupOfWindow } from "../group/ensureGroupBridge.js";
 import { type ApplicationSocket, SOCKET_OPEN } from "../model/applicationSocket.js";
 import type { ApplicationConnection } from "../model/connection.js";
-import { constantTimeEqual, createAssetToken, hashDeviceCredential } from "../model/credentials.js";
+import { constantTimeEqual, createAssetToken } from "../model/credentials.js";
 import { type Refusal, refuse } from "../model/refusal.js";
 import type { RelayRoom, RoomConnection } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send, sendError, sendSnapshot } from "../rooms/broadcast.js";
 import { describeRoom } from "../rooms/describeRoom.js";
-import { enrollGroupMember, findMember, isEnrolledDevice } from "../rooms/members.js";
+import { enrollGroupMember, findMember, isEnrolledDevice, readmit, setCredential } from "../rooms/members.js";
 import { endPairingInvite } from "../rooms/pairingInvites.js";
 import { schedulePersistence } from "../state/persistence.js";
 import { isHelloBlocked, resolveClientRole, resolveHelloRoom } from "./helloRoom.js";
@@ -110,13 +110,13 @@ function enterRoom(
   if (replaced && replaced !== socket && replaced.readyState === SOCKET_OPEN)
     replaced.close(4001, "Connection replaced");
 
-  const wasRevoked = [deviceId, hello.clientId].filter((id) => room.revokedDeviceIds.delete(id)).length > 0;
+  const wasRevoked = readmit(room, [deviceId, hello.clientId]);
 
   const { deviceKind, deviceName } = hello;
   const hasNewGroup =
     isPrimary && enrollGroupMember(room, { deviceId, deviceKind, deviceName, pairedAt: now });
   const isNewCredential = isPrimary && !room.deviceCredentials.has(deviceId);
-  if (isNewCredential) room.deviceCredentials.set(deviceId, hashDeviceCredential(hello.deviceCredential!));
+  if (isNewCredential) setCredential(room, deviceId, hello.deviceCredential!);
 
   const isMainDesktop = isPrimary && deviceKind === "desktop";
   const client: RoomConnection = {

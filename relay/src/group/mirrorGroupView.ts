@@ -13,7 +13,13 @@ import { closeDoor } from "../removal/removeDevice.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { changeRoom } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
-import { disconnectRemoved, findConnections, permanentlyRevokeDeviceState } from "../rooms/members.js";
+import {
+  disconnectRemoved,
+  findConnections,
+  permanentlyRevokeDeviceState,
+  readmit,
+  revoke,
+} from "../rooms/members.js";
 import { findShownHistory } from "../rooms/messageSpace.js";
 import { findFormerIds } from "./followNoteIds.js";
 import { retractGroupInvite } from "./ownWindows.js";
@@ -42,8 +48,7 @@ export function mirrorGroupView(
   room.group = group;
   showMemberNames(room);
   const removed = removedIds.map((deviceId) => revokeMember(room, deviceId, deviceId === localDeviceId));
-  let isAnyoneBack = false;
-  for (const deviceId of memberIds) isAnyoneBack = room.revokedDeviceIds.delete(deviceId) || isAnyoneBack;
+  const isAnyoneBack = readmit(room, memberIds);
   if (hasNewGroup || hasNewDocument || hasNewHistory || isAnyoneBack || newLetters.size > 0)
     changeRoom(
       relay,
@@ -106,9 +111,9 @@ interface RemovedMember {
 
 function revokeMember(room: RelayRoom, deviceId: string, isLocal: boolean): RemovedMember {
   const connections = isLocal ? [] : findConnections(room, deviceId);
-  if (isLocal) room.revokedDeviceIds.add(deviceId);
+  if (isLocal) revoke(room, deviceId);
   else permanentlyRevokeDeviceState(room, deviceId);
-  for (const [clientId] of connections) room.revokedDeviceIds.add(clientId);
+  revoke(room, ...connections.map(([clientId]) => clientId));
   return { deviceId, isLocal, connections };
 }
 

@@ -1,10 +1,9 @@
 import { isSixDigits } from "@vantorel/protocol";
 import type { ApplicationConnection } from "../model/connection.js";
-import { hashDeviceCredential } from "../model/credentials.js";
 import { describeFailure } from "../model/describeFailure.js";
 import type { RelayState } from "../relayState.js";
 import { send, sendError } from "../rooms/broadcast.js";
-import { findOwnConnection } from "../rooms/members.js";
+import { findOwnConnection, setCredential } from "../rooms/members.js";
 import { persistNow } from "../state/persistence.js";
 import { ensureGroupBridge } from "./ensureGroupBridge.js";
 
@@ -55,7 +54,7 @@ export async function prepareSandboxPairing(
     if (bridge.sandboxPairingRequired) await bridge.prepareSandboxPairing();
     else if (!bridge.isStandalone) throw new Error("The local sandbox enrollment could not be verified.");
     const { localDeviceCredential } = relay.options.groupSync!;
-    room.deviceCredentials.set(deviceId, hashDeviceCredential(localDeviceCredential));
+    setCredential(room, deviceId, localDeviceCredential);
     await persistNow(relay);
   });
 }

@@ -11,6 +11,7 @@ import {
   MAX_LETTERS,
   type NuvrelNote,
   Runs,
+  rememberEach,
   writeLetters,
 } from "@vantorel/protocol";
 
@@ -51,11 +52,10 @@ export interface KnownLetters {
 /** Far more than change while somebody is away for a moment. */
 const MAX_STEPS = 400;
 
-export const createTextHistory = ({ version }: LiveDocument): TextHistory => ({
-  since: version,
-  letters: new Map(),
-  steps: [],
-});
+/** Of texts that have just come into the room: the same for the same document. */
+export const createTextHistory = rememberEach(
+  ({ version }: LiveDocument): TextHistory => ({ since: version, letters: new Map(), steps: [] }),
+);
 
 /** Whether two notes have the same text with the same attachments in it. */
 export const hasSameText = (left: NuvrelNote, right: NuvrelNote): boolean =>

@@ -87,14 +87,18 @@ function findLastSubmission(
 }
 
 function rememberSubmission(
-  { submissions }: RelayRoom,
+  room: RelayRoom,
   connection: RoomConnection,
   submission: Omit<ClientSubmission, "deviceId" | "connection">,
 ): void {
   const { deviceId } = connection;
   const submitter = submitterOf(connection);
-  submissions.delete(submitter);
-  submissions.set(submitter, { ...submission, deviceId, connection });
-  const ofDevice = [...submissions.keys()].filter((name) => submissions.get(name)?.deviceId === deviceId);
-  for (const name of ofDevice.slice(0, -MAX_CLIENTS_OF_DEVICE)) submissions.delete(name);
+  const others = [...room.submissions].filter(([name]) => name !== submitter);
+  const ofDevice = others.filter(([, last]) => last.deviceId === deviceId);
+  const dropped = ofDevice.slice(0, 1 - MAX_CLIENTS_OF_DEVICE);
+  room.submissions = new Map(others.filter((other) => !dropped.includes(other))).set(submitter, {
+    ...submission,
+    deviceId,
+    connection,
+  });
 }

@@ -16,12 +16,11 @@ export async function runInMutationScope<Result>(
   room: RelayRoom,
   change: () => Result | Promise<Result>,
 ): Promise<Result> {
-  const { document, autoDeletedNotes: history, sharing } = room;
+  const { document, autoDeletedNotes: history, sharing, submissions } = room;
   if (!sharing) return change();
   const finish = sharing.bridge.beginLegacyMutation(room);
   sharing.heldMessages = [];
   sharing.changeBase = { document, history, deletedPinIds: [] };
-  const submissions = new Map(room.submissions);
   try {
     return await change();
   } finally {

@@ -15,18 +15,19 @@ import type { ApplicationRequest } from "./secureGateway.js";
 
 /**
  * Everything the relay knows of one room. The fields from `clients` on are never stored, but for the two marked. Its
- * document and what belongs to it change through `changeRoom` alone.
+ * document and what belongs to it change through `changeRoom` alone. What the disk learns is replaced, never changed in place:
+ * so whoever has kept the room as it was sees by the objects what is new.
  */
 export interface RelayRoom extends Readonly<RoomDocumentState> {
   /** Six digits; the key among the rooms. */
   code: string;
   group: PairingGroupState;
   /** Device id to the hash of its credential. */
-  deviceCredentials: Map<string, string>;
+  deviceCredentials: ReadonlyMap<string, string>;
   /** Client id to connection, in the order of admission. */
   clients: Map<string, RoomConnection>;
   /** What each client submitted last, also on an earlier connection, under the name that `submitterOf` gives it. */
-  submissions: Map<string, ClientSubmission>;
+  submissions: ReadonlyMap<string, ClientSubmission>;
   /** Follows the document. */
   textHistory: TextHistory;
   /**
@@ -37,7 +38,7 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
   /** What has changed in the group since its checkpoint was written, as JSON that only the group reads. The room's log tells it. */
   groupChanges: readonly string[];
   /** Device ids and client ids. Stored. */
-  revokedDeviceIds: Set<string>;
+  revokedDeviceIds: ReadonlySet<string>;
   /** Milliseconds since the epoch. Stored. */
   lastActiveAt: number;
   autoClearTimer?: NodeJS.Timeout;

@@ -7,6 +7,7 @@ import {
   findConnections,
   permanentlyRevokeDeviceState,
   removeGroupMember,
+  revoke,
 } from "../rooms/members.js";
 import { endPairingInvite } from "../rooms/pairingInvites.js";
 import { schedulePersistence } from "../state/persistence.js";
@@ -29,8 +30,7 @@ export function performDeviceRemoval(
   const connections = findConnections(room, targetDeviceId);
   const { changed } = removeGroupMember(room, targetDeviceId);
   permanentlyRevokeDeviceState(room, targetDeviceId);
-  for (const clientId of [targetClientId, ...connections.map(([id]) => id)])
-    room.revokedDeviceIds.add(clientId);
+  revoke(room, targetClientId, ...connections.map(([id]) => id));
   schedulePersistence(relay);
 
   broadcast(room, {

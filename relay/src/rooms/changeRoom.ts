@@ -3,6 +3,7 @@ import {
   applyPinTombstones,
   expireAutoClear,
   getAutoClearSeconds,
+  hasSameItems,
   type LiveDocument,
   mergeAutoDeletedNotes,
   mergePinTombstonesStrict,
@@ -46,7 +47,7 @@ export function changeRoom(
     texts,
     relay.options.computer,
   );
-  Object.assign(room, change, document && { document }, { textHistory });
+  Object.assign(room, keepKnown(room, change), document && { document }, { textHistory });
   if (document) {
     rememberDocumentVersion(room);
     scheduleAutoDelete(relay, room);
@@ -54,6 +55,12 @@ export function changeRoom(
   room.groupBase = groupBase;
   forgetDeletedNotes(room, historyBefore);
   schedulePersistence(relay);
+}
+
+/** Clients repeat all deletions that they know. As the same list, it isn't written to the disk with each letter. */
+function keepKnown(room: RelayRoom, { deletedPinIds, ...change }: Partial<RoomDocumentState>) {
+  const isNew = deletedPinIds && !hasSameItems([...room.deletedPinIds], [...deletedPinIds]);
+  return isNew ? { ...change, deletedPinIds } : change;
 }
 
 /** While the group is closed, the room goes on by itself: the first change parts them. */

@@ -15,16 +15,14 @@ import { submitterOf } from "./members.js";
  * and they would lie on the disk until their authors write again. Who is away may send them once more, and would double
  * them.
  */
-export function forgetDeletedNotes(
-  { autoDeletedNotes, clients, deletedPinIds, document: { live, pins }, submissions }: RelayRoom,
-  historyBefore: readonly AutoDeletedNote[],
-): void {
+export function forgetDeletedNotes(room: RelayRoom, historyBefore: readonly AutoDeletedNote[]): void {
+  const { autoDeletedNotes, clients, deletedPinIds, document } = room;
   if (autoDeletedNotes === historyBefore) return;
   const hasId = (notes: readonly NuvrelNote[], noteId: string) => notes.some(({ id }) => id === noteId);
   const archived = autoDeletedNotes.map(({ note }) => note);
   const left = historyBefore.map(({ note }) => note).filter(({ id }) => !hasId(archived, id));
   if (left.length === 0) return;
-  const shown = [live, ...pins].filter(hasNuvrelNoteContent);
+  const shown = [document.live, ...document.pins].filter(hasNuvrelNoteContent);
   const holds = (notes: readonly NuvrelNote[], note: NuvrelNote) =>
     notes.some((other) => !addsContent(note, [other]));
   // A restored note may have another id. So have all, also in the history, when groups join or part.
@@ -37,11 +35,13 @@ export function forgetDeletedNotes(
     !hasId(shown, note.id) &&
     (holds(gone, note) || (hasId(gone, note.id) && !hasId(shown, findNextId(note.id))));
   const connected = new Set(Array.from(clients.values(), submitterOf));
-  for (const [submitter, submission] of submissions) {
-    const { live, pins } = submission.document;
-    const deleted = connected.has(submitter) ? [live, ...pins].filter(isDeleted) : [];
-    if (deleted.length > 0) submissions.set(submitter, dropNotes(submission, deleted));
-  }
+  room.submissions = new Map(
+    Array.from(room.submissions, ([submitter, submission]) => {
+      const { live, pins } = submission.document;
+      const deleted = connected.has(submitter) ? [live, ...pins].filter(isDeleted) : [];
+      return [submitter, deleted.length > 0 ? dropNotes(submission, deleted) : submission];
+    }),
+  );
 }
 
 /** What its client has written elsewhere stays known: the next letters go on from there. */

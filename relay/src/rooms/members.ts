@@ -1,7 +1,7 @@
 import type { PairingGroupMember } from "@vantorel/protocol";
 import type { SecurePeerRecord } from "@vantorel/protocol/v2";
 import { SOCKET_OPEN } from "../model/applicationSocket.js";
-import { deviceCredentialMatches } from "../model/credentials.js";
+import { deviceCredentialMatches, hashDeviceCredential } from "../model/credentials.js";
 import type { RelayRoom, RoomConnection } from "../model/room.js";
 
 export const findMember = (room: RelayRoom, deviceId: string): PairingGroupMember | undefined =>
@@ -69,12 +69,29 @@ export function removeGroupMember(room: RelayRoom, deviceId: string): { changed:
   return { changed };
 }
 
+export function setCredential(room: RelayRoom, deviceId: string, credential: string): void {
+  room.deviceCredentials = new Map(room.deviceCredentials).set(deviceId, hashDeviceCredential(credential));
+}
+
 /** Destroys the device's credential; only a fresh pairing lets it back in. */
 export function permanentlyRevokeDeviceState(room: RelayRoom, deviceId: string): void {
-  room.deviceCredentials.delete(deviceId);
-  room.revokedDeviceIds.add(deviceId);
-  for (const [submitter, submission] of room.submissions)
-    if (submission.deviceId === deviceId) room.submissions.delete(submitter);
+  room.deviceCredentials = new Map([...room.deviceCredentials].filter(([id]) => id !== deviceId));
+  room.submissions = new Map([...room.submissions].filter(([, last]) => last.deviceId !== deviceId));
+  revoke(room, deviceId);
+}
+
+/** Keeps devices or clients out of the room. */
+export function revoke(room: RelayRoom, ...ids: readonly string[]): void {
+  room.revokedDeviceIds = new Set([...room.revokedDeviceIds, ...ids]);
+}
+
+/** Lets them in again. Returns whether any was kept out. */
+export function readmit(room: RelayRoom, ids: Iterable<string>): boolean {
+  const revoked = new Set(room.revokedDeviceIds);
+  for (const id of ids) revoked.delete(id);
+  if (revoked.size === room.revokedDeviceIds.size) return false;
+  room.revokedDeviceIds = revoked;
+  return true;
 }
 
 /** The device's connections under their client ids. */

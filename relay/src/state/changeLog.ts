@@ -1,6 +1,15 @@
-import { closeSync, existsSync, openSync, renameSync, rmSync, writeFileSync, writevSync } from "node:fs";
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+  writevSync,
+} from "node:fs";
 import { type FileHandle, readFile } from "node:fs/promises";
-import { basename } from "node:path";
+import { basename, dirname } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import {
   changeLogPath,
@@ -10,10 +19,11 @@ import {
   realFileSystem,
   syncFolderOf,
 } from "@vantorel/files";
-import { findDifference, isRecord } from "@vantorel/protocol";
+import { isRecord } from "@vantorel/protocol";
+import { createTextHistory } from "../merging/textHistory.js";
 import type { RelayRoom } from "../model/room.js";
-import { encodeTexts, hasNewMemory, type RoomMemory, readMemory } from "./notedSubmissions.js";
-import { encodeMembers, encodeRoom, isStorable, type RoomTexts, writeMembers } from "./storedRoom.js";
+import { describeChange } from "./roomChanges.js";
+import { isStorable } from "./storedRoom.js";
 
 /** Notes of an endless burst are summed up before they fill the disk. */
 const MAX_NOTED_BYTES = 64 * 1024 * 1024;
@@ -28,7 +38,7 @@ export class ChangeLog {
   /** Two while the state file is being written: only the outcome shows which of them counts. */
   #files: string[] = [];
   /** The rooms as the state file and the log tell them together; empty when a new log has to tell everything. */
-  #known: ReadonlyMap<string, KnownRoom> = new Map();
+  #known: ReadonlyMap<string, RelayRoom> = new Map();
   #appendedBytes = 0;
   readonly #open = new Map<string, OpenLog>();
   /** How many notes there are, and up to which of them a power cut can't take any more. */
@@ -56,13 +66,13 @@ export class ChangeLog {
   note(rooms: ReadonlyMap<string, RelayRoom>): unknown {
     if (this.#appendedBytes > MAX_NOTED_BYTES) this.#known = new Map();
     try {
-      const known = new Map<string, KnownRoom>();
+      const known = new Map<string, RelayRoom>();
       const lines: Buffer[] = [];
       for (const room of rooms.values()) {
         const before = this.#known.get(room.code);
-        const present = describeRoom(room, before);
-        lines.push(...describeChange(room, present, before));
-        known.set(room.code, present);
+        const noted = findNoted(room, before);
+        lines.push(...describeChange(noted, before));
+        known.set(room.code, { ...noted });
       }
       if (lines.length > 0) {
         this.#write(lines);
@@ -183,11 +193,11 @@ export class ChangeLog {
     const earlier = this.#files.filter((file) => file !== next);
     this.#close(next);
     this.#files = [...earlier, next];
-    const hasBegun = beginLog(this.stateFile, stateText, rooms);
+    beginLog(this.stateFile, stateText, rooms);
     // What is on its way into the group is in the new files alone, and a damaged document in the log: the next line has to be
     // right after either.
     const isApart = ({ sharing, document }: RelayRoom) => sharing?.changeBase || !isStorable(document);
-    if (!hasBegun || [...rooms.values()].some(isApart)) this.#known = new Map();
+    if ([...rooms.values()].some(isApart)) this.#known = new Map();
     const noted = this.#noted;
     return () => {
       this.#files = [next];
@@ -227,56 +237,15 @@ function append(file: number, pieces: readonly Buffer[]): void {
   if (written < lengthOf(pieces)) writeFileSync(file, Buffer.concat(pieces).subarray(written));
 }
 
-const LINE_BREAK = Buffer.from("\n");
-
-/** What the log has told of a room. */
-interface KnownRoom {
-  readonly notes: Pick<RelayRoom, "document" | "autoDeletedNotes">;
-  readonly members: RoomTexts;
-  readonly told: RoomMemory;
-  readonly groupChanges: readonly string[];
-}
-
 /**
- * While a change of the room is on its way into the group, the room counts as it was before: so the disk has either both parts
- * of the change or none. A new log has to tell all of the room, though.
+ * The room as the disk gets it. While a change is on its way into the group, the room counts as it was before: so the disk has
+ * either both parts of the change or none. Where it knows nothing of the room yet, the change counts as the room's own, since
+ * nobody knows after a kill whether the group has it.
  */
-function describeRoom(room: RelayRoom, known: KnownRoom | undefined): KnownRoom {
-  const { document, autoDeletedNotes, groupChanges, sharing } = room;
-  if (sharing?.changeBase && known) return { ...known, groupChanges };
-  const notes = { document, autoDeletedNotes };
-  return { notes, members: encodeMembers(room), told: readMemory(room), groupChanges };
-}
-
-/** A line with what is not as known of the room; nothing when all is. */
-function describeChange(room: RelayRoom, present: KnownRoom, known: KnownRoom | undefined): Buffer[] {
-  const changed = Object.entries(known ? present.members : encodeRoom(room)).filter(
-    ([name, text]) => name !== "code" && text !== known?.members[name],
-  );
-  const difference = known && findDifference(known.notes, present.notes);
-  if (difference) changed.push(["notes", JSON.stringify(difference)]);
-  // Those that the group's own file has are gone from the beginning of the list.
-  const last = known?.groupChanges.at(-1);
-  const groupChanges = present.groupChanges.slice(
-    last === undefined ? 0 : present.groupChanges.lastIndexOf(last) + 1,
-  );
-  const hasTexts = changed.length > 0 || hasNewMemory(present.told, known?.told);
-  if (!hasTexts && groupChanges.length === 0) return [];
-  return writeLine(room, changed, groupChanges, hasTexts ? encodeTexts(room, known?.told) : undefined);
-}
-
-function writeLine(
-  { code }: RelayRoom,
-  members: readonly [string, string | Buffer][],
-  groupChanges: readonly string[],
-  notedTexts: string | undefined,
-): Buffer[] {
-  const line: [string, string | Buffer][] = [["code", JSON.stringify(code)], ...members];
-  // They are JSON already.
-  if (groupChanges.length > 0) line.push(["groupChanges", `[${groupChanges.join()}]`]);
-  if (notedTexts !== undefined) line.push(["notedTexts", notedTexts]);
-  // The line break comes first, so that a line torn by a full disk spoils no other.
-  return [LINE_BREAK, ...writeMembers(line)];
+function findNoted(room: RelayRoom, before?: RelayRoom): RelayRoom {
+  const { groupChanges, sharing, groupBase = sharing?.changeBase } = room;
+  if (!sharing?.changeBase) return room;
+  return before ? { ...before, groupChanges } : { ...room, groupBase };
 }
 
 function replaceLog(file: string, lines: readonly Buffer[], flush = false): void {
@@ -290,56 +259,34 @@ function replaceLog(file: string, lines: readonly Buffer[], flush = false): void
   }
 }
 
-/** Whether the state file tells everything of the room. Without a line, its texts begin with the document. */
-function isPlain(room: RelayRoom): boolean {
-  const { submissions, textHistory } = room;
-  const isNew = textHistory.since === room.document.version && textHistory.letters.size === 0;
-  return isNew && submissions.size === 0 && !needsLog(room);
-}
-
-/**
- * Whether the state file would be wrong without its log: the group's notes would take the place of the room's own, or lack
- * what the room has given to the group.
- */
-const needsLog = (room: RelayRoom): boolean =>
-  room.groupChanges.length > 0 || readMemory(room).groupBase !== undefined;
+/** The room as the state file alone tells it. */
+const findStored = (room: RelayRoom): RelayRoom => ({
+  ...room,
+  submissions: new Map(),
+  textHistory: createTextHistory(room.document),
+  groupBase: undefined,
+  groupChanges: [],
+});
 
 /**
  * Begins the log of a text that the state file is about to get: with what clients submitted last and how the texts have
- * changed, for which that file has no place. Never throws: it's the rooms that have to be stored. Returns whether the disk has
- * taken it.
+ * changed, for which that file has no place.
  */
-export function beginLog(
-  stateFile: string,
-  stateText: Buffer,
-  rooms: ReadonlyMap<string, RelayRoom>,
-): boolean {
+export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
   const file = changeLogPath(stateFile, stateText);
-  const lines = [...rooms.values()].flatMap((room) =>
-    isPlain(room) ? [] : writeLine(room, [], room.groupChanges, encodeTexts(room)),
-  );
-  try {
-    // Where the text is stored once more, its log may be all that has what other computers know.
-    if (lines.length > 0) replaceLog(file, lines, existsSync(file));
-    else rmSync(file, { force: true });
-    return true;
-  } catch {
-    return false;
-  }
+  mkdirSync(dirname(file), { recursive: true });
+  const lines = [...rooms.values()].flatMap((room) => {
+    const noted = findNoted(room);
+    return describeChange(noted, findStored(noted));
+  });
+  // Where the text is stored once more, its log may be all that has what other computers know.
+  if (lines.length > 0) replaceLog(file, lines, existsSync(file));
+  else rmSync(file, { force: true });
 }
 
-/** Resolves when the beginning of that log outlives a power cut: only then the state file may get the text. */
-export async function settleLog(
-  stateFile: string,
-  stateText: Buffer,
-  rooms: ReadonlyMap<string, RelayRoom>,
-  files: FileSystem,
-): Promise<void> {
-  const path = changeLogPath(stateFile, stateText);
-  if (!existsSync(path)) {
-    if ([...rooms.values()].some(needsLog)) throw new Error("The rooms can't be stored without their log.");
-    return;
-  }
+/** Resolves when all that the log tells by now outlives a power cut. There may be none. */
+export async function syncLog(path: string, files: FileSystem): Promise<void> {
+  if (!existsSync(path)) return;
   const file = await files.open(path, "a", PRIVATE_FILE_MODE);
   try {
     await file.sync();

@@ -55,33 +55,25 @@ type NotedStep = [version: number, noteId: string, before: NotedLetters | null |
 /** What the state file has no place for, so that the log alone tells it. */
 export type RoomMemory = Readonly<Pick<RelayRoom, "submissions" | "textHistory" | "groupBase">>;
 
-/** A change that is on its way into the group counts as the room's own: nobody knows after a kill whether the group has it. */
-export const readMemory = ({
-  submissions,
-  textHistory,
-  sharing,
-  groupBase = sharing?.changeBase,
-}: RelayRoom): RoomMemory => ({ submissions: new Map(submissions), textHistory, groupBase });
-
-/** Whether there is anything that `told` lacks. */
-export const hasNewMemory = (
-  { submissions, textHistory, groupBase }: RoomMemory,
-  told: RoomMemory | undefined,
-): boolean =>
-  textHistory !== told?.textHistory ||
-  groupBase !== told.groupBase ||
-  [...submissions].some(([submitter, submission]) => told.submissions.get(submitter) !== submission);
-
-/** The room's submissions and the steps of its texts as JSON, without those that the log has told before. */
-export function encodeTexts(room: RelayRoom, told?: RoomMemory): string {
-  const { groupBase } = readMemory(room);
+/** What the state file has no place for, as JSON, without what the log has told of it before. Undefined when nothing is new. */
+export function encodeTexts(room: RelayRoom, before?: RelayRoom): string | undefined {
+  const { groupBase, submissions, textHistory } = room;
+  const isKnown = ([submitter, submission]: [string, ClientSubmission]) =>
+    before?.submissions.get(submitter) === submission;
+  if (
+    textHistory === before?.textHistory &&
+    groupBase === before.groupBase &&
+    submissions.size === before.submissions.size &&
+    [...submissions].every(isKnown)
+  )
+    return undefined;
   const noted: NotedTexts = {
-    ...(!told && { isWhole: true }),
-    submissions: Array.from(room.submissions, ([submitter, submission]) =>
-      told?.submissions.get(submitter) === submission ? submitter : describe(submitter, submission, room),
+    ...(!before && { isWhole: true }),
+    submissions: Array.from(submissions, (submission) =>
+      isKnown(submission) ? submission[0] : describe(...submission, room),
     ),
-    ...describeHistory(room.textHistory, told?.textHistory),
-    ...(groupBase !== told?.groupBase && { base: describeBase(room, groupBase) }),
+    ...describeHistory(textHistory, before?.textHistory),
+    ...(groupBase !== before?.groupBase && { base: describeBase(room) }),
   };
   return JSON.stringify(noted);
 }
@@ -150,7 +142,7 @@ function readLetters([ground, noted, seen]: NotedLetters, known = NO_LETTERS): L
   };
 }
 
-function describeBase({ document, autoDeletedNotes }: RelayRoom, base: RelayRoom["groupBase"]): NotedBase {
+function describeBase({ document, autoDeletedNotes, groupBase: base }: RelayRoom): NotedBase {
   if (!base) return base === null ? [null] : [];
   const { history } = base;
   return [

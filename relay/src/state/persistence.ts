@@ -128,9 +128,10 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
   clearTimeout(persistence.retryTimer);
   changes.note(rooms);
   const text = encodeRelayState(rooms);
-  const settle = changes.begin(text, rooms);
   try {
-    await storeWithLog(stateFile, text, rooms, files);
+    const settle = changes.begin(text, rooms);
+    await storeWithLog(stateFile, text, files);
+    settle();
   } catch (error) {
     // The new text may be in place already.
     await attachChanges(persistence, rooms);
@@ -138,7 +139,6 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
       persistence.retryTimer = setTimeout(() => persistNow(relay), PERSISTENCE_RETRY_MS).unref();
     throw error;
   }
-  settle();
   if (relay.closing) await changes.close();
 }
 

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import {
+  changeLogPath,
   createFileOnce,
   type FileSystem,
   readIfPresent,
@@ -10,10 +11,10 @@ import {
   syncFolderOf,
   temporaryPath,
 } from "@vantorel/files";
-import { applyDifference, isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
+import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
 import type { RelayRoom } from "../model/room.js";
-import { beginLog, readChanges, settleLog } from "./changeLog.js";
-import { followNotedTexts, type RoomMemory } from "./notedSubmissions.js";
+import { beginLog, readChanges, syncLog } from "./changeLog.js";
+import { followChanges } from "./roomChanges.js";
 import {
   encodeRoom,
   findStorableDocument,
@@ -53,17 +54,16 @@ export async function writeStateFile(
 export async function persistRooms(stateFile: string, rooms: Rooms, files?: FileSystem): Promise<void> {
   const text = encodeRelayState(rooms);
   beginLog(stateFile, text, rooms);
-  await storeWithLog(stateFile, text, rooms, files);
+  await storeWithLog(stateFile, text, files);
 }
 
-/** The same for a text whose log has begun. */
+/** The same for a text whose log has begun: that has to outlive a power cut before the state file gets the text. */
 export async function storeWithLog(
   stateFile: string,
   text: Buffer,
-  rooms: Rooms,
   files: FileSystem = realFileSystem,
 ): Promise<void> {
-  await settleLog(stateFile, text, rooms, files);
+  await syncLog(changeLogPath(stateFile, text), files);
   await writeStateFile(stateFile, text, files);
 }
 
@@ -107,7 +107,7 @@ export async function loadRooms(
   }
   const rooms = new Map<string, RelayRoom>();
   let requiresRewrite = state.version !== RELAY_STATE_SCHEMA_VERSION;
-  for (const stored of changes.length > 0 ? applyChanges(state.rooms, changes) : state.rooms) {
+  for (const stored of changes.length > 0 ? followChanges(state.rooms, changes) : state.rooms) {
     const loaded = readStoredRoom(stored, now);
     rooms.set(stored.code, loaded.room);
     requiresRewrite ||= loaded.requiresRewrite;
@@ -139,70 +139,6 @@ function parseRelayState(text: string): RelayState {
     throw new Error(`Unsupported Pin schema version: ${pinSchemaVersion}.`);
   if (!rooms.every(isStoredRoom)) throw new Error("Relay-state contains an invalid room or Pin document.");
   return { version, rooms };
-}
-
-/**
- * The rooms with the changes noted after them. A line goes on from the one before: where that is lost, a room stays as it was until
- * a line tells everything. A document that can't be read stays as it was stored.
- */
-function applyChanges(
-  rooms: readonly StoredRoom[],
-  changes: readonly (Record<string, unknown> | null)[],
-): StoredRoom[] {
-  const stored = new Map<unknown, StoredRoom>(rooms.map((room) => [room.code, room]));
-  const changed = new Map<unknown, Record<string, unknown>>(stored);
-  const followed = new Set<unknown>(stored.keys());
-  for (const change of changes) {
-    if (change === null) {
-      followed.clear();
-      continue;
-    }
-    const { code, notedTexts } = change;
-    if (isRecord(notedTexts) && notedTexts.isWhole) followed.add(code);
-    const earlier = changed.get(code);
-    const room = followed.has(code) ? followChange(earlier, change) : undefined;
-    if (!room) {
-      followed.delete(code);
-      continue;
-    }
-    const told = earlier?.notedTexts as RoomMemory | undefined;
-    changed.set(code, {
-      ...room,
-      groupChanges: addGroupChanges(earlier?.groupChanges, change),
-      notedTexts: followNotedTexts(told, notedTexts, room),
-    });
-  }
-  return [...changed].flatMap(
-    ([code, room]) =>
-      [room, { ...room, document: stored.get(code)?.document, notedTexts: undefined }].find(isStoredRoom) ??
-      [],
-  );
-}
-
-/** The room after one more line; undefined where the line makes no sense. */
-function followChange(
-  earlier: Record<string, unknown> = {},
-  { notes, ...members }: Record<string, unknown>,
-): Record<string, unknown> | undefined {
-  const { document, autoDeletedNotes } = earlier;
-  try {
-    const changed = notes ? applyDifference({ document, autoDeletedNotes }, notes) : {};
-    return { ...earlier, ...members, ...(changed as object) };
-  } catch {
-    return undefined;
-  }
-}
-
-/**
- * Most lines tell only the new ones. A whole one tells all that count: before it may stand one that was refused, as another log
- * didn't take it. Earlier versions had them beside the texts.
- */
-function addGroupChanges(known: unknown, { groupChanges, notedTexts }: Record<string, unknown>): unknown[] {
-  const { isWhole, changes: former } = isRecord(notedTexts) ? notedTexts : {};
-  const added = groupChanges ?? former;
-  const changes = Array.isArray(known) && !isWhole ? known : [];
-  if (Array.isArray(added)) changes.push(...added);
-  return changes;
 }
 
 /** Keeps the text of a file in an older form. The first backup ever made stays. */

@@ -77,46 +77,26 @@ type JsonText = string | Buffer;
 /** Member to JSON. */
 export type RoomTexts = Readonly<Record<string, JsonText>>;
 
-/** Groups and histories are replaced, never changed: like documents, they are written as JSON once. */
-const writeOnce = rememberEach((value: object) => JSON.stringify(value));
+// What a room stores is replaced, never changed in place: so it is written as JSON once, and what is the same has the very
+// same text.
+const writeValue = rememberEach((value: object) => JSON.stringify(value));
+const writeList = rememberEach((items: ReadonlySet<string>) => JSON.stringify([...items]));
+const writeTable = (keyName: string, valueName: string) =>
+  rememberEach((table: ReadonlyMap<string, unknown>) =>
+    JSON.stringify(Array.from(table, ([key, value]) => ({ [keyName]: key, [valueName]: value }))),
+  );
+const writeCredentials = writeTable("deviceId", "credentialHash");
+const writeProtectedPins = writeTable("pinId", "restoredAtVersion");
 
-type ListName = "consumedHistoryIds" | "deletedPinIds" | "revokedDeviceIds";
-type TableName = "deviceCredentials" | "protectedRestoredPins";
-
-/** The collections of each room as they were written last: they change in place, but hardly ever. */
-const writtenCollections = new WeakMap<RelayRoom, Map<string, { items: unknown[]; text: string }>>();
-
-function writeChanged(room: RelayRoom, name: string, items: unknown[], write: () => unknown): string {
-  const written = writtenCollections.get(room) ?? new Map<string, { items: unknown[]; text: string }>();
-  writtenCollections.set(room, written);
-  const known = written.get(name);
-  const isSame = known?.items.length === items.length && items.every((item, at) => item === known.items[at]);
-  if (isSame) return known.text;
-  const text = JSON.stringify(write());
-  written.set(name, { items, text });
-  return text;
-}
-
-function writeList(room: RelayRoom, name: ListName): string {
-  const items = [...room[name]];
-  return writeChanged(room, name, items, () => items);
-}
-
-function writeTable(room: RelayRoom, name: TableName, keyName: string, valueName: string): string {
-  const table: ReadonlyMap<string, unknown> = room[name];
-  const describe = ([key, value]: [string, unknown]) => ({ [keyName]: key, [valueName]: value });
-  return writeChanged(room, name, [...table.keys(), ...table.values()], () => Array.from(table, describe));
-}
-
-/** What is stored of a room beside its notes. A member that is the same has the very same text. */
+/** What is stored of a room beside its notes. */
 export const encodeMembers = (room: RelayRoom) => ({
   code: JSON.stringify(room.code),
-  group: writeOnce(room.group),
-  deviceCredentials: writeTable(room, "deviceCredentials", "deviceId", "credentialHash"),
-  consumedHistoryIds: writeList(room, "consumedHistoryIds"),
-  deletedPinIds: writeList(room, "deletedPinIds"),
-  protectedRestoredPins: writeTable(room, "protectedRestoredPins", "pinId", "restoredAtVersion"),
-  revokedDeviceIds: writeList(room, "revokedDeviceIds"),
+  group: writeValue(room.group),
+  deviceCredentials: writeCredentials(room.deviceCredentials),
+  consumedHistoryIds: writeList(room.consumedHistoryIds),
+  deletedPinIds: writeList(room.deletedPinIds),
+  protectedRestoredPins: writeProtectedPins(room.protectedRestoredPins),
+  revokedDeviceIds: writeList(room.revokedDeviceIds),
   lastActiveAt: JSON.stringify(room.lastActiveAt),
 });
 
@@ -125,7 +105,7 @@ export function encodeRoom(room: RelayRoom, document: LiveDocument = room.docume
   const { code, group, deviceCredentials, ...others } = encodeMembers(room);
   const notes = {
     document: encodeDocument(room, document),
-    autoDeletedNotes: writeOnce(room.autoDeletedNotes),
+    autoDeletedNotes: writeValue(room.autoDeletedNotes),
   };
   return { code, group, deviceCredentials, ...notes, ...others };
 }

@@ -147,7 +147,11 @@ test("what ends in the phone's room while the rooms are being merged stays ended
 const ELSEWHERE = "This phone is already paired with another Vantorel group. Pairing was left unchanged.";
 const REFUSALS: [name: string, change: () => void, message: string][] = [
   ["has only reconnected", () => Object.assign(socket, { securePairingHelloCode: undefined }), ELSEWHERE],
-  ["meets a desktop that was never removed", () => phoneRoom.revokedDeviceIds.clear(), ELSEWHERE],
+  [
+    "meets a desktop that was never removed",
+    () => Object.assign(phoneRoom, { revokedDeviceIds: new Set() }),
+    ELSEWHERE,
+  ],
   [
     "has two groups",
     () => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { onListenerRemovalCommitted, performDeviceRemoval } from "../../src/removal/removeDevice.js";
+import { revoke } from "../../src/rooms/members.js";
 import { Desktop } from "../groupBridge/support/desktop.js";
 import { Network } from "../groupBridge/support/network.js";
 
@@ -65,7 +66,7 @@ test("a device that is back in the group stays there, though a power cut took th
   const { room } = desktop;
   const members = room.group.members.filter(({ deviceId }) => deviceId !== "phone");
   room.group = { ...room.group, revision: room.group.revision - 1, members };
-  room.revokedDeviceIds.add("phone");
+  revoke(room, "phone");
   await desktop.openGroup();
   expect([desktop.members, room.revokedDeviceIds.has("phone")]).toEqual([["pc0", "phone"], false]);
 });

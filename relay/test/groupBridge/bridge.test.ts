@@ -380,7 +380,7 @@ test("words that two paste at once stay whole when a third one has paired again"
 test("letters have the same names on a computer that shows them only at the second try", async () => {
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   await pair(one, two);
-  const failing = vi.spyOn(two.room.revokedDeviceIds, "delete").mockImplementationOnce(() => {
+  const failing = vi.spyOn(two.room.revokedDeviceIds, Symbol.iterator).mockImplementationOnce(() => {
     throw new Error("failed");
   });
   await one.type("Milk");

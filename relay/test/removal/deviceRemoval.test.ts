@@ -46,17 +46,11 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
     (clientId) => addClient(room, clientId, "phone", { deviceKind: "mobile" }).socket,
   );
   relay.pairingInvites.set("222222", { roomCode: "123456", ownerClientId: "pc-client", expiresAt: 9e15 });
-  for (const [clientId, deviceId] of [
-    ["pc-client", "pc"],
-    ["phone-1", "phone"],
-  ] as const)
-    room.submissions.set(clientId, {
-      document: room.document,
-      deviceId,
-      originVersion: 1,
-      letters: new Map(),
-      renames: new Map(),
-    });
+  const submission = { document: room.document, originVersion: 1, letters: new Map(), renames: new Map() };
+  room.submissions = new Map([
+    ["pc-client", { ...submission, deviceId: "pc" }],
+    ["phone-1", { ...submission, deviceId: "phone" }],
+  ]);
   performDeviceRemoval(relay, room, "phone", "phone-1", "pc-client");
 
   for (const phone of phones) expect([phone.types, phone.closed]).toEqual([["device:removed"], CLOSED]);

@@ -127,7 +127,7 @@ test("when the same text is stored once more, its log stays until the disk has t
   room.groupChanges = ['"ours"'];
   change("one");
   limitFiles(0);
-  log.begin(Buffer.from(""), rooms);
+  expect(() => log.begin(Buffer.from(""), rooms)).toThrow("EFBIG");
   limitFiles("unlimited");
   const stored = await loadRooms(join(folder.path, "relay-state.json"));
   expect(stored.get(room.code)?.groupChanges).toEqual(room.groupChanges);
@@ -184,7 +184,7 @@ test("a state file written while a change waits for the group, and its log, tell
   room.textHistory = { ...textHistory, steps: [step] };
   const text = encodeRelayState(rooms);
   const settle = log.begin(text, rooms);
-  await storeWithLog(stateFile, text, rooms);
+  await storeWithLog(stateFile, text);
   settle();
   room.sharing = undefined;
   log.note(rooms);
@@ -201,40 +201,12 @@ test("the log tells the letters that a client has of a pin which is gone from th
   room.textHistory = { ...textHistory, letters };
   log.note(rooms);
   room.textHistory = textHistory;
-  room.submissions.set("one", {
-    document,
-    deviceId: "device",
-    originVersion: 1,
-    letters,
-    renames: new Map(),
-  });
+  const submission = { document, deviceId: "device", originVersion: 1, letters, renames: new Map() };
+  room.submissions = new Map([["one", submission]]);
   log.note(rooms);
   const stored = (await loadRooms(join(folder.path, "relay-state.json"))).get(room.code)!;
   expect(stored.submissions.get("one")?.letters).toEqual(letters);
-  room.submissions.clear();
-});
-
-test("where a log couldn't begin, its first line tells everything", async () => {
-  const stateFile = join(folder.path, "relay-state.json");
-  isDiskSlow = false;
-  room.submissions.set("one", {
-    document: room.document,
-    deviceId: "device",
-    originVersion: 1,
-    letters: new Map(),
-    renames: new Map(),
-  });
-  log.note(rooms);
-  const text = encodeRelayState(rooms);
-  limitFiles(0);
-  const settle = log.begin(text, rooms);
-  limitFiles("unlimited");
-  await storeWithLog(stateFile, text, rooms);
-  settle();
-  change("next");
-  const stored = (await loadRooms(stateFile)).get(room.code)!;
-  expect(stored.submissions).toEqual(room.submissions);
-  room.submissions.clear();
+  room.submissions = new Map();
 });
 
 test("wherever a power cut ends the log, or takes a line out of it, the room is as it once was", async () => {

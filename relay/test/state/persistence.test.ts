@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTextHistory } from "../../src/merging/textHistory.js";
 import type { GroupSyncBridge } from "../../src/model/group.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
+import { revoke } from "../../src/rooms/members.js";
 import {
   beginDesktopShadowPersistence,
   enqueuePersistenceOperation,
@@ -35,7 +36,7 @@ beforeEach(async () => {
   relay = { rooms, closing: false, persistence: await openPersistence(stateFile, watched.files) };
 });
 afterEach(async () => {
-  room.submissions.clear();
+  room.submissions = new Map();
   room.textHistory = createTextHistory(room.document);
   vi.useRealTimers();
   await relay.persistence?.changes.close();
@@ -157,7 +158,7 @@ const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] 
   [
     "after a write when only others had written",
     () => {
-      room.submissions.clear();
+      room.submissions = new Map();
       return persistNow(relay);
     },
   ],
@@ -202,7 +203,7 @@ const submit = (clientId: string, text: string) => {
     runs: Runs.of([run]),
     seen: new Map([...(letters.get(id)?.seen ?? []), [run.author, run.first + run.length - 1]]),
   };
-  room.submissions.set(clientId, {
+  room.submissions = new Map(room.submissions).set(clientId, {
     document,
     deviceId: `device-${clientId}`,
     originVersion: 1,
@@ -219,7 +220,7 @@ test.each(SITUATIONS)("a change %s survives a kill, and what clients submitted l
   await arrange();
   change();
   submit("one", "Milk and bread");
-  room.revokedDeviceIds.add("lost");
+  revoke(room, "lost");
   change();
   const loaded = (await loadRooms(stateFile)).get(room.code)!;
   expect([loaded.lastActiveAt, [...loaded.revokedDeviceIds]]).toEqual([room.lastActiveAt, ["lost"]]);
@@ -246,7 +247,7 @@ test("a damaged document takes no other change with it", async () => {
   const { document } = room;
   submit("one", "Milk");
   Object.assign(room, { document: { ...document, version: -1 } });
-  room.revokedDeviceIds.add("stolen");
+  revoke(room, "stolen");
   change();
   Object.assign(room, { document });
   const loaded = (await loadRooms(stateFile)).get(room.code)!;

@@ -52,7 +52,7 @@ test.each([false, true])(
     two.write("Bread", ", salt");
     two.write("Rye", "!");
     const { pairingCode } = await one.bridge.mesh.host("654321");
-    await two.bridge.mesh.join(pairingCode);
+    await two.bridge.mesh.join({ pairingCode });
     two.write("Bread, salt", ", eggs");
     await goOn();
     expect(two.texts).toEqual(["Bread, salt, eggs", "Milk", "Rye!"]);
@@ -75,7 +75,7 @@ test("pins that windows delete by the id from before a pairing are gone on all c
   two.savePin("Rye");
   await comeToRest(one, two);
   const { pairingCode } = await one.bridge.mesh.host("654321");
-  await two.bridge.mesh.join(pairingCode);
+  await two.bridge.mesh.join({ pairingCode });
   // One of the two groups has given its notes other ids.
   for (const { document, window } of [one, two])
     createWindowAuthor(window).deletePin(document.pins[0]!, clock.now());
@@ -114,7 +114,7 @@ test("a pin that was restored at once is there once, also when somebody writes i
 
 test("a pin that two computers restore at once has its text once, and goes on with what both add", async () => {
   const { pairingCode } = await one.bridge.mesh.host("654321");
-  await two.bridge.mesh.join(pairingCode);
+  await two.bridge.mesh.join({ pairingCode });
   one.savePin("Oat");
   await comeToRest(one, two);
   createWindowAuthor(one.window).deletePin(one.document.pins[0]!, clock.now());
@@ -145,7 +145,7 @@ test.each([
     if (known) saveLiveNote(createWindowAuthor(one.window), clock.now());
     one.write("", "Milk");
     const { pairingCode } = await two.bridge.mesh.host("654321");
-    await one.bridge.mesh.join(pairingCode);
+    await one.bridge.mesh.join({ pairingCode });
     for (let round = 0; round < 3; round++) {
       clock.advance(2000);
       await comeToRest(one, two);
@@ -167,7 +167,7 @@ test.each(["desk", undefined])(
   "a file that comes after its note reaches the other computer's disk, though nobody looks at it (marked as uploading: %s)",
   async (uploadingDeviceId) => {
     const { pairingCode } = await one.bridge.mesh.host("654321");
-    await two.bridge.mesh.join(pairingCode);
+    await two.bridge.mesh.join({ pairingCode });
     const [media] = [openWithAttachments(one), openWithAttachments(two)];
     await comeToRest(one, two);
     const file = { id: "a", assetId: "a", kind: "file", name: "a.txt", mimeType: "text/plain" } as const;

@@ -1,13 +1,7 @@
 import { deepCopy } from "@vantorel/protocol";
 import { isGroupSyncStateStandalone } from "@vantorel/protocol/group";
-import type {
-  GroupMesh,
-  GroupRoom,
-  GroupSyncBridge,
-  GroupSyncBridgeCallbacks,
-  GroupSyncNode,
-} from "../model/group.js";
-import type { BridgeState, GroupRuntime } from "./bridgeState.js";
+import type { GroupRoom, GroupSyncBridge, GroupSyncBridgeCallbacks } from "../model/group.js";
+import type { BridgeState } from "./bridgeState.js";
 import { beginRoomChange, changeGroupDocument, shareOwnContent } from "./changeGroup.js";
 import { CheckpointFiles } from "./checkpointFiles.js";
 import { openGroup, settleStandalone } from "./goAlone.js";
@@ -42,7 +36,6 @@ export async function createGroupSyncBridge(
     roomCode: room.code,
     files,
     peers: new GroupPeers(),
-    deliveries: opened.deliveries,
     isQuarantined: sandbox.isQuarantined(opened.journal),
     busy: 0,
     needsMirror: false,
@@ -56,21 +49,28 @@ export async function createGroupSyncBridge(
 
 /** The bridge as the relay knows it. */
 function presentBridge(bridge: BridgeState): GroupSyncBridge {
-  const { localDeviceId, options, peers, roomCode } = bridge;
-  let shown = presentRuntime(bridge);
-  // Who waits for an answer of one mesh must see that it was replaced.
-  const findShown = () => {
-    if (shown.runtime !== bridge.runtime) shown = presentRuntime(bridge);
-    return shown;
-  };
+  const { localDeviceId, options, peers, room, roomCode } = bridge;
   return {
     roomCode,
     localDeviceId,
-    get node() {
-      return findShown().node;
+    node: {
+      get view() {
+        return bridge.runtime.read().view;
+      },
+      get autoClearPresentationDeadline() {
+        return bridge.runtime.node.autoClearPresentationDeadline;
+      },
+      rename: (deviceId, name) => bridge.runtime.node.rename(deviceId, name),
+      remove: (deviceId) => bridge.runtime.node.remove(deviceId),
+      updateDocument: (before, document, history, deletedPinIds) =>
+        changeGroupDocument(
+          bridge,
+          { ...readRoomContent(room), document: before },
+          { document, history, deletedPinIds },
+        ),
     },
     get mesh() {
-      return findShown().mesh;
+      return bridge.runtime.mesh;
     },
     get onlinePeers() {
       return peers.online;
@@ -111,54 +111,10 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
   };
 }
 
-function presentRuntime(bridge: BridgeState): {
-  runtime: GroupRuntime;
-  node: GroupSyncNode;
-  mesh: GroupMesh;
-} {
-  const { room, runtime } = bridge;
-  const { mesh, node } = runtime;
-  return {
-    runtime,
-    node: {
-      get view() {
-        return runtime.read().view;
-      },
-      get autoClearPresentationDeadline() {
-        return node.autoClearPresentationDeadline;
-      },
-      rename: (deviceId, name) => node.rename(deviceId, name),
-      remove: (deviceId) => node.remove(deviceId),
-      updateDocument: (before, document, history, deletedPinIds) =>
-        changeGroupDocument(
-          bridge,
-          { ...readRoomContent(room), document: before },
-          { document, history, deletedPinIds },
-        ),
-    },
-    mesh: {
-      host: (pairingCode) => mesh.host(pairingCode),
-      join: (invitation) =>
-        mesh.join(typeof invitation === "string" ? { pairingCode: invitation } : { invitation }),
-      cancelJoin: () => mesh.cancelJoin(),
-      decideManualPairing: (attemptId, approve) => mesh.decideManualPairing(attemptId, approve),
-      isDeviceReady: (deviceId) => mesh.isDeviceReady(deviceId),
-      // Members of a group that this environment must not reach don't get in either.
-      acceptPairingLanSocket: (invitationId, socket) =>
-        !bridge.isQuarantined && mesh.acceptPairingLanSocket(invitationId, socket),
-      acceptLanSocket: (sessionId, socket) =>
-        !bridge.isQuarantined && mesh.acceptLanSocket(sessionId, socket),
-    },
-  };
-}
-
 async function start(bridge: BridgeState): Promise<void> {
   if (bridge.isClosing) return;
   if (bridge.isQuarantined) return mirrorGroup(bridge);
-  const { deliveries, runtime } = bridge;
-  if (deliveries.length > 0) await runtime.mesh.introduce(deliveries);
-  bridge.deliveries = [];
-  await startMesh(runtime);
+  await startMesh(bridge.runtime);
   bridge.isStarted = true;
   await settleStandalone(bridge);
   mirrorGroup(bridge);

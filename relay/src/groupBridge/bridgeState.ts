@@ -6,7 +6,7 @@ import type {
   GroupSyncView,
   ObservedGroupState,
 } from "@vantorel/protocol/group";
-import type { GroupMesh, GroupMeshDelivery } from "@vantorel/protocol/mesh";
+import type { GroupMesh } from "@vantorel/protocol/mesh";
 import type { GroupRoom, GroupSyncBridgeCallbacks } from "../model/group.js";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
 import type { CheckpointFiles } from "./checkpointFiles.js";
@@ -47,8 +47,6 @@ export interface BridgeState {
   readonly peers: GroupPeers;
   /** Replaced as a whole when the desktop goes on alone. */
   runtime: GroupRuntime;
-  /** Of a group that was made just now, until the mesh has them. */
-  deliveries: readonly GroupMeshDelivery[];
   /** The saved group may not be used in this environment: its mesh doesn't run. */
   isQuarantined: boolean;
 

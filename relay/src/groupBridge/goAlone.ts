@@ -6,8 +6,8 @@ import {
   MAX_ADMISSION_AHEAD_MS,
   resetGroupSyncStateForStandalone,
 } from "@vantorel/protocol/group";
-import { retireGroupMeshJournal } from "@vantorel/protocol/mesh";
-import type { BridgeState, GroupRuntime } from "./bridgeState.js";
+import { type GroupMeshJournal, retireGroupMeshJournal } from "@vantorel/protocol/mesh";
+import type { BridgeState } from "./bridgeState.js";
 import { addDocumentImport, type GroupSyncCheckpoint } from "./checkpoint.js";
 import { createFreshId, localGroupId, stableEnrollment } from "./identifiers.js";
 import { mirrorGroup } from "./mirrorGroup.js";
@@ -53,54 +53,39 @@ const mustSettle = (bridge: BridgeState): boolean =>
  * do; whoever asks while it runs waits for the same end.
  */
 export function settleStandalone(bridge: BridgeState): Promise<void> {
-  if (bridge.standaloneTask !== undefined) return bridge.standaloneTask;
-  if (!mustSettle(bridge)) return Promise.resolve();
-  const task = settle(bridge).finally(() => {
+  if (bridge.standaloneTask || !mustSettle(bridge)) return bridge.standaloneTask ?? Promise.resolve();
+  return exchangeGroup(bridge, () => settle(bridge));
+}
+
+/** Runs what gives this desktop another group. Whoever wants one while it runs waits for the same end. */
+export function exchangeGroup(bridge: BridgeState, exchange: () => Promise<void>): Promise<void> {
+  bridge.standaloneTask ??= exchange().finally(() => {
     bridge.standaloneTask = undefined;
   });
-  bridge.standaloneTask = task;
-  return task;
+  return bridge.standaloneTask;
 }
 
 async function settle(bridge: BridgeState): Promise<void> {
-  const { callbacks, files, localDeviceId, options, peers, roomCode } = bridge;
-  const { node, mesh } = bridge.runtime;
-  await node.drain();
+  const { callbacks, files, options } = bridge;
+  await bridge.runtime.node.drain();
   if (!mustSettle(bridge)) return;
   if (!bridge.isRetiring && !needsStandalone(bridge)) return startMesh(bridge.runtime);
 
-  bridge.isRetiring = true;
   callbacks.onInvitationInvalidated();
-  await mesh.close();
-  await node.drain();
-  node.close();
-  const { shared: source } = node;
-  let checkpoint: GroupSyncCheckpoint = {
-    version: 1,
-    localDeviceId,
-    roomCode,
-    state: source,
-    writer: bridge.runtime.checkpoint.writer,
-    documentImports: bridge.runtime.checkpoint.documentImports,
-  };
-  let journal = mesh.privateState;
+  let { checkpoint, journal } = await closeGroup(bridge);
   // Somebody may have joined in the last moment.
   if (needsStandalone(bridge)) {
+    const { version, localDeviceId, roomCode, writer, state: source } = checkpoint;
     const state = createStandaloneState(bridge, source);
+    const documentImports = addDocumentImport(checkpoint, state.document.groupId);
     journal = retireGroupMeshJournal(journal, source);
-    checkpoint = {
-      ...checkpoint,
-      state,
-      documentImports: addDocumentImport(checkpoint, state.document.groupId),
-    };
+    checkpoint = { version, localDeviceId, roomCode, state, writer, documentImports };
     // After a kill in between the next start does it again.
     await options.saveJournal(journal);
     await files.write(checkpoint);
   }
   if (bridge.isClosing) return;
-  peers.clear();
-  replaceRuntime(bridge, checkpoint, journal);
-  bridge.isRetiring = false;
+  openGroup(bridge, checkpoint, journal);
   // Before anybody may write again: the notes have other ids now.
   mirrorGroup(bridge);
   await startMesh(bridge.runtime);
@@ -124,24 +109,30 @@ function createStandaloneState(
   });
 }
 
-/** Closes who was there, and opens the stored group in place of the former one, whose node and mesh are closed. */
-function replaceRuntime(
+/** Closes the group that runs, and tells all that is stored of it. Until one is open again, nothing may be changed. */
+export async function closeGroup(
   bridge: BridgeState,
-  checkpoint: GroupSyncCheckpoint,
-  journal: GroupRuntime["mesh"]["privateState"],
-): void {
-  bridge.runtime.presence.close();
-  openGroup(bridge, checkpoint, journal);
+): Promise<{ checkpoint: GroupSyncCheckpoint; journal: GroupMeshJournal }> {
+  const { checkpoint, mesh, node, presence } = bridge.runtime;
+  bridge.isRetiring = true;
+  await node.drain();
+  await mesh.close();
+  await node.drain();
+  node.close();
+  presence.close();
+  return { checkpoint: { ...checkpoint, state: node.shared }, journal: mesh.privateState };
 }
 
 /** Opens a stored group; from then on the room follows it. */
 export function openGroup(
   bridge: BridgeState,
   checkpoint: GroupSyncCheckpoint,
-  journal: GroupRuntime["mesh"]["privateState"],
+  journal: GroupMeshJournal,
 ): void {
-  bridge.runtime = openRuntime(bridge, checkpoint, journal, { onState: () => followGroup(bridge) });
+  bridge.peers.clear();
+  bridge.runtime = openRuntime(bridge, checkpoint, journal, () => followGroup(bridge));
   bridge.shown = bridge.runtime.read();
+  bridge.isRetiring = false;
 }
 
 function followGroup(bridge: BridgeState): void {

@@ -2,7 +2,6 @@ import { randomBytes } from "node:crypto";
 import {
   createGroupMeshDeliveries,
   emptyGroupMeshJournal,
-  type GroupMeshDelivery,
   type GroupMeshJournal,
 } from "@vantorel/protocol/mesh";
 import type { GroupRoom, GroupSyncBridgeCallbacks } from "../model/group.js";
@@ -17,8 +16,6 @@ import type { SandboxPolicy } from "./sandbox/sandboxPolicy.js";
 export interface OpenedCheckpoint {
   readonly checkpoint: GroupSyncCheckpoint;
   readonly journal: GroupMeshJournal;
-  /** The first routes of a group that was made just now. */
-  readonly deliveries: readonly GroupMeshDelivery[];
 }
 
 /** The room as it was before it had a group. Written once, so it tells that there has been one. */
@@ -60,7 +57,7 @@ export async function openCheckpoint(opening: Opening): Promise<OpenedCheckpoint
   )
     throw new Error("The saved group belongs to a different desktop session. Existing data was kept.");
   const journal = (await loadJournal()) ?? emptyGroupMeshJournal();
-  return { checkpoint: stored, journal, deliveries: [] };
+  return { checkpoint: stored, journal };
 }
 
 async function migrate(
@@ -92,5 +89,5 @@ async function migrate(
   // The checkpoint comes last: until it is there, all this is done anew.
   await saveJournal(journal);
   await files.write(checkpoint);
-  return { checkpoint, journal, deliveries };
+  return { checkpoint, journal };
 }

@@ -13,18 +13,15 @@ import { createFreshId } from "./identifiers.js";
 import { keepLeftOut } from "./mirrorGroup.js";
 import { findPresentIds, type PresentIds } from "./roomContent.js";
 
-/** What belongs to a runtime and does nothing once another one has taken its place. */
-export interface RuntimeEvents {
-  /** The group has another state, which is stored. */
-  onState(): void;
-}
-
-/** Opens a stored group, without any connection yet. Throws when the mesh can't work with what was stored. */
+/**
+ * Opens a stored group, without any connection yet; `onState` hears that it has another state, which is stored. Throws when the
+ * mesh can't work with what was stored.
+ */
 export function openRuntime(
   bridge: Omit<BridgeState, "runtime" | "shown"> & Partial<BridgeState>,
   checkpoint: GroupSyncCheckpoint,
   journal: GroupMeshJournal,
-  { onState }: RuntimeEvents,
+  onState: () => void,
 ): GroupRuntime {
   const { callbacks, files, localDeviceId, options, parts, peers, roomCode } = bridge;
   const { environment, localFingerprintBase64: fingerprintBase64 } = options;
@@ -68,7 +65,8 @@ export function openRuntime(
     localDeviceId,
     roomCode,
     relayUrl: options.relayUrl,
-    lanUrls: options.lanUrls,
+    // Members of a group that this environment must not reach don't get in either.
+    lanUrls: bridge.isQuarantined ? undefined : options.lanUrls,
     createRawSocket(url, protocols = []) {
       assertSandboxRelayEndpointAllowed(environment, url);
       return new WebSocket(url, [...protocols], {

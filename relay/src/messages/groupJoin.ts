@@ -70,7 +70,7 @@ async function runJoin(
   await bridge.prepareSandboxPairing();
   if (!isCurrent()) return;
   group.runningJoins.set(connection.socket, attempt);
-  await bridge.mesh.join(invitation ?? pairingCode);
+  await bridge.mesh.join({ invitation, pairingCode });
 }
 
 export function cancelGroupJoin(

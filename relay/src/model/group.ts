@@ -9,14 +9,13 @@ import type {
   TextSelection,
 } from "@vantorel/protocol";
 import type { GroupDocumentImportMapping, GroupDocumentView } from "@vantorel/protocol/group";
-import type { GroupBootstrap } from "@vantorel/protocol/mesh";
+import type { GroupBootstrap, GroupMesh as WholeGroupMesh } from "@vantorel/protocol/mesh";
 import type {
   DeploymentEnvironment,
   GroupPeerConnection,
   ManualPairingApproval,
   SecurePairingInvitation,
 } from "@vantorel/protocol/v2";
-import type { WebSocket } from "ws";
 
 /** What the group reads of a room. */
 export interface GroupRoom extends Readonly<RoomDocumentState> {
@@ -51,18 +50,17 @@ export interface GroupSyncNode {
   ): Promise<void>;
 }
 
-export interface GroupMesh {
-  /** Resolves to the listener that shows the code and the link; its code may differ from the requested one. */
-  host(pairingCode: string): Promise<{ readonly pairingUrl: string; readonly pairingCode: string }>;
-  /** Refuses with a text for the user. */
-  join(invitation: SecurePairingInvitation | string): Promise<void>;
-  cancelJoin(): void;
-  decideManualPairing(attemptId: string, approve: boolean): boolean;
-  isDeviceReady(deviceId: string): Promise<boolean>;
-  /** True when the mesh took the socket and owns it from then on. */
-  acceptPairingLanSocket(invitationId: string, socket: WebSocket): boolean;
-  acceptLanSocket(linkId: string, socket: WebSocket): boolean;
-}
+/** What the relay asks of the computers' links. Refusals are texts for the user. */
+export type GroupMesh = Pick<
+  WholeGroupMesh,
+  | "host"
+  | "join"
+  | "cancelJoin"
+  | "decideManualPairing"
+  | "isDeviceReady"
+  | "acceptPairingLanSocket"
+  | "acceptLanSocket"
+>;
 
 /** Joins one room to the group's replicated state, its mesh and its presence. */
 export interface GroupSyncBridge {

@@ -49,7 +49,7 @@ test("after 2001 cleared notes one can write, restore and pair as on the first d
   expect([one.pins, one.room.document.live.text]).toEqual([[entry.note.text], "Milk and eggs"]);
 
   const { pairingCode } = await one.bridge.mesh.host("654321");
-  await two.bridge.mesh.join(pairingCode);
+  await two.bridge.mesh.join({ pairingCode });
   await two.pin("Bread");
   await vi.waitFor(() => expect([one.pins, two.pins]).toEqual(Array(2).fill(["Bread", entry.note.text])));
   expect([one.errors, two.errors]).toEqual([[], []]);

@@ -20,7 +20,7 @@ async function startDesktops(count: number, network = new Network()): Promise<De
 }
 async function pair(host: Desktop, joiner: Desktop): Promise<void> {
   const { pairingCode } = await host.bridge.mesh.host("654321");
-  await joiner.bridge.mesh.join(pairingCode);
+  await joiner.bridge.mesh.join({ pairingCode });
   await vi.waitFor(() => expect(joiner.members).toEqual(host.members));
 }
 afterEach(async () => {
@@ -60,7 +60,7 @@ test("what is written while two computers pair stays in the note that it was wri
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   const { pairingCode } = await one.bridge.mesh.host("654321");
   let isPaired = false;
-  const joining = two.bridge.mesh.join(pairingCode).then(() => {
+  const joining = two.bridge.mesh.join({ pairingCode }).then(() => {
     isPaired = true;
   });
   const write = async (desktop: Desktop, letter: string) => {
@@ -87,7 +87,7 @@ test("what two began in an empty live note while their group joined another is o
     const { document } = one.room;
     // The group with the lower id keeps its live note.
     const { pairingCode } = await zero.bridge.mesh.host("654321");
-    await one.bridge.mesh.join(pairingCode);
+    await one.bridge.mesh.join({ pairingCode });
     const live = { ...document.live, text: "Milk", updatedAt: Date.now() };
     changeRoom(one.relay, one.room, { document: { ...document, live, active: live } });
   });

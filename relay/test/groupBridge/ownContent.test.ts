@@ -23,7 +23,7 @@ async function startPair(): Promise<[Desktop, Desktop]> {
   await two.start();
   await one.pin("Milk");
   const { pairingCode } = await one.bridge.mesh.host("654321");
-  await two.bridge.mesh.join(pairingCode);
+  await two.bridge.mesh.join({ pairingCode });
   await vi.waitFor(() => expect(two.pins).toEqual(["Milk"]));
   return [one, two];
 }

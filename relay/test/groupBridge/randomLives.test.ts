@@ -43,7 +43,7 @@ async function live(seed: number): Promise<void> {
       const { pairingCode } = await host.bridge.mesh.host("654321");
       const writing = desktops.map((desktop) => desktop.type(`w${++count} `).then(() => desktop));
       said.push(...writing.map((_, index) => `w${count - index}`));
-      await other.bridge.mesh.join(pairingCode);
+      await other.bridge.mesh.join({ pairingCode });
       await Promise.all(writing);
     }
     for (let round = 0; round < 6; round++)

@@ -76,7 +76,7 @@ export class FakeBridge implements GroupSyncBridge {
   readonly mesh = ((bridge: FakeBridge): GroupMesh => ({
     async host(pairingCode) {
       bridge.#throwFailure();
-      return { pairingCode, pairingUrl: `vantorel://pair/${pairingCode}` };
+      return { pairingCode, pairingUrl: `vantorel://pair/${pairingCode}` } as never;
     },
     join: (invitation) => bridge.join(invitation),
     cancelJoin: () => bridge.cancelJoin(),

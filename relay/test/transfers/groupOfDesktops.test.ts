@@ -34,7 +34,7 @@ test("an attachment of one desktop opens on the one that pairs with it", async (
     })),
   }));
   const { pairingCode } = await one.bridge.mesh.host("654321");
-  await two.bridge.mesh.join(pairingCode);
+  await two.bridge.mesh.join({ pairingCode });
   await vi.waitFor(() => expect(two.pins).toEqual([MEDIA_PLACEHOLDER]));
   const loaded = await new AssetClient(two.relay, two.room, "reader").download("asset", 8);
   expect(content.equals(loaded)).toBe(true);

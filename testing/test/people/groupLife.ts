@@ -221,7 +221,7 @@ class GroupLife {
     this.#isPairing = true;
     other.bridge.mesh
       .host("654321")
-      .then(({ pairingCode }) => one.bridge.mesh.join(pairingCode))
+      .then(({ pairingCode }) => one.bridge.mesh.join({ pairingCode }))
       .catch(({ message }: Error) => {
         if (message === PAIRING_EXPIRED) this.#newcomers.unshift(guest);
         else this.#failures.push(`They can't pair: ${message}`);

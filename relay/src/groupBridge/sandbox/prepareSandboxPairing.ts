@@ -4,8 +4,7 @@ import { emptyGroupMeshJournal, type GroupMeshJournal } from "@vantorel/protocol
 import { assertSandboxRelayEndpointAllowed } from "@vantorel/protocol/v2";
 import type { BridgeState } from "../bridgeState.js";
 import { shareOwnContent } from "../changeGroup.js";
-import type { GroupSyncCheckpoint } from "../checkpoint.js";
-import { openGroup } from "../goAlone.js";
+import { closeGroup, exchangeGroup, openGroup } from "../goAlone.js";
 import { valueHash } from "../identifiers.js";
 import { mirrorGroup } from "../mirrorGroup.js";
 import type { GroupSyncIdentity } from "../peers.js";
@@ -36,49 +35,30 @@ export function readSandboxDocumentImport(bridge: BridgeState): GroupDocumentImp
  * Resolves at once when there is nothing to do; whoever asks while it runs waits for the same end.
  */
 export function prepareSandboxPairing(bridge: BridgeState): Promise<void> {
-  if (bridge.standaloneTask !== undefined) return bridge.standaloneTask;
-  if (!bridge.isQuarantined) return Promise.resolve();
-  const task = leaveGroup(bridge).finally(() => {
-    bridge.standaloneTask = undefined;
-  });
-  bridge.standaloneTask = task;
-  return task.then(() => shareOwnContent(bridge));
+  if (bridge.standaloneTask || !bridge.isQuarantined) return bridge.standaloneTask ?? Promise.resolve();
+  return exchangeGroup(bridge, () => leaveGroup(bridge)).then(() => shareOwnContent(bridge));
 }
 
 async function leaveGroup(bridge: BridgeState): Promise<void> {
-  const { callbacks, options, parts, peers, runtime } = bridge;
+  const { callbacks, options, parts } = bridge;
   if (bridge.isClosing || bridge.busy > 0)
     throw new Error("Vantorel is saving local data. Try Connect again.");
   assertSandboxRelayEndpointAllowed(options.environment, options.relayUrl);
 
-  const { mesh, node } = runtime;
   bridge.busy++;
-  bridge.isRetiring = true;
   try {
-    await node.drain();
-    await mesh.close();
-    await node.drain();
-    node.close();
-    const source: GroupSyncCheckpoint = { ...runtime.checkpoint, state: node.shared };
-    const journal = mesh.privateState;
-    const reopen = (checkpoint: GroupSyncCheckpoint, present: GroupMeshJournal) => {
-      runtime.presence.close();
-      peers.clear();
-      openGroup(bridge, checkpoint, present);
-      bridge.isRetiring = false;
-    };
+    const { checkpoint: source, journal } = await closeGroup(bridge);
     let commit: SandboxPairingCommit | undefined;
     try {
       commit = createSandboxPairingCommit(source, journal, identify(bridge), (parts.now ?? Date.now)());
       await storeCommit(bridge, commit, journal);
     } catch (error) {
       // Where that isn't possible, the next attempt or the next start goes on from what is stored.
-      if (!commit || (await restoreSource(bridge, commit, journal))) reopen(source, journal);
+      if (!commit || (await restoreSource(bridge, commit, journal))) openGroup(bridge, source, journal);
       throw error;
     }
     bridge.isQuarantined = false;
-    bridge.deliveries = [];
-    reopen(commit.target, emptyGroupMeshJournal());
+    openGroup(bridge, commit.target, emptyGroupMeshJournal());
     callbacks.onInvitationInvalidated();
   } finally {
     bridge.busy--;

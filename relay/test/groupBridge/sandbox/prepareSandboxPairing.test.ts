@@ -16,7 +16,7 @@ beforeEach(async () => {
   sandbox = new Desktop(1, network);
   for (const desktop of [friend, sandbox]) await desktop.start();
   await friend.bridge.mesh.host("654321");
-  await sandbox.bridge.mesh.join("654321");
+  await sandbox.bridge.mesh.join({ pairingCode: "654321" });
   await sandbox.pin("Milk");
   await vi.waitFor(() => expect(friend.pins).toEqual(["Milk"]));
   sandbox.disk.journal = {

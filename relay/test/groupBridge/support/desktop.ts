@@ -157,6 +157,7 @@ export class Desktop {
       stateFile: this.stateFile,
       native: {} as never,
       relayUrl: "wss://relay.example/v2/connect",
+      lanUrls: ["ws://127.0.0.1/sync/v2"],
       loadPeerFingerprints: async () => this.phones,
       ...journal,
     };

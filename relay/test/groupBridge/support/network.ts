@@ -111,7 +111,7 @@ export class Network {
       cancelJoin() {},
       decideManualPairing: () => false,
       acceptPairingLanSocket: () => false,
-      acceptLanSocket: () => true,
+      acceptLanSocket: () => options.lanUrls !== undefined,
       isDeviceReady: async () => true,
       networkChanged() {},
       introduce: (deliveries) => save({ ...journal, deliveries: [...deliveries] }),

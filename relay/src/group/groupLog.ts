@@ -12,17 +12,17 @@ export function createGroupLog(relay: RelayState, room: RelayRoom): GroupLog | u
     },
     add(change, isFromRoom) {
       const { groupBase, groupChanges, sharing } = room;
-      const changeBase = sharing?.changeBase;
+      const before = sharing?.before;
       room.groupChanges = [...groupChanges, change];
       // With this line both have the same again.
       if (isFromRoom) {
         room.groupBase = undefined;
-        if (sharing) sharing.changeBase = undefined;
+        if (sharing) sharing.before = undefined;
       }
       const failure = log.note(relay.rooms);
       if (failure === undefined) return;
       Object.assign(room, { groupBase, groupChanges });
-      if (sharing) sharing.changeBase = changeBase;
+      if (sharing) sharing.before = before;
       throw failure;
     },
     forget(count) {

@@ -16,15 +16,15 @@ export async function runInMutationScope<Result>(
   room: RelayRoom,
   change: () => Result | Promise<Result>,
 ): Promise<Result> {
-  const { document, autoDeletedNotes: history, sharing, submissions } = room;
+  const { sharing } = room;
   if (!sharing) return change();
   const finish = sharing.bridge.beginLegacyMutation(room);
-  sharing.heldMessages = [];
-  sharing.changeBase = { document, history, deletedPinIds: [] };
+  const before = { ...room };
+  Object.assign(sharing, { before, heldMessages: [] });
   try {
     return await change();
   } finally {
-    await closeScope(relay, room, sharing, finish, submissions);
+    await closeScope(relay, room, sharing, finish, before);
   }
 }
 
@@ -33,16 +33,16 @@ async function closeScope(
   room: RelayRoom,
   sharing: Sharing,
   finish: () => Promise<void>,
-  submissions: RelayRoom["submissions"],
+  before: RelayRoom,
 ): Promise<void> {
-  const { changeBase: before, heldMessages: held = [] } = sharing;
-  const release = () => Object.assign(sharing, { changeBase: undefined, heldMessages: undefined });
+  const { heldMessages: held = [] } = sharing;
+  const release = () => Object.assign(sharing, { before: undefined, heldMessages: undefined });
   try {
     await finish();
   } catch (error) {
     release();
     // What the group didn't take is no base for the client's next document.
-    room.submissions = submissions;
+    room.submissions = before.submissions;
     sharing.bridge.mirror();
     // Who came or went meanwhile, and what was uploaded, has nothing to do with the change that failed.
     if (held.some(({ type }) => type === "peers:updated"))
@@ -53,7 +53,7 @@ async function closeScope(
   release();
   // Of what the group has no place for, or doesn't share, the disk learns only now. Most messages, as each move of a cursor,
   // change nothing that is stored.
-  if (room.document !== before?.document || room.autoDeletedNotes !== before.history)
+  if (room.document !== before.document || room.autoDeletedNotes !== before.autoDeletedNotes)
     schedulePersistence(relay);
   broadcast(room, ...held.map((message) => rebase(room, message)));
 }

@@ -50,8 +50,8 @@ export interface Sharing {
   readonly bridge: GroupSyncBridge;
   /** Present while a change waits to be written into the group: what to send afterwards. */
   heldMessages?: RelayMessage[] | undefined;
-  /** Present until the group has that change: what both had in common before. */
-  changeBase?: GroupDocumentView | undefined;
+  /** Present until the group has that change: the room as it was before. The disk learns of both parts of it at once. */
+  before?: RelayRoom | undefined;
   /** Why the other computers don't get what the room has, in a sentence for people. */
   unsharedReason?: string | undefined;
   /** Code of the local desktop's open invitation into its group. */

@@ -23,7 +23,7 @@ import { isRecord } from "@vantorel/protocol";
 import { createTextHistory } from "../merging/textHistory.js";
 import type { RelayRoom } from "../model/room.js";
 import { describeChange } from "./roomChanges.js";
-import { isStorable } from "./storedRoom.js";
+import { findStored, isStorable } from "./storedRoom.js";
 
 /** Notes of an endless burst are summed up before they fill the disk. */
 const MAX_NOTED_BYTES = 64 * 1024 * 1024;
@@ -70,9 +70,9 @@ export class ChangeLog {
       const lines: Buffer[] = [];
       for (const room of rooms.values()) {
         const before = this.#known.get(room.code);
-        const noted = findNoted(room, before);
-        lines.push(...describeChange(noted, before));
-        known.set(room.code, { ...noted });
+        const present = findStored(room);
+        lines.push(...describeChange(present, before));
+        known.set(room.code, { ...present });
       }
       if (lines.length > 0) {
         this.#write(lines);
@@ -194,10 +194,8 @@ export class ChangeLog {
     this.#close(next);
     this.#files = [...earlier, next];
     beginLog(this.stateFile, stateText, rooms);
-    // What is on its way into the group is in the new files alone, and a damaged document in the log: the next line has to be
-    // right after either.
-    const isApart = ({ sharing, document }: RelayRoom) => sharing?.changeBase || !isStorable(document);
-    if ([...rooms.values()].some(isApart)) this.#known = new Map();
+    // The state file has the one before a damaged document: the next line has to be right after either.
+    if ([...rooms.values()].some(({ document }) => !isStorable(document))) this.#known = new Map();
     const noted = this.#noted;
     return () => {
       this.#files = [next];
@@ -237,17 +235,6 @@ function append(file: number, pieces: readonly Buffer[]): void {
   if (written < lengthOf(pieces)) writeFileSync(file, Buffer.concat(pieces).subarray(written));
 }
 
-/**
- * The room as the disk gets it. While a change is on its way into the group, the room counts as it was before: so the disk has
- * either both parts of the change or none. Where it knows nothing of the room yet, the change counts as the room's own, since
- * nobody knows after a kill whether the group has it.
- */
-function findNoted(room: RelayRoom, before?: RelayRoom): RelayRoom {
-  const { groupChanges, sharing, groupBase = sharing?.changeBase } = room;
-  if (!sharing?.changeBase) return room;
-  return before ? { ...before, groupChanges } : { ...room, groupBase };
-}
-
 function replaceLog(file: string, lines: readonly Buffer[], flush = false): void {
   const temporary = `${file}.tmp`;
   try {
@@ -259,8 +246,8 @@ function replaceLog(file: string, lines: readonly Buffer[], flush = false): void
   }
 }
 
-/** The room as the state file alone tells it. */
-const findStored = (room: RelayRoom): RelayRoom => ({
+/** The room without all for which the state file has no place. */
+const withoutMemory = (room: RelayRoom): RelayRoom => ({
   ...room,
   submissions: new Map(),
   textHistory: createTextHistory(room.document),
@@ -276,8 +263,8 @@ export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMa
   const file = changeLogPath(stateFile, stateText);
   mkdirSync(dirname(file), { recursive: true });
   const lines = [...rooms.values()].flatMap((room) => {
-    const noted = findNoted(room);
-    return describeChange(noted, findStored(noted));
+    const stored = findStored(room);
+    return describeChange(stored, withoutMemory(stored));
   });
   // Where the text is stored once more, its log may be all that has what other computers know.
   if (lines.length > 0) replaceLog(file, lines, existsSync(file));

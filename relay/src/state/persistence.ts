@@ -139,6 +139,8 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
       persistence.retryTimer = setTimeout(() => persistNow(relay), PERSISTENCE_RETRY_MS).unref();
     throw error;
   }
+  // What came beside a change that waits for its group isn't stored yet.
+  if ([...rooms.values()].some(({ sharing }) => sharing?.before)) schedulePersistence(relay);
   if (relay.closing) await changes.close();
 }
 

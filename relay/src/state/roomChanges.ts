@@ -68,10 +68,11 @@ function followChange(
   try {
     const changed = notes ? applyDifference({ document, autoDeletedNotes }, notes) : {};
     const room = { ...earlier, ...members, ...(changed as object) };
-    // A whole line tells all that count: before it may stand one that was refused, as another log didn't take it.
-    const isWhole = isRecord(notedTexts) && notedTexts.isWhole;
+    // A whole line tells all that count: before it may stand one that was refused, as another log didn't take it. Earlier
+    // versions had the group's changes beside the texts.
+    const { isWhole, changes: added = groupChanges } = isRecord(notedTexts) ? notedTexts : {};
     const allChanges = Array.isArray(known) && !isWhole ? known : [];
-    if (Array.isArray(groupChanges)) allChanges.push(...groupChanges);
+    if (Array.isArray(added)) allChanges.push(...added);
     return {
       ...room,
       groupChanges: allChanges,

@@ -18,6 +18,7 @@ import { followChanges } from "./roomChanges.js";
 import {
   encodeRoom,
   findStorableDocument,
+  findStored,
   isStoredRoom,
   readStoredRoom,
   type StoredRoom,
@@ -30,7 +31,7 @@ export type Rooms = ReadonlyMap<string, RelayRoom>;
 
 /** The text of the state file for these rooms. Nothing is in it that `loadRooms` would refuse. */
 export function encodeRelayState(rooms: Rooms): Buffer {
-  const texts = Array.from(rooms.values(), (room, index) => [
+  const texts = Array.from(rooms.values(), findStored).map((room, index) => [
     Buffer.from(index === 0 ? "" : ","),
     ...writeMembers(Object.entries(encodeRoom(room, findStorableDocument(room)))),
   ]);

@@ -126,6 +126,15 @@ export function writeMembers(members: readonly (readonly [string, JsonText])[]):
   return pieces;
 }
 
+/**
+ * The room as the disk gets it. While a change is on its way into the group, that is the room before: so the disk has either both
+ * parts of the change or none.
+ */
+export const findStored = (room: RelayRoom): RelayRoom => {
+  const before = room.sharing?.before;
+  return before ? { ...before, groupChanges: room.groupChanges } : room;
+};
+
 /** Whether a document can be read back. */
 export const isStorable = rememberEach((document: LiveDocument) => isValidLiveDocument(document));
 

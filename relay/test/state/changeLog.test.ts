@@ -150,48 +150,36 @@ test("a group's change that only one of two logs has taken doesn't come back bes
 });
 
 test("while a change waits for the group, the disk has neither part of it, and then both", async () => {
-  const load = async () => (await loadRooms(join(folder.path, "relay-state.json"))).get(room.code)!;
+  const stateFile = join(folder.path, "relay-state.json");
+  const load = async () => (await loadRooms(stateFile)).get(room.code)!;
   isDiskSlow = false;
   change("before");
-  const before = room.lastActiveAt;
-  const { document, autoDeletedNotes: history } = room;
-  const changeBase = { document, history, deletedPinIds: [] };
-  room.sharing = { bridge: {} as GroupSyncBridge, changeBase };
+  const before = { ...room };
+  const { lastActiveAt, textHistory } = before;
+  room.sharing = { bridge: {} as GroupSyncBridge, before };
+  const step = { version: room.document.version + 1, noteId: room.document.live.id, before: null };
+  room.textHistory = { ...textHistory, steps: [step] };
   change("waits");
-  expect(await load()).toMatchObject({ lastActiveAt: before, groupChanges: [] });
+  expect(await load()).toMatchObject({ lastActiveAt, groupChanges: [] });
   // Another computer's change comes first.
   room.groupChanges = ['"theirs"'];
   log.note(rooms);
-  expect(await load()).toMatchObject({ lastActiveAt: before, groupChanges: ['"theirs"'] });
-  room.groupChanges = ['"theirs"', '"ours"'];
-  room.sharing = undefined;
-  log.note(rooms);
-  expect(await load()).toMatchObject({
-    lastActiveAt: room.lastActiveAt,
-    groupChanges: ['"theirs"', '"ours"'],
-  });
-  room.groupChanges = [];
-});
-
-test("a state file written while a change waits for the group, and its log, tell each step of the texts once", async () => {
-  const stateFile = join(folder.path, "relay-state.json");
-  isDiskSlow = false;
-  log.note(rooms);
-  const { document, autoDeletedNotes: history, textHistory } = room;
-  const changeBase = { document, history, deletedPinIds: [] };
-  room.sharing = { bridge: {} as GroupSyncBridge, changeBase };
-  const step = { version: document.version + 1, noteId: document.live.id, before: null };
-  room.textHistory = { ...textHistory, steps: [step] };
+  expect(await load()).toMatchObject({ lastActiveAt, groupChanges: ['"theirs"'] });
   const text = encodeRelayState(rooms);
   const settle = log.begin(text, rooms);
   await storeWithLog(stateFile, text);
   settle();
+  expect(await load()).toMatchObject({ lastActiveAt, textHistory, groupChanges: ['"theirs"'] });
+  room.groupChanges = ['"theirs"', '"ours"'];
   room.sharing = undefined;
   log.note(rooms);
-  const stored = (await loadRooms(stateFile)).get(room.code)!;
-  expect(stored.textHistory).toEqual(room.textHistory);
-  expect(stored.groupBase, "The group has the change").toBeUndefined();
-  room.textHistory = textHistory;
+  const { groupChanges } = room;
+  expect(await load()).toMatchObject({
+    lastActiveAt: room.lastActiveAt,
+    textHistory: room.textHistory,
+    groupChanges,
+  });
+  Object.assign(room, { groupChanges: [], textHistory });
 });
 
 test("the log tells the letters that a client has of a pin which is gone from the room", async () => {

@@ -6,7 +6,6 @@ import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTextHistory } from "../../src/merging/textHistory.js";
-import type { GroupSyncBridge } from "../../src/model/group.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { revoke } from "../../src/rooms/members.js";
 import {
@@ -270,23 +269,6 @@ test("what is written after a damaged document survives a kill, though the state
   expect(warn).toHaveBeenCalledOnce();
   Object.assign(room, { document });
   warn.mockRestore();
-});
-
-test("a change that waits for the group counts as the room's own after a kill", async () => {
-  const load = async () => (await loadRooms(stateFile)).get(room.code)!;
-  const { document, autoDeletedNotes: history } = room;
-  const changeBase = { document, history, deletedPinIds: [] };
-  room.sharing = { bridge: {} as GroupSyncBridge, changeBase };
-  submit("one", "Milk");
-  Object.assign(room, { document: { ...document, version: document.version + 1, autoClearSeconds: 15 } });
-  change();
-  expect(await load()).toMatchObject({ groupBase: changeBase, submissions: room.submissions });
-  await persistNow(relay);
-  expect((await load()).groupBase).toEqual(changeBase);
-  room.sharing = undefined;
-  change();
-  expect((await load()).groupBase).toBeUndefined();
-  Object.assign(room, { document });
 });
 
 test("a log with submissions that make no sense doesn't keep the relay from starting", async () => {

@@ -32,19 +32,10 @@ afterEach(async () => {
 async function wait(seconds: number): Promise<void> {
   for (const end = clock.now() + seconds * 1000; clock.now() < end; clock.advance(100))
     for (let isBusy = true; isBusy; ) {
-      isBusy = await deliverMessages();
+      isBusy = await relay.deliver();
       for (const window of [desktop.main, desktop.board])
         for (; window.hasNews; isBusy = true) window.deliverNews();
     }
-}
-
-/** The windows hear of the relay, and not of each other. */
-async function deliverMessages(): Promise<boolean> {
-  await new Promise((resolve) => setImmediate(resolve));
-  const links = relay.links.filter(({ hasMessages }) => hasMessages);
-  for (const link of links) link.deliver(true);
-  for (const link of links) link.deliver(false);
-  return links.length > 0;
 }
 
 const readPin = ({ document }: { document: { pins: readonly { text: string }[] } }) =>
@@ -78,7 +69,8 @@ test.each<[string, () => Promise<void>]>([
     async () => {
       await reopenBoard();
       write("Milk and eggs");
-      while (await deliverMessages());
+      // The windows hear of the relay, and not of each other.
+      while (await relay.deliver());
       desktop.main.close();
     },
   ],

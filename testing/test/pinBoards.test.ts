@@ -102,13 +102,8 @@ async function comeToRest(desktops: readonly Desktop[] = [desk.desktop, laptop.d
   for (let second = 0; second < 8; second++) {
     clock.advance(1000);
     for (let isBusy = true; isBusy; ) {
-      await new Promise((resolve) => setImmediate(resolve));
-      const links = relay.links.filter(({ hasMessages }) => hasMessages);
-      const listeners = windows.filter(({ hasNews }) => hasNews);
-      for (const link of links) link.deliver(true);
-      for (const link of links) link.deliver(false);
-      for (const window of listeners) window.deliverNews();
-      isBusy = links.length + listeners.length > 0;
+      isBusy = await relay.deliver();
+      for (const window of windows) for (; window.hasNews; isBusy = true) window.deliverNews();
       if (desk && laptop) for (const board of [desk, laptop]) board.follow();
     }
   }

@@ -79,6 +79,15 @@ export class RelayHost {
     return link;
   }
 
+  /** What is on its way arrives. Returns whether there was anything. */
+  async deliver(): Promise<boolean> {
+    await new Promise((resolve) => setImmediate(resolve));
+    const links = this.links.filter(({ hasMessages }) => hasMessages);
+    for (const link of links) link.deliver(true);
+    for (const link of links) link.deliver(false);
+    return links.length > 0;
+  }
+
   /** The disk, on which to sync a log takes as long as the test wants. */
   #openDisk(): FileSystem {
     const synced = this.#synced;

@@ -1,9 +1,8 @@
-import { mergeAutoDeletedNotes } from "@vantorel/protocol";
 import { GroupDocumentReplicaError, type ObservedGroupState } from "@vantorel/protocol/group";
 import type { GroupRoom } from "../model/group.js";
 import type { BridgeState } from "./bridgeState.js";
 import { settleStandalone } from "./goAlone.js";
-import { isPushedOut, withoutLeftOut } from "./leftOut.js";
+import { joinHistories } from "./leftOut.js";
 import { joinToGroup, mirrorGroup, showLeftOut } from "./mirrorGroup.js";
 import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
 import { toError } from "./toError.js";
@@ -99,8 +98,9 @@ async function writeChange(
   // After a pairing the notes have other ids, and what the room kept for itself belongs to this change too.
   const hasOwn = room.groupBase !== undefined;
   const isDirect = !hasOwn && observed.document.groupId === groupId;
+  const history = joinHistories(observed.history, before.history, after.history);
   const change = isDirect
-    ? { before, after: { ...after, history: shareHistory(before, after, observed) }, observed }
+    ? { before, after: { ...after, history }, observed }
     : rebase(bridge, before, after);
   try {
     await node.updateDocument(
@@ -117,13 +117,6 @@ async function writeChange(
     return writeChange(bridge, before, after, observed, isFromRoom);
   }
   if (hasOwn) callbacks.onBase(undefined);
-}
-
-function shareHistory(before: RoomContent, after: RoomContent, { history }: ObservedGroupState) {
-  const pushedOut = history.filter((entry) =>
-    [before, after].some((content) => isPushedOut(entry, content.history)),
-  );
-  return mergeAutoDeletedNotes(withoutLeftOut(after.history), pushedOut);
 }
 
 /** The same change, made in what the group has now. */

@@ -39,3 +39,16 @@ export function withLeftOut(history: AutoDeletedNote[], own: readonly AutoDelete
  */
 export const isPushedOut = ({ deletedAt }: AutoDeletedNote, history: readonly AutoDeletedNote[]): boolean =>
   history.length >= MAX_AUTO_DELETED_NOTES && deletedAt < history.at(-1)!.deletedAt;
+
+/** The group's history with what has changed in a room's between `before` and `after`. */
+export function joinHistories(
+  shared: readonly AutoDeletedNote[],
+  before: readonly AutoDeletedNote[],
+  after: readonly AutoDeletedNote[],
+): AutoDeletedNote[] {
+  const [known, kept] = [new Set(before.map(({ id }) => id)), new Set(after.map(({ id }) => id))];
+  return mergeAutoDeletedNotes(
+    shared.filter((entry) => !known.has(entry.id) || kept.has(entry.id) || isPushedOut(entry, after)),
+    withoutLeftOut(after).filter(({ id }) => !known.has(id)),
+  );
+}

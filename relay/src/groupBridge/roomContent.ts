@@ -13,10 +13,8 @@ import {
   joinNoteTexts,
   type Letters,
   type LiveDocument,
-  mergeAutoDeletedNotes,
   type NoteJoins,
   type NuvrelNote,
-  noteTextBundle,
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
   renameKeys,
@@ -27,14 +25,14 @@ import {
   type GroupDocumentImportMapping,
   type GroupDocumentReplicaState,
   type GroupDocumentView,
-  joinVersions,
+  joinNoteVersions,
   leavingMapping,
   mapGroupDocumentImportedId,
 } from "@vantorel/protocol/group";
 import { type JoinTexts, joinContinuedNotes } from "../merging/continuedNotes.js";
 import { hasSameText, haveOwnNames } from "../merging/textHistory.js";
 import type { GroupRoom } from "../model/group.js";
-import { isPushedOut, withoutLeftOut } from "./leftOut.js";
+import { joinHistories } from "./leftOut.js";
 
 /** What a room and its group have in common, as either has it. */
 export interface RoomContent extends GroupDocumentView {
@@ -87,12 +85,9 @@ export function joinRoomContent(
     const [ours, theirs] = [group, changed].map((side) => side.letters?.get(current.id));
     if (!ours || theirs?.runs.length !== incoming.text.length) return undefined;
     if (base.text !== "" && !haveCommonLetters(ours, theirs)) return undefined;
-    const joined = joinVersions(
-      { value: noteTextBundle(current), letters: ours },
-      { value: noteTextBundle(incoming), letters: { ...theirs, ground: ours.ground } },
-    );
+    const joined = joinNoteVersions([current, ours], [incoming, { ...theirs, ground: ours.ground }]);
     if (joined) letters.set(current.id, joined.letters);
-    return joined && { ...joined.value, attachments: [...joined.value.attachments] };
+    return joined?.bundle ?? null;
   };
   const joins: NoteJoins = {
     joinTexts(notes) {
@@ -119,15 +114,7 @@ export function joinRoomContent(
   for (const side of [room, group])
     if (base) homeless.push(...findUnseenByDeletion(side.document, base.document, document, deletedPinIds));
 
-  const [known, kept] = [base?.history ?? [], room.history].map(
-    (entries) => new Set(entries.map(({ id }) => id)),
-  ) as [Set<string>, Set<string>];
-  const history = mergeAutoDeletedNotes(
-    group.history.filter(
-      (entry) => !known.has(entry.id) || kept.has(entry.id) || isPushedOut(entry, room.history),
-    ),
-    withoutLeftOut(room.history).filter(({ id }) => !known.has(id)),
-  );
+  const history = joinHistories(group.history, base?.history ?? [], room.history);
   return {
     document,
     history: [...archiveHomelessNotes(history, homeless)],
@@ -232,20 +219,17 @@ export function findPresentIds(
   const all = new Set([...notes, ...Object.keys(replica.notes)]);
   const entries = new Set(group.history.map(({ id }) => id));
   const moves = [leavingMapping(replica.groupId), ...imports];
-  const follow = (known: ReadonlySet<string>, kind: "note" | "history") => (id: string) => {
-    if (known.has(id)) return id;
+  /** Where several lists have one, the first counts. The last has all that the others have. */
+  const follow = (kind: "note" | "history", lists: readonly ReadonlySet<string>[]) => (id: string) => {
+    if (lists.at(-1)!.has(id)) return id;
     const mapped = moves.map((mapping) => mapGroupDocumentImportedId(mapping, id, kind));
-    return mapped.findLast((present) => known.has(present)) ?? id;
+    const found = lists.map((known) => mapped.findLast((present) => known.has(present)));
+    return found.find((present) => present !== undefined) ?? id;
   };
-  const [noteId, findHidden] = [follow(notes, "note"), follow(all, "note")];
   return {
-    noteId,
-    hiddenNoteId(id) {
-      const present = all.has(id) ? id : noteId(id);
-      // What was written there may have come from another group since, and be shown under a third id.
-      return present === id ? findHidden(id) : present;
-    },
-    entryId: follow(entries, "history"),
+    noteId: follow("note", [notes]),
+    hiddenNoteId: follow("note", [notes, all]),
+    entryId: follow("history", [entries]),
   };
 }
 

@@ -21,14 +21,13 @@ import {
   type LiveDocument,
   type NoteJoins,
   type NuvrelNote,
-  noteTextBundle,
   Runs,
   type TextChange,
   type TextRun,
   type TextSelection,
   writeLetters,
 } from "@vantorel/protocol";
-import { joinVersions } from "@vantorel/protocol/group";
+import { joinNoteVersions } from "@vantorel/protocol/group";
 import type { StartedSubmission } from "./findBase.js";
 import type { Submission } from "./submissions.js";
 import {
@@ -139,13 +138,10 @@ export class JoinedTexts implements NoteJoins {
     const { runs } = this.#write(letters, findTypedWords(base, incoming, own, this.#budget), present);
     // Of what others wrote, the client may have seen less than its letters tell.
     const ofClient = { ground: present.ground, runs, seen: findSeen(letters.runs.concat(runs)) };
-    const joined = joinVersions(
-      { value: noteTextBundle(current), letters: present },
-      { value: noteTextBundle(incoming), letters: ofClient },
-    );
+    const joined = joinNoteVersions([current, present], [incoming, ofClient]);
     if (!joined) return null;
     this.#joined.set(base.id, { ofRoom: joined.letters, ofClient });
-    return { ...joined.value, attachments: [...joined.value.attachments] };
+    return joined.bundle;
   }
 
   /** The letters that the client began with. */

@@ -75,7 +75,7 @@ export function readStoredRoom(
 type JsonText = string | Buffer;
 
 /** Member to JSON. */
-export type RoomTexts = Readonly<Record<string, JsonText>>;
+type RoomTexts = Readonly<Record<string, JsonText>>;
 
 // What a room stores is replaced, never changed in place: so it is written as JSON once, and what is the same has the very
 // same text.

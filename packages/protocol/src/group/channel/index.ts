@@ -6,4 +6,4 @@ export * from "./messages.js";
 export type { ReplicaConnection } from "./replica/channelPeer.js";
 export type { ChangeSource, GroupReplicaChannelOptions } from "./replica/channelState.js";
 export * from "./socketConnection.js";
-export { joinVersions } from "./texts/joinVersions.js";
+export { joinNoteVersions } from "./texts/joinVersions.js";

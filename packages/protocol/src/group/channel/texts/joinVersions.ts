@@ -1,6 +1,7 @@
 import { composeNoteTexts, readTexts } from "../../../editing/threeWayNote/joinNotes.js";
 import { separateWords } from "../../../editing/threeWayNote/joinTextChanges.js";
 import { addsContent } from "../../../merge/droppedContent.js";
+import { type NoteTextBundle, noteTextBundle } from "../../../merge/noteComparison.js";
 import { isValidNuvrelNoteForSync } from "../../../note/note.js";
 import type { Attachment, NuvrelNote } from "../../../note/types.js";
 import { hasSeenLetters, haveSameGround, joinLetterRuns, type Letters } from "../../../texts/letters.js";
@@ -57,6 +58,18 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
     value: noteContent({ ...noteOf(bundle) }),
     letters: joinLetterRuns(kept, ourLetters, theirLetters),
   };
+}
+
+/** The same for two notes: the text that they make together, with its letters. */
+export function joinNoteVersions(
+  [current, ours]: readonly [NuvrelNote, Letters],
+  [incoming, theirs]: readonly [NuvrelNote, Letters],
+): { bundle: NoteTextBundle; letters: Letters } | null {
+  const joined = joinVersions(
+    { value: noteTextBundle(current), letters: ours },
+    { value: noteTextBundle(incoming), letters: theirs },
+  );
+  return joined && { bundle: noteTextBundle(noteOf(joined.value)), letters: joined.letters };
 }
 
 /**

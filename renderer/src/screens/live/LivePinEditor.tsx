@@ -61,7 +61,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const { mode } = modes.state;
   const isDrawing = mode === "drawing";
 
-  const open = useLiveNote(props, isDrawing ? modes.state.tool : null, setError);
+  const open = useLiveNote(props, isDrawing ? modes.state.tool : null, setError, closeOverlay);
   const { editor, paper, content, editing, reports } = open;
   const boardButton = useRef<HTMLButtonElement>(null);
   const settings = useSettings(() => editor.current?.focus());
@@ -181,10 +181,6 @@ export function LivePinEditor(props: LivePinEditorProps) {
           text={{
             spellCheck: props.preferences.spellCheck,
             ariaLabel: isSavedPin ? "Edit pin" : "Live pin",
-            onAttachmentActivate(id) {
-              closeOverlay();
-              open.text.onAttachmentActivate(id);
-            },
             onFilesInsert(files, selection) {
               closeOverlay();
               void content.insertAttachmentFiles(files, selection);

@@ -20,6 +20,7 @@ export function useLiveNote(
   props: LivePinEditorProps,
   tool: DrawingTool | null,
   showError: (sentence: string) => void,
+  onSelect: () => void,
 ) {
   const { code, clientId, deviceId, document, devices, renamedNotes, onDocumentChange: setDocument } = props;
   const note = document.active;
@@ -34,6 +35,7 @@ export function useLiveNote(
     tool,
     undoes: isDrawing ? "drawing" : undefined,
     write: (next, previous) => edits.write(next, previous, { clientId, isSuspended: isDrawing, layout }),
+    onSelect,
     content: {
       kind: "livePin",
       code,

@@ -29,6 +29,8 @@ export interface OpenNoteHost {
   /** What an undo takes back; everything when absent. */
   undoes?: UndoableChanges | undefined;
   write: NoteEditingHost["write"];
+  /** An attachment or a drawing was selected. It has a menu of its own, which needs the place of others. */
+  onSelect: () => void;
   content: Omit<PinContentHost, "note" | "editor" | "paper" | "isHidden" | "onResize">;
   /** Hides the frame of the selected attachment. */
   isHidden?: boolean;
@@ -114,6 +116,7 @@ export function useOpenNote({ note, keptText, renamedNotes, tool, undoes, ...hos
       },
       onToolbarStateChange: setFormatting,
       onAttachmentActivate(id) {
+        host.onSelect();
         dropDrawings();
         content.selectAttachment(id);
       },
@@ -128,7 +131,9 @@ export function useOpenNote({ note, keptText, renamedNotes, tool, undoes, ...hos
       deselectSignal,
       onSelectionChange(hasSelection) {
         setDrawingSelected(hasSelection);
-        if (hasSelection) content.selectAttachment(null);
+        if (!hasSelection) return;
+        host.onSelect();
+        content.selectAttachment(null);
       },
       onBeginChange: () => editing.beginDrawing(),
       onChange(drawings, previous) {

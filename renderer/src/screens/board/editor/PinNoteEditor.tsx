@@ -75,6 +75,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     tool: mode === "draw" ? tool : null,
     undoes: "recorded",
     write: props.onChange,
+    onSelect: () => setPopup(null),
     isHidden: !isSettled,
     content: {
       kind: "pinNote",
@@ -133,16 +134,6 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     setMode(next);
   };
 
-  /** What one selects on the paper has a menu of its own, in the same place as the pin's. */
-  const selectAttachment = (id: string) => {
-    setPopup(null);
-    open.text.onAttachmentActivate(id);
-  };
-  const noteDrawingSelection = (hasSelection: boolean) => {
-    if (hasSelection) setPopup(null);
-    open.canvas.onSelectionChange(hasSelection);
-  };
-
   /** Keys that mean the pin as a whole come before those of its text. */
   const handlePinNoteEditorKeyDownCapture = (event: KeyboardEvent) => {
     const { ctrlKey, metaKey, shiftKey, altKey } = event;
@@ -190,7 +181,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         const atom = mediaAtomAround(event.target);
         if (!atom) return;
         event.preventDefault();
-        selectAttachment(atomId(atom));
+        open.text.onAttachmentActivate(atomId(atom));
       }}
     >
       <section
@@ -209,7 +200,6 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
           ariaLabel="Edit saved pin"
           className={styles.text}
           style={noteTypography(width)}
-          onAttachmentActivate={selectAttachment}
           onChange={(...change) => {
             open.text.onChange(...change);
             followCaret();
@@ -224,7 +214,6 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         />
         <DrawingCanvas
           {...open.canvas}
-          onSelectionChange={noteDrawingSelection}
           layout={scalePinLayoutToWidth(note, width)}
           selectionEdgePadding={0}
           allowVerticalContentGrowth={false}

@@ -8,6 +8,8 @@ import {
   createManualDeleteHistoryEntry,
   createNoteFinder,
   deepEqualSameKeys,
+  findNewNoteId,
+  findNote,
   followTexts,
   hasNuvrelNoteContent,
   hasSameItems,
@@ -15,7 +17,9 @@ import {
   NO_KEPT_TEXTS,
   type NuvrelNote,
   normalizeTimerOff,
+  type RelayMessage,
   rememberEach,
+  renameNotes,
   startJoinedTimer,
 } from "@vantorel/protocol";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
@@ -209,14 +213,24 @@ function isOlder(document: LiveDocument, newer: LiveDocument): boolean {
   return listNotes(document).some((note, place) => note.updatedAt < (find(note.id, place)?.updatedAt ?? 0));
 }
 
+/** What the relay says of a pin that somebody has brought back from the history. */
+type RestoredPin = Extract<RelayMessage, { type: "history:restored" }>;
+
 /** A restored pin has its id back, should that have counted as deleted. */
-export function receiveRestoredPin(
-  state: DocumentState,
-  document: LiveDocument,
-  restoredNoteId: string,
-): DocumentState {
-  const deletedPinIds = state.deletedPinIds.filter((id) => id !== restoredNoteId);
-  return receiveDocument({ ...state, deletedPinIds }, { document }, false);
+export function receiveRestoredPin(state: DocumentState, restored: RestoredPin): DocumentState {
+  const deletedPinIds = state.deletedPinIds.filter((id) => id !== restored.restoredNoteId);
+  const { document } = restored;
+  return receiveDocument(shareRestoredPin({ ...state, deletedPinIds }, restored), { document }, false);
+}
+
+/** Somebody else has restored the pin that this window brings back in the same moment. Both mean his, which the room has. */
+function shareRestoredPin(state: DocumentState, restored: RestoredPin): DocumentState {
+  const { document, deletedPinIds, renamedNotes } = state;
+  const ownId = findNewNoteId(restored.historyId, (id) => !deletedPinIds.includes(id));
+  if (!findNote(document, ownId) || findNote(restored.document, ownId)) return state;
+  const renames = new Map([[ownId, restored.restoredNoteId]]);
+  const edited = editDocument(state, renameNotes(document, renames));
+  return edited ? { ...edited, renamedNotes: composeRenames(renamedNotes, renames) } : state;
 }
 
 export const loseConnection = (state: DocumentState): DocumentState =>

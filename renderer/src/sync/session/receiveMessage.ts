@@ -40,7 +40,7 @@ const HANDLERS: {
   "history:archived": receiveHistoryNews,
   "history:deleted": receiveHistoryNews,
   "history:restored": (context, message) => {
-    changeDocuments(context, receiveRestoredPin(context.documents, message.document, message.restoredNoteId));
+    changeDocuments(context, receiveRestoredPin(context.documents, message));
     receiveHistoryNews(context, message);
   },
   "asset:available": (context) => replicateAttachments(context),

@@ -1,4 +1,4 @@
-import type { PairingGroupState } from "@vantorel/protocol";
+import { createManualDeleteHistoryEntry, type PairingGroupState } from "@vantorel/protocol";
 import { mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import { beforeEach, expect, test, vi } from "vitest";
 import { writeDocumentJournal } from "../../../src/storage/journalRecord.js";
@@ -43,6 +43,25 @@ test("whoever is writing stays in the note, whatever its id and place; others se
   window.update(after, { updatedBy: "group:mesh" });
   expect(window.state.document.active).toMatchObject({ id: renamed("live"), text: "Bread" });
   expect(window.state.renamedNotes.get("pin")).toBe(renamed("pin"));
+});
+
+test("a pin that a phone restores in the same moment is there once, and whoever writes in it stays there", () => {
+  const entry = createManualDeleteHistoryEntry(note("deleted", "Tea"), "default", 1);
+  window.receive({ type: "history:updated", autoDeletedNotes: [entry] });
+  const { id } = window.session.operations.restoreAutoDeletedNote(entry.id)!;
+  const pins = [note("theirs", "Tea"), ...before.pins];
+  window.receive({
+    type: "history:restored",
+    historyId: entry.id,
+    restoredNoteId: "theirs",
+    document: { ...before, pins, version: 6 },
+    autoDeletedNotes: [],
+    updatedBy: "phone",
+  });
+  expect(window.state.renamedNotes.get(id)).toBe("theirs");
+  const submitted = window.take("document:update").at(-1)!.document;
+  for (const document of [window.state.document, submitted])
+    expect(document.pins).toMatchObject(pins.map((pin) => ({ id: pin.id })));
 });
 
 const saveThenDelete = (betweenBoth = () => {}) => {

@@ -149,6 +149,7 @@ export class Desktop {
       cancelScheduledPersistence(this.relay);
       clearTimeout(this.room.autoClearTimer);
       this.network.cut(this.deviceId);
+      void this.relay.persistence!.changes.close();
     }
     const { fileSystem, watchLog, ...journal } = this.disk.open();
     const groupSync: Omit<GroupBridgeOptions, "manualApproval" | "environment"> = {

@@ -92,7 +92,6 @@ test.each([
   ["Bread", "Bread, milk", "Bread, eggs", ["Bread, milk, eggs", "Bread, eggs, milk"]],
   ["mlik", "milk", "mlik, tea", ["milk, tea"]],
   ["one two", "uno two", "two", ["uno two"]],
-  ["Bread", "", "Bread, milk", [", milk"]],
   ["一丁丂七", "一丑丂七", "一丁丂专", ["一丑丂专"]],
 ])("%j, made into %j and %j on two computers, has the words of both", async (start, ours, theirs, joined) => {
   const [one, two] = createDesktops(2, start) as [Desktop, Desktop];
@@ -109,6 +108,22 @@ test.each([
     one.text,
   ).toBe(true);
 });
+
+test.each([0, 1])(
+  "who empties a note on computer %i finds there only what the other one was writing",
+  async (index) => {
+    const desktops = createDesktops(2, "Bread") as [Desktop, Desktop];
+    const [one, two] = desktops;
+    const [link] = one.connect(two);
+    await settle();
+    link.close();
+    await desktops[index]!.typeLive(() => "");
+    await desktops[1 - index]!.typeLive((text) => `${text}, milk`);
+    one.connect(two);
+    await settle(10);
+    expect([one.text, two.text]).toEqual([", milk", ", milk"]);
+  },
+);
 
 test("two people who begin the empty live note at once have both beginnings", async () => {
   const [one, two] = createDesktops(2) as [Desktop, Desktop];

@@ -235,8 +235,7 @@ export function joinHiddenTexts(
     const shown = findShown(content);
     const hidden = content.filter((version) => version !== shown);
     const isMissing = (version: TextVersion) =>
-      !isEmptyText(version.value) &&
-      (!authors || brought?.has(version) || hasOwnWords(version, shown, authors));
+      !authors || brought?.has(version) || hasOwnWords(version, shown, authors);
     if (!hidden.some(isMissing)) continue;
     const { joined, apart } = joinAll(readVersion(shown), hidden);
     const placed = apart.filter((version) => writer.addConflictPin(id, version));

@@ -126,6 +126,7 @@ function enterRoom(
     deviceId,
     clientRole: role,
     auxiliaryToken: isMainDesktop ? hello.auxiliaryToken : undefined,
+    isEntering: true,
     lastSeenAt: now,
     relocateToRoom(target) {
       connection.room = target;
@@ -165,6 +166,7 @@ const isLocalDesktop = ({ options }: RelayState, { hello, role, socket }: HelloC
 function welcome(relay: RelayState, room: RelayRoom, client: RoomConnection): void {
   const { socket, deviceId, assetToken } = client;
   const { bridge, unsharedReason } = room.sharing ?? {};
+  client.isEntering = false;
   sendSnapshot(socket, room, {
     sandboxPairingRequired: bridge?.sandboxPairingRequired ?? false,
     sandboxDocumentImport: bridge?.sandboxDocumentImport,

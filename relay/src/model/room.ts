@@ -85,6 +85,8 @@ export interface RoomConnection {
   clientRole: ClientRole;
   /** Given by a desktop's main window; its second window must present the same. */
   auxiliaryToken?: string;
+  /** Its snapshot is still to come, and tells all that happens until then. */
+  isEntering?: boolean;
   lastSeenAt: number;
   relocateToRoom(room: RelayRoom): void;
   peer: RoomPeer;

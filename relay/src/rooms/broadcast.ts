@@ -54,14 +54,19 @@ export function broadcast(room: RelayRoom, ...messages: RelayMessage[]): void {
   }
 }
 
-/** All clients of the room. Who made the change comes last: it's on that screen already, and each write takes its time. */
+/**
+ * All clients that have their snapshot. Who made the change comes last: it's on that screen already, and each write takes its
+ * time.
+ */
 function findReceivers(
   { clients }: RelayRoom,
   messages: readonly RelayMessage[],
 ): [string, RoomConnection][] {
   const isAuthor = (clientId: string) =>
     messages.some((message) => message.type === "document:updated" && message.updatedBy === clientId);
-  return [...clients].sort(([left], [right]) => Number(isAuthor(left)) - Number(isAuthor(right)));
+  return [...clients]
+    .filter(([, { isEntering }]) => !isEntering)
+    .sort(([left], [right]) => Number(isAuthor(left)) - Number(isAuthor(right)));
 }
 
 type Transport = NonNullable<RoomConnection["transport"]>;

@@ -320,6 +320,20 @@ test("a group that can't be opened keeps nobody from his notes, is told once, an
   expect(group.bridge.view.document.live.text).toBe("xxx");
 });
 
+test("what goes wrong while a window is let in isn't told to it as if that were refused", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  await relay.close();
+  const create: typeof group.service.create = (...values) => {
+    const [, , , { onError }] = values;
+    onError(new Error("ENOSPC: no space left on device, write"));
+    return group.service.create(...values);
+  };
+  relay = await startRelay({ groupSync, services: { group: { ...group.service, create } } });
+  desktop = await relay.join("one");
+  warn.mockRestore();
+  expect(typesOf(desktop)).not.toContain("error");
+});
+
 test("where the group can't be opened, a reset is not refused, and who wants to join another group reads why", async () => {
   await relay.close();
   const localBootstrap = { initiatorDeviceId: groupSync.localDeviceCredential };

@@ -423,8 +423,8 @@ export class GroupSyncNode {
     const unmoved = forgetMoved(sides, merged.document);
     if (unmoved !== sides) this.#options.onError(new Error(IS_IN_HISTORY));
     const continued = this.#write(merged, (writer) => {
-      continueClearedNote(writer, sides[0], sides[1], this.#now());
-      continueClearedNote(writer, sides[1], sides[0], this.#now());
+      continueClearedNote(writer, sides[0], sides[1], this.#now(), current.document.groupId);
+      continueClearedNote(writer, sides[1], sides[0], this.#now(), offered.document.groupId);
       // Not in the proposal: other versions work that out too, and must come to the same.
       if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0]);
     });

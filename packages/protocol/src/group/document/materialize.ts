@@ -202,6 +202,16 @@ function composeView(state: GroupDocumentReplicaState): GroupDocumentView {
   };
 }
 
+/**
+ * The note in which people go on when the live note of a group is gone. Where that group has joined this one, it is a pin, under the
+ * id that it has when they bring it along.
+ */
+export function findNextLiveId(state: GroupDocumentReplicaState, groupId: string): string {
+  if (groupId === state.groupId) return readView(state).document.live.id;
+  const id = findFallbackLiveId({ ...state, groupId, liveId: [], notes: {} });
+  return IMPORTED_NOTE_PREFIX + scopedHash(groupId, id);
+}
+
 /** The view with the note kept open that somebody looks at. */
 export const keepNavigation = (view: GroupDocumentView, navigation?: LiveDocument): GroupDocumentView =>
   navigation ? { ...view, document: preserveLocalActiveNavigation(navigation, view.document) } : view;

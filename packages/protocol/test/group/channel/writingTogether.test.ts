@@ -1,16 +1,24 @@
 import { expect, test } from "vitest";
 import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
+import { DocumentWriter } from "../../../src/group/channel/texts/documentWriter.js";
 import { joinVersions } from "../../../src/group/channel/texts/joinVersions.js";
+import { continueClearedNote } from "../../../src/group/channel/texts/keepTexts.js";
 import { noteOrigin } from "../../../src/group/document/identities.js";
 import {
+  createGroupDocumentReplica,
+  forkGroupDocumentReplica,
   type GroupSyncState,
   groupSyncMember,
+  importGroupDocumentReplicas,
+  materializeGroupDocumentReplica,
+  mergeGroupDocumentReplicas,
   mergeGroupSyncStates,
   prepareGroupSyncMerge,
   removeGroupControlMember,
+  updateGroupDocumentReplica,
 } from "../../../src/group/index.js";
 import { MEDIA_PLACEHOLDER } from "../../../src/note/attachment.js";
-import type { Attachment } from "../../../src/note/types.js";
+import type { Attachment, NuvrelNote } from "../../../src/note/types.js";
 import { type Letters, readLetters, writeLetters } from "../../../src/texts/letters.js";
 import { Runs } from "../../../src/texts/runs.js";
 import { asset } from "../../note/samples.js";
@@ -209,6 +217,39 @@ test.each<[string, Partial<Attachment>, Partial<Attachment>, string]>([
   await settle(10);
   for (const { node } of [one, two])
     expect(node.view.document.live.attachments).toEqual([asset({ displayWidth: 0.2 })]);
+});
+
+test("who writes on in a note that a timer has cleared has it once, whether his group joins another one before or after", () => {
+  const begun = createGroupDocumentReplica("theirs", documentOf(emptyNote("live", { text: "Milk" })));
+  const { document } = materializeGroupDocumentReplica(begun);
+  const write = (live: NuvrelNote, autoClearDeadline: number | null) => ({
+    ...document,
+    active: live,
+    live,
+    autoClearSeconds: 15 as const,
+    autoClearDeadline,
+  });
+  const typed = write({ ...document.live, text: "Milk tea" }, 30_000);
+  const written = updateGroupDocumentReplica(begun, "writer", document, typed);
+  const timer = { autoClearSeconds: 15, deletionReason: "timer" } as const;
+  const entry = { ...createManualDeleteHistoryEntry(document.live, "default", 1), ...timer };
+  const emptied = write(emptyNote("live"), null);
+  const cleared = updateGroupDocumentReplica(begun, "timer", document, emptied, [entry], ["live"]);
+
+  const others = createGroupDocumentReplica("ours", documentOf(emptyNote("other", { text: "Eggs" })));
+  const join = (state: typeof begun) => importGroupDocumentReplicas("ours", [others, state]).state;
+  const goOn = (joined: typeof begun, side: typeof begun, other: typeof begun) => {
+    const writer = new DocumentWriter(joined, `computer of ${joined.groupId}`);
+    continueClearedNote(writer, side, other, 1000, "theirs");
+    return writer.finish();
+  };
+  const before = join(goOn(mergeGroupDocumentReplicas(written, cleared), written, cleared));
+  const { state: late } = forkGroupDocumentReplica(written, "ours");
+  const after = goOn(join(mergeGroupDocumentReplicas(written, cleared)), late, join(cleared));
+  for (const state of [before, after, mergeGroupDocumentReplicas(before, after)]) {
+    const { live, pins } = materializeGroupDocumentReplica(state).document;
+    expect([live, ...pins].map(({ text }) => text)).toEqual(["Eggs", "Milk tea"]);
+  }
 });
 
 test("a text that comes back after every clearing leaves no more behind each time", async () => {

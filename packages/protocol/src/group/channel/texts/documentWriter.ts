@@ -86,13 +86,13 @@ export class DocumentWriter {
   }
 
   /**
-   * Goes on with a former live note in the present one; `text` has what was written in either. The history gives up what is
-   * still there.
+   * Goes on with a former live note in the next one, of that id; `text` has what was written in either. The history gives up
+   * what is still there.
    */
-  continueLiveNote(former: NuvrelNote, text: LetteredText): void {
-    const { id } = readView(this.document).document.live;
+  continueLiveNote(former: NuvrelNote, id: string, text: LetteredText): void {
+    const isLive = id === readView(this.document).document.live.id;
     const known = entryOf(this.document.notes, id);
-    const note = known ?? newNote(this.document.groupId, { ...former, id, drawings: [] }, false, this.#dot);
+    const note = known ?? newNote(this.document.groupId, { ...former, id, drawings: [] }, !isLive, this.#dot);
     const drawings = former.drawings
       .filter((drawing) => !Object.hasOwn(note.drawings, drawing.id))
       .map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
@@ -102,7 +102,7 @@ export class DocumentWriter {
       updatedAt: Math.max(note.updatedAt, former.updatedAt),
     });
     this.writeText(id, text);
-    if (!known) this.#liveId = write(this.#dot, id);
+    if (!known && isLive) this.#liveId = write(this.#dot, id);
     const history = this.#readHistory();
     const shown = { ...former, ...text.value, attachments: [...text.value.attachments] };
     const isHeld = ({ note }: AutoDeletedNote) => note.id === former.id && !addsContent(note, [shown]);

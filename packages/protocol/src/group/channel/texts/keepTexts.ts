@@ -19,6 +19,7 @@ import { deepEqualSameKeys } from "../../../values/equality.js";
 import { noteOrigin } from "../../document/identities.js";
 import {
   allHistory,
+  findNextLiveId,
   noteVariants,
   readView,
   selectedGroupDocumentTimer,
@@ -276,13 +277,15 @@ function findHiddenTexts(known: State, written: State): IdentifiedNote[] {
 
 /**
  * A timer that hadn't heard of the newest deadline has cleared the live note of somebody who is writing. That clearing is
- * void: the note goes on in the next one, as it does for a letter that was on its way. `cleared` is the side of the timer.
+ * void: the note goes on in the next one, as it does for a letter that was on its way. `cleared` is the side of the timer, and
+ * `groupId` the group of who wrote: it may have joined this one since.
  */
 export function continueClearedNote(
   writer: DocumentWriter,
   written: State,
   cleared: Pick<State, "clock" | "history" | "deletedHistoryIds">,
   now: number,
+  groupId = written.groupId,
 ): void {
   const { live } = readView(written).document;
   const note = entryOf(written.notes, live.id);
@@ -300,9 +303,10 @@ export function continueClearedNote(
   const { value, letters } = joinContent(note).joined;
   const { runs } = takeLetters(letters, note.origin);
   const former = { value, letters: { ground: "", runs, seen: findSeen(runs) } };
-  const next = entryOf(writer.document.notes, readView(writer.document).document.live.id);
+  const nextId = findNextLiveId(writer.document, groupId);
+  const next = entryOf(writer.document.notes, nextId);
   const joined = next ? joinVersions(readVersion(findShown(next.content)), former) : former;
-  if (joined) writer.continueLiveNote(live, joined);
+  if (joined) writer.continueLiveNote(live, nextId, joined);
 }
 
 /**

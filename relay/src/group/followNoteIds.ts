@@ -8,7 +8,6 @@ import {
   type LiveDocument,
   NO_RENAMES,
   type NoteRenames,
-  newNoteIds,
   renameKeys,
   renameNotes,
 } from "@vantorel/protocol";
@@ -22,8 +21,6 @@ interface MergingInput {
   room: MergingRoom;
   message: DocumentUpdateMessage;
   last?: Submission;
-  /** Ids by which the client knows notes and the group doesn't, each with the present one. */
-  ownIds: NoteRenames;
 }
 
 /**
@@ -36,13 +33,12 @@ export function followNoteIds(
   message: DocumentUpdateMessage,
   last: Submission | undefined,
 ): MergingInput {
-  const { renames, ownIds } = findPresentIds(room, message, last);
-  if (renames.size === 0) return { room, message, last, ownIds };
+  const renames = findPresentIds(room, message, last);
+  if (renames.size === 0) return { room, message, last };
   const { document, baseDocument, deletedPinIds } = message;
   const present = (id: string) => renames.get(id) ?? id;
   const startedFrom = room.documentHistory.get(document.version);
   return {
-    ownIds,
     room: {
       ...room,
       documentHistory: new Map(startedFrom && [[document.version, renameNotes(startedFrom, renames)]]),
@@ -62,12 +58,12 @@ function findPresentIds(
   { document: current, documentHistory, deletedPinIds, protectedRestoredPins, sharing }: RelayRoom,
   { document, baseDocument, deletedPinIds: deleted = [] }: DocumentUpdateMessage,
   last: Submission | undefined,
-): { renames: NoteRenames; ownIds: NoteRenames } {
-  if (!sharing) return { renames: NO_RENAMES, ownIds: NO_RENAMES };
+): NoteRenames {
+  if (!sharing) return NO_RENAMES;
   const documents = [document, baseDocument, last?.document, documentHistory.get(document.version)].filter(
     (known) => known !== undefined,
   );
-  const renames = findRenames(
+  return findRenames(
     [
       ...documents.flatMap((known) => listOtherIds(known, current)),
       ...deleted.filter((id) => !deletedPinIds.has(id)),
@@ -77,17 +73,6 @@ function findPresentIds(
     ],
     (id) => sharing.bridge.findNoteId(id),
   );
-  const ownIds = new Map<string, string>();
-  for (const { live } of documents) {
-    const present = renames.get(live.id);
-    if (present === undefined) continue;
-    // When the timer has cleared it, its client goes on under the id that follows from the one it knows.
-    const next = newNoteIds(live.id).next().value;
-    // Unless that was here, too, before the notes got other ids.
-    if (sharing.bridge.findNoteId(next) === next && !findNote(current, next))
-      ownIds.set(next, newNoteIds(present).next().value);
-  }
-  return { renames: new Map([...renames, ...ownIds]), ownIds };
 }
 
 /** Ids that the room may lack. Of thousands of pins, nearly all are where the room has them, if it isn't the same list. */

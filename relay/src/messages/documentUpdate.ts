@@ -1,4 +1,4 @@
-import { composeRenames, IS_IN_HISTORY, type RelayMessage } from "@vantorel/protocol";
+import { IS_IN_HISTORY, type RelayMessage } from "@vantorel/protocol";
 import { followNoteIds } from "../group/followNoteIds.js";
 import { BOARD_IS_FULL, reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
@@ -48,9 +48,7 @@ export function updateDocument(
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
 
   if (isTooLarge(room, document)) return BOARD_IS_FULL;
-  // The client's next message may no longer tell what its ids follow from.
-  const renames = composeRenames(input.ownIds, update.submission.renames);
-  rememberSubmission(room, sender, { ...update.submission, renames, sent: received.document });
+  rememberSubmission(room, sender, { ...update.submission, sent: received.document });
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
   changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, update.texts);
 

@@ -35,6 +35,16 @@ async function comeToRest(...computers: Computer[]): Promise<void> {
   }
 }
 
+/** The same again and again: attachments lie on a real disk, which takes its own time. */
+const comeToRestUntil = (isSo: () => boolean) =>
+  vi.waitFor(
+    async () => {
+      await comeToRest(one, two);
+      expect(isSo()).toBe(true);
+    },
+    { timeout: 20_000, interval: 0 },
+  );
+
 test.each([false, true])(
   "what a window was writing while its notes got other ids is there once (lost connection: %s)",
   async (isCut) => {
@@ -184,14 +194,18 @@ test.each(["desk", undefined])(
     expect(two.document.pins).toMatchObject([{ attachments: [{ assetId: "a" }] }]);
 
     const access = () => one.window.getState();
-    const sharing = media.shareNewAttachment("123456", access(), file, new Blob(["hello"]));
-    await comeToRest(one, two);
-    clock.advance(500);
-    await sharing;
+    let isShared = false;
+    void media
+      .shareNewAttachment("123456", access(), file, new Blob(["hello"]))
+      .then(() => void (isShared = true));
+    await comeToRestUntil(() => {
+      clock.advance(500);
+      return isShared;
+    });
     // The end of the upload is news, without it the other computer looks again after a while.
     if (uploadingDeviceId) attach({});
     else clock.advance(1000);
-    await comeToRest(one, two);
+    await comeToRestUntil(() => two.relay.holdsAsset("a"));
     await one.close();
 
     const loading = openWithAttachments(two);

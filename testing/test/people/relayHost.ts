@@ -71,6 +71,12 @@ export class RelayHost {
     });
   }
 
+  /** Whether it has that attachment on its disk. */
+  holdsAsset(assetId: string): boolean {
+    const names = readdirSync(join(this.#folder.path, "assets"), { recursive: true });
+    return names.some((name) => basename(String(name)) === `${assetId}.json`);
+  }
+
   connect(): Link {
     const link = new Link(this.isDown);
     const socket = { remoteAddress: "127.0.0.1", setKeepAlive() {} };

@@ -194,13 +194,11 @@ test.each(["desk", undefined])(
     expect(two.document.pins).toMatchObject([{ attachments: [{ assetId: "a" }] }]);
 
     const access = () => one.window.getState();
-    let isShared = false;
-    void media
-      .shareNewAttachment("123456", access(), file, new Blob(["hello"]))
-      .then(() => void (isShared = true));
+    const onShared = vi.fn();
+    void media.shareNewAttachment("123456", access(), file, new Blob(["hello"])).then(onShared);
     await comeToRestUntil(() => {
       clock.advance(500);
-      return isShared;
+      return onShared.mock.calls.length > 0;
     });
     // The end of the upload is news, without it the other computer looks again after a while.
     if (uploadingDeviceId) attach({});

@@ -71,9 +71,8 @@ test("both windows begin with all that was stored when their browser was killed 
   const deviceId = "localStorage.getItem('nuvrel.desktopDeviceId')";
   await until(() => liveNote.evaluate(deviceId)).toMatch(/^desktop-/);
   const before = await liveNote.evaluate(deviceId);
-  await until(() => readFile(join(home, "data/window-storage.v1.json"), "utf8").catch(() => "")).toContain(
-    before,
-  );
+  const keptId = "nuvrelDesktopSession.readStoredRecords().values['nuvrel.desktopDeviceId']";
+  await until(() => liveNote.evaluate(keptId)).toBe(before);
   expect(await liveNote.evaluate("nuvrelPinBoard.open()")).toBe(true);
   const board = await windowOf("?view=pinboard");
   // So much that the other window would begin before it is all back.

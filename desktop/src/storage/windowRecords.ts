@@ -1,18 +1,23 @@
-import { appendFileSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { PRIVATE_FILE_MODE, replaceFile, temporaryPath } from "@vantorel/files";
+import {
+  type FileSystem,
+  PRIVATE_FILE_MODE,
+  realFileSystem,
+  replaceFile,
+  syncFolderOf,
+  temporaryPath,
+} from "@vantorel/files";
 import { isRecord, isWholeNumber } from "@vantorel/protocol";
 import type { StoredRecords } from "@vantorel/renderer/bridge/desktopBridge";
 import { STORED_CHANGES_FILE_NAME, STORED_RECORDS_FILE_NAME } from "./dataFiles.js";
 
-/** A burst of letters is written once. Until then each of them stands in the log. */
-const WRITE_DELAY_MS = 100;
-/** Writing takes at most a tenth of the time, however much the windows have stored: others wait for this process. */
-const PAUSE_PER_WRITE = 10;
+/** A start reads them within a tenth of a second, and thousands of letters share the work of writing a large board anew. */
+const MAX_LOG_LENGTH = 4 * 1024 * 1024;
 
 /**
- * The file and each line of the log say up to which change they go. So a log that was left behind, perhaps without its last
- * lines, doesn't take the file back to an earlier state.
+ * The changes are numbered, and the file says which was its last. A line of the log counts if it's the next one: so nothing
+ * builds upon a line that is missing, and a log that was left behind doesn't take the file back to an earlier state.
  */
 interface CountedRecords extends StoredRecords {
   count?: number;
@@ -20,23 +25,26 @@ interface CountedRecords extends StoredRecords {
 
 /**
  * What the windows have stored. The browser has it as well, but writes it to the disk up to a minute late; so this is what
- * is left when the browser dies. Each change is also added to a log at once, for the case that this process dies with it.
+ * is left when the browser dies. Each change is added to a log, where it outlives this process at once, and a power cut as soon
+ * as it is synced. The file itself is only written when the log has become long, and at the end.
  */
 export class WindowRecords {
   readonly #path: string;
   readonly #logPath: string;
-  /** The lines of the log that the file may lack: those since it was last begun. */
-  #noted: string[] = [];
-  /** A line that follows a missing one could build upon it. */
-  #isLogWhole = true;
   #storedAt = 0;
   #count = 0;
   #values: Map<string, string> | undefined;
+  /** Infinite where no line can follow: there is no log yet, or it lacks a change. */
+  #logLength = Number.POSITIVE_INFINITY;
+  /** What the file doesn't have that is being written. */
+  #newLines: string[] | undefined;
   #hasChanged = false;
-  #timer: NodeJS.Timeout | undefined;
-  #writing: Promise<void> | null = null;
+  #storing: Promise<void> | undefined;
 
-  constructor(userData: string) {
+  constructor(
+    userData: string,
+    readonly files: FileSystem = realFileSystem,
+  ) {
     this.#path = join(userData, STORED_RECORDS_FILE_NAME);
     this.#logPath = join(userData, STORED_CHANGES_FILE_NAME);
   }
@@ -45,17 +53,18 @@ export class WindowRecords {
   #load(): Map<string, string> {
     if (this.#values) return this.#values;
     this.#values = new Map();
-    const saved = readRecords(() => readFileSync(this.#path, "utf8"));
-    if (saved) this.#take(saved);
-    let isKnown = saved !== null;
-    this.#count = saved?.count ?? 0;
-    for (const line of readLines(this.#logPath)) {
-      const changes = readRecords(() => line);
-      if (!changes?.count || changes.count <= this.#count) continue;
-      this.#count = changes.count;
-      isKnown ||= changes.isWhole === true;
-      if (isKnown) this.#take(changes);
+    const saved = parseRecords(readText(this.#path));
+    if (!saved) return this.#values; // the browser's own storage counts
+    this.#take(saved);
+    this.#count = saved.count ?? 0;
+    const log = readText(this.#logPath);
+    for (const line of log?.split("\n") ?? []) {
+      const changes = parseRecords(line);
+      if (changes?.count !== this.#count + 1) continue;
+      this.#take(changes);
+      this.#count++;
     }
+    if (log !== null) this.#logLength = log.length;
     return this.#values;
   }
 
@@ -82,82 +91,86 @@ export class WindowRecords {
   keep(changes: unknown): void {
     if (!isStoredRecords(changes)) throw new Error("Invalid stored records.");
     this.#take(changes);
-    this.#note(JSON.stringify({ ...changes, count: ++this.#count }));
+    // The break comes first: so a last line that was cut off doesn't spoil this one.
+    this.#note(`\n${JSON.stringify({ ...changes, count: ++this.#count })}`);
     this.#hasChanged = true;
-    if (!this.#writing) this.#schedule(WRITE_DELAY_MS);
+    this.#storing ??= this.#store(MAX_LOG_LENGTH);
   }
 
-  /** The line begins with its break: so a last one that was cut off doesn't spoil it. */
   #note(line: string): void {
-    this.#noted.push(line);
-    if (!this.#isLogWhole) return;
+    this.#newLines?.push(line);
+    if (this.#logLength === Number.POSITIVE_INFINITY) return;
     try {
-      appendFileSync(this.#logPath, `\n${line}`, { mode: PRIVATE_FILE_MODE });
+      appendFileSync(this.#logPath, line, { mode: PRIVATE_FILE_MODE });
+      this.#logLength += line.length;
     } catch {
-      this.#isLogWhole = false;
+      this.#logLength = Number.POSITIVE_INFINITY;
     }
   }
 
-  /** Leaves what has come since the file was written. */
-  #shortenLog(): void {
+  /** Resolves when the disk has everything. Where it can't, as a full one, the next change tries again. */
+  async #store(maxLogLength: number): Promise<void> {
+    while (this.#hasChanged) {
+      this.#hasChanged = false;
+      if (this.#logLength > maxLogLength) await this.#writeAnew().catch(() => {});
+      else
+        await this.#syncLog().catch(() => {
+          this.#logLength = Number.POSITIVE_INFINITY;
+        });
+    }
+    this.#storing = undefined;
+  }
+
+  async #syncLog(): Promise<void> {
+    const log = await this.files.open(this.#logPath, "a", PRIVATE_FILE_MODE);
     try {
-      if (this.#noted.length === 0) rmSync(this.#logPath, { force: true });
-      else {
-        const path = temporaryPath(this.#logPath);
-        writeFileSync(path, this.#noted.join("\n"), { mode: PRIVATE_FILE_MODE });
-        renameSync(path, this.#logPath);
-      }
-      this.#isLogWhole = true;
-    } catch {
-      // The next write tries again.
+      await log.sync();
+    } finally {
+      await log.close();
     }
   }
 
-  #schedule(delay: number): void {
-    this.#timer ??= setTimeout(() => void this.#write(), delay);
+  async #writeAnew(): Promise<void> {
+    const newLines: string[] = [];
+    this.#newLines = newLines;
+    try {
+      const records = JSON.stringify({ ...this.read(), count: this.#count });
+      await replaceFile(this.#path, records, { fileSystem: this.files });
+      const log = newLines.join("");
+      const temporary = temporaryPath(this.#logPath);
+      writeFileSync(temporary, log, { mode: PRIVATE_FILE_MODE });
+      renameSync(temporary, this.#logPath);
+      this.#logLength = log.length;
+      await syncFolderOf(this.#logPath, this.files);
+    } finally {
+      this.#newLines = undefined;
+    }
   }
 
-  #write(): Promise<void> {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    this.#hasChanged = false;
-    const start = performance.now();
-    const records = JSON.stringify({ ...this.read(), count: this.#count });
-    this.#noted = [];
-    this.#writing = replaceFile(this.#path, records)
-      .then(() => this.#shortenLog())
-      .catch(() => {
-        // A full disk: the next change tries again.
-      })
-      .then(() => {
-        this.#writing = null;
-        const pause = Math.max(WRITE_DELAY_MS, PAUSE_PER_WRITE * (performance.now() - start));
-        if (this.#hasChanged) this.#schedule(pause);
-      });
-    return this.#writing;
-  }
-
-  /** Resolves when everything is on the disk, or can't be. */
+  /** Resolves when everything is in the file, or can't be. What was removed is nowhere any more then. */
   async flush(): Promise<void> {
-    await this.#writing;
-    if (this.#timer) await this.#write();
+    await this.#storing;
+    if (!this.#values?.size || this.#logLength === 0) return;
+    this.#hasChanged = true;
+    this.#storing = this.#store(0);
+    await this.#storing;
   }
 }
 
-function readRecords(read: () => string): CountedRecords | null {
+function readText(path: string): string | null {
   try {
-    const records: unknown = JSON.parse(read());
+    return readFileSync(path, "utf8");
+  } catch {
+    return null;
+  }
+}
+
+function parseRecords(text: string | null): CountedRecords | null {
+  try {
+    const records: unknown = JSON.parse(text ?? "");
     return isStoredRecords(records) ? records : null;
   } catch {
-    return null; // Without a file, the browser's own storage counts.
-  }
-}
-
-function readLines(path: string): string[] {
-  try {
-    return readFileSync(path, "utf8").split("\n").filter(Boolean);
-  } catch {
-    return [];
+    return null;
   }
 }
 

@@ -1,67 +1,144 @@
-import { readFileSync } from "node:fs";
-import { appendFile, writeFile } from "node:fs/promises";
+import { readFileSync, statSync } from "node:fs";
+import { appendFile, mkdir, rm, rmdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { type FileSystem, realFileSystem } from "@vantorel/files";
+import type { StoredRecords } from "@vantorel/renderer/bridge/desktopBridge";
 import { temporaryFolder } from "@vantorel/testing";
+import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { WindowRecords } from "../../src/storage/windowRecords.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let file: string;
+let log: string;
 beforeEach(async () => {
   folder = await temporaryFolder();
+  file = join(folder.path, "window-storage.v1.json");
+  log = `${file}.changes`;
 });
 afterEach(() => folder.remove());
 
+/** What the next process finds when this one is killed now. */
+const readAfterKill = () => new WindowRecords(folder.path).read();
+
+/** Records of which the file has the first state, `{ a: "1", b: "1" }`. */
+async function openRecords(fileSystem?: FileSystem) {
+  const records = new WindowRecords(folder.path, fileSystem);
+  records.keep({ storedAt: 1, values: { a: "1", b: "1" }, isWhole: true });
+  await records.flush();
+  return records;
+}
+
 test("what windows stored last is there after a restart, removals included", async () => {
-  const records = new WindowRecords(folder.path);
-  records.keep({ storedAt: 1, values: { a: "old", b: "1" }, isWhole: true });
+  const records = await openRecords();
   records.keep({ storedAt: 3, values: { a: "new", b: null } });
   expect(records.read()).toEqual({ storedAt: 3, values: { a: "new" } });
   await records.flush();
+  expect(readFileSync(file, "utf8") + readFileSync(log, "utf8"), "what was removed").not.toContain('"b"');
   const next = new WindowRecords(folder.path);
   expect(next.read()).toEqual({ storedAt: 3, values: { a: "new" } });
   next.keep({ storedAt: 4, values: { c: "" }, isWhole: true });
-  expect(next.read()).toEqual({ storedAt: 4, values: { c: "" } });
+  expect(readAfterKill()).toEqual({ storedAt: 4, values: { c: "" } });
   await next.flush();
 });
 
-test("each change outlives the process at once, also while the file is being written", async () => {
-  const records = new WindowRecords(folder.path);
-  records.keep({ storedAt: 1, values: { a: "1", b: "1" }, isWhole: true });
-  const expectKept = (a: string) =>
-    expect(new WindowRecords(folder.path).read()).toEqual({ storedAt: Number(a), values: { a } });
-  records.keep({ storedAt: 2, values: { a: "2", b: null } });
-  expectKept("2");
-  const writing = records.flush();
-  records.keep({ storedAt: 3, values: { a: "3" } });
-  expectKept("3");
-  await writing;
-  expectKept("3");
-  const log = join(folder.path, "window-storage.v1.json.changes");
-  await appendFile(log, '\n{"storedAt":4,"val');
-  const next = new WindowRecords(folder.path);
-  expect(next.read().values).toEqual({ a: "3" });
-  next.keep({ storedAt: 5, values: { a: "5" } });
-  expectKept("5");
-  await Promise.all([records.flush(), next.flush()]);
+test("each change outlives the process at once, also at any step of writing the file anew", async () => {
+  const kept: StoredRecords[] = [];
+  const found: StoredRecords[] = [];
+  const change = () => {
+    const storedAt = records.storedAt + 1;
+    records.keep({ storedAt, values: { [`at ${storedAt}`]: "", a: null } });
+    kept.push(records.read());
+    found.push(readAfterKill());
+  };
+  const changeAround =
+    <Args extends unknown[], Result>(step: (...args: Args) => Promise<Result>) =>
+    async (...args: Args) => {
+      await Promise.resolve();
+      if (isWatched) change();
+      const result = await step(...args);
+      if (isWatched) change();
+      isWatched &&= kept.length < 20;
+      return result;
+    };
+  let isWatched = false;
+  const { open, rm } = realFileSystem;
+  const records = await openRecords({ ...realFileSystem, open: changeAround(open), rm: changeAround(rm) });
+  change();
+  isWatched = true;
+  await records.flush();
+  expect(kept.length).toBeGreaterThan(20);
+  expect(found).toEqual(kept);
+  expect(readAfterKill()).toEqual(records.read());
 });
 
-test("a log that was left behind without its end doesn't bring back what the file has newer", async () => {
-  const log = join(folder.path, "window-storage.v1.json.changes");
-  const records = new WindowRecords(folder.path);
-  records.keep({ storedAt: 1, values: { a: "1" }, isWhole: true });
-  const left = readFileSync(log);
+test("each change is synced; one that can't be is written with all others next time", async () => {
+  const { fileSystem, steps, failing } = watchFileSystem();
+  const records = await openRecords(fileSystem);
+  steps.length = 0;
+  records.keep({ storedAt: 2, values: { a: "2" } });
+  await expect.poll(() => steps).toEqual(["open", "sync"]);
+  failing.step = "sync";
+  records.keep({ storedAt: 3, values: { a: "3" } });
+  await expect.poll(() => steps.length).toBe(4);
+  failing.step = undefined;
+  records.keep({ storedAt: 4, values: { b: "4" } });
+  await expect.poll(() => readFileSync(file, "utf8")).toContain('{"a":"3","b":"4"}');
+  await records.flush();
+});
+
+test("the log doesn't grow for ever", async () => {
+  const records = await openRecords();
+  const megabyte = "x".repeat(1024 * 1024);
+  for (let storedAt = 2; storedAt < 14; storedAt++) records.keep({ storedAt, values: { a: megabyte } });
+  await expect.poll(() => statSync(log).size).toBeLessThan(2 * megabyte.length);
+  expect(readAfterKill()).toEqual(records.read());
+  await records.flush();
+});
+
+test("a change counts after a torn one, but not after a missing one: it could build upon that", async () => {
+  const records = await openRecords();
+  records.keep({ storedAt: 2, values: { a: "2" } });
+  await appendFile(log, '\n{"storedAt":3,"val');
+  const next = new WindowRecords(folder.path);
+  expect(next.read()).toEqual({ storedAt: 2, values: { a: "2", b: "1" } });
+  next.keep({ storedAt: 4, values: { a: "4" } });
+  expect(readAfterKill()).toEqual(next.read());
+  await appendFile(log, '\n{"storedAt":6,"values":{"a":"6"},"count":5}');
+  expect(readAfterKill()).toEqual(next.read());
+  await next.flush();
+});
+
+test("a disk that takes nothing more loses nothing that it has, and gets all once it has room", async () => {
+  const { fileSystem, failing } = watchFileSystem();
+  const records = await openRecords(fileSystem);
+  failing.step = "write";
   records.keep({ storedAt: 2, values: { a: "2" } });
   await records.flush();
-  await writeFile(log, left);
-  const next = new WindowRecords(folder.path);
-  expect(next.read()).toEqual({ storedAt: 2, values: { a: "2" } });
-  next.keep({ storedAt: 3, values: { b: "3" } });
-  expect(new WindowRecords(folder.path).read().values).toEqual({ a: "2", b: "3" });
-  await next.flush();
+  expect(readAfterKill()).toEqual({ storedAt: 2, values: { a: "2", b: "1" } });
+  // Nor is there room for another line.
+  await rm(log);
+  await mkdir(log);
+  records.keep({ storedAt: 3, values: { a: "3" } });
+  await records.flush();
+  await rmdir(log);
+  failing.step = undefined;
+  records.keep({ storedAt: 4, values: { b: "4" } });
+  await records.flush();
+  expect(readAfterKill()).toEqual({ storedAt: 4, values: { a: "3", b: "4" } });
+});
+
+test("what the version before had stored when it was killed is there, and no log takes the file back", async () => {
+  await writeFile(file, '{"storedAt":5,"values":{"a":"5","b":"1"},"count":2}');
+  await writeFile(
+    log,
+    '{"storedAt":4,"values":{"a":"4"},"count":1}\n{"storedAt":6,"values":{"b":"6"},"count":3}',
+  );
+  expect(readAfterKill()).toEqual({ storedAt: 6, values: { a: "5", b: "6" } });
 });
 
 test("what is no record is refused, and a damaged file counts as none", async () => {
-  await writeFile(join(folder.path, "window-storage.v1.json"), '{"storedAt":1,"values":{"a":5}}');
+  await writeFile(file, '{"storedAt":1,"values":{"a":5}}');
   const records = new WindowRecords(folder.path);
   expect(records.read()).toEqual({ storedAt: 0, values: {} });
   for (const changes of [
@@ -71,5 +148,6 @@ test("what is no record is refused, and a damaged file counts as none", async ()
     { storedAt: 1, values: { a: 1 } },
   ])
     expect(() => records.keep(changes)).toThrow("Invalid stored records.");
-  expect(readFileSync(join(folder.path, "window-storage.v1.json"), "utf8")).toContain("5");
+  await records.flush();
+  expect(readFileSync(file, "utf8")).toContain("5");
 });

@@ -4,7 +4,6 @@ import {
   compareWithin,
   createComparingBudget,
   createNoteFinder,
-  type FindWritten,
   findChangesBetween,
   findCommonLetters,
   findNote,
@@ -25,6 +24,7 @@ import {
   type TextChange,
   type TextRun,
   type TextSelection,
+  type Writers,
   writeLetters,
 } from "@vantorel/protocol";
 import { joinNoteVersions } from "@vantorel/protocol/group";
@@ -32,12 +32,14 @@ import type { StartedSubmission } from "./findBase.js";
 import type { Submission } from "./submissions.js";
 import {
   beginLetters,
+  countAuthors,
   findLetters,
   findName,
   findPresentLetters,
   hasLength,
   hasSameText,
   isNameOf,
+  isNobodys,
   type KnownLetters,
   nameAuthor,
   nameWhole,
@@ -70,6 +72,10 @@ export interface WritingPlace {
   selection?: TextSelection;
 }
 
+/** Whether a text has letters of which nobody knows who typed them: the other one may have the same by other names. */
+const mayRepeat = ({ runs }: Letters, other: Letters): boolean =>
+  other.runs.length > 0 && [...runs].some(({ author }) => isNobodys(author) && !other.seen.has(author));
+
 type NoteVersions = Parameters<NoteJoins["joinTexts"]>[0];
 
 /** The letters of one note after the submission. */
@@ -83,8 +89,8 @@ interface SettledLetters {
 export class JoinedTexts implements NoteJoins {
   readonly #joined = new Map<string, SettledLetters>();
   readonly #budget = createComparingBudget();
-  /** Notes of which the client may go on to send what it has sent before. */
-  readonly #forgotten = new Set<string>();
+  /** The client's letters of texts that weren't joined by them. Null where nobody knows them: it may send those again. */
+  readonly #unjoined = new Map<string, Letters | null>();
   /** What lost against another version and has no place on a full board. */
   readonly homeless: NuvrelNote[] = [];
 
@@ -113,13 +119,13 @@ export class JoinedTexts implements NoteJoins {
     const known = this.#findBase(base, current, present, letters);
     if (!known) {
       // What the relay has forgotten, the client may send again.
-      this.#forgotten.add(base.id);
+      this.#unjoined.set(base.id, null);
       return joinNoteTexts(notes, { mayRepeat: true, budget: this.#budget })?.bundle ?? null;
     }
     if (known.letters.ground !== present.ground) return this.#joinReplaced(notes, known.letters, present);
     const joined = joinNoteTexts(notes, {
       kept: known.kept,
-      findWritten: this.#findOwn(known.letters, base, incoming),
+      ...this.#findWriters(known.letters, base, incoming),
       budget: this.#budget,
     });
     if (!joined) return null;
@@ -134,14 +140,18 @@ export class JoinedTexts implements NoteJoins {
    * the other one now. Nobody has deleted the letters that the present one never had, so they all come back with the client's.
    */
   #joinReplaced({ base, current, incoming }: NoteVersions, letters: Letters, present: Letters) {
-    const own = this.#findOwn(letters, base, incoming);
-    const { runs } = this.#write(letters, findTypedWords(base, incoming, own, this.#budget), present);
+    const writers = this.#findWriters(letters, base, incoming);
+    const { runs } = this.#write(letters, findTypedWords(base, incoming, writers, this.#budget), present);
     // Of what others wrote, the client may have seen less than its letters tell.
-    const ofClient = { ground: present.ground, runs, seen: findSeen(letters.runs.concat(runs)) };
-    const joined = joinNoteVersions([current, present], [incoming, ofClient]);
-    if (!joined) return null;
-    this.#joined.set(base.id, { ofRoom: joined.letters, ofClient });
-    return joined.bundle;
+    const own = { ground: letters.ground, runs, seen: findSeen(letters.runs.concat(runs)) };
+    const ofClient = { ...own, ground: present.ground };
+    const joined =
+      mayRepeat(present, own) || mayRepeat(own, present)
+        ? null
+        : joinNoteVersions([current, present], [incoming, ofClient]);
+    if (joined) this.#joined.set(base.id, { ofRoom: joined.letters, ofClient });
+    else this.#unjoined.set(base.id, own);
+    return joined?.bundle ?? null;
   }
 
   /** The letters that the client began with. */
@@ -200,15 +210,18 @@ export class JoinedTexts implements NoteJoins {
   }
 
   /** Where the client has written before, and where its caret was for what it has written now. */
-  #findOwn(letters: Letters, before: NuvrelNote, after: NuvrelNote): FindWritten {
+  #findWriters(letters: Letters, before: NuvrelNote, after: NuvrelNote): Writers {
     const { activeNoteId, selection } = this.place ?? {};
     const length = after.text.length - before.text.length;
     const carets =
       selection && activeNoteId === after.id && length > 0 ? [caretAt(selection.end - length)] : [];
-    return (start, end) => [
-      ...findWritten(letters, (name) => isNameOf(this.author, name), start, end),
-      ...carets,
-    ];
+    return {
+      findWritten: (start, end) => [
+        ...findWritten(letters, (name) => isNameOf(this.author, name), start, end),
+        ...carets,
+      ],
+      isOfOne: (start, end) => countAuthors(letters.runs.cut(start, end)) === 1,
+    };
   }
 
   /** A text after the client's changes. Its new letters have numbers that neither it nor the room's text has had. */
@@ -259,16 +272,19 @@ export class JoinedTexts implements NoteJoins {
     if (base && known !== null && hasSameText(base, submitted)) return { ofClient: known };
     if (!after) return { ofClient: null };
     const present = before && findPresentLetters(textHistory, before);
-    const ofRoom = present
-      ? this.#write(
-          present,
-          findTypedWords(before, after, this.#findOwn(present, before, after), this.#budget),
-          present,
-        )
-      : beginLetters(nameWhole(after), after);
-    if (hasSameText(submitted, after))
-      return { ofRoom, ofClient: baseLetters.originVersion === undefined ? undefined : ofRoom };
-    if (this.#forgotten.has(submitted.id)) return { ofRoom, ofClient: null };
+    const own = this.#unjoined.get(submitted.id);
+    const isTaken = hasSameText(submitted, after);
+    const ofRoom = !present
+      ? beginLetters(nameWhole(after), after)
+      : own && isTaken
+        ? { ...own, ground: present.ground }
+        : this.#write(
+            present,
+            findTypedWords(before, after, this.#findWriters(present, before, after), this.#budget),
+            present,
+          );
+    if (isTaken) return { ofRoom, ofClient: baseLetters.originVersion === undefined ? undefined : ofRoom };
+    if (own !== undefined) return { ofRoom, ofClient: own };
     return { ofRoom, ofClient: this.#compare(ofRoom, after, submitted) };
   }
 }

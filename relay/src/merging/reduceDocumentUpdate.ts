@@ -61,7 +61,7 @@ export function reduceDocumentUpdate(
   if (message.baseDocument && message.baseDocument.version > room.document.version)
     return { refusal: "Document base version is invalid." };
   const start = findBase(room, message, last);
-  const texts = new JoinedTexts(start, authorOf(computer, message.clientId), place);
+  const texts = new JoinedTexts(start, authorOf(computer, start.base && message.clientId), place);
   const sides = [start.current, start.submitted];
   const merged = startJoinedTimer(mergeSubmission(room, message, start, texts, now), sides, now);
   const settled = settleDocument(room, message, start, merged, texts, now);

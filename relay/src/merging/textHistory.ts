@@ -217,8 +217,16 @@ export const nameAuthor = (version: number, author: string): string => `${versio
 /** The name of letters that came all at once. Whoever restores the same pin on another computer brings the same ones. */
 export const nameWhole = ({ id, text }: NuvrelNote): string => `${digest([id, text]).slice(0, 16)} whole`;
 
-export const isNameOf = (author: string, name: string): boolean =>
-  name.slice(name.indexOf(":") + 1) === author;
+const readAuthor = (name: string): string => name.slice(name.indexOf(":") + 1);
+
+export const isNameOf = (author: string, name: string): boolean => readAuthor(name) === author;
+
+/** Nobody knows who has typed these letters: they came without a base, or all at once. */
+export const isNobodys = (name: string): boolean => /: | whole$/.test(name);
+
+/** How many people have typed these letters. */
+export const countAuthors = (runs: Runs): number =>
+  new Set(Array.from(runs, ({ author }) => readAuthor(author))).size;
 
 /**
  * The name under which somebody goes on in a text. One from before another text took its place may have letters that aren't

@@ -107,23 +107,35 @@ test("the second of two quick updates starts from the first, not from the room's
   expect([second.document.live.text, textsOf(second.document)]).toEqual(["Mi", []]);
 });
 
-test("who breaks a line in front of one that somebody else has just begun writes in his own", () => {
-  let room = roomOf(documentOf(note("live", "List")));
-  const write = (clientId: string, text: string, version: number, last?: Submission, caret?: number) => {
-    const update = accept(
-      room,
-      { clientId, document: documentOf(note("live", text), [], { version }) },
-      last,
-      caret,
-    );
-    room = commit(room, update);
-    return update.submission;
+/** A room with that text, in which people write. Each goes on from a version or from what he has submitted. */
+function openText(start: string) {
+  let room = roomOf(documentOf(note("live", start)));
+  return {
+    write(clientId: string, text: string, version: number, last?: Submission, caret?: number): Submission {
+      const document = documentOf(note("live", text), [], { version });
+      const update = accept(room, { clientId, document }, last, caret);
+      room = commit(room, update);
+      return update.submission;
+    },
+    read: () => room.document.live.text,
   };
+}
+
+test("who breaks a line in front of one that somebody else has just begun writes in his own", () => {
+  const { write, read } = openText("List");
   const theirs = write("other", "List\n", 5);
   const mine = write("me", "List\n\n", 6, undefined, 5);
   write("other", "List\ntea", 5, theirs);
   write("me", "List\nmilk\n", 6, mine);
-  expect(room.document.live.text).toBe("List\nmilk\ntea");
+  expect(read()).toBe("List\nmilk\ntea");
+});
+
+test("who takes a letter back deletes it also when somebody has deleted the word in front of it meanwhile", () => {
+  const { write, read } = openText("Milk");
+  const mine = write("me", "Milks", 5);
+  write("other", "s", 6);
+  write("me", "Milk", 5, mine);
+  expect(read()).toBe("");
 });
 
 test("only a decision made after its restoration deletes a restored pin", () => {
@@ -341,6 +353,25 @@ test.each(["Mil", ""])(
     expect(write(written, "Milk!", before.document, "three").document.live.text).toBe("2 Milk!");
   },
 );
+
+test("a cleared text that a client brings back without a base is one note, and that of who was writing in it another", () => {
+  const written = documentOf(note("live", "Milk"));
+  const cleared = documentOf(note("live"), [], { version: 6 });
+  const { textHistory, documentHistory } = roomOf(written);
+  const before = {
+    ...roomOf(cleared),
+    textHistory: followTexts(textHistory, written, cleared),
+    documentHistory,
+  };
+  let room = commit(
+    before,
+    accept(before, { clientId: "other", document: documentOf(note("live", "Mil")), unknownBase: true }),
+  );
+  const mine = accept(room, { document: documentOf(note("live", "2 Milk, eggs")) });
+  room = commit(room, mine);
+  const { document } = accept(room, { document: documentOf(note("live", "2 Milk, eggs!")) }, mine.submission);
+  expect([document.live.text, ...textsOf(document)]).toEqual(["Mil", "2 Milk, eggs!"]);
+});
 
 test("who is writing while his group shows a text that tells no letters has all of it once", () => {
   const room = roomOf(documentOf(note("live", "Milk")));

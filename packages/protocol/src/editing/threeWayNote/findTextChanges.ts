@@ -3,7 +3,7 @@ import type { Attachment } from "../../note/types.js";
 import { splitsCharacter } from "../../values/characters.js";
 import { type TextEditSpan, textEditSpan } from "../richText/textEditSpan.js";
 import { findLikelyEdits } from "./findLikelyEdits.js";
-import type { FindWritten, TextChange } from "./textRuns.js";
+import type { FindWritten, TextChange, Writers } from "./textRuns.js";
 import { isLetter, replaceWords } from "./words.js";
 
 /** A text and the attachments that stand in it. */
@@ -50,18 +50,18 @@ export const createComparingBudget = (): ComparingBudget => ({ steps: MAX_STEPS 
 export function findTextChanges(
   previous: PlacedText,
   next: PlacedText,
-  findWritten: FindWritten = () => [],
+  writers: Writers = {},
   budget = createComparingBudget(),
 ): TextChange[] {
   budget.steps = Math.max(budget.steps, MIN_STEPS);
   const stretch = findChangedStretch(previous, next);
-  const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch, findWritten, budget);
+  const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch, writers, budget);
   for (const [index, change] of changes.entries()) {
     const room = {
       start: changes[index - 1]?.end ?? 0,
       end: changes[index + 1]?.start ?? previous.text.length,
     };
-    changes[index] = moveToPlace(previous.text, next.text, change, room, findWritten);
+    changes[index] = moveToPlace(previous.text, next.text, change, room, writers.findWritten);
   }
   return changes.filter(({ start, end, nextStart, nextEnd }) => start < end || nextStart < nextEnd);
 }
@@ -69,27 +69,27 @@ export function findTextChanges(
 /**
  * The same for what somebody typed. Whoever selects "milk" to write "mint" has "m" first, and that is a new letter: the old one
  * goes with its word when somebody else replaces it, too. So is a letter read that stands alone where the rest of its word
- * went at once, unless only one of them is his own: who takes back what he wrote in others' words has typed nothing.
+ * went at once, unless somebody else had typed it there: it's his, and who deletes that word has typed nothing.
  */
 export function findTypedChanges(
   previous: PlacedText,
   next: PlacedText,
-  findWritten: FindWritten = () => [],
+  writers: Writers = {},
   budget?: ComparingBudget,
 ): TextChange[] {
-  const changes = findTextChanges(previous, next, findWritten, budget);
+  const changes = findTextChanges(previous, next, writers, budget);
   const [first, last] = [changes[0], changes.at(-1)];
   if (!first || !last || last.end - first.start < 2) return changes;
   // One stretch was deleted, or two around a single letter.
   if (changes.length > 2 || last.nextEnd - first.nextStart !== changes.length - 1) return changes;
-  const isOwn = ownsStretch(findWritten);
+  const { isOfOne = () => true } = writers;
   const before = { from: first.start - 1, to: first.nextStart - 1 };
   const behind = { from: first.end, to: first.nextEnd };
   const letter = (first === last ? [before, behind] : [behind]).find(
     ({ from, to }) =>
       standsAlone(next.text, to) &&
       !standsAlone(previous.text, from) &&
-      changes.every(({ start, end }) => isOwn(start, end) === isOwn(from, from + 1)),
+      isOfOne(Math.min(first.start, from), Math.max(last.end, from + 1)),
   );
   if (!letter) return changes;
   const { from, to } = letter;
@@ -105,16 +105,9 @@ const standsAlone = (text: string, offset: number): boolean =>
 export const findTypedWords = (
   previous: PlacedText,
   next: PlacedText,
-  findWritten?: FindWritten,
+  writers?: Writers,
   budget?: ComparingBudget,
-): readonly TextChange[] =>
-  replaceWords(previous.text, findTypedChanges(previous, next, findWritten, budget));
-
-/** Tells whether all of a stretch was written by that person. */
-const ownsStretch =
-  (findWritten: FindWritten) =>
-  (start: number, end: number): boolean =>
-    findWritten(start, end).some((own) => own.start <= start && end <= own.end);
+): readonly TextChange[] => replaceWords(previous.text, findTypedChanges(previous, next, writers, budget));
 
 /** What changed within a part of two texts. */
 export function findWithin(
@@ -154,7 +147,7 @@ function compare(
   previous: PlacedText,
   next: PlacedText,
   stretch: TextChange,
-  findWritten: FindWritten,
+  writers: Writers,
   budget: ComparingBudget,
 ): TextChange[] {
   const known = new Map<string, number>();
@@ -187,7 +180,7 @@ function compare(
       return findWithin(previous, next, change, (before, after) => [findChangedStretch(before, after)]);
     if (!isLong) budget.steps -= pairs;
     const findBetween = isLong ? findDifferences : findLikelyEdits;
-    return joinChanceMatches(find(change, splitCharacters, findBetween), findWritten);
+    return joinChanceMatches(find(change, splitCharacters, findBetween), writers);
   });
 }
 
@@ -292,7 +285,7 @@ function moveToPlace(
   next: string,
   change: TextChange,
   room: { start: number; end: number },
-  findWritten: FindWritten,
+  findWritten: FindWritten = () => [],
 ): TextChange {
   const { start, end, nextStart, nextEnd } = change;
   if (!isOneSided(change)) return change;
@@ -405,8 +398,7 @@ const sizeOf = ({ start, end, nextStart, nextEnd }: TextChange): number =>
  * Two different words share some letters. Those are no text that stayed while the rest was replaced. Others' letters are:
  * somebody may have deleted a letter in front of them and written on behind.
  */
-function joinChanceMatches(changes: readonly TextChange[], findWritten: FindWritten): TextChange[] {
-  const isOwn = ownsStretch(findWritten);
+function joinChanceMatches(changes: readonly TextChange[], { isOfOne = () => true }: Writers): TextChange[] {
   const joined: TextChange[] = [];
   for (const change of changes) {
     const last = joined.at(-1);
@@ -417,7 +409,7 @@ function joinChanceMatches(changes: readonly TextChange[], findWritten: FindWrit
       kept < Math.max(sizeOf(last), sizeOf(change)) &&
       [last, change].some(({ start, end }) => start < end) &&
       [last, change].some(({ nextStart, nextEnd }) => nextStart < nextEnd) &&
-      !(isOwn(last.start, last.end) && last.start < last.end && !isOwn(last.end, change.start));
+      isOfOne(last.start, change.start);
     if (isReplaced) joined[joined.length - 1] = { ...change, start: last.start, nextStart: last.nextStart };
     else joined.push(change);
   }

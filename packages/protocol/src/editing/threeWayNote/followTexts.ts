@@ -17,6 +17,7 @@ import {
   findRunsBetween,
   followWritten,
   keepAll,
+  type TextChange,
   type TextRun,
   type WrittenText,
 } from "./textRuns.js";
@@ -91,21 +92,29 @@ function followText(
   const stands = before.text === after.text;
   if (stands && current.text === next.text) return known;
   if (stands) return followOthers(known, { before, current, next, budget }, isMissed);
-  const changes = findTypedChanges(before, after, () => known?.own ?? [], budget);
-  const own = addWritten(known?.own ?? [], changes, before.text.length);
+  const { own = [] } = known ?? {};
+  const addOwn = (changes: readonly TextChange[]) => addWritten(own, changes, before.text.length);
+  const findOwn = () => findTypedChanges(before, after, { findWritten: () => own }, budget);
   // Nobody else writes here: nearly always.
-  if (!known?.runs && before.text === current.text && after.text === next.text) return { ...known, own };
+  if (!known?.runs && before.text === current.text && after.text === next.text)
+    return { ...known, own: addOwn(findOwn()) };
   const kept = known?.runs ?? findKeptRuns(before, current, budget);
   // The room has joined the two, and does it the same way again. It may know more of what the client has written before.
-  for (const written of [known?.own ?? [], [{ start: 0, end: before.text.length }]]) {
+  for (const written of [own, [{ start: 0, end: before.text.length }]]) {
     const joined = joinNoteTexts(
       { base: before, current, incoming: after },
       { kept, findWritten: () => written, budget },
     );
-    if (joined?.bundle.text === next.text) return { ...known, runs: joined.kept.incoming, own };
+    if (joined?.bundle.text === next.text)
+      return { ...known, runs: joined.kept.incoming, own: addOwn(joined.changes) };
   }
+  const changes = findOwn();
   const left = findRunsBetween(changes, before.text.length);
-  return { ...known, runs: findRunsByWayOf(kept, left, { after, current, next, budget }), own };
+  return {
+    ...known,
+    runs: findRunsByWayOf(kept, left, { after, current, next, budget }),
+    own: addOwn(changes),
+  };
 }
 
 function followOthers(
@@ -119,7 +128,7 @@ function followOthers(
   // Where somebody has deleted a word, another seldom writes: who is in a sentence goes on there.
   const isEmpty = ({ start, end }: { start: number; end: number }) => start === end;
   const likely = places.toSorted((left, right) => Number(isEmpty(left)) - Number(isEmpty(right)));
-  const changes = findTypedChanges(current, next, () => likely, budget);
+  const changes = findTypedChanges(current, next, { findWritten: () => likely }, budget);
   return {
     ...known,
     runs: composeRuns(kept, findRunsBetween(changes, current.text.length)),
@@ -142,7 +151,7 @@ function findRunsByWayOf(
   const places = findChangesBetween(common, after.text.length, current.text.length)
     .filter(({ start, end }) => start < end)
     .map(({ nextStart, nextEnd }) => ({ start: nextStart, end: nextEnd }));
-  const made = findTextChanges(current, next, () => places, budget);
+  const made = findTextChanges(current, next, { findWritten: () => places }, budget);
   const known = composeRuns(common, findRunsBetween(made, current.text.length));
   const changes = findChangesBetween(known, after.text.length, next.text.length);
   return findRunsBetween(

@@ -14,15 +14,14 @@ import {
   type TextPiece,
   type TextVersions,
 } from "./joinTextChanges.js";
-import { type FindWritten, findChangesBetween, type TextChange, type TextRun } from "./textRuns.js";
+import { findChangesBetween, type TextChange, type TextRun, type Writers } from "./textRuns.js";
 
 type Versions<T> = Record<keyof TextVersions, T>;
 
-export interface JoinNoteOptions {
+/** With what is known of who has typed the base; the incoming side has changed it. */
+export interface JoinNoteOptions extends Writers {
   /** What the current text has of the base's, where that is known. Else the texts are compared. */
   kept?: readonly TextRun[];
-  /** What the incoming side has written of the base. */
-  findWritten?: FindWritten;
   /** The incoming note may repeat what the current one got from the same device already. */
   mayRepeat?: boolean;
   /** Shared by all notes that are joined at once. */
@@ -44,16 +43,16 @@ export interface JoinedNoteText {
  */
 export function joinNoteTexts(
   notes: Versions<NuvrelNote>,
-  { kept, findWritten, mayRepeat, budget }: JoinNoteOptions = {},
+  { kept, mayRepeat, budget, ...writers }: JoinNoteOptions = {},
 ): JoinedNoteText | null {
   const { base, current, incoming } = notes;
   if (!kept && base.text !== "" && (current.text === "" || incoming.text === "")) return null;
   const made = kept
     ? findChangesBetween(kept, base.text.length, current.text.length)
     : findTypedWords(base, current, undefined, budget);
-  const changes = findTypedWords(base, incoming, findWritten, budget);
+  const changes = findTypedWords(base, incoming, writers, budget);
   const texts = readTexts(notes);
-  const pieces = joinTextChanges(texts, made, changes, { findWritten, mayRepeat });
+  const pieces = joinTextChanges(texts, made, changes, { findWritten: writers.findWritten, mayRepeat });
   const joined = composeNoteTexts(notes, separateWords(texts, pieces));
   const { richText: _, ...rest } = current;
   if (!isValidNuvrelNoteForSync({ ...rest, ...joined.bundle, drawings: [] })) return null;

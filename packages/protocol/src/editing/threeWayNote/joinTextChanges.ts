@@ -33,7 +33,7 @@ interface SideChange extends TextChange {
 
 export interface JoinTextOptions {
   /** What the incoming side has written of the base. What it writes on there stays with that. */
-  findWritten?: FindWritten;
+  findWritten?: FindWritten | undefined;
   /** What one side inserted may be there because it got it from the other one: "words" if it's more than some equal letters. */
   mayRepeat?: boolean | "words";
   /**

@@ -62,7 +62,9 @@ function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, {
           compareWithin(base, current, change),
         )
       : findTextChanges(base, current);
-  const made = findTextChanges(base, target, () => (caret === undefined ? [] : [{ start: 0, end: caret }]));
+  const made = findTextChanges(base, target, {
+    findWritten: () => (caret === undefined ? [] : [{ start: 0, end: caret }]),
+  });
   const changes = uniteReplacements(base.text, made, later);
   // Others may have brought back what was deleted. In a text that is still there, an equal letter is another one.
   const mayRepeat = base.text === "" || "words";

@@ -83,6 +83,14 @@ export type WrittenText = readonly { start: number; end: number }[];
 /** All of it that touches a stretch of the text, or more. */
 export type FindWritten = (start: number, end: number) => WrittenText;
 
+/** What is known of who has typed a text. */
+export interface Writers {
+  /** What the person has written who has changed it. */
+  findWritten?: FindWritten | undefined;
+  /** Whether one person has typed a whole stretch. */
+  isOfOne?: (start: number, end: number) => boolean;
+}
+
 /** More than anybody goes back to. */
 const MAX_WRITTEN_STRETCHES = 20;
 

@@ -81,9 +81,9 @@ test.each([
 );
 
 test("who deletes an own letter in front of others' words and writes on behind them leaves those whole", () => {
-  const written = [{ start: 0, end: 1 }];
-  expect(joinText(["ZX", "ZXa", "XZab"], { findWritten: () => written })).toBe("Xa Zab");
-  expect(joinText(["ZX", "ZXa", "XZ"], { findWritten: () => written })).toBe("Xa Z");
+  const isOfOne = () => false;
+  expect(joinText(["ZX", "ZXa", "XZab"], { isOfOne })).toBe("Xa Zab");
+  expect(joinText(["ZX", "ZXa", "XZ"], { isOfOne })).toBe("Xa Z");
 });
 
 test.each<[string, WrittenText]>([

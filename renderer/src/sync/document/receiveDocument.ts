@@ -191,7 +191,7 @@ function goOnWriting(
 
 /** What is known of the texts in the room's next document. */
 function followRoom(
-  { outbox, inFlight, server: room, followedTexts, followsPrimary, isReady }: DocumentState,
+  { outbox, inFlight, server: room, followedTexts, followsPrimary }: DocumentState,
   server: LiveDocument,
   isOwn: boolean,
 ): FollowedTexts | null {
@@ -202,8 +202,10 @@ function followRoom(
   // What is sent once more after a lost connection: the relay passes over what it has answered before.
   const isPassedOver = own !== outbox?.baseDocument && isOlder(answered, own);
   const after = isPassedOver ? own : answered;
-  const step = { before: room, after: server, isMissed: !isReady };
-  return { own: after, texts: followTexts(texts, { before: own, after }, step) };
+  return {
+    own: after,
+    texts: followTexts(texts, { before: own, after }, { before: room, after: server }),
+  };
 }
 
 /** Whether this window has written in a note since. */

@@ -43,17 +43,12 @@ export interface DocumentStep {
   after: LiveDocument;
 }
 
-export interface RoomStep extends DocumentStep {
-  /** The client had no connection: letters of its own may be among what came. */
-  isMissed?: boolean;
-}
-
 /**
  * What is known one step later. `own` leads to what the room answers; it stands still while others write. So a client that
  * has something under way recognises each letter that comes back to it, and needn't compare its text with all that the
  * others have written until then.
  */
-export function followTexts(known: KeptTexts, own: DocumentStep, room: RoomStep): KeptTexts {
+export function followTexts(known: KeptTexts, own: DocumentStep, room: DocumentStep): KeptTexts {
   const isSameBoard = own.before.pins === own.after.pins && room.before.pins === room.after.pins;
   const [findBefore, findAfter, findCurrent] = [own.before, own.after, room.before].map((document) =>
     createNoteFinder(isSameBoard ? { ...document, pins: [] } : document),
@@ -64,7 +59,7 @@ export function followTexts(known: KeptTexts, own: DocumentStep, room: RoomStep)
     const { id } = next;
     const [before, after, current] = [findBefore, findAfter, findCurrent].map((find) => find!(id, place));
     const texts = before && after && current && { before, after, current, next, budget };
-    const text = texts && followText(known.get(id), texts, room.isMissed);
+    const text = texts && followText(known.get(id), texts);
     if (text) followed.set(id, text);
     else followed.delete(id);
   }
@@ -87,11 +82,10 @@ interface TextSteps extends Record<"before" | "after" | "current" | "next", Nuvr
 function followText(
   known: KeptText | undefined,
   { before, after, current, next, budget }: TextSteps,
-  isMissed: boolean | undefined,
 ): KeptText | undefined {
   const stands = before.text === after.text;
   if (stands && current.text === next.text) return known;
-  if (stands) return followOthers(known, { before, current, next, budget }, isMissed);
+  if (stands) return followOthers(known, { before, current, next, budget });
   const { own = [] } = known ?? {};
   const addOwn = (changes: readonly TextChange[]) => addWritten(own, changes, before.text.length);
   const findOwn = () => findTypedChanges(before, after, { findWritten: () => own }, budget);
@@ -99,15 +93,13 @@ function followText(
   if (!known?.runs && before.text === current.text && after.text === next.text)
     return { ...known, own: addOwn(findOwn()) };
   const kept = known?.runs ?? findKeptRuns(before, current, budget);
-  // The room has joined the two, and does it the same way again. It may know more of what the client has written before.
-  for (const written of [own, [{ start: 0, end: before.text.length }]]) {
-    const joined = joinNoteTexts(
-      { base: before, current, incoming: after },
-      { kept, findWritten: () => written, budget },
-    );
-    if (joined?.bundle.text === next.text)
-      return { ...known, runs: joined.kept.incoming, own: addOwn(joined.changes) };
-  }
+  // The room has joined the two, and does it the same way again.
+  const joined = joinNoteTexts(
+    { base: before, current, incoming: after },
+    { kept, findWritten: () => own, budget },
+  );
+  if (joined?.bundle.text === next.text)
+    return { ...known, runs: joined.kept.incoming, own: addOwn(joined.changes) };
   const changes = findOwn();
   const left = findRunsBetween(changes, before.text.length);
   return {
@@ -120,15 +112,10 @@ function followText(
 function followOthers(
   known: KeptText | undefined,
   { before, current, next, budget }: Omit<TextSteps, "after">,
-  isMissed: boolean | undefined,
 ): KeptText {
   const kept = known?.runs ?? findKeptRuns(before, current, budget);
   const written = findWritten(known, current, budget);
-  const places = isMissed ? [...written, ...followWritten(kept, known?.own ?? [])] : written;
-  // Where somebody has deleted a word, another seldom writes: who is in a sentence goes on there.
-  const isEmpty = ({ start, end }: { start: number; end: number }) => start === end;
-  const likely = places.toSorted((left, right) => Number(isEmpty(left)) - Number(isEmpty(right)));
-  const changes = findTypedChanges(current, next, { findWritten: () => likely }, budget);
+  const changes = findTypedChanges(current, next, { findWritten: () => written }, budget);
   return {
     ...known,
     runs: composeRuns(kept, findRunsBetween(changes, current.text.length)),

@@ -12,6 +12,7 @@ import { windowMedia } from "../../media/index.js";
 import { describeMediaError, type MediaAction } from "../notices/describeError.js";
 import { getCopyableContent } from "./copyableContent.js";
 import { copyDrawing, copyText } from "./copyNote.js";
+import { InsertionNotice } from "./InsertionNotice.js";
 import { followCorner, type ResizeCorner } from "./imageResize.js";
 import { followPlace, type InsertionPlace, insertAttachmentFiles } from "./insertFiles.js";
 import { MediaFrame } from "./MediaFrame.js";
@@ -41,6 +42,8 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
   const { attachment, frame } = selection;
   const [copiedNoteId, showNoteCopied] = useBriefly<string>(NOTE_COPIED_FOR);
   const [copiedImageId, showImageCopied] = useBriefly<string>(IMAGE_COPIED_FOR);
+  /** How many are under way. */
+  const [insertions, setInsertions] = useState(0);
   const [isDragging, setDragging] = useState(false);
   const [isResizing, setResizing] = useState(false);
   /** Who chose the attachment with a key goes on in its menu. */
@@ -64,8 +67,12 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
       selection: selection ?? current.current.getSelection(),
     };
   };
+  const followInsertion = async (insertion: Promise<void>) => {
+    setInsertions((count) => count + 1);
+    await media.followInsertion(insertion).finally(() => setInsertions((count) => count - 1));
+  };
   const insertFiles = async (files: readonly File[], place: InsertionPlace | null) => {
-    if (place) await media.followInsertion(insertAttachmentFiles(() => host.current, files, place));
+    if (place) await followInsertion(insertAttachmentFiles(() => host.current, files, place));
   };
 
   const pasteIntoPin = async () => {
@@ -146,7 +153,7 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
 
   const isShown = attachment && frame && paper.current && !currentHost.isHidden && !isDragging;
   return {
-    pasteIntoPin: () => media.followInsertion(pasteIntoPin()),
+    pasteIntoPin: () => followInsertion(pasteIntoPin()),
     async copyPinContent() {
       const content = getCopyableContent(note);
       const copy = async () => {
@@ -179,6 +186,7 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
             if (file) void insertFiles([file], findPlace());
           }}
         />
+        {insertions > 0 && <InsertionNotice />}
         {isShown && (
           <MediaFrame
             attachment={attachment}

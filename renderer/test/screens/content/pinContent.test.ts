@@ -167,6 +167,21 @@ it("a file is stored before its note, which is on the disk at once, names it", a
   await expect.poll(calls).toEqual(['stored beside ""', "sent a.pdf"]);
 });
 
+it("the user sees that a file is coming while the disk takes its time with it", async () => {
+  await page.evaluate(() => {
+    const { media, setHost } = window.pinContent;
+    const storing = new Promise<boolean>((finishStoring) => Object.assign(globalThis, { finishStoring }));
+    setHost({ media: { ...media, keepContent: () => storing } });
+  });
+  const pasted = paste({ media: [{ name: "a.pdf" }] });
+  const notice = page.getByRole("status").filter({ hasText: "Adding..." });
+  await notice.waitFor();
+  await page.evaluate("finishStoring(true)");
+  await pasted;
+  await notice.waitFor({ state: "detached" });
+  expect(await text()).toBe("\uFFFC");
+});
+
 it("a file for which a note has no room doesn't stay in the window", async () => {
   await page.evaluate(() => {
     const { calls, media, setHost, setNote } = window.pinContent;

@@ -1,6 +1,8 @@
 import {
   closeSync,
   existsSync,
+  fstatSync,
+  ftruncateSync,
   mkdirSync,
   openSync,
   renameSync,
@@ -61,7 +63,7 @@ export class ChangeLog {
 
   /**
    * Notes what differs in the rooms since the last call. Returns what has kept the disk from taking it: then the next note
-   * tells everything again.
+   * tells it as well.
    */
   note(rooms: ReadonlyMap<string, RelayRoom>): unknown {
     if (this.#appendedBytes > MAX_NOTED_BYTES) this.#known = new Map();
@@ -82,18 +84,33 @@ export class ChangeLog {
       this.#known = known;
       return undefined;
     } catch (error) {
-      // What may be half written now can't be built upon.
-      this.#known = new Map();
       return error;
     }
   }
 
+  /** All logs get the lines, or none. */
   #write(lines: readonly Buffer[]): void {
     const isFull = this.#appendedBytes > MAX_NOTED_BYTES;
-    for (const file of this.#files)
-      if (isFull) this.#replace(file, lines);
-      else append(this.#openLog(file).notes, lines);
+    try {
+      for (const file of this.#files)
+        if (isFull) this.#replace(file, lines);
+        else append(this.#openLog(file).notes, lines);
+    } catch (error) {
+      this.#takeBack();
+      throw error;
+    }
+    for (const log of this.#open.values()) log.length += lengthOf(lines);
     this.#appendedBytes = isFull ? 0 : this.#appendedBytes + lengthOf(lines);
+  }
+
+  /** Of a note that doesn't fit, a full disk takes a part, and has no space for the next one then. */
+  #takeBack(): void {
+    try {
+      for (const { notes, length } of this.#open.values()) ftruncateSync(notes, length);
+    } catch {
+      // What is half written can't be built upon.
+      this.#known = new Map();
+    }
   }
 
   /** Resolves when a power cut can't take what is noted by now: on a disk that fails, when it works again. */
@@ -144,7 +161,8 @@ export class ChangeLog {
     const known = this.#open.get(file);
     if (known) return known;
     this.#hasNewName ||= !existsSync(file);
-    const log = { notes: openSync(file, "a", PRIVATE_FILE_MODE) };
+    const notes = openSync(file, "a", PRIVATE_FILE_MODE);
+    const log = { notes, length: fstatSync(notes).size };
     this.#open.set(file, log);
     return log;
   }
@@ -210,18 +228,23 @@ export class ChangeLog {
     return isChangeLog(name) && !this.#files.some((file) => basename(file) === name);
   }
 
-  /** Begins anew beside this text, which the state file was found to hold. */
+  /**
+   * Goes on beside this text, which the state file was found to hold. Only where somebody else has written it, the next note tells
+   * everything: a disk that has no place for the state file has none for that either.
+   */
   attach(stateText: string | Uint8Array): void {
     const current = changeLogPath(this.stateFile, stateText);
+    if (!this.#files.includes(current)) this.#known = new Map();
     this.#remove(this.#files.filter((file) => file !== current));
     this.#files = [current];
-    this.#known = new Map();
   }
 }
 
 /** A log is kept open: to open and close it takes longer than a note, and as long as a sync. */
 interface OpenLog {
   readonly notes: number;
+  /** In bytes, up to the end of the last whole note. */
+  length: number;
   /** The same file once more, as syncs don't keep this thread waiting. Opened by the first one. */
   syncs?: Promise<FileHandle>;
 }

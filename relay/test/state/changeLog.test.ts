@@ -107,17 +107,21 @@ test("the state file makes safe what the log couldn't", async () => {
   expect(safe).toEqual(["one"]);
 });
 
-test("a disk that takes only a part of a change tells why, and the next change is noted whole", async () => {
+test("a nearly full disk tells why it doesn't take a change, and takes the next one, also without a place for the state file", async () => {
   isDiskSlow = false;
   change("one");
   const [file] = await readdir(folder.path);
   const { size } = await stat(join(folder.path, file!));
   limitFiles(size + 10);
   room.lastActiveAt++;
+  expect(log.note(rooms)).toMatchObject({ code: "EFBIG" });
+  log.begin(Buffer.from("{}"), rooms);
+  log.attach("");
+  limitFiles(size + 100);
+  room.lastActiveAt++;
   const failure = log.note(rooms);
   limitFiles("unlimited");
-  expect(failure).toMatchObject({ code: "EFBIG" });
-  change("two");
+  expect(failure).toBeUndefined();
   const stored = await loadRooms(join(folder.path, "relay-state.json"));
   expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
 });

@@ -189,7 +189,11 @@ export class ChangeLog {
     if (!log) return;
     // It waits for a sync that is under way.
     log.syncs?.then((syncs) => syncs.close()).catch(() => {});
-    closeSync(log.notes);
+    try {
+      closeSync(log.notes);
+    } catch {
+      // A network disk tells here once more what a sync has told or will tell.
+    }
   }
 
   #closeAll(): void {

@@ -50,6 +50,8 @@ export interface RelayServerHandle {
   prepareSandboxPairing(roomCode: string, localDeviceId: string): Promise<void>;
   /** Makes this desktop leave a shared group before the application's data are erased. */
   prepareForDataReset(): Promise<void>;
+  /** For one who is about to close it: resolves when another computer has the attachments that this one alone had. */
+  handOver(): Promise<void>;
   /** Stops everything and stores the rooms, whatever fails meanwhile; the first failure is thrown afterwards. */
   close(): Promise<void>;
 }
@@ -127,6 +129,7 @@ export async function createRelayServer(
     sandboxPairingRequired: (roomCode, deviceId) => localSandboxPairingRequired(relay, roomCode, deviceId),
     prepareSandboxPairing: (roomCode, deviceId) => prepareSandboxPairing(relay, roomCode, deviceId),
     prepareForDataReset: () => prepareForDataReset(relay),
+    handOver: () => relay.assets.handOver(),
     close() {
       relay.closing = true;
       const storeRooms = [() => cancelScheduledPersistence(relay), () => persistNow(relay)];

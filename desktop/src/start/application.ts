@@ -165,7 +165,10 @@ function closeBeforeQuit(
 ): void {
   let state: "running" | "closing" | "closed" = "running";
   async function close(): Promise<void> {
+    const isWantedAgain = new Promise<void>((done) => shell.on("second-start", done));
     await Promise.race([windows.close(), wait(WINDOWS_CLOSED_WITHIN_MS, undefined, { ref: false })]);
+    // Everything else still runs: who writes on a phone meanwhile is heard.
+    await Promise.race([services.relay?.handOver(), isWantedAgain]);
     const [, failures] = await Promise.all([downloads.cancelAll(), services.close(), records.flush()]);
     for (const failure of failures) console.error("Could not finish saving Vantorel before quit:", failure);
     state = "closed";

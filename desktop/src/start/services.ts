@@ -184,13 +184,15 @@ export class DesktopServices implements IdentityState, SessionState, ResetState 
 
   /** Ends everything that runs, whatever fails meanwhile; the failures are returned. */
   async close(): Promise<unknown[]> {
-    // First: it may still have something for the other computers, which the rest takes there.
-    const relay = await Promise.allSettled([this.relay?.close()]);
-    const rest = await Promise.allSettled([this.#cloudRelay?.close(), this.desktopCryptoService?.close()]);
+    const closes = await Promise.allSettled([
+      this.relay?.close(),
+      this.#cloudRelay?.close(),
+      this.desktopCryptoService?.close(),
+    ]);
     this.relay = null;
     this.#cloudRelay = null;
     this.desktopCryptoService = null;
-    return [...relay, ...rest].flatMap((close) => (close.status === "rejected" ? [close.reason] : []));
+    return closes.flatMap((close) => (close.status === "rejected" ? [close.reason] : []));
   }
 }
 

@@ -47,6 +47,8 @@ export interface AssetTransfers {
   cleanUp(): void;
   /** Starts or stops serving attachments to another member of the group. */
   meshConnectionChanged(connection: GroupPeerConnection, online: boolean): void;
+  /** Resolves when another computer has what this one alone had, or when nobody asks for it. */
+  handOver(): Promise<void>;
   /** Abandons every resumable upload. */
   close(): Promise<void>;
 }

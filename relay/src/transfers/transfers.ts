@@ -85,8 +85,8 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
       if (online) attachLink(group, connection, (link, request) => serveMember(group, link, request));
       else detachLink(group, connection);
     },
+    handOver: () => handOver(state.group),
     async close() {
-      await handOver(state.group);
       for (const running of state.relayed) for (const download of running) download.end();
       for (const connection of state.group.links.keys()) detachLink(state.group, connection);
       const running = [...state.uploads.secureAssetLocks.values()];

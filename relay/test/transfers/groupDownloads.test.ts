@@ -1,5 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import type { GroupPeerConnection } from "@vantorel/protocol/v2";
 import { temporaryFolder } from "@vantorel/testing";
@@ -24,14 +25,11 @@ let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let reader: Computer;
 let first: Computer;
 let second: Computer;
-/** Those of all links. */
-const cuts: (() => void)[] = [];
 beforeEach(async () => {
   folder = await temporaryFolder();
   [reader, first, second] = (await Promise.all(NAMES.map(createComputer))) as [Computer, Computer, Computer];
 });
 afterEach(async () => {
-  for (const cut of cuts.splice(0)) cut();
   for (const { client, relay } of [reader, first, second]) {
     await client.disconnect();
     await relay.assets.close();
@@ -102,7 +100,6 @@ function link(one: Computer, other: Computer, change = (value: Record<string, un
     };
     relay.assets.meshConnectionChanged(connection, true);
   });
-  cuts.push(close);
   return close;
 }
 
@@ -136,12 +133,17 @@ test("what arrives damaged doesn't stay", async () => {
   await expect(reader.client.download("asset")).rejects.toThrow("not_found: Attachment not found.");
 });
 
-test("a computer that is switched off first hands over what nobody else has", async () => {
-  await first.client.upload("t", CONTENT);
+test("a computer that is switched off first hands over what nobody else has, and waits for nothing else", async () => {
+  const isWaiting = () => Promise.race([first.relay.assets.handOver().then(() => false), setImmediate(true)]);
   link(reader, first);
-  const closing = first.relay.assets.close();
+  await first.client.upload("t", CONTENT, { assetId: "asset-preview" });
+  expect(await isWaiting()).toBe(false);
+  await first.client.upload("u", CONTENT);
+  expect(await isWaiting()).toBe(true);
+  const handedOver = first.relay.assets.handOver();
   expect(CONTENT.equals(await reader.client.download("asset", 8))).toBe(true);
-  await closing;
+  await handedOver;
+  expect(await isWaiting()).toBe(false);
 });
 
 test("more clients than a link serves at once get theirs in turn", async () => {
@@ -180,22 +182,22 @@ test("nobody gets what no note holds, nor what is damaged, nor anything once rem
 test("a download goes on at the next computer when its source vanishes, and says so when there is none", async () => {
   await first.client.upload("t", CONTENT);
   await second.client.upload("t", CONTENT);
-  const ends: (() => void)[] = [];
+  const cuts: (() => void)[] = [];
   let chunks = 0;
   // Both answer; whichever serves is cut after its tenth chunk.
   const cutLater = (index: number) => (value: Record<string, unknown>) => {
-    if (value.type === "asset:download:chunk" && ++chunks === 10) queueMicrotask(() => ends[index]!());
+    if (value.type === "asset:download:chunk" && ++chunks === 10) queueMicrotask(() => cuts[index]!());
     return value;
   };
-  ends[0] = link(reader, first, cutLater(0));
+  cuts[0] = link(reader, first, cutLater(0));
   await expect(reader.client.download("asset", 8)).rejects.toThrow(
     "invalid_transfer: The attachment source disconnected.",
   );
   await reader.client.disconnect();
   reader.client = new AssetClient(reader.relay, reader.room);
   chunks = 0;
-  ends[0] = link(reader, first, cutLater(0));
-  ends[1] = link(reader, second, cutLater(1));
+  cuts[0] = link(reader, first, cutLater(0));
+  cuts[1] = link(reader, second, cutLater(1));
   expect(CONTENT.equals(await reader.client.download("asset", 8))).toBe(true);
   expect(chunks).toBeGreaterThan(10);
 });

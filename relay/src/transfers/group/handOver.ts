@@ -1,5 +1,6 @@
 import { setTimeout } from "node:timers/promises";
-import { findGroupRoom, type GroupAssets, isToComputer, refersToAsset } from "./links.js";
+import { collectDurableAssetIds } from "../../assets/durableAssetIds.js";
+import { findGroupRoom, type GroupAssets, isToComputer } from "./links.js";
 
 /** The other computers ask for an attachment as soon as its note says that it has been sent. */
 const ASKED_WITHIN_MS = 1500;
@@ -20,7 +21,9 @@ export async function handOver(assets: GroupAssets): Promise<void> {
     const room = findGroupRoom(assets);
     const computers = [...links.values()].filter((link) => isToComputer(assets, link));
     if (computers.some(({ downloads }) => downloads.size > 0)) lastAskedAt = now;
-    const isWanted = room && computers.length > 0 && [...onlyHere].some((id) => refersToAsset(room, id));
+    // No computer asks another one for previews.
+    const shown = room && collectDurableAssetIds(room);
+    const isWanted = computers.length > 0 && [...onlyHere].some((id) => shown?.has(id));
     const isTooLate = now - lastAskedAt > ASKED_WITHIN_MS || now - startedAt > HANDED_OVER_WITHIN_MS;
     if (!isWanted || isTooLate) return;
     await setTimeout(LOOK_INTERVAL_MS);

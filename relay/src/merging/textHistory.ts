@@ -1,6 +1,6 @@
+import { createHash } from "node:crypto";
 import {
   createNoteFinder,
-  digest,
   findNote,
   findRunChanges,
   findTextChanges,
@@ -165,9 +165,7 @@ export function followTexts(
   if (!isChanged) return history;
   const steps = renamed.steps.concat(added);
   const dropped = steps.at(-MAX_STEPS - 1);
-  return dropped
-    ? { since: dropped.version, letters, steps: steps.slice(-MAX_STEPS) }
-    : { since: history.since, letters, steps };
+  return { since: dropped?.version ?? history.since, letters, steps: steps.slice(-MAX_STEPS) };
 }
 
 /**
@@ -215,7 +213,10 @@ export const haveOwnNames = ({ seen }: Letters): boolean =>
 export const nameAuthor = (version: number, author: string): string => `${version}:${author}`;
 
 /** The name of letters that came all at once. Whoever restores the same pin on another computer brings the same ones. */
-export const nameWhole = ({ id, text }: NuvrelNote): string => `${digest([id, text]).slice(0, 16)} whole`;
+export function nameWhole({ id, text }: NuvrelNote): string {
+  const hash = createHash("sha256").update(`${id} ${text}`).digest("hex");
+  return `${hash.slice(0, 16)} whole`;
+}
 
 const readAuthor = (name: string): string => name.slice(name.indexOf(":") + 1);
 

@@ -52,11 +52,11 @@ function findRecordDifference(known: Members, value: Members): Difference | unde
     // To JSON, a member without a value is none.
     if (member === undefined) continue;
     const knownMember = getMember(moved, name);
-    if (last?.known !== knownMember || last?.member !== member) {
+    if (!last || last.known !== knownMember || last.member !== member) {
       const difference = name === "text" ? text : findDifference(knownMember, member);
       last = { known: knownMember, member, difference };
     }
-    const { difference } = last!;
+    const { difference } = last;
     if (difference || isNewBefore) members.push([name, difference ?? NO_DIFFERENCE]);
     isNewBefore = knownMember === undefined;
   }

@@ -85,16 +85,12 @@ export function findTypedChanges(
   const { isOfOne = () => true } = writers;
   const before = { from: first.start - 1, to: first.nextStart - 1 };
   const behind = { from: first.end, to: first.nextEnd };
-  const letter = (first === last ? [before, behind] : [behind]).find(
-    ({ from, to }) =>
-      standsAlone(next.text, to) &&
-      !standsAlone(previous.text, from) &&
-      isOfOne(Math.min(first.start, from), Math.max(last.end, from + 1)),
-  );
-  if (!letter) return changes;
-  const { from, to } = letter;
-  const [start, end] = [Math.min(first.start, from), Math.max(last.end, from + 1)];
-  return [{ start, end, nextStart: to, nextEnd: to + 1 }];
+  for (const { from, to } of first === last ? [before, behind] : [behind]) {
+    const [start, end] = [Math.min(first.start, from), Math.max(last.end, from + 1)];
+    if (standsAlone(next.text, to) && !standsAlone(previous.text, from) && isOfOne(start, end))
+      return [{ start, end, nextStart: to, nextEnd: to + 1 }];
+  }
+  return changes;
 }
 
 /** Tells whether a word of one letter stands there. */

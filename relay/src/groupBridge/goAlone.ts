@@ -52,9 +52,8 @@ const mustSettle = (bridge: BridgeState): boolean =>
  * Gives a desktop that was left alone a group of its own, with all its notes. Resolves at once when there is nothing to
  * do; whoever asks while it runs waits for the same end.
  */
-export function settleStandalone(bridge: BridgeState): Promise<void> {
-  if (bridge.standaloneTask || !mustSettle(bridge)) return bridge.standaloneTask ?? Promise.resolve();
-  return exchangeGroup(bridge, () => settle(bridge));
+export async function settleStandalone(bridge: BridgeState): Promise<void> {
+  if (bridge.standaloneTask || mustSettle(bridge)) await exchangeGroup(bridge, () => settle(bridge));
 }
 
 /** Runs what gives this desktop another group. Whoever wants one while it runs waits for the same end. */

@@ -57,7 +57,7 @@ export function changeRoom(
   schedulePersistence(relay);
 }
 
-/** Clients repeat all deletions that they know. As the same list, it isn't written to the disk with each letter. */
+/** Clients repeat all deletions that they know. As the same list, it isn't encoded for the disk with each letter. */
 function keepKnown(room: RelayRoom, { deletedPinIds, ...change }: Partial<RoomDocumentState>) {
   const isNew = deletedPinIds && !hasSameItems([...room.deletedPinIds], [...deletedPinIds]);
   return isNew ? { ...change, deletedPinIds } : change;

@@ -34,9 +34,11 @@ export function readSandboxDocumentImport(bridge: BridgeState): GroupDocumentImp
  * Ends the quarantine: the desktop goes on with all its notes in a group of its own, and the old one is put aside.
  * Resolves at once when there is nothing to do; whoever asks while it runs waits for the same end.
  */
-export function prepareSandboxPairing(bridge: BridgeState): Promise<void> {
-  if (bridge.standaloneTask || !bridge.isQuarantined) return bridge.standaloneTask ?? Promise.resolve();
-  return exchangeGroup(bridge, () => leaveGroup(bridge)).then(() => shareOwnContent(bridge));
+export async function prepareSandboxPairing(bridge: BridgeState): Promise<void> {
+  if (bridge.standaloneTask !== undefined) return bridge.standaloneTask;
+  if (!bridge.isQuarantined) return;
+  await exchangeGroup(bridge, () => leaveGroup(bridge));
+  await shareOwnContent(bridge);
 }
 
 async function leaveGroup(bridge: BridgeState): Promise<void> {

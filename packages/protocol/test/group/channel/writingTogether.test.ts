@@ -525,6 +525,27 @@ test.each([
   }
 });
 
+test("a pin that somebody brings back under another id is there once, also for who is writing in it", async () => {
+  const own = emptyNote("own-id", { text: "Milk", createdAt: 1 });
+  const [state, returned] = createGroupStates(2, documentOf(emptyNote("live"), [own]));
+  const imported = `group-note:${noteOrigin(state!.document.groupId, "own-id")}`;
+  const one = new Desktop(0, state!);
+  const two = new Desktop(1, JSON.parse(JSON.stringify(returned).replaceAll("own-id", imported)));
+  await one.type("own-id", (text) => `${text}, bread`);
+  await two.type(imported, (text) => `Tea, ${text}`);
+  const { document } = one.room;
+  const observed = one.node.observe();
+  one.connect(two);
+  await settle(10);
+  const pins = document.pins.map((pin) => ({ ...pin, text: `${pin.text}!` }));
+  await one.node.updateDocument(document, { ...document, pins }, [], [], observed);
+  await settle(10);
+  for (const { node } of [one, two]) {
+    const { document, history } = node.view;
+    expect([document.pins.map(({ text }) => text), history]).toEqual([["Tea, Milk, bread!"], []]);
+  }
+});
+
 test("letters keep their names while their author still has the note under his own id", async () => {
   const [state] = createGroupStates(1, documentOf(emptyNote("own-id", { text: "Milk" })));
   const imported = `group-note:${noteOrigin(state!.document.groupId, "own-id")}`;

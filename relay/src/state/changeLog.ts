@@ -214,6 +214,8 @@ export class ChangeLog {
     const next = changeLogPath(this.stateFile, stateText);
     const earlier = this.#files.filter((file) => file !== next);
     this.#close(next);
+    // Where the text is stored once more, another log takes the name.
+    this.#hasNewName ||= this.#files.includes(next);
     this.#files = [...earlier, next];
     beginLog(this.stateFile, stateText, rooms);
     // The state file has the one before a damaged document: the next line has to be right after either.

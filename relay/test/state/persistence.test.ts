@@ -98,12 +98,20 @@ test("a power cut doesn't take a new log by its name", async () => {
     const sync = async () => void synced.push(path === folder.path ? "folder" : "log");
     return Object.assign(await open(path, flags, mode), { sync });
   };
-  for (const expected of [["folder", "log"], ["log"]]) {
-    change();
-    await relay.persistence!.changes.close();
-    expect(synced.sort()).toEqual(expected);
+  const { changes } = relay.persistence!;
+  const expectSyncs = async (...expected: string[]) => {
     synced = [];
-  }
+    change();
+    await changes.close();
+    expect(synced.sort()).toEqual(expected);
+  };
+  await expectSyncs("folder", "log");
+  await expectSyncs("log");
+  submit("one", "Milk");
+  await persistNow(relay);
+  // The state file is about to get the text that it has, and its log another beginning.
+  changes.begin(encodeRelayState(rooms), rooms);
+  await expectSyncs("folder", "log");
 });
 
 test("what is in a log, and may outlive a power cut already, stays there when the next process goes on with it", async () => {

@@ -42,8 +42,8 @@ export function restoreAutoDeletedNote(
   const entry = room.autoDeletedNotes.find(({ id }) => id === historyId);
   if (!entry) return "absent";
   const now = relay.options.now();
-  // What a group has deleted stays deleted under that id, whatever this room does.
-  const isLost = room.sharing !== undefined && room.deletedPinIds.has(wantedId ?? entry.note.id);
+  // What a group has deleted stays deleted under that id, whatever this room does, also while the group is closed.
+  const isLost = relay.options.groupSync && room.deletedPinIds.has(wantedId ?? entry.note.id);
   const restoration = restoreAutoDeletedHistory(
     room.document,
     room.autoDeletedNotes,

@@ -182,14 +182,17 @@ test("a full board refuses a restoration and keeps everything", () => {
   expect([room.document, room.autoDeletedNotes.length, socket.types]).toEqual([document, 1, []]);
 });
 
-test.each([undefined, "pin"])("a group never gets a pin back under an id that it has deleted", (wantedId) => {
-  const bridge = { node: { view: { document: liveDocument() } } } as unknown as GroupSyncBridge;
-  const autoDeletedNotes = [historyEntry("h", 5, note({ id: "pin" }))];
-  open({}, { sharing: { bridge }, autoDeletedNotes, deletedPinIds: new Set(["pin"]) });
-  restoreAutoDeletedNote(relay, room, "h", "one", wantedId);
-  expect(room.document.pins[0]!.id).toMatch(/^note-/);
-  expect([...room.deletedPinIds]).toEqual(["pin"]);
-});
+test.each([undefined, "pin"])(
+  "a group never gets a pin back under an id that it has deleted, also while it is closed (wanted: %s)",
+  async (wantedId) => {
+    relay = await createTestState({ assetDirectory: folder.path, groupSync: {} as never });
+    const autoDeletedNotes = [historyEntry("h", 5, note({ id: "pin" }))];
+    open({}, { autoDeletedNotes, deletedPinIds: new Set(["pin"]) });
+    restoreAutoDeletedNote(relay, room, "h", "one", wantedId);
+    expect(room.document.pins[0]!.id).toMatch(/^note-/);
+    expect([...room.deletedPinIds]).toEqual(["pin"]);
+  },
+);
 
 test("an archived entry enters the history once, however often it is sent", () => {
   open({});

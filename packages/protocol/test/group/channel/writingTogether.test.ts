@@ -525,6 +525,20 @@ test.each([
   }
 });
 
+test("own words that only a computer which is off by now had joined stay in sight", async () => {
+  const [one, two, three] = createDesktops(3) as [Desktop, Desktop, Desktop];
+  const [link] = one.connect(two);
+  await one.typeLive(() => "Milk");
+  await settle(10);
+  await two.typeLive((text) => `${text}!`);
+  await settle(10);
+  link.close();
+  for (const letter of "Bread") await three.typeLive((text) => text + letter);
+  one.connect(three);
+  await settle(10);
+  expect([one.text, three.text]).toEqual(["Bread Milk!", "Bread Milk!"]);
+});
+
 test("a pin that somebody brings back under another id is there once, also for who is writing in it", async () => {
   const own = emptyNote("own-id", { text: "Milk", createdAt: 1 });
   const [state, returned] = createGroupStates(2, documentOf(emptyNote("live"), [own]));

@@ -6,6 +6,7 @@ import {
 } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { followNoteIds } from "../../src/group/followNoteIds.js";
+import { reduceDocumentUpdate } from "../../src/merging/reduceDocumentUpdate.js";
 import type { RelayRoom } from "../../src/model/room.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 
@@ -27,4 +28,21 @@ test("whoever cleared his live note, and went on in the next, finds that again w
   } as unknown as RelayRoom;
   const message = { document: write(next, "Milk"), baseDocument: write("live", "") } as DocumentUpdateMessage;
   expect(followNoteIds(room, message, undefined).message.document.live.id).toBe("their-next");
+});
+
+test("a restored pin stays though a phone that was away still calls it deleted, by the id from before a pairing", () => {
+  const document = EMPTY_DOCUMENT(1);
+  const pin = { ...document.live, id: "their-pin", text: "Milk" };
+  const room = {
+    ...createRoom("123456", [], 1),
+    document: { ...document, pins: [pin], version: 6 },
+    protectedRestoredPins: new Map([["pin", 5]]),
+    sharing: { bridge: { findNoteId: (id: string) => (id === "pin" ? pin.id : id) } },
+  } as unknown as RelayRoom;
+  const sent = { ...document, version: 4 };
+  const message = { document: sent, baseDocument: sent, deletedPinIds: ["pin"] } as DocumentUpdateMessage;
+  const input = followNoteIds(room, message, undefined);
+  expect(reduceDocumentUpdate(input.room, input.message, undefined, 1)).toMatchObject({
+    document: { pins: [pin] },
+  });
 });

@@ -179,7 +179,7 @@ test("undoing leaves alone what others did meanwhile, and pins that arrived or w
   follow();
   move(board, "id of a", 100);
   receive((pins) => [...pins.map((pin) => ({ ...pin, text: `${pin.text} phone` })), createPin("new", "new")]);
-  restoreHistoryPinToBoard(board, room.history[0]!.id);
+  restoreHistoryPinToBoard(board, room.history[0]!);
   follow();
   const places = ["new", "b"].map(placeOf);
   undoBoardChange(board);
@@ -189,6 +189,28 @@ test("undoing leaves alone what others did meanwhile, and pins that arrived or w
   expect(["new", "b"].map(placeOf)).toEqual(places);
   redoBoardChange(board);
   expect(textsOf()).toEqual(["a phone", "b", "new"]);
+});
+
+test("a deleted pin comes back once, with what others wrote in it until they heard of the deletion", () => {
+  for (const bringBack of [
+    (_: Board) => {},
+    (board: Board) => restoreHistoryPinToBoard(board, board.host.autoDeletedNotes[0]!),
+  ]) {
+    const { board, room, follow, textsOf } = open("a");
+    deletePins(board, ["id of a"]);
+    // Their words are in an entry of their own, in place of the first one.
+    room.history = room.history.map(({ note, ...entry }) => ({
+      ...entry,
+      id: "later",
+      note: { ...note, text: "a and more" },
+    }));
+    follow();
+    bringBack(board);
+    follow();
+    undoBoardChange(board);
+    expect(textsOf()).toEqual(["a and more"]);
+    expect(room.history).toEqual([]);
+  }
 });
 
 test("a new pin that somebody has written in goes to the history when it is undone, an empty one doesn't", () => {

@@ -46,7 +46,7 @@ export function HistoryPanel({ shownEntry }: BoardState) {
               type="button"
               className={styles.restore}
               aria-label="Restore history pin"
-              onClick={() => restoreHistoryPinToBoard(board, entry.id)}
+              onClick={() => restoreHistoryPinToBoard(board, entry)}
             >
               <RestoreIcon width={17} height={17} />
               Restore
@@ -117,7 +117,7 @@ function HistoryPin({ entry }: { entry: AutoDeletedNote }) {
         {autoClearSeconds === 0 ? "Deleted manually" : `Deleted by the ${autoClearSeconds}s timer`}
       </small>
       <div className={styles.detailActions}>
-        <Button onClick={() => restoreHistoryPinToBoard(board, entry.id)}>
+        <Button onClick={() => restoreHistoryPinToBoard(board, entry)}>
           <RestoreIcon width={18} height={18} />
           Restore as pin
         </Button>

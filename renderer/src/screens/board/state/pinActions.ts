@@ -226,13 +226,13 @@ export function clearPinBoard(board: Board): void {
 }
 
 /** Brings a deleted pin back from the history, open to write in. */
-export function restoreHistoryPinToBoard(board: Board, historyId: string): void {
-  const note = board.host.restoreAutoDeletedNote(historyId);
+export function restoreHistoryPinToBoard(board: Board, deleted: AutoDeletedNote): void {
+  const note = board.host.restoreAutoDeletedNote(deleted.id);
   if (!note) {
     if (board.document.pins.length >= MAX_SYNC_PINS) board.change({ error: FULL_BOARD });
     return;
   }
-  board.history = forgetDeletion(board.history, historyId);
+  board.history = forgetDeletion(board.history, deleted.note.id);
   const place = findPlace(board, note);
   const sizes = new Map(board.getState().sizes);
   sizes.delete(note.id);

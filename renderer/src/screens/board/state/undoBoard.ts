@@ -124,7 +124,9 @@ function bringBackPins(board: Board, step: BoardStep, side: 0 | 1) {
   const returned: NuvrelNote[] = [];
   for (const change of step.pins) {
     if (!comesBack(board, change, side)) continue;
-    const { id, historyId } = change;
+    const { id } = change;
+    // Who wrote on in the pin until he heard of its deletion has put another entry in place of the first.
+    const historyId = board.host.autoDeletedNotes.find(({ note }) => note.id === id)?.id ?? change.historyId;
     const restored = historyId === undefined ? null : board.host.restoreAutoDeletedNote(historyId);
     if (restored) board.showPin(restored);
     else returned.push({ ...change.note![side]!, id: createId("note"), updatedAt: Date.now() });

@@ -114,11 +114,10 @@ function restoreOrder(current: readonly string[], wanted: readonly string[]): re
 }
 
 /** A deleted pin was brought back by hand: taking back its deletion must not bring it a second time. */
-export function forgetDeletion({ done, undone }: BoardHistory, historyId: string): BoardHistory {
+export function forgetDeletion({ done, undone }: BoardHistory, pinId: string): BoardHistory {
+  const isIt = ({ id, historyId }: PinChange) => id === pinId && historyId !== undefined;
   const forget = (step: BoardStep): BoardStep =>
-    step.pins.some((change) => change.historyId === historyId)
-      ? { ...step, pins: step.pins.filter((change) => change.historyId !== historyId) }
-      : step;
+    step.pins.some(isIt) ? { ...step, pins: step.pins.filter((change) => !isIt(change)) } : step;
   return { done: done.map(forget), undone: undone.map(forget) };
 }
 

@@ -179,7 +179,9 @@ test("undoing leaves alone what others did meanwhile, and pins that arrived or w
   follow();
   move(board, "id of a", 100);
   receive((pins) => [...pins.map((pin) => ({ ...pin, text: `${pin.text} phone` })), createPin("new", "new")]);
-  restoreHistoryPinToBoard(board, room.history[0]!);
+  const [entry] = room.history;
+  // The relay knows a deletion by its entry alone: the note has another id there.
+  restoreHistoryPinToBoard(board, { ...entry!, note: { ...entry!.note, id: "other" } });
   follow();
   const places = ["new", "b"].map(placeOf);
   undoBoardChange(board);

@@ -232,7 +232,7 @@ export function restoreHistoryPinToBoard(board: Board, deleted: AutoDeletedNote)
     if (board.document.pins.length >= MAX_SYNC_PINS) board.change({ error: FULL_BOARD });
     return;
   }
-  board.history = forgetDeletion(board.history, deleted.note.id);
+  board.history = forgetDeletion(board.history, deleted);
   const place = findPlace(board, note);
   const sizes = new Map(board.getState().sizes);
   sizes.delete(note.id);

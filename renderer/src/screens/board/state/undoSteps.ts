@@ -1,4 +1,4 @@
-import type { NuvrelNote } from "@vantorel/protocol";
+import type { AutoDeletedNote, NuvrelNote } from "@vantorel/protocol";
 import type { PinCardSize, PinPosition } from "../geometry/board.js";
 import { isManualPinSize } from "../geometry/cardSize.js";
 import type { BoardLayout } from "./boardRecords.js";
@@ -113,9 +113,13 @@ function restoreOrder(current: readonly string[], wanted: readonly string[]): re
   return [...(above.get(undefined) ?? []), ...wanted.flatMap((id) => [id, ...(above.get(id) ?? [])])];
 }
 
-/** A deleted pin was brought back by hand: taking back its deletion must not bring it a second time. */
-export function forgetDeletion({ done, undone }: BoardHistory, pinId: string): BoardHistory {
-  const isIt = ({ id, historyId }: PinChange) => id === pinId && historyId !== undefined;
+/**
+ * A deleted pin was brought back by hand: taking back its deletion must not bring it a second time. The entry is that of the
+ * deletion, or what others have put in its place.
+ */
+export function forgetDeletion({ done, undone }: BoardHistory, entry: AutoDeletedNote): BoardHistory {
+  const isIt = ({ id, historyId }: PinChange) =>
+    historyId !== undefined && (historyId === entry.id || id === entry.note.id);
   const forget = (step: BoardStep): BoardStep =>
     step.pins.some(isIt) ? { ...step, pins: step.pins.filter((change) => !isIt(change)) } : step;
   return { done: done.map(forget), undone: undone.map(forget) };

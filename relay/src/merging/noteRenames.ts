@@ -47,12 +47,25 @@ function findSameLiveNote(
   const isNew = !findNote(base, theirs);
   const isGone =
     base.live.id === theirs && (!hasNuvrelNoteContent(base.live) || isCleared() || isContinued());
-  if (!isNew && !isGone) return new Map();
-  // A client that hears that the note was cleared, and saves what it has written since, does so under the next id. Unless
-  // there is a note of that id already.
-  const next = newNoteIds(theirs).next().value;
-  const isTaken = [current, incoming].some((document) => findNote(document, next));
-  return new Map([[theirs, ours], ...(isTaken ? [] : [[next, ours] as const])]);
+  return new Map(isNew || isGone ? [[theirs, ours]] : []);
+}
+
+/**
+ * A client that hears that its live note was cleared, and saves what it has written since, does so under the next id. That
+ * follows from the one in the document that it `sent`, whatever its group calls the note by now: `liveId`. So its next
+ * submission may mean the same note by either, unless there is a note of that next id already.
+ */
+export function followNextId(
+  renames: NoteRenames,
+  sent: LiveDocument,
+  liveId: string,
+  current: LiveDocument,
+): NoteRenames {
+  const present = renames.get(liveId);
+  if (present === undefined) return renames;
+  const next = newNoteIds(sent.live.id).next().value;
+  const isTaken = [current, sent].some((document) => findNote(document, next));
+  return isTaken ? renames : new Map([...renames, [next, present]]);
 }
 
 /**

@@ -1,5 +1,6 @@
 import { IS_IN_HISTORY, type RelayMessage } from "@vantorel/protocol";
 import { followNoteIds } from "../group/followNoteIds.js";
+import { followNextId } from "../merging/noteRenames.js";
 import { BOARD_IS_FULL, reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
 import type { ClientSubmission, RelayRoom, RoomConnection } from "../model/room.js";
@@ -48,7 +49,9 @@ export function updateDocument(
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
 
   if (isTooLarge(room, document)) return BOARD_IS_FULL;
-  rememberSubmission(room, sender, { ...update.submission, sent: received.document });
+  const sent = received.document;
+  const renames = followNextId(update.submission.renames, sent, input.message.document.live.id, document);
+  rememberSubmission(room, sender, { ...update.submission, renames, sent });
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
   changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, update.texts);
 

@@ -431,3 +431,30 @@ test.each<[string, string, string]>([
     expect([document.live, ...document.pins].map(({ text }) => text).sort()).toEqual(["", "Milk!?", "Tea"]);
   },
 );
+
+test("what somebody writes in a note that the timer has cleared is there once when he saves it after his group joined another", async () => {
+  const note = (id: string, text: string) => ({ ...desktop.document.live, id, text });
+  group.bridge.findNoteId = (id) => (id === "former" ? "present" : id);
+  const entry = { id: "entry", deletedAt: 1, autoClearSeconds: 15, deletionReason: "timer" } as const;
+  const live = note("theirs", "Eggs");
+  group.bridge.change({
+    document: { ...desktop.document, live, active: live },
+    history: [{ ...entry, note: note("present", "Tea") }],
+    deletedPinIds: ["present"],
+  });
+  await settle();
+
+  const { version } = group.bridge.view.document;
+  const send = (written: NuvrelNote, pins: NuvrelNote[] = []) => {
+    const former = note("former", "Tea");
+    const baseDocument = { ...desktop.document, live: former, active: former, version };
+    const document = { ...baseDocument, live: written, active: written, pins };
+    desktop.send(request("one", "document:update", { document, baseDocument }));
+  };
+  send(note("former", "Tea, milk"));
+  send(note("new", ""), [note(newNoteIds("former").next().value, "Tea, milk")]);
+  await settle();
+  const { document } = group.bridge.view;
+  const texts = [document.live, ...document.pins].map(({ text }) => text);
+  expect(texts.filter((text) => text.includes("milk"))).toHaveLength(1);
+});

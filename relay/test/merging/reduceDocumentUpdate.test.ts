@@ -11,6 +11,7 @@ import {
 import { expect, test } from "vitest";
 import { asset } from "../../../packages/protocol/test/note/samples.js";
 import type { MergingRoom } from "../../src/merging/findBase.js";
+import { followNextId } from "../../src/merging/noteRenames.js";
 import {
   BOARD_IS_FULL,
   type DocumentUpdate,
@@ -656,10 +657,12 @@ test("whoever writes on in a live note that the timer has cleared does so in the
     findNewNoteId("first", () => true),
     "Milk, br",
   );
+  const { renames } = three.submission;
+  const known = followNextId(renames, documentOf(note("first")), "first", three.document);
   const four = accept(
     commit(clearedAgain, three),
     { document: documentOf(note("fourth"), [saved]) },
-    three.submission,
+    { ...three.submission, renames: known },
   );
   expect(four.document.pins.map(({ id, text }) => [id, text])).toEqual([["third", "Milk, br"]]);
 });

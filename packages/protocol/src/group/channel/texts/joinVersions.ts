@@ -5,7 +5,7 @@ import { type NoteTextBundle, noteTextBundle } from "../../../merge/noteComparis
 import { isValidNuvrelNoteForSync } from "../../../note/note.js";
 import type { Attachment, NuvrelNote } from "../../../note/types.js";
 import { hasSeenLetters, haveSameGround, joinLetterRuns, type Letters } from "../../../texts/letters.js";
-import { type NoteContent, noteContent } from "../../document/notes.js";
+import type { NoteContent } from "../../document/notes.js";
 import { joinLetters } from "./joinLetters.js";
 
 /** A text with its letters. */
@@ -52,12 +52,8 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
   };
   const notes = { base, current: ours, incoming: theirs };
   const { bundle, kept } = composeNoteTexts(notes, separateWords(readTexts(notes), pieces));
-  if (!isValidNuvrelNoteForSync({ ...noteOf(bundle) })) return null;
-
-  return {
-    value: noteContent({ ...noteOf(bundle) }),
-    letters: joinLetterRuns(kept, ourLetters, theirLetters),
-  };
+  if (!isValidNuvrelNoteForSync(noteOf(bundle))) return null;
+  return { value: bundle, letters: joinLetterRuns(kept, ourLetters, theirLetters) };
 }
 
 /** The same for two notes: the text that they make together, with its letters. */

@@ -155,9 +155,9 @@ test("two boards and a phone change the same pins at once: all of it arrives, an
   await comeToRest();
   undoBoardChange(desk.board); // what was written
   await comeToRest();
-  expectEverywhere(["list laptop", "plan", "song phone"]);
+  expectEverywhere(["list laptop", "plan!", "song phone"]);
   redoBoardChange(desk.board);
   undoBoardChange(laptop.board);
   await comeToRest();
-  expectEverywhere(["desk list", "plan", "song phone"]);
+  expectEverywhere(["desk list", "plan!", "song phone"]);
 });

@@ -199,12 +199,11 @@ function shareLiveNote(group: RoomContent, room: RoomContent, base: RoomContent 
 
 /** Finds notes and history entries under the ids that they have in the group by now. */
 export interface PresentIds {
-  noteId(id: string): string;
   /**
-   * The same also for a note that nobody sees, as a live note that was empty when its group joined another: several may
-   * begin to write there before they know.
+   * Also of a note that nobody sees, as a live note that was empty when its group joined another: several may begin to write
+   * there before they know.
    */
-  hiddenNoteId(id: string): string;
+  noteId(id: string): string;
   entryId(id: string): string;
 }
 
@@ -227,19 +226,18 @@ export function findPresentIds(
     return found.find((present) => present !== undefined) ?? id;
   };
   return {
-    noteId: follow("note", [notes]),
-    hiddenNoteId: follow("note", [notes, all]),
+    noteId: follow("note", [notes, all]),
     entryId: follow("history", [entries]),
   };
 }
 
 export function renameContent(
   { document, history, deletedPinIds, letters }: RoomContent,
-  { entryId, hiddenNoteId }: PresentIds,
+  { entryId, noteId }: PresentIds,
 ): RoomContent {
   const shown = new Set([document.live, ...document.pins].map(({ id }) => id));
   const renames = findRenames([...shown, ...history.map(({ note }) => note.id)], (id) => {
-    const present = hiddenNoteId(id);
+    const present = noteId(id);
     // Somebody may have begun a note that was there already, under another id: then these are two.
     return shown.has(present) ? id : present;
   });
@@ -250,7 +248,7 @@ export function renameContent(
       const { id, note } = entry;
       return { ...entry, id: entryId(id), note: { ...note, id: renames.get(note.id) ?? note.id } };
     }),
-    deletedPinIds: deletedPinIds.map(hiddenNoteId),
+    deletedPinIds: deletedPinIds.map(noteId),
     letters: renameKeys(new Map(named), renames),
   };
 }

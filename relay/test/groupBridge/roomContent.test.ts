@@ -102,7 +102,7 @@ test("a note that somebody began anew under its former id stays beside the one t
     { ...document.live, id: "former", text: "Tea" },
   ];
   const findId = (id: string) => (id === "former" ? "present" : id);
-  const ids = { noteId: findId, hiddenNoteId: findId, entryId: findId };
+  const ids = { noteId: findId, entryId: findId };
   const renamed = renameContent({ ...content, document: { ...document, pins } }, ids);
   expect(renamed.document.pins).toEqual(pins);
 });
@@ -120,8 +120,8 @@ test("a former id leads to the note that people see, not to the empty one that a
   ];
   const group = write(shown, "Milk");
   const replica = createGroupDocumentReplica("now", write(hidden, "").document);
-  expect(findPresentIds(group, replica, imports).hiddenNoteId("note")).toBe(shown);
-  expect(findPresentIds(write("live", ""), replica, imports).hiddenNoteId("note")).toBe(hidden);
+  expect(findPresentIds(group, replica, imports).noteId("note")).toBe(shown);
+  expect(findPresentIds(write("live", ""), replica, imports).noteId("note")).toBe(hidden);
 });
 
 test("a note is found by its first id when somebody comes back who had taken it along under another one", () => {

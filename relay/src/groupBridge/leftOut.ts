@@ -34,11 +34,16 @@ export function withLeftOut(history: AutoDeletedNote[], own: readonly AutoDelete
 }
 
 /**
- * Whether a room's history has no place for an entry of its group's, as its own take some of the ten. Then it is older than all that
- * are there, and nobody has deleted it.
+ * Whether a room's history has no place for an entry of its group's, as its own take some of the ten. Then none that is there is
+ * older, and nobody has deleted it.
  */
-export const isPushedOut = ({ deletedAt }: AutoDeletedNote, history: readonly AutoDeletedNote[]): boolean =>
-  history.length >= MAX_AUTO_DELETED_NOTES && deletedAt < history.at(-1)!.deletedAt;
+export const isPushedOut = (
+  { id, deletedAt }: AutoDeletedNote,
+  history: readonly AutoDeletedNote[],
+): boolean =>
+  history.length >= MAX_AUTO_DELETED_NOTES &&
+  deletedAt <= history.at(-1)!.deletedAt &&
+  !history.some((entry) => entry.id === id);
 
 /** The group's history with what has changed in a room's between `before` and `after`. */
 export function joinHistories(

@@ -12,9 +12,9 @@ export const overlaps = (left: Stretch, right: Stretch): boolean =>
 const IN_WORD =
   /[^\s\uFFFC\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
 
-/** A letter or a digit: a word begins and ends with one. */
+/** A letter or a digit: a word begins and ends with one. Accents are marks, but so is what ends many an emoji. */
 export const isLetter = (text: string, offset: number): boolean =>
-  /[\p{L}\p{M}\p{N}]/u.test(text.charAt(offset));
+  /(?!\uFE0F)[\p{L}\p{M}\p{N}]/u.test(text.charAt(offset));
 
 /** Whether a word goes on there. */
 export const isGlued = (text: string, offset: number): boolean =>

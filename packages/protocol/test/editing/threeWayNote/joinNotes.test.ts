@@ -36,6 +36,8 @@ test.each<[string, string, string, string | null]>([
   ["1200 g\nin 1200 s", "1350 g\nin 1350 s", "1250 g\nin 1250 s", "1350 1250 g\nin 1350 1250 s"],
   ["Milk\nTea", "Malt\nTea", "Mint\nTea", "Malt Mint\nTea"],
   ["at 1200 1400", "at 1250 1450", "at 1230 1430", "at 1250 1230 1450 1430"],
+  // An emoji beside a word is no part of it, though many end with a mark as letters do.
+  ["❤\uFE0Fmilk❤\uFE0F", "❤\uFE0Fmalt❤\uFE0F", "❤\uFE0Fmint", "❤\uFE0Fmalt mint"],
   // Who deletes a word takes a blank with it.
   ["one two", "uno two", "two", "uno two"],
   // These have no blanks between words: who corrects one leaves the rest of the sentence alone.

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import {
+  beganEmpty,
   createNoteFinder,
   findNote,
   findRunChanges,
@@ -173,9 +174,7 @@ export function followTexts(
  * member who doesn't name them: with each change it seems to have begun anew.
  */
 const isTold = (letters: Letters, earlier: Letters | undefined): boolean =>
-  !earlier?.runs.length ||
-  (letters.seen.get(letters.ground) ?? -1) === -1 ||
-  haveCommonLetters(letters, earlier);
+  !earlier?.runs.length || beganEmpty(letters) || haveCommonLetters(letters, earlier);
 
 /** The letters that a group has, as those of the text before if they go on from there. */
 const goOn = (letters: Letters, earlier: Letters | undefined, ground: string): Letters => ({

@@ -137,9 +137,12 @@ export function writeLetters(
 export const hasSeenLetters = ({ seen }: Letters, other: Letters): boolean =>
   [...other.seen].every(([author, last]) => last === -1 || (seen.get(author) ?? -1) >= last);
 
+/** Whether the text had no letters yet when it began. */
+export const beganEmpty = ({ ground, seen }: Letters): boolean => (seen.get(ground) ?? -1) === -1;
+
 /** Whether both began as the same text. All that began empty did, whoever began them. */
 export const haveSameGround = (left: Letters, right: Letters): boolean =>
-  left.ground === right.ground || [left, right].every(({ ground, seen }) => (seen.get(ground) ?? -1) === -1);
+  left.ground === right.ground || (beganEmpty(left) && beganEmpty(right));
 
 /** Whether there is a letter that both texts have had. */
 export const haveCommonLetters = ({ seen }: Letters, other: Letters): boolean =>

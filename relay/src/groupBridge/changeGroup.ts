@@ -20,7 +20,6 @@ export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Pro
   if (bridge.isRetiring || bridge.isClosing)
     throw new Error("Vantorel is preparing Connect. Your data was kept. Try again shortly.");
   const before = readRoomContent(room);
-  const { autoDeletedNotes } = room;
   // What comes in from now on is unknown to the author of this change.
   const { observed } = bridge.shown;
   return whileBusy(bridge, async () => {
@@ -31,7 +30,7 @@ export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Pro
     } catch (error) {
       if (!isWithoutPlace(error)) {
         // The rest is in the group.
-        showLeftOut(bridge, autoDeletedNotes);
+        showLeftOut(bridge, before.history);
         throw error;
       }
       if (room.groupBase === undefined) bridge.callbacks.onBase(before);

@@ -2,6 +2,7 @@ import { isAbsentOr, isRecord, isSixDigits, isWholeNumber } from "@vantorel/prot
 import {
   type GroupDocumentImportMapping,
   type GroupSyncState,
+  importMapping,
   isGroupDocumentImportMapping,
   isGroupSyncState,
 } from "@vantorel/protocol/group";
@@ -38,12 +39,10 @@ export function addDocumentImport(
   { documentImports = [], state }: Pick<GroupSyncCheckpoint, "documentImports" | "state">,
   targetGroupId: string,
 ): GroupDocumentImportMapping[] {
-  const sourceGroupId = state.document.groupId;
-  const step = { sourceGroupId, targetGroupId, remap: sourceGroupId !== targetGroupId };
   const all = [
     ...documentImports.filter(isGroupDocumentImportMapping),
     ...state.documentMappings,
-    { sourceGroupId, targetGroupId, steps: [step] },
+    importMapping(state.document.groupId, targetGroupId),
   ].filter(({ steps }) => steps.some(({ remap }) => remap));
   const latest = new Map<string, GroupDocumentImportMapping>();
   for (const mapping of all) {

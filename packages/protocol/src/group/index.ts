@@ -50,6 +50,7 @@ export * from "./document/import.js";
 export { mergeGroupDocumentReplicas } from "./document/join.js";
 export {
   composeGroupDocumentImportMappings,
+  importMapping,
   isGroupDocumentImportMapping,
   leavingMapping,
   mapGroupDocumentImportedId,

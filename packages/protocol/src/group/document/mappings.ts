@@ -21,6 +21,7 @@ export const importStep = (sourceGroupId: string, targetGroupId: string): Step =
   remap: sourceGroupId !== targetGroupId,
 });
 
+/** How ids change when the notes of one group go to another. */
 export const importMapping = (sourceGroupId: string, targetGroupId: string): Mapping => ({
   sourceGroupId,
   targetGroupId,

@@ -181,6 +181,16 @@ it("while a pin is open, no key moves or deletes it as a whole, and letters type
   expect(await texts()).toContain("Soup first line!");
 });
 
+it("who chooses a tool of the open pin by keyboard writes on in its text", async () => {
+  await openSoup();
+  await button("Change pin colour").press("Enter");
+  await page.getByRole("option").first().press("Enter");
+  await page.keyboard.type("!");
+  await button("Text formatting").press("Enter");
+  await page.keyboard.type("?");
+  await expect.poll(texts).toContain("Soup first line!?");
+});
+
 it("who is writing in a pin that others delete goes on in it, where it lay", async () => {
   await openSoup();
   const place = await boxOf("Soup");

@@ -129,10 +129,17 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     if (next === "draw") {
       setTool("pen");
       open.dropDrawings();
-      whole.current!.focus({ preventScroll: true }); // the keys are still the pin's
     }
     setMode(next);
   };
+
+  // The button that was pressed may be gone with the popup or the former tools, but the keys are still the pin's.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each popup has buttons of its own.
+  useEffect(() => {
+    if (document.activeElement !== document.body) return;
+    if (mode === "draw") whole.current!.focus({ preventScroll: true });
+    else editor.current?.focus();
+  }, [mode, popup]);
 
   /** Keys that mean the pin as a whole come before those of its text. */
   const handlePinNoteEditorKeyDownCapture = (event: KeyboardEvent) => {

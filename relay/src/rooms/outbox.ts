@@ -1,6 +1,6 @@
 import { type RelayMessage, rememberEach } from "@vantorel/protocol";
 import { type ApplicationSocket, MESSAGE_OVERHEAD_BYTES, SOCKET_OPEN } from "../model/applicationSocket.js";
-import type { Notice, Outgoing } from "../model/backlog.js";
+import type { Backlog, Notice, Outgoing } from "../model/backlog.js";
 
 /** What a client may leave unread until the next message waits here, where something newer can take its place. */
 const FAR_BEHIND_BYTES = 1024 * 1024;
@@ -101,7 +101,13 @@ function catchUp(socket: ApplicationSocket): void {
       transmit(socket, item);
     } else {
       const { message, write } = backlog.newest[item.topic]!;
-      transmit(socket, { message: { ...message, ...item.cause } as RelayMessage, write }, item.isOwn);
+      // A window tells its own letters from others' by that.
+      const ahead = (socket.sharedDocuments && countOwnChanges(backlog)) || undefined;
+      transmit(socket, { message: { ...message, ...item.cause, ahead } as RelayMessage, write }, item.isOwn);
     }
   }
 }
+
+/** The client's changes of the document that are still to be confirmed. */
+const countOwnChanges = ({ waiting }: Backlog): number =>
+  waiting.filter((item) => "topic" in item && item.topic === "document" && item.isOwn).length;

@@ -9,6 +9,7 @@ import {
   isRecord,
   isSixDigits,
   isTrue,
+  isWholeNumber,
 } from "../values/primitives.js";
 import { isValidTextSelectionForSync } from "./acceptList.js";
 import { type AssetRelayMessage, isAssetRelayMessage } from "./assetTransfer.js";
@@ -85,6 +86,7 @@ const RULES: { readonly [Type in Exclude<RelayMessage, AssetRelayMessage>["type"
     isIdentifier(message.updatedBy) &&
     isRemainingTime(message.autoClearRemainingMs) &&
     isAbsentOr(message.transient, isTrue) &&
+    isAbsentOr(message.ahead, isWholeNumber) &&
     isValidChangedDocument(message.document, validPins),
   "presence:updated": (message) => isIdentifier(message.clientId) && isPresence(message),
   "history:updated": hasHistory,

@@ -78,6 +78,8 @@ export type RelayMessage =
       updatedBy: string;
       autoClearRemainingMs: number | null;
       transient?: true;
+      /** How many later changes of the receiver the document holds already: they are confirmed next. */
+      ahead?: number;
     }
   | {
       type: "presence:updated";

@@ -39,6 +39,8 @@ export interface RoomDocument {
   document: LiveDocument;
   /** Absent where the message doesn't tell. */
   deletedPinIds?: readonly string[];
+  /** How many of this window's changes the document holds beyond what the message answers. */
+  ahead?: number;
 }
 
 const isPending = ({ outbox, inFlight }: DocumentState): boolean => outbox !== null || inFlight.length > 0;
@@ -80,7 +82,7 @@ export function receiveSnapshot(
   const heard = hearOf(connected, snapshot);
   const server = heard.server!;
   const { document, outbox } = state;
-  const next = { ...heard, followedTexts: followRoom(state, server, false) };
+  const next = { ...heard, followedTexts: followRoom(state, server, 0) };
   if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
   if (state.awaitsPrimary) return next;
   if (outbox && !state.isSent) {
@@ -150,7 +152,8 @@ export function receiveDocument(state: DocumentState, message: RoomDocument, isO
   const update = keepKnownDeletions(state, message);
   const heard = hearOf(state, update);
   const server = heard.server!;
-  const next = { ...heard, followedTexts: followRoom(state, server, isOwn) };
+  const ownChanges = Number(isOwn) + (update.ahead ?? 0);
+  const next = { ...heard, followedTexts: followRoom(state, server, ownChanges) };
   if (!isOwn) return isPending(state) || state.followsPrimary ? next : adoptFollowed(next, server);
   const [answered, ...inFlight] = state.inFlight;
   // The answer to something that an earlier connection has sent.
@@ -189,15 +192,15 @@ function goOnWriting(
   return edited ? { ...edited, renamedNotes: composeRenames(renamedNotes, renames) } : next;
 }
 
-/** What is known of the texts in the room's next document. */
+/** What is known of the texts in the room's next document, which holds so many more of this window's changes. */
 function followRoom(
   { outbox, inFlight, server: room, followedTexts, followsPrimary }: DocumentState,
   server: LiveDocument,
-  isOwn: boolean,
+  ownChanges: number,
 ): FollowedTexts | null {
   if (!followedTexts || !room || followsPrimary) return null;
   const { own, texts } = followedTexts;
-  const answered = isOwn ? inFlight[0]?.document : own;
+  const answered = ownChanges > 0 ? inFlight[ownChanges - 1]?.document : own;
   if (!answered) return null;
   // What is sent once more after a lost connection: the relay passes over what it has answered before.
   const isPassedOver = own !== outbox?.baseDocument && isOlder(answered, own);

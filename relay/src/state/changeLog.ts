@@ -30,6 +30,11 @@ import { findStored, isStorable } from "./storedRoom.js";
 /** Notes of an endless burst are summed up before they fill the disk. */
 const MAX_NOTED_BYTES = 64 * 1024 * 1024;
 
+type Rooms = ReadonlyMap<string, RelayRoom>;
+
+/** What is known of a log whose next line has to tell everything. */
+const NOTHING: Rooms = new Map();
+
 /**
  * What has changed since the state file was written. That file follows a burst of changes only when the burst has ended, but
  * the windows and phones of this computer are told of each change at once. So every change is noted here first, in one line
@@ -37,10 +42,11 @@ const MAX_NOTED_BYTES = 64 * 1024 * 1024;
  * computers wait for that.
  */
 export class ChangeLog {
-  /** Two while the state file is being written: only the outcome shows which of them counts. */
-  #files: string[] = [];
-  /** The rooms as the state file and the log tell them together; empty when a new log has to tell everything. */
-  #known: ReadonlyMap<string, RelayRoom> = new Map();
+  /**
+   * Each log with the rooms as its state file and it tell them together. Two while the state file is being written: only the
+   * outcome shows which of them counts.
+   */
+  #logs: ReadonlyMap<string, Rooms> = new Map();
   #appendedBytes = 0;
   readonly #open = new Map<string, OpenLog>();
   /** How many notes there are, and up to which of them a power cut can't take any more. */
@@ -65,13 +71,16 @@ export class ChangeLog {
    * Notes what differs in the rooms since the last call. Returns what has kept the disk from taking it: then the next note
    * tells it as well.
    */
-  note(rooms: ReadonlyMap<string, RelayRoom>): unknown {
-    if (this.#appendedBytes > MAX_NOTED_BYTES) this.#known = new Map();
+  note(rooms: Rooms): unknown {
+    if (this.#appendedBytes > MAX_NOTED_BYTES) this.#setKnown(NOTHING);
+    const [first = NOTHING, ...others] = this.#logs.values();
+    // A line has to be right in each log: where they differ, it tells everything.
+    const earlier = others.every((other) => other === first) ? first : NOTHING;
     try {
       const known = new Map<string, RelayRoom>();
       const lines: Buffer[] = [];
       for (const room of rooms.values()) {
-        const before = this.#known.get(room.code);
+        const before = earlier.get(room.code);
         const present = findStored(room);
         lines.push(...describeChange(present, before));
         known.set(room.code, { ...present });
@@ -81,18 +90,22 @@ export class ChangeLog {
         this.#noted++;
         this.#syncing ??= this.#sync();
       }
-      this.#known = known;
+      this.#setKnown(known);
       return undefined;
     } catch (error) {
       return error;
     }
   }
 
+  #setKnown(rooms: Rooms): void {
+    this.#logs = new Map(Array.from(this.#logs.keys(), (file) => [file, rooms]));
+  }
+
   /** All logs get the lines, or none. */
   #write(lines: readonly Buffer[]): void {
     const isFull = this.#appendedBytes > MAX_NOTED_BYTES;
     try {
-      for (const file of this.#files)
+      for (const file of this.#logs.keys())
         if (isFull) this.#replace(file, lines);
         else append(this.#openLog(file).notes, lines);
     } catch (error) {
@@ -109,7 +122,7 @@ export class ChangeLog {
       for (const { notes, length } of this.#open.values()) ftruncateSync(notes, length);
     } catch {
       // What is half written can't be built upon.
-      this.#known = new Map();
+      this.#setKnown(NOTHING);
     }
   }
 
@@ -130,17 +143,17 @@ export class ChangeLog {
     while (this.#noted > this.#safe) {
       // Others get the change first: to begin a sync keeps this thread busy.
       await setImmediate();
-      const [files, noted] = [this.#files, this.#noted];
+      const [files, noted] = [[...this.#logs.keys()], this.#noted];
       const syncs: Promise<unknown>[] = files.map((file) => this.#syncLog(file));
       if (this.#hasNewName) syncs.push(syncFolderOf(this.stateFile, this.files));
       this.#hasNewName = false;
       const outcomes = await Promise.allSettled(syncs);
       // One that was removed just before it was opened is there again, and empty.
-      this.#remove(files.filter((file) => !this.#files.includes(file)));
+      this.#remove(files.filter((file) => !this.#logs.has(file)));
       if (outcomes.some(({ status }) => status === "rejected")) {
         // The system may have dropped what it couldn't write, and take the next sync for a good one. So the next note, which
         // comes with the state file at the latest, tells everything again.
-        this.#known = new Map();
+        this.#setKnown(NOTHING);
         this.#hasNewName = true;
         this.#closeAll();
         break;
@@ -207,31 +220,31 @@ export class ChangeLog {
   }
 
   /**
-   * The state file is about to get this text, with all that was noted. Call the returned function when it has it;
-   * where that isn't sure, find out and call `attach`.
+   * The state file is about to get this text of the rooms. Call the returned function when it has it; where that isn't
+   * sure, find out and call `attach`.
    */
-  begin(stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): () => void {
+  begin(stateText: Buffer, rooms: Rooms): () => void {
+    // The text may have what the earlier log can't take, and lacks a damaged document.
+    const isSame =
+      this.note(rooms) === undefined && [...rooms.values()].every(({ document }) => isStorable(document));
+    const [known = NOTHING] = isSame ? this.#logs.values() : [];
     const next = changeLogPath(this.stateFile, stateText);
-    const earlier = this.#files.filter((file) => file !== next);
     this.#close(next);
     // Where the text is stored once more, another log takes the name.
-    this.#hasNewName ||= this.#files.includes(next);
-    this.#files = [...earlier, next];
+    this.#hasNewName ||= this.#logs.has(next);
     beginLog(this.stateFile, stateText, rooms);
-    // The state file has the one before a damaged document: the next line has to be right after either.
-    if ([...rooms.values()].some(({ document }) => !isStorable(document))) this.#known = new Map();
+    this.#logs = new Map(this.#logs).set(next, known);
     const noted = this.#noted;
     return () => {
-      this.#files = [next];
+      this.#keepOnly(next);
       this.#appendedBytes = 0;
-      this.#remove(earlier);
       this.#tellSafe(noted);
     };
   }
 
   /** Whether a file beside the state file is a log, or a part of one, that means nothing any more. */
   isOutdated(name: string): boolean {
-    return isChangeLog(name) && !this.#files.some((file) => basename(file) === name);
+    return isChangeLog(name) && ![...this.#logs.keys()].some((file) => basename(file) === name);
   }
 
   /**
@@ -239,10 +252,13 @@ export class ChangeLog {
    * everything: a disk that has no place for the state file has none for that either.
    */
   attach(stateText: string | Uint8Array): void {
-    const current = changeLogPath(this.stateFile, stateText);
-    if (!this.#files.includes(current)) this.#known = new Map();
-    this.#remove(this.#files.filter((file) => file !== current));
-    this.#files = [current];
+    this.#keepOnly(changeLogPath(this.stateFile, stateText));
+  }
+
+  #keepOnly(current: string): void {
+    const known = this.#logs.get(current) ?? NOTHING;
+    this.#remove([...this.#logs.keys()].filter((file) => file !== current));
+    this.#logs = new Map([[current, known]]);
   }
 }
 
@@ -288,7 +304,7 @@ const withoutMemory = (room: RelayRoom): RelayRoom => ({
  * Begins the log of a text that the state file is about to get: with what clients submitted last and how the texts have
  * changed, for which that file has no place.
  */
-export function beginLog(stateFile: string, stateText: Buffer, rooms: ReadonlyMap<string, RelayRoom>): void {
+export function beginLog(stateFile: string, stateText: Buffer, rooms: Rooms): void {
   const file = changeLogPath(stateFile, stateText);
   mkdirSync(dirname(file), { recursive: true });
   const lines = [...rooms.values()].flatMap((room) => {

@@ -126,7 +126,6 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
   const { rooms } = relay;
   const { stateFile, files, changes } = persistence;
   clearTimeout(persistence.retryTimer);
-  changes.note(rooms);
   const text = encodeRelayState(rooms);
   try {
     const settle = changes.begin(text, rooms);

@@ -126,6 +126,28 @@ test("a nearly full disk tells why it doesn't take a change, and takes the next 
   expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
 });
 
+test("what the log couldn't take and the state file has isn't told as new once more", async () => {
+  const stateFile = join(folder.path, "relay-state.json");
+  const { document } = room;
+  const write = (text: string) =>
+    Object.assign(room, { document: { ...room.document, live: { ...document.live, text } } });
+  isDiskSlow = false;
+  change("one");
+  limitFiles(0);
+  write("Milk");
+  expect(log.note(rooms)).toMatchObject({ code: "EFBIG" });
+  limitFiles("unlimited");
+  const text = encodeRelayState(rooms);
+  const settle = log.begin(text, rooms);
+  await storeWithLog(stateFile, text);
+  settle();
+  write("Milk and bread");
+  log.note(rooms);
+  const stored = await loadRooms(stateFile);
+  expect(stored.get(room.code)!.document.live.text).toBe("Milk and bread");
+  Object.assign(room, { document });
+});
+
 test("when the same text is stored once more, its log stays until the disk has the next one", async () => {
   isDiskSlow = false;
   room.groupChanges = ['"ours"'];

@@ -1,15 +1,8 @@
-import { useEffect, useState } from "react";
 import { Notice } from "../../controls/Notice.js";
+import { useIsLate } from "../../controls/useIsLate.js";
 
 /** Milliseconds; most of what is inserted is there sooner. */
 const SHOWN_AFTER = 300;
 
 /** There while something is being inserted: a large file comes into the note only when the disk has it. */
-export function InsertionNotice() {
-  const [isLate, setLate] = useState(false);
-  useEffect(() => {
-    const timer = window.setTimeout(() => setLate(true), SHOWN_AFTER);
-    return () => window.clearTimeout(timer);
-  }, []);
-  return <Notice text={isLate ? "Adding..." : null} />;
-}
+export const InsertionNotice = () => <Notice text={useIsLate(SHOWN_AFTER) ? "Adding..." : null} />;

@@ -1,4 +1,5 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
+import { useIsLate } from "../../controls/useIsLate.js";
 import styles from "./PairingScreen.module.css";
 
 /** Who shows the digits answers within a second or two. One whose connection has just broken needs up to 12. */
@@ -10,12 +11,8 @@ const ANSWER_MS = 4_000;
  */
 export function AnswerHint({ hasAnswer }: { hasAnswer: boolean }) {
   const [wasAnswered, setAnswered] = useState(hasAnswer);
-  const [isLate, setLate] = useState(false);
+  const isLate = useIsLate(ANSWER_MS);
   if (hasAnswer && !wasAnswered) setAnswered(true);
-  useEffect(() => {
-    const timer = window.setTimeout(() => setLate(true), ANSWER_MS);
-    return () => window.clearTimeout(timer);
-  }, []);
   return (
     <p role="status" className={styles.answerHint}>
       {isLate && !wasAnswered && "No device has answered yet. Check the code."}

@@ -37,12 +37,12 @@ async function comeToRest(...computers: Computer[]): Promise<void> {
 
 /** The same again and again: attachments lie on a real disk, which takes its own time. */
 const comeToRestUntil = (isSo: () => boolean) =>
-  vi.waitFor(
+  vi.waitUntil(
     async () => {
       await comeToRest(one, two);
-      expect(isSo()).toBe(true);
+      return isSo();
     },
-    { timeout: 20_000, interval: 0 },
+    { interval: 0 },
   );
 
 test.each([false, true])(

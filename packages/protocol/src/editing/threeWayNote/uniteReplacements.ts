@@ -1,5 +1,5 @@
 import type { TextChange } from "./textRuns.js";
-import { findWords, isReplacement, overlaps, type Stretch } from "./words.js";
+import { isReplacement, overlaps, replaceWords, type Stretch } from "./words.js";
 
 /**
  * What was undone in a text and what has been changed in it since, so that whole words meet whole words: of one in which
@@ -11,11 +11,10 @@ export function uniteReplacements(
   undone: readonly TextChange[],
   later: readonly TextChange[],
 ): [undone: readonly TextChange[], later: readonly TextChange[]] {
-  const met = later.filter((change) => isReplacement(change) && undone.some((own) => overlaps(own, change)));
-  const words = met.map((change) => findWords(base, change));
+  const isMet = (change: TextChange) => undone.some((own) => overlaps(own, change));
   return unite(
     undone.flatMap((change) => splitAtAttachments(base, change)),
-    words.reduce(replaceWhole, later),
+    replaceWords(base, later, isMet),
   );
 }
 

@@ -21,7 +21,7 @@ export const isGlued = (text: string, offset: number): boolean =>
   IN_WORD.test(text.charAt(offset - 1)) && IN_WORD.test(text.charAt(offset)) && isLetter(text, offset);
 
 /** The stretch with the rest of the words that it begins and ends in. */
-export function findWords(text: string, stretch: Stretch): Stretch {
+function findWords(text: string, stretch: Stretch): Stretch {
   let { start, end } = stretch;
   while (start > 0 && IN_WORD.test(text[start - 1]!)) start--;
   while (start < stretch.start && !isLetter(text, start)) start++;
@@ -33,11 +33,18 @@ export function findWords(text: string, stretch: Stretch): Stretch {
 export const isReplacement = ({ start, end, nextStart, nextEnd }: TextChange): boolean =>
   start < end && nextStart < nextEnd;
 
-/** The same changes, with one for each word in which letters were replaced: that is another word now. */
-export function replaceWords(text: string, changes: readonly TextChange[]): TextChange[] {
+/** The same changes, with one for each word in which a wanted one has replaced letters: that is another word now. */
+export function replaceWords(
+  text: string,
+  changes: readonly TextChange[],
+  isWanted: (change: TextChange) => boolean = () => true,
+): TextChange[] {
   const replaced: TextChange[] = [];
   for (const change of changes) {
-    let { start, end } = isReplacement(change) ? findWords(text, change) : change;
+    // The ends of a word are looked for once: it may be very long.
+    const isInLast = change.end <= (replaced.at(-1)?.end ?? 0);
+    const isWord = !isInLast && isReplacement(change) && isWanted(change);
+    let { start, end } = isWord ? findWords(text, change) : change;
     let first = change;
     for (let last = replaced.at(-1); last && overlaps(last, { start, end }); last = replaced.at(-1)) {
       first = last;

@@ -56,6 +56,17 @@ test.each<[string, string, string, string | null]>([
   expect(joinText(texts.slice(0, 3) as string[])).toBe(texts[3]);
 });
 
+test("letters replaced all over a text without blanks take hardly longer than in one with them", () => {
+  const measure = (blank: string) => {
+    const write = (letter: string) => `${"a".repeat(600)}${letter}${blank}`.repeat(450);
+    const start = performance.now();
+    expect(joinText([write("b"), write("c"), `${write("b")} d`])).toBe(`${write("c")} d`);
+    return performance.now() - start;
+  };
+  const usual = measure(" ");
+  expect(measure("")).toBeLessThan(4 * usual);
+});
+
 test("the end of an upload and a new size of the same picture both hold", () => {
   const picture = (fields: object) => ({ text: "\uFFFC", attachments: [asset(fields)] });
   const uploading = { uploadingDeviceId: "phone" };

@@ -150,7 +150,7 @@ export class WindowRecords {
   /** Resolves when everything is in the file, or can't be. What was removed is nowhere any more then. */
   async flush(): Promise<void> {
     await this.#storing;
-    if (!this.#values?.size || this.#logLength === 0) return;
+    if (this.#count === 0 || this.#logLength === 0) return;
     this.#hasChanged = true;
     this.#storing = this.#store(0);
     await this.#storing;

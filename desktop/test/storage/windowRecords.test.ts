@@ -39,7 +39,9 @@ test("what windows stored last is there after a restart, removals included", asy
   expect(next.read()).toEqual({ storedAt: 3, values: { a: "new" } });
   next.keep({ storedAt: 4, values: { c: "" }, isWhole: true });
   expect(readAfterKill()).toEqual({ storedAt: 4, values: { c: "" } });
+  next.keep({ storedAt: 5, values: { c: null } });
   await next.flush();
+  expect(JSON.parse(readFileSync(file, "utf8")).values, "when nothing is left").toEqual({});
 });
 
 test("each change outlives the process at once, also at any step of writing the file anew", async () => {

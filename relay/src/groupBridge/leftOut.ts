@@ -15,9 +15,9 @@ const PREFIX = "left-out:";
 export const createLeftOutEntry = (
   note: NuvrelNote,
   defaultColor: NoteColor,
-  now?: number,
+  deletedAt: number,
 ): AutoDeletedNote => ({
-  ...createManualDeleteHistoryEntry(note, defaultColor, now),
+  ...createManualDeleteHistoryEntry(note, defaultColor, deletedAt),
   id: createDerivedId(PREFIX, note.id, note.updatedAt),
 });
 

@@ -42,13 +42,20 @@ export function mirrorGroup(bridge: BridgeState): void {
  * Puts notes into the history of the room alone, before the group loses them: after a kill in between they are in both. False
  * while a change of the room is under way, since the disk learns nothing of the room then.
  */
-export function keepLeftOut(bridge: BridgeState, notes: readonly NuvrelNote[]): boolean {
+export function keepLeftOut(
+  bridge: BridgeState,
+  notes: readonly NuvrelNote[],
+  shared: readonly AutoDeletedNote[],
+): boolean {
   const { busy, parts, room } = bridge;
   if (busy > 0) return false;
   const { defaultColor } = room.document;
+  // Entries by a clock that is ahead would push them out, and they are nowhere else.
+  const times = [...shared, ...room.autoDeletedNotes].map(({ deletedAt }) => deletedAt);
+  const deletedAt = Math.max((parts.now ?? Date.now)(), ...times);
   showLeftOut(
     bridge,
-    notes.map((note) => createLeftOutEntry(note, defaultColor, parts.now?.())),
+    notes.map((note) => createLeftOutEntry(note, defaultColor, deletedAt)),
   );
   return true;
 }

@@ -50,7 +50,7 @@ export function openRuntime(
     },
     onPresentationChange: whileActive(callbacks.onPresentationChange),
     onError,
-    keepLeftOut: (notes) => isActive() && keepLeftOut(bridge as BridgeState, notes),
+    keepLeftOut: (notes, history) => isActive() && keepLeftOut(bridge as BridgeState, notes, history),
   });
   const presence = createGroupPresence({
     session: createFreshId(),

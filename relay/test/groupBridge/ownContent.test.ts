@@ -82,9 +82,18 @@ test("boards that are too large together become one, and what has no place there
   const [one, two] = await startPair();
   const { network } = one;
   network.setOnline("pc1", false);
+  // By a clock that is ahead, they are newer than anything else.
+  const deleted = Array.from({ length: 10 }, (_, index): AutoDeletedNote => {
+    const note = { ...two.room.document.live, id: `deleted ${index}`, text: "Tea" };
+    const deletedAt = Date.now() + 3_600_000;
+    return { id: `entry ${index}`, note, deletedAt, autoClearSeconds: 0, deletionReason: "manual" };
+  });
+  await runInMutationScope(two.relay, two.room, () =>
+    changeRoom(two.relay, two.room, { autoDeletedNotes: deleted }),
+  );
   await addLongPins(one, "a");
   await addLongPins(two, "b");
-  const all = [...one.pins, ...two.pins];
+  const all = [...one.pins, ...two.pins, "Tea"];
   network.setOnline("pc1", true);
   await vi.waitFor(() => expect(one.pins.length).toBeGreaterThan(10), 60_000);
   await one.type("Eggs ");
@@ -94,7 +103,7 @@ test("boards that are too large together become one, and what has no place there
   expect(one.pins).toEqual(two.pins);
   const kept = one.room.autoDeletedNotes.map(({ note }) => note.text);
   expect(new Set([...one.pins, ...kept])).toEqual(new Set(all));
-  expect(two.room.autoDeletedNotes).toEqual([]);
+  expect(two.room.autoDeletedNotes.map(({ note }) => note.text)).toEqual(Array(10).fill("Tea"));
 });
 
 test("they do so, too, when the computer that would begin has only written in pins that both have", async () => {

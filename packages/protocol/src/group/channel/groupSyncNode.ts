@@ -71,8 +71,11 @@ export interface GroupSyncNodeOptions {
   /** Failures that concern members only. */
   readonly onError: (error: Error) => void;
   readonly onPeer?: (carrier: GroupSyncCarrier, isAttached: boolean) => void;
-  /** Keeps notes for which the group has no place. False when that can't be now: the group then keeps them. */
-  readonly keepLeftOut?: (notes: readonly NuvrelNote[]) => boolean;
+  /**
+   * Keeps notes for which the group has no place, beside the group's history. False when that can't be now: the group then keeps
+   * them.
+   */
+  readonly keepLeftOut?: (notes: readonly NuvrelNote[], history: readonly AutoDeletedNote[]) => boolean;
   readonly now?: () => number;
 }
 
@@ -401,7 +404,7 @@ export class GroupSyncNode {
         leaveOut(offered.document, current.document) !== null;
       if (isTheirs) throw new Error(WAITS_FOR_ROOM);
       const merged = this.#merge({ ...current, document: smaller.state }, offered, carrier);
-      if (!keepLeftOut(smaller.notes)) throw new Error(WAITS_FOR_ROOM);
+      if (!keepLeftOut(smaller.notes, readView(merged.document).history)) throw new Error(WAITS_FOR_ROOM);
       onError(new Error(IS_IN_HISTORY));
       return merged;
     }

@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { fsyncSync, openSync, writeSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -18,13 +17,8 @@ const LETTERS_UNTIL_COMPILED = 6000;
 const LONGEST_NOTE = 200;
 /** Nobody types faster. Without a pause, a letter would wait for the disk that has the ones before it. */
 const PAUSE_MS = 10;
-/**
- * Against a letter inside one relay and one more line that the disk has for good: other computers hear of nothing that a power
- * cut may take. Two relays merge each letter and note it, and between them it is sealed and goes through the cloud.
- */
+/** Two relays merge each letter and note it, and between them it is sealed and goes through the cloud. */
 const MOST = 3;
-/** About as long as the line that notes a letter. */
-const LINE = `${"x".repeat(800)}\n`;
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 const processes: ChildProcess[] = [];
@@ -75,14 +69,6 @@ async function typeLetter([reader, writer]: readonly [Window, Window]): Promise<
   return time;
 }
 
-/** Milliseconds until the disk has a line more for good. */
-function syncLine(file: number): number {
-  const start = performance.now();
-  writeSync(file, LINE);
-  fsyncSync(file);
-  return performance.now() - start;
-}
-
 test("a letter reaches another desktop without a wait that anybody notices", async () => {
   const [computer, cloudRelay] = await Promise.all(
     ["computer", "cloudRelay"].map((name) =>
@@ -115,17 +101,15 @@ test("a letter reaches another desktop without a wait that anybody notices", asy
     for (let letter = 0; letter < LETTERS_UNTIL_COMPILED; letter++) await typeLetter(windows);
   };
   await Promise.all([inside, between].map(warmUp));
-  const file = openSync(join(folder.path, "lines"), "a");
-  const ways = [() => typeLetter(inside), () => syncLine(file), () => typeLetter(between)];
-  const times = ways.map((): number[] => []);
+  const times: [number[], number[]] = [[], []];
   for (let letter = 0; letter < LETTERS; letter++)
-    // In turns, so that all meet the machine in the same mood.
-    for (const [index, go] of ways.entries()) {
+    // In turns, so that both meet the machine in the same mood.
+    for (const [index, windows] of [inside, between].entries()) {
       await setTimeout(PAUSE_MS);
-      times[index]!.push(await go());
+      times[index]!.push(await typeLetter(windows));
     }
-  const [alone, synced, measured] = times.map(median) as [number, number, number];
-  console.log(`Inside one relay ${alone.toFixed(3)} ms, a synced line ${synced.toFixed(3)} ms`);
-  const name = "A letter between desktops against one inside a relay and a synced line, ms";
-  expect(ratio(name, measured, alone + synced, MOST)).toBeLessThanOrEqual(MOST);
+  const [reference, measured] = times.map(median) as [number, number];
+  expect(
+    ratio("A letter between desktops against inside one relay, ms", measured, reference, MOST),
+  ).toBeLessThanOrEqual(MOST);
 });

@@ -63,8 +63,9 @@ test("letters replaced all over a text without blanks take hardly longer than in
     expect(joinText([write("b"), write("c"), `${write("b")} d`])).toBe(`${write("c")} d`);
     return performance.now() - start;
   };
-  const usual = measure(" ");
-  expect(measure("")).toBeLessThan(4 * usual);
+  // A busy machine may stop any one of them.
+  const measureBest = (blank: string) => Math.min(...[1, 2, 3].map(() => measure(blank)));
+  expect(measureBest("")).toBeLessThan(4 * measureBest(" "));
 });
 
 test("the end of an upload and a new size of the same picture both hold", () => {

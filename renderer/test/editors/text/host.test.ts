@@ -266,6 +266,24 @@ it("who has scrolled away from the caret stays there in a window of another size
   expect(scrollTop).toBe(0);
 });
 
+it("who reads below what others write stays at his line", async () => {
+  const tops = await page.evaluate(() => {
+    const { editor, receive } = window.editors;
+    const text = Array.from({ length: 60 }, (_, index) => `line ${index}`).join("\n");
+    receive({ text });
+    editor.setSelection({ start: 0, end: 0 });
+    editor.setScrollTop(500);
+    const topOfLine = () =>
+      [...document.querySelectorAll("[role=textbox] > *")]
+        .find((line) => line.textContent === "line 30")!
+        .getBoundingClientRect().top;
+    const before = topOfLine();
+    receive({ text: text.replace("line 2\n", "line 2\nand\nthree\nmore\n") });
+    return [before, topOfLine()];
+  });
+  expect(tops[1]).toBeCloseTo(tops[0]!, 0);
+});
+
 it("shows the first text of an empty note from its beginning", async () => {
   const scrollTop = await page.evaluate(() => {
     window.editors.receive({ text: "line\n".repeat(60) });

@@ -2,7 +2,7 @@ import { MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
 import { dispatchMediaLayout, isImageAttachment, MEDIA_LAYOUT_EVENT, type MediaStates } from "../media.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { contentStartAt } from "../model/listItems.js";
-import { caretRectAt, caretTopWithin, scrollToReveal } from "./caretRect.js";
+import { caretRectAt, caretTopWithin, scrollToReveal, topWithin } from "./caretRect.js";
 import { setImageWidth } from "./imageWidth.js";
 import { measureContentHeight, scrollMaximumFor } from "./measureView.js";
 import { atomId, findMediaAtoms, RESIZE_PREVIEW_ATTRIBUTE, syncInlineMediaAtom } from "./mediaAtom.js";
@@ -105,17 +105,27 @@ export class EditorRegion {
   }
 
   /**
-   * Shows a model that was changed elsewhere. The line in which the user writes stays at its place on the screen,
-   * whatever was put above it.
+   * Shows a model that was changed elsewhere. The line in which the user writes stays at its place on the screen, or the
+   * first one that he reads, whatever was put above it.
    */
   renderAround(previous: TextSelection, selection: TextSelection): void {
     const { element } = this;
     const before = this.isFocused ? caretTopWithin(element, previous.end) : -1;
+    const isWriting = this.#isInSight(before);
+    const read = isWriting || element.scrollTop === 0 ? undefined : this.#findFirstLine();
+    const readTop = read ? topWithin(element, read.getBoundingClientRect()) : 0;
     this.render(selection);
     if (this.#leftCaret === previous.end) this.#leftCaret = selection.end;
-    if (!this.#isInSight(before)) return;
-    const shift = caretTopWithin(element, selection.end) - before;
+    let shift = 0;
+    if (isWriting) shift = caretTopWithin(element, selection.end) - before;
+    else if (read?.isConnected) shift = topWithin(element, read.getBoundingClientRect()) - readTop;
     if (Math.abs(shift) > SCROLL_TOLERANCE) this.scrollTo(element.scrollTop + shift);
+  }
+
+  /** The first line that begins in sight. */
+  #findFirstLine(): Element | undefined {
+    const { top } = this.element.getBoundingClientRect();
+    return [...this.element.children].find((line) => line.getBoundingClientRect().top >= top);
   }
 
   /**

@@ -24,7 +24,7 @@ import {
   revealResult,
   toggleColourFilter,
 } from "../../../src/screens/board/state/viewActions.js";
-import { RESULTS_BOTTOM } from "../../../src/screens/board/viewport/bars.js";
+import { RESULTS_BOTTOM, ZOOM_CORNER } from "../../../src/screens/board/viewport/bars.js";
 import { createPin } from "./createPin.js";
 import { openTestBoard } from "./openTestBoard.js";
 
@@ -97,6 +97,20 @@ test("a result that lies below the bars, or far away, comes out from there", () 
     board.viewport.scrollTo(left, top + distance);
     revealResult(board);
     expect(board.viewport.toWindow({ x: left, y: top }).y).toBeGreaterThanOrEqual(RESULTS_BOTTOM);
+  }
+});
+
+test("a card that is looked for lies beside the zoom controls, not under them", () => {
+  const { viewport } = open().board;
+  const [width, height] = [300, 200];
+  for (const x of [1300, 910, 500]) {
+    const corner = viewport.toBoard({ x, y: 900 });
+    viewport.reveal({ left: corner.x, top: corner.y, width, height });
+    const shown = viewport.toWindow(corner);
+    const isBeside =
+      shown.x + width <= viewport.size.width - ZOOM_CORNER.width ||
+      shown.y + height <= viewport.size.height - ZOOM_CORNER.height;
+    expect(isBeside, `from ${x}`).toBe(true);
   }
 });
 

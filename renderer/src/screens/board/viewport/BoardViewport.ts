@@ -9,7 +9,7 @@ import {
   zoomToPercent,
 } from "../geometry/zoom.js";
 import type { BoardView } from "../state/boardRecords.js";
-import { BARS_BOTTOM, FLOATING_EDGE } from "./bars.js";
+import { BARS_BOTTOM, FLOATING_EDGE, ZOOM_CORNER } from "./bars.js";
 
 /** Zooms closer than this are the same. */
 export const ZOOM_TOLERANCE = 0.0001;
@@ -188,14 +188,16 @@ export class BoardViewport {
     return this.#change({ ...this.#view, worldX: worldX + x / zoom, worldY: worldY + y / zoom });
   }
 
-  /** Moves as little as shows the card, or its top left corner where it is too large. */
+  /** Moves as little as shows the card beside all bars, or its top left corner where it is too large. */
   reveal({ left, top, width, height }: PinPosition & Size, barsBottom = BARS_BOTTOM): void {
     const { x, y } = this.toWindow({ x: left, y: top });
     const { zoom } = this.#view;
     const move = (start: number, length: number, low: number, high: number) =>
       start < low || length > high - low ? start - low : Math.max(0, start + length - high);
     const right = move(x, width * zoom, FLOATING_EDGE, this.#size.width - FLOATING_EDGE);
-    const down = move(y, height * zoom, barsBottom + FLOATING_EDGE, this.#size.height - FLOATING_EDGE);
+    const isInCorner = x + width * zoom - right > this.#size.width - ZOOM_CORNER.width;
+    const lowest = this.#size.height - (isInCorner ? ZOOM_CORNER.height : FLOATING_EDGE);
+    const down = move(y, height * zoom, barsBottom + FLOATING_EDGE, lowest);
     if (right !== 0 || down !== 0) this.scrollBy(right, down);
   }
 

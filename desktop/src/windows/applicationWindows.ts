@@ -118,8 +118,15 @@ export class ApplicationWindows {
     return window;
   }
 
-  /** Brings the pin board to the front, opening it when there is none; false when it has closed meanwhile. */
+  /**
+   * Brings the pin board to the front, opening it when there is none. One that was just closing, or that the browser
+   * couldn't open, is opened anew; false when that has closed as well.
+   */
   async showPinBoard(): Promise<boolean> {
+    return (await this.#bringPinBoard()) || (this.#liveNote !== null && this.#bringPinBoard());
+  }
+
+  async #bringPinBoard(): Promise<boolean> {
     const window = this.createPinBoardWindow();
     await this.#pinBoardShown; // a window without its page would flash
     return this.#reveal(window);
@@ -127,8 +134,8 @@ export class ApplicationWindows {
 
   /** Brings the live note to the front. A new one comes by itself when there is something to see. */
   async showLiveNote(): Promise<boolean> {
-    if (this.#liveNote) await this.#liveNote.reveal();
-    else this.createWindow();
+    await this.#liveNote?.reveal();
+    if (!this.#liveNote) this.createWindow(); // it may have been closing
     return true;
   }
 

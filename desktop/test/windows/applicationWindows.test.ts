@@ -56,3 +56,19 @@ test("a new live note isn't brought to the front before it has something to show
   await windows.showLiveNote();
   expect(reveal).toHaveBeenCalledOnce();
 });
+
+test("a window that is asked for while it closes is opened anew", async () => {
+  const { shell, windows: opened } = createFakeShell();
+  shell.userData = "/nowhere";
+  const windows = new ApplicationWindows({ shell, pages: { packagedEntryPath: "/pages/index.html" } });
+  windows.createWindow();
+  const board = windows.showPinBoard();
+  opened[1]!.close();
+  await vi.waitFor(() => expect(opened).toHaveLength(3));
+  opened[2]!.events.emit("ready");
+  expect(await board).toBe(true);
+  const liveNote = windows.showLiveNote();
+  opened[0]!.close();
+  await liveNote;
+  expect(opened.map(({ destroyed }) => destroyed)).toEqual([true, true, false, false]);
+});

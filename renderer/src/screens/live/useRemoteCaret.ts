@@ -1,15 +1,28 @@
-import { type NuvrelNote, type TextEditSpan, type TextSelection, textEditSpan } from "@vantorel/protocol";
+import {
+  caretAt,
+  deepEqual,
+  type NuvrelNote,
+  type TextEditSpan,
+  type TextSelection,
+  textEditSpan,
+} from "@vantorel/protocol";
 import { useEffect, useRef, useState } from "react";
 import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
 
-/** Letters that a fast typist may be ahead of those that have arrived. */
-const MAX_LETTERS_ON_THEIR_WAY = 3;
-/** After that nothing was written: he only went there. */
-const LETTERS_ARRIVE_WITHIN_MS = 1000;
+/** Letters that a fast typist adds or deletes between two reports. */
+const MAX_LETTERS_AT_ONCE = 3;
+/** After that nothing was written: he only went there. On a busy machine letters take a second. */
+const LETTERS_ARRIVE_WITHIN_MS = 2000;
+
+/** Where somebody writes: his place in his own text, as he told it, and the same place in the text that is here. */
+interface Caret {
+  readonly place: TextSelection;
+  readonly shown: TextSelection;
+}
 
 /**
- * Where someone on another device writes in the note. The place goes along with what is written meanwhile, until the
- * other device tells it anew.
+ * Where someone on another device writes in the note. He tells it before his letters come: until then his caret stays behind
+ * those that are here, or it would stand in the next word. It goes along with what is written meanwhile.
  */
 export function useRemoteCaret(
   devices: readonly ConnectedDevice[],
@@ -19,28 +32,29 @@ export function useRemoteCaret(
     (device) => device.isLive && device.isEditing && device.activeNoteId === id,
   )?.selection;
   const ownText = useRef(text);
-  const [known, setKnown] = useState({ told, text, place: told, shown: told });
-  let { place, shown } = known;
-  if (known.told !== told) {
-    place = told;
-    // It would jump ahead at each letter, at the end of a line to the next one.
-    if (!told || !shown || known.text !== text || !isJustBehind(told, shown)) shown = told;
-  } else if (place && shown && known.text !== text) {
-    const span = textEditSpan(known.text, text);
-    const isOwn = text === ownText.current;
-    place = followEdit(place, span, isOwn);
-    shown = isOwn ? followEdit(shown, span, isOwn) : place;
-  }
-  if (known.told !== told || (told && known.text !== text)) setKnown({ told, text, place, shown });
-  const isWaiting = shown?.end !== place?.end;
+  const [known, setKnown] = useState({ id, text, told, caret: told && { place: told, shown: told } });
+  // Who pauses is no longer shown, but goes on from there.
+  let caret = known.id === id ? known.caret : undefined;
+  if (caret && known.text !== text)
+    caret = followText(caret, textEditSpan(known.text, text), text === ownText.current);
+  if (told && known.told !== told)
+    caret = { place: told, shown: caret && isNextTo(told, caret.place) ? caret.shown : told };
+  if (known.id !== id || known.text !== text || known.told !== told) setKnown({ id, text, told, caret });
+
+  // Another one with each text that comes.
+  const waiting = told && caret && isAhead(caret) ? caret.shown : undefined;
   useEffect(() => {
-    if (!isWaiting) return;
-    const goThere = () => setKnown((latest) => ({ ...latest, shown: place }));
+    if (!waiting) return;
+    const goThere = () =>
+      setKnown(({ caret, ...latest }) => ({
+        ...latest,
+        caret: caret && { place: caret.place, shown: caret.place },
+      }));
     const timer = setTimeout(goThere, LETTERS_ARRIVE_WITHIN_MS);
     return () => clearTimeout(timer);
-  }, [isWaiting, place]);
+  }, [waiting]);
   return {
-    selection: shown,
+    selection: told && caret?.shown,
     /** To be called before the note gets a text that was written here. */
     noteOwnText(next: string) {
       ownText.current = next;
@@ -48,8 +62,21 @@ export function useRemoteCaret(
   };
 }
 
-const isJustBehind = ({ end }: TextSelection, shown: TextSelection): boolean =>
-  end > shown.end && end <= shown.end + MAX_LETTERS_ON_THEIR_WAY;
+const isAhead = ({ place, shown }: Caret): boolean => !deepEqual(place, shown);
+
+/** Whether a letter brings him there. One that is typed over a selection stands at its start. */
+const isNextTo = ({ start, end }: TextSelection, before: TextSelection): boolean =>
+  start === end && Math.abs(start - before.start) <= MAX_LETTERS_AT_ONCE;
+
+function followText(caret: Caret, span: TextEditSpan, isOwn: boolean): Caret {
+  const { place, shown } = caret;
+  const { prefix, previousEnd, nextEnd } = span;
+  const isThere = ({ end }: TextSelection) => end >= prefix && end <= Math.max(previousEnd, nextEnd);
+  // Some of the letters that he has told of.
+  if (!isOwn && isAhead(caret) && (isThere(place) || isThere(shown)))
+    return { place, shown: place.end <= nextEnd ? place : caretAt(nextEnd) };
+  return { place: followEdit(place, span, isOwn), shown: followEdit(shown, span, isOwn) };
+}
 
 function followEdit({ start, end }: TextSelection, span: TextEditSpan, isOwn: boolean): TextSelection {
   const { prefix, previousEnd, nextEnd } = span;

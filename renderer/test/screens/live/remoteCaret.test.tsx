@@ -25,6 +25,10 @@ function openNote(text: string) {
       devices = [writer as unknown as ConnectedDevice];
       show();
     },
+    pause() {
+      devices = [];
+      show();
+    },
     change(next: string, isOwn = false) {
       text = next;
       if (isOwn) caret.noteOwnText(next);
@@ -51,19 +55,30 @@ it.each([
   expect(note.read()).toBe(shown);
 });
 
-it("another writer's caret waits at the end of a line for the letters that it is told of, and goes elsewhere at once", () => {
+it("another writer's caret waits behind his letters for those that he has told of, and goes elsewhere at once", () => {
   const note = openNote("Milk\nRye bread");
   note.tell(4);
-  note.tell(5);
+  for (let offset = 5; offset <= 13; offset++) note.tell(offset);
   expect(note.read()).toBe("Milk|\nRye bread");
-  note.change("Milk,\nRye bread");
-  expect(note.read()).toBe("Milk,|\nRye bread");
-  note.tell(15);
-  expect(note.read()).toBe("Milk,\nRye bread|");
+  note.change("Milk, oat\nRye bread");
+  expect(note.read()).toBe("Milk, oat|\nRye bread");
+  note.change("An egg, Milk, oat\nRye bread");
+  expect(note.read(), "a third one writes").toBe("An egg, Milk, oat|\nRye bread");
+  note.change("An egg, Milk, oatmeal\nRye bread");
+  expect(note.read()).toBe("An egg, Milk, oatmeal|\nRye bread");
+  note.tell(31);
+  expect(note.read()).toBe("An egg, Milk, oatmeal\nRye bread|");
+});
+
+it("another writer's caret goes where he only walks with the keys, and after a pause on from there", () => {
   vi.useFakeTimers();
+  const note = openNote("Milk\nRye bread");
   note.tell(6);
   note.tell(7);
-  act(() => vi.advanceTimersByTime(1000));
-  expect(note.read(), "he writes nothing").toBe("Milk,\nR|ye bread");
+  act(() => vi.advanceTimersByTime(2000));
+  expect(note.read()).toBe("Milk\nRy|e bread");
   vi.useRealTimers();
+  note.pause();
+  note.tell(8);
+  expect(note.read()).toBe("Milk\nRy|e bread");
 });

@@ -67,7 +67,7 @@ export function PinContentPage() {
     isHidden: false,
     uploadingDeviceId: "desk",
     media: windowMedia,
-    changeNote: (id, edit) => closed.current.set(id, edit(closed.current.get(id)!)!),
+    changeNote: (id, edit) => Boolean(closed.current.set(id, edit(closed.current.get(id)!)!)),
     onUploadEnd: ({ name }) => calls.current.push(`sent ${name}`),
     onResize(id, displayWidth) {
       calls.current.push("resize");

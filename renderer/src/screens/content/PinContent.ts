@@ -22,8 +22,11 @@ export interface PinContentHost {
   uploadingDeviceId?: string;
   /** Takes that name off again, in the newest document. */
   onUploadEnd?: (attachment: Attachment) => void;
-  /** Changes a note wherever it is by now, on the board or in the history. The user reads where that isn't possible. */
-  changeNote: (noteId: string, change: LateChange) => void;
+  /**
+   * Changes a note wherever it is by now, on the board or in the history. False where that isn't possible: the user reads
+   * why.
+   */
+  changeNote: (noteId: string, change: LateChange) => boolean;
   /** Keeps an image's new width in the note, as one step that can be undone. */
   onResize: (attachmentId: string, displayWidth: number) => void;
   /** While an image is being resized the content's height doesn't count. */

@@ -10,13 +10,14 @@ export interface DeletedNotes {
 
 /**
  * Changes a note that was deleted or cleared a moment ago: the history gets it anew, in place of the entry that it has.
- * Where that is gone as well, or has no room, it gets what the change makes of an empty note.
+ * Where that is gone as well, or has no room, it gets what the change makes of an empty note. False when it takes neither.
  */
-export function changeDeletedNote(history: DeletedNotes, noteId: string, change: LateChange): void {
+export function changeDeletedNote(history: DeletedNotes, noteId: string, change: LateChange): boolean {
   const entry = history.autoDeletedNotes.find(({ note }) => note.id === noteId);
   const changed = entry && change(entry.note);
   const note = changed ?? change(EMPTY_NOTE());
   // Entries are told apart by their notes and times, and the note may have been deleted in this very moment.
-  const isKept = note && history.archiveDeletedNote({ ...note, id: createId("note") });
+  const isKept = note !== null && Boolean(history.archiveDeletedNote({ ...note, id: createId("note") }));
   if (changed && isKept) history.deleteAutoDeletedNote(entry.id);
+  return isKept;
 }

@@ -66,14 +66,17 @@ export async function insertAttachmentFiles(
     place = { noteId, text: editor.current.getText(), selection };
   }
   if (late.length === 0) return;
-  host().changeNote(noteId, (note) => {
+  const isIn = host().changeNote(noteId, (note) => {
     const { start } = followPlace(place, note.text);
     return late.reduce(
       (changed, { attachment }, index) => placeAttachment(changed, attachment, caretAt(start + index)),
       note,
     );
   });
-  for (const { attachment, file } of late) share(host, attachment, file);
+  const { code, media = windowMedia } = host();
+  for (const { attachment, file } of late)
+    if (isIn) share(host, attachment, file);
+    else void media.forgetContent(code, attachment.assetId);
 }
 
 /** Where a selection stands after an attachment came into the text that ends at the offset. */

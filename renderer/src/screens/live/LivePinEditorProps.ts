@@ -32,7 +32,7 @@ export interface LivePinEditorProps {
   onEditingChange: ReportEditing;
   onAutoDelete: (deadline: number) => void;
   onArchiveDeletedNote: (note: NuvrelNote) => unknown;
-  onChangeDeletedNote: (noteId: string, change: LateChange) => void;
+  onChangeDeletedNote: (noteId: string, change: LateChange) => boolean;
   onPreferencesChange: (patch: Partial<DesktopPreferences>) => void;
   onOpenPairingScreen: () => void;
   /** The list of connected devices; without it the window offers none. */

@@ -43,7 +43,7 @@ export function useLiveNote(
       uploadingDeviceId: deviceId,
       changeNote(formerId, change) {
         const noteId = renamedNotes?.get(formerId) ?? formerId;
-        if (!edits.changeNote(noteId, change)) props.onChangeDeletedNote(noteId, change);
+        return edits.changeNote(noteId, change) ?? props.onChangeDeletedNote(noteId, change);
       },
       onUploadEnd: (attachment) => setDocument((current) => endUploads(current, deviceId, [attachment])),
       showError,

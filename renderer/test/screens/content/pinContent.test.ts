@@ -152,6 +152,18 @@ describe("a picture that takes a moment", () => {
     expect(await text()).toBe("");
     await expect.poll(calls).toEqual(["sent lake.png", "sent b.pdf"]);
   });
+
+  it("stays nowhere when the note, closed by then, has no room for it", async () => {
+    const finish = await pasteSlowly();
+    await page.evaluate(() => {
+      const { calls, media, openAnother, setHost } = window.pinContent;
+      openAnother();
+      const forgetContent = async () => void calls.push("forgotten");
+      setHost({ changeNote: () => false, media: { ...media, forgetContent } });
+    });
+    await finish();
+    await expect.poll(calls).toEqual(["forgotten", "forgotten"]);
+  });
 });
 
 it("a file is stored before its note, which is on the disk at once, names it", async () => {

@@ -181,7 +181,7 @@ it("a change that the session can't keep is told, and nothing remembers it", () 
   const opened = openEditing({ text: "full" }, 5);
   expect(opened.change(write(4, "!"))).toBe(true);
   expect(opened.change(write(5, "more"))).toBe(false);
-  expect(opened.edits.changeNote(opened.note.id, (note) => ({ ...note, text: "full!more" }))).toBe(true);
+  expect(opened.edits.changeNote(opened.note.id, (note) => ({ ...note, text: "full!more" }))).toBe(false);
   expect(opened.notices).toEqual(["refused", "refused"]);
   opened.editing.undo();
   expect(opened.note.text).toBe("full");

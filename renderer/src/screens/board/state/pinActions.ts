@@ -319,16 +319,14 @@ export function replaceEditedPin(board: Board, note: NuvrelNote, previous: Nuvre
   return written ?? null;
 }
 
-/** Changes a pin that may be closed or deleted by now, for what was begun while it was open. */
-export function changeClosedPin(board: Board, formerId: string, change: LateChange): void {
+/** Changes a pin that may be closed or deleted by now, for what was begun while it was open. False when that was refused. */
+export function changeClosedPin(board: Board, formerId: string, change: LateChange): boolean {
   board.catchUp();
   const id = board.idOf(formerId);
   const pin = board.findPin(id);
-  if (!pin) {
-    changeDeletedNote(board.host, id, change);
-    return;
-  }
+  if (!pin) return changeDeletedNote(board.host, id, change);
   const changed = change(pin);
-  if (changed) writeInPin(board, { ...changed, updatedAt: Date.now() }, pin);
-  else explainRefusal(board, 0);
+  if (changed) return writeInPin(board, { ...changed, updatedAt: Date.now() }, pin) !== null;
+  explainRefusal(board, 0);
+  return false;
 }

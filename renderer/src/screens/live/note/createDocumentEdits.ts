@@ -31,17 +31,17 @@ export function createDocumentEdits(
       });
       return after?.active.id === id ? after.active : null;
     },
-    /** Changes a note that may not be open any more. False when the document has none of that id. */
-    changeNote(noteId: string, change: LateChange): boolean {
+    /** Changes a note that may not be open any more. False when that was refused, null when the document has no such note. */
+    changeNote(noteId: string, change: LateChange): boolean | null {
       let isFound = false;
-      edit((document) => {
+      const after = edit((document) => {
         const note = findNote(document, noteId);
         isFound = note !== undefined;
         if (!note) return document;
         const changed = change(note);
         return changed && replaceNote(document, { ...changed, updatedAt: Date.now() });
       });
-      return isFound;
+      return isFound ? after !== null : null;
     },
   };
 }

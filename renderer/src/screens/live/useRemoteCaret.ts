@@ -39,17 +39,14 @@ export function useRemoteCaret(
     caret = followText(caret, textEditSpan(known.text, text), text === ownText.current);
   if (told && known.told !== told)
     caret = { place: told, shown: caret && isNextTo(told, caret.place) ? caret.shown : told };
+  else if (!told && caret) caret = settle(caret);
   if (known.id !== id || known.text !== text || known.told !== told) setKnown({ id, text, told, caret });
 
   // Another one with each text that comes.
   const waiting = told && caret && isAhead(caret) ? caret.shown : undefined;
   useEffect(() => {
     if (!waiting) return;
-    const goThere = () =>
-      setKnown(({ caret, ...latest }) => ({
-        ...latest,
-        caret: caret && { place: caret.place, shown: caret.place },
-      }));
+    const goThere = () => setKnown((latest) => ({ ...latest, caret: latest.caret && settle(latest.caret) }));
     const timer = setTimeout(goThere, LETTERS_ARRIVE_WITHIN_MS);
     return () => clearTimeout(timer);
   }, [waiting]);
@@ -61,6 +58,9 @@ export function useRemoteCaret(
     },
   };
 }
+
+/** He is where he told, and writes nothing on the way there. */
+const settle = ({ place }: Caret): Caret => ({ place, shown: place });
 
 const isAhead = ({ place, shown }: Caret): boolean => !deepEqual(place, shown);
 

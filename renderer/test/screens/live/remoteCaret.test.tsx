@@ -78,7 +78,8 @@ it("another writer's caret goes where he only walks with the keys, and after a p
   act(() => vi.advanceTimersByTime(2000));
   expect(note.read()).toBe("Milk\nRy|e bread");
   vi.useRealTimers();
-  note.pause();
   note.tell(8);
-  expect(note.read()).toBe("Milk\nRy|e bread");
+  note.pause();
+  note.tell(9);
+  expect(note.read()).toBe("Milk\nRye| bread");
 });

@@ -1,5 +1,6 @@
 import { HardDrive } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { Button } from "../../controls/Button.js";
 import { describeResetError } from "../notices/describeError.js";
 import { useLastingError } from "./resetError.js";
@@ -12,7 +13,12 @@ export function ResetSection() {
   const [isResetting, setResetting] = useState(false);
   const [error, setError] = useState<string | null>(null);
   useLastingError(error);
+  const opener = useRef<HTMLButtonElement>(null);
 
+  const cancel = () => {
+    flushSync(() => setAsking(false));
+    opener.current!.focus();
+  };
   const reset = async () => {
     setResetting(true);
     setError(null);
@@ -39,9 +45,10 @@ export function ResetSection() {
           their Pins.
         </p>
         {isAsking ? (
-          <ResetQuestion isResetting={isResetting} onCancel={() => setAsking(false)} onReset={reset} />
+          <ResetQuestion isResetting={isResetting} onCancel={cancel} onReset={reset} />
         ) : (
           <Button
+            ref={opener}
             onClick={() => {
               setError(null);
               setAsking(true);
@@ -73,7 +80,17 @@ function ResetQuestion({ isResetting, onCancel, onReset }: ResetQuestionProps) {
     cancel.current!.closest("[role=alertdialog]")!.scrollIntoView({ block: "nearest" });
   }, []);
   return (
-    <div role="alertdialog" aria-label="Reset Vantorel?" aria-busy={isResetting} className={styles.question}>
+    <div
+      role="alertdialog"
+      aria-label="Reset Vantorel?"
+      aria-busy={isResetting}
+      className={styles.question}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape" || isResetting) return;
+        event.preventDefault(); // the settings stay
+        onCancel();
+      }}
+    >
       <h3>Reset Vantorel?</h3>
       <p>Cannot be undone. Restarts at the pairing screen.</p>
       <div>

@@ -59,7 +59,11 @@ it("erases only after a second yes, and says why it couldn't", async () => {
   });
   await page.getByText("Local data & reset").click();
   await page.getByText("Reset app").click();
-  expect(await page.evaluate(() => document.activeElement!.textContent)).toBe("Cancel");
+  const focused = () => page.evaluate(() => document.activeElement!.textContent);
+  expect(await focused()).toBe("Cancel");
+  await page.keyboard.press("Escape");
+  expect(await focused()).toBe("Reset app");
+  await page.keyboard.press("Enter");
   await page.getByText("Erase and reset").click();
   expect(await page.getByRole("alert").innerText()).toBe("Vantorel is still loading. Try again shortly.");
   expect(await page.getByText("Erase and reset").isEnabled()).toBe(true);

@@ -195,8 +195,8 @@ export class BoardViewport {
     const move = (start: number, length: number, low: number, high: number) =>
       start < low || length > high - low ? start - low : Math.max(0, start + length - high);
     const right = move(x, width * zoom, FLOATING_EDGE, this.#size.width - FLOATING_EDGE);
-    const isInCorner = x + width * zoom - right > this.#size.width - ZOOM_CORNER.width;
-    const lowest = this.#size.height - (isInCorner ? ZOOM_CORNER.height : FLOATING_EDGE);
+    const isInCorner = x + width * zoom - right > this.#size.width - ZOOM_CORNER.width - FLOATING_EDGE;
+    const lowest = this.#size.height - (isInCorner ? ZOOM_CORNER.height : 0) - FLOATING_EDGE;
     const down = move(y, height * zoom, barsBottom + FLOATING_EDGE, lowest);
     if (right !== 0 || down !== 0) this.scrollBy(right, down);
   }

@@ -143,10 +143,7 @@ test("two boards and a phone change the same pins at once: all of it arrives, an
   await comeToRest();
   expectEverywhere(["desk list laptop", "song", "song phone"]);
   const filed = phone.client!.history.map(({ note }) => note.text);
-  expect(
-    filed.filter((text) => text === "plan!"),
-    "written where another deleted",
-  ).toHaveLength(1);
+  expect(filed, "written where another deleted").toEqual(["plan!"]);
   expect(desk.placeOf("list")!.left).toBe(places.desk.left + 50);
   expect(laptop.placeOf("list")!.left).toBe(places.laptop.left - 70);
 

@@ -2,7 +2,6 @@ import {
   type AutoDeletedNote,
   archiveHomelessNotes,
   type ClientMessage,
-  createId,
   dropOldest,
   findNewNoteId,
   findNote,
@@ -100,12 +99,7 @@ type HistoryMessage<Type extends ClientMessage["type"]> = WithoutEnvelope<
 
 /** What the relay has yet to archive, of both windows. */
 export const listArchives = (state: HistoryState): HistoryMessage<"history:archive">[] =>
-  listWaiting(state).map((entry) => ({
-    type: "history:archive",
-    // The relay takes an entry's note for deleted, but somebody may have written in it meanwhile: then it lives on. What is
-    // deleted goes with the document.
-    entry: { ...entry, note: { ...entry.note, id: createId("note") } },
-  }));
+  listWaiting(state).map((entry) => ({ type: "history:archive", entry }));
 
 /** What the relay has yet to delete, of both windows. It has told of each: only then is it sure what it would delete. */
 export const listDeletions = (state: HistoryState): HistoryMessage<"history:delete">[] =>

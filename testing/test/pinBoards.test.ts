@@ -109,6 +109,15 @@ async function comeToRest(desktops: readonly Desktop[] = [desk.desktop, laptop.d
   }
 }
 
+async function pinOnDesk(...texts: string[]): Promise<void> {
+  for (const text of texts) {
+    createNewPin(desk.board, clock.now());
+    const pin = desk.board.document.pins[0]!;
+    writeInPin(desk.board, { ...pin, text, updatedAt: clock.now() }, pin);
+    await comeToRest();
+  }
+}
+
 const textsOf = (pins: readonly NuvrelNote[]) => pins.map(({ text }) => text).sort();
 function expectEverywhere(texts: string[]): void {
   const documents = [desk.board.document, laptop.board.document, phone.client!.document];
@@ -118,12 +127,7 @@ function expectEverywhere(texts: string[]): void {
 }
 
 test("two boards and a phone change the same pins at once: all of it arrives, and each takes back only its own", async () => {
-  for (const text of ["list", "plan", "song"]) {
-    createNewPin(desk.board, clock.now());
-    const pin = desk.board.document.pins[0]!;
-    writeInPin(desk.board, { ...pin, text, updatedAt: clock.now() }, pin);
-    await comeToRest();
-  }
+  await pinOnDesk("list", "plan", "song");
   expectEverywhere(["list", "plan", "song"]);
 
   const places = { desk: desk.placeOf("list")!, laptop: laptop.placeOf("list")! };
@@ -157,4 +161,19 @@ test("two boards and a phone change the same pins at once: all of it arrives, an
   undoBoardChange(laptop.board);
   await comeToRest();
   expectEverywhere(["desk list", "plan!", "song phone"]);
+});
+
+test("a pin that was deleted without a connection is in the history once, with what another wrote in it, and not after an undo", async () => {
+  await pinOnDesk("plan");
+  const { main, board } = desk.desktop;
+  for (const window of [main, board]) window.cut();
+  laptop.write("plan", (text) => `${text}!`);
+  deletePins(desk.board, [desk.find("plan").id]);
+  await comeToRest();
+  const listHistory = () => phone.client!.history.map(({ note }) => note.text);
+  expect(listHistory()).toEqual(["plan!"]);
+  undoBoardChange(desk.board);
+  await comeToRest();
+  expect(listHistory()).toEqual([]);
+  expectEverywhere(["plan!"]);
 });

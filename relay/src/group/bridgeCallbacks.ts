@@ -1,5 +1,5 @@
 import { getAutoClearSeconds, type RelayMessage } from "@vantorel/protocol";
-import { describeFailure } from "../model/describeFailure.js";
+import { describeFailure, messageOf } from "../model/describeFailure.js";
 import type { GroupSyncBridgeCallbacks } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
@@ -14,7 +14,7 @@ import { primaryConnectionsOf, retractGroupInvite, windowsOf } from "./ownWindow
 const CANT_SAVE = "One of your computers can’t save changes at the moment. Check its storage.";
 
 /** Of another computer, only the system's text arrives, as "ENOSPC: no space left on device, write". */
-const isDiskFailure = ({ message }: Error): boolean => /^E[A-Z]{2,}\b/.test(message);
+const isDiskFailure = (error: unknown): boolean => /^E[A-Z]{2,}\b/.test(messageOf(error));
 
 /** What the relay does with the room when something happens in the group. */
 export function createBridgeCallbacks(
@@ -61,7 +61,7 @@ export function createBridgeCallbacks(
     onPeers: () => broadcast(room, { type: "peers:updated", peers: getPeers(room) }),
     onInvitationInvalidated: retractInvite,
     onError(error) {
-      console.warn("Vantorel group synchronization:", error.message);
+      console.warn("Vantorel group synchronization:", messageOf(error));
       const sentence = describeFailure(error, isDiskFailure(error) ? CANT_SAVE : "");
       if (sentence) tellPeople(sentence);
     },

@@ -1,58 +1,43 @@
 import { deepCopy } from "@vantorel/protocol";
 import { isGroupSyncStateStandalone } from "@vantorel/protocol/group";
+import { sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
 import type { GroupRoom, GroupSyncBridge, GroupSyncBridgeCallbacks } from "../model/group.js";
 import type { BridgeState } from "./bridgeState.js";
-import { beginRoomChange, changeGroupDocument, shareOwnContent } from "./changeGroup.js";
+import { beginRoomChange, changeGroupDocument, shareOwnContent, whileBusy } from "./changeGroup.js";
 import { CheckpointFiles } from "./checkpointFiles.js";
 import { openGroup, settleStandalone } from "./goAlone.js";
 import { mirrorGroup } from "./mirrorGroup.js";
 import { openCheckpoint } from "./openCheckpoint.js";
 import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
-import { GroupPeers } from "./peers.js";
 import { readRoomContent } from "./roomContent.js";
-import { startMesh } from "./runtime.js";
-import { prepareSandboxPairing, readSandboxDocumentImport } from "./sandbox/prepareSandboxPairing.js";
-import { createSandboxPolicy } from "./sandbox/sandboxPolicy.js";
+import { prepareSandboxPairing } from "./sandbox/prepareSandboxPairing.js";
 
 /** Opens the group of a room, or makes one; nothing runs before `start`. Fails with a text for the user. */
 export async function createGroupSyncBridge(
   parts: GroupBridgeParts,
   options: GroupBridgeOptions,
   room: GroupRoom,
-  localDeviceId: string,
+  deviceId: string,
   callbacks: GroupSyncBridgeCallbacks,
 ): Promise<GroupSyncBridge> {
-  const { log, onBase } = callbacks;
-  const files = new CheckpointFiles(options.stateFile, parts.fileSystem, log, () => onBase(null));
-  const sandbox = createSandboxPolicy(files, options, localDeviceId);
-  const now = parts.now ?? Date.now;
-  const opened = await openCheckpoint({ files, options, room, localDeviceId, sandbox, onBase, now });
-  const bridge = {
-    options,
-    parts,
-    room,
-    callbacks,
-    localDeviceId,
-    roomCode: room.code,
-    files,
-    peers: new GroupPeers(),
-    isQuarantined: sandbox.isQuarantined(opened.journal),
-    busy: 0,
-    needsMirror: false,
-    isStarted: false,
-    isClosing: false,
-    isRetiring: false,
-  } as BridgeState;
-  openGroup(bridge, opened.checkpoint, opened.journal);
+  const { environment, localFingerprintBase64: fingerprintBase64, relayUrl, stateFile } = options;
+  const { fileSystem, now = Date.now } = parts;
+  const files = new CheckpointFiles(stateFile, fileSystem, callbacks.log, () => callbacks.onBase(null));
+  const context = { options, parts, room, callbacks, local: { deviceId, fingerprintBase64 }, files, now };
+  const stored = await openCheckpoint(context);
+  const isQuarantined = sandboxRelayPairingRequired(environment, relayUrl, stored.journal);
+  const bridge = { ...context, isQuarantined, busy: 0, isClosing: false, isRetiring: false } as BridgeState;
+  openGroup(bridge, stored);
   return presentBridge(bridge);
 }
 
 /** The bridge as the relay knows it. */
 function presentBridge(bridge: BridgeState): GroupSyncBridge {
-  const { localDeviceId, options, peers, room, roomCode } = bridge;
+  const { local, room } = bridge;
+  const { deviceId, fingerprintBase64 } = local;
   return {
-    roomCode,
-    localDeviceId,
+    roomCode: room.code,
+    localDeviceId: deviceId,
     node: {
       get view() {
         return bridge.runtime.read().view;
@@ -73,17 +58,16 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
       return bridge.runtime.mesh;
     },
     get onlinePeers() {
-      return peers.online;
+      return bridge.runtime.peers.online;
     },
     get sandboxPairingRequired() {
       return bridge.isQuarantined;
     },
     get isStandalone() {
-      const { shared } = bridge.runtime.node;
-      return isGroupSyncStateStandalone(shared, localDeviceId, options.localFingerprintBase64);
+      return isGroupSyncStateStandalone(bridge.runtime.node.shared, deviceId, fingerprintBase64);
     },
     get sandboxDocumentImport() {
-      return readSandboxDocumentImport(bridge);
+      return bridge.runtime.checkpoint.sandboxDocumentImport;
     },
     start: () => start(bridge),
     close: () => close(bridge),
@@ -113,19 +97,17 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
 
 async function start(bridge: BridgeState): Promise<void> {
   if (bridge.isClosing) return;
-  if (bridge.isQuarantined) return mirrorGroup(bridge);
-  await startMesh(bridge.runtime);
-  bridge.isStarted = true;
-  await settleStandalone(bridge);
   mirrorGroup(bridge);
+  // Before the others are heard: it is the same then as if it had never been apart from the group.
   await shareOwnContent(bridge);
+  await settleStandalone(bridge);
 }
 
 async function close(bridge: BridgeState): Promise<void> {
   bridge.isClosing = true;
   bridge.runtime.presence.close();
-  await bridge.standaloneTask?.catch(() => {});
-  // The task may have opened another one meanwhile.
+  await bridge.exchange?.catch(() => {});
+  // That may have opened another one meanwhile.
   const { mesh, node, presence } = bridge.runtime;
   presence.close();
   await node.drain();
@@ -146,23 +128,19 @@ async function close(bridge: BridgeState): Promise<void> {
  * demanded only once.
  */
 async function prepareForDataReset(bridge: BridgeState): Promise<void> {
-  await bridge.standaloneTask;
+  await bridge.exchange;
   // The real users' group is out of reach, and none of a sandbox's business.
   if (bridge.isQuarantined) return;
-  const { localDeviceId, runtime } = bridge;
-  const { mesh, node } = runtime;
-  bridge.busy++;
-  try {
+  const { mesh, node, read } = bridge.runtime;
+  await whileBusy(bridge, async () => {
     await node.drain();
-    const { members } = runtime.read().view.group;
-    const isMember = members.length > 1 && members.some(({ deviceId }) => deviceId === localDeviceId);
-    if (isMember) await node.remove(localDeviceId);
+    const { deviceId } = bridge.local;
+    const { members } = read().view.group;
+    const isMember = members.length > 1 && members.some((member) => member.deviceId === deviceId);
+    if (isMember) await node.remove(deviceId);
     await mesh.prepareForDataReset().catch((error) => {
       // Its user was told so the last time, and tries again: there may be nobody left who can hear of it.
       if (isMember) throw error;
     });
-  } finally {
-    bridge.busy--;
-    if (bridge.needsMirror) mirrorGroup(bridge);
-  }
+  })();
 }

@@ -6,13 +6,19 @@ import type {
   GroupSyncView,
   ObservedGroupState,
 } from "@vantorel/protocol/group";
-import type { GroupMesh } from "@vantorel/protocol/mesh";
+import type { GroupMesh, GroupMeshJournal } from "@vantorel/protocol/mesh";
 import type { GroupRoom, GroupSyncBridgeCallbacks } from "../model/group.js";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
 import type { CheckpointFiles } from "./checkpointFiles.js";
 import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
-import type { GroupPeers } from "./peers.js";
+import type { GroupPeers, GroupSyncIdentity } from "./peers.js";
 import type { PresentIds } from "./roomContent.js";
+
+/** A group as it lies on the disk: what its members share, and the secrets of the links to them. */
+export interface StoredGroup {
+  readonly checkpoint: GroupSyncCheckpoint;
+  readonly journal: GroupMeshJournal;
+}
 
 /** One state of the group as the room sees it. */
 export interface SharedContent {
@@ -28,6 +34,7 @@ export interface GroupRuntime {
   readonly node: GroupSyncNode;
   readonly mesh: GroupMesh;
   readonly presence: GroupPresence;
+  readonly peers: GroupPeers;
   isMeshStarted: boolean;
   /** Stores a state that holds what the room has changed: the disk gets both at once. */
   persistRoomChange(state: GroupSyncState): Promise<void>;
@@ -35,17 +42,20 @@ export interface GroupRuntime {
   read(): SharedContent;
 }
 
-/** What one bridge knows. The files of this folder work on it, each on its own fields. */
-export interface BridgeState {
+/** What a bridge is given. */
+export interface BridgeContext {
   readonly options: GroupBridgeOptions;
   readonly parts: GroupBridgeParts;
   readonly room: GroupRoom;
   readonly callbacks: GroupSyncBridgeCallbacks;
-  readonly localDeviceId: string;
-  readonly roomCode: string;
+  readonly local: GroupSyncIdentity;
   readonly files: CheckpointFiles;
-  readonly peers: GroupPeers;
-  /** Replaced as a whole when the desktop goes on alone. */
+  readonly now: () => number;
+}
+
+/** What one bridge knows. The files of this folder work on it, each on its own fields. */
+export interface BridgeState extends BridgeContext {
+  /** Replaced as a whole when the desktop gets another group. */
   runtime: GroupRuntime;
   /** The saved group may not be used in this environment: its mesh doesn't run. */
   isQuarantined: boolean;
@@ -56,13 +66,12 @@ export interface BridgeState {
   lettered?: GroupDocumentReplicaState | undefined;
   /** Changes on their way from the room into the group. Meanwhile the room stays as it is. */
   busy: number;
-  needsMirror: boolean;
 
-  isStarted: boolean;
   isClosing: boolean;
   /** The runtime is being replaced; nothing may be changed until the next one is there. */
   isRetiring: boolean;
-  standaloneTask?: Promise<void>;
+  /** What gives this desktop another group, while that runs. */
+  exchange?: Promise<void> | undefined;
   /** This desktop goes, to erase its data. What the room's people do waits: they would seem to be removed. */
   leaving?: Promise<void>;
 }

@@ -1,11 +1,10 @@
-import { GroupDocumentReplicaError, type ObservedGroupState } from "@vantorel/protocol/group";
+import type { ObservedGroupState } from "@vantorel/protocol/group";
 import type { GroupRoom } from "../model/group.js";
-import type { BridgeState } from "./bridgeState.js";
+import type { BridgeState, GroupRuntime } from "./bridgeState.js";
 import { settleStandalone } from "./goAlone.js";
 import { joinHistories } from "./leftOut.js";
-import { joinToGroup, mirrorGroup, showLeftOut } from "./mirrorGroup.js";
+import { joinToGroup, mirrorGroup } from "./mirrorGroup.js";
 import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
-import { toError } from "./toError.js";
 
 const STORAGE_FULL = "Sync storage is full. Your data was kept.";
 const DISK_FULL =
@@ -23,19 +22,7 @@ export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Pro
   // What comes in from now on is unknown to the author of this change.
   const { observed } = bridge.shown;
   return whileBusy(bridge, async () => {
-    const after = readRoomContent(room);
-    if (hasSameContent(before, after)) return;
-    try {
-      await writeChange(bridge, before, after, observed, true);
-    } catch (error) {
-      if (!isWithoutPlace(error)) {
-        // The rest is in the group.
-        showLeftOut(bridge, before.history);
-        throw error;
-      }
-      if (room.groupBase === undefined) bridge.callbacks.onBase(before);
-      bridge.callbacks.onUnshared(describeRefusal(error));
-    }
+    if (!hasSameContent(before, readRoomContent(room))) await shareRoom(bridge, before, observed);
   });
 }
 
@@ -44,44 +31,51 @@ export const changeGroupDocument = (
   bridge: BridgeState,
   before: RoomContent,
   after: RoomContent,
-): Promise<void> =>
-  whileBusy(bridge, () => writeChange(bridge, before, after, bridge.shown.observed, false))();
+): Promise<void> => whileBusy(bridge, () => writeChange(bridge, before, after, bridge.shown.observed))();
 
-/** Writes what the room has and the group lacks, if anything. Where that can't be, the room keeps it and says so. */
+/** Writes what the room has and the group lacks, if anything. */
 export async function shareOwnContent(bridge: BridgeState): Promise<void> {
-  const { callbacks, localDeviceId, room, shown } = bridge;
-  const isMember = shown.view.group.members.some(({ deviceId }) => deviceId === localDeviceId);
+  const { callbacks, local, room, shown } = bridge;
+  const isMember = shown.view.group.members.some(({ deviceId }) => deviceId === local.deviceId);
   if (room.groupBase === undefined || !isMember || bridge.isRetiring || bridge.isClosing) return;
-  const content = readRoomContent(room);
-  try {
-    await whileBusy(bridge, () => writeChange(bridge, content, content, shown.observed, true))();
-  } catch (error) {
-    if (isWithoutPlace(error)) callbacks.onUnshared(describeRefusal(error));
-    else callbacks.onError(toError(error));
-  }
+  const share = () => shareRoom(bridge, readRoomContent(room), shown.observed);
+  await whileBusy(bridge, share)().catch(callbacks.onError);
 }
 
 /** Holds the mirror back from now on until the returned operation has ended. */
-function whileBusy(bridge: BridgeState, operation: () => Promise<void>): () => Promise<void> {
+export function whileBusy(bridge: BridgeState, operation: () => Promise<void>): () => Promise<void> {
   bridge.busy++;
   return async () => {
     try {
       await operation();
-    } catch (error) {
-      bridge.needsMirror = true;
-      throw error;
     } finally {
-      await endChange(bridge);
+      bridge.busy--;
+      if (bridge.busy === 0) {
+        if (bridge.shown !== bridge.runtime.read()) mirrorGroup(bridge);
+        // The change is made, whatever comes of this; the next message tries it again.
+        await settleStandalone(bridge).catch(bridge.callbacks.onError);
+      }
     }
   };
 }
 
-async function endChange(bridge: BridgeState): Promise<void> {
-  bridge.busy--;
-  if (bridge.busy > 0) return;
-  if (bridge.needsMirror) mirrorGroup(bridge);
-  // The change is made, whatever comes of this; the next message tries it again.
-  await settleStandalone(bridge).catch((error) => bridge.callbacks.onError(toError(error)));
+/** Writes what the room has beyond `before`. Where there is no place for that, the room keeps it and says so. */
+async function shareRoom(
+  bridge: BridgeState,
+  before: RoomContent,
+  observed: ObservedGroupState,
+): Promise<void> {
+  const { callbacks, room, runtime } = bridge;
+  const hasOwn = room.groupBase !== undefined;
+  try {
+    await writeChange(bridge, before, readRoomContent(room), observed, runtime.persistRoomChange);
+    if (hasOwn) callbacks.onBase(undefined);
+  } catch (error) {
+    const reason = describeRefusal(error);
+    if (reason === undefined) throw error;
+    if (!hasOwn) callbacks.onBase(before);
+    callbacks.onUnshared(reason);
+  }
 }
 
 async function writeChange(
@@ -89,14 +83,12 @@ async function writeChange(
   before: RoomContent,
   after: RoomContent,
   observed: ObservedGroupState,
-  isFromRoom: boolean,
+  persist?: GroupRuntime["persistRoomChange"],
 ): Promise<void> {
-  const { callbacks, room, runtime } = bridge;
-  const { node } = runtime;
+  const { node } = bridge.runtime;
   const { groupId } = node.shared.document;
   // After a pairing the notes have other ids, and what the room kept for itself belongs to this change too.
-  const hasOwn = room.groupBase !== undefined;
-  const isDirect = !hasOwn && observed.document.groupId === groupId;
+  const isDirect = bridge.room.groupBase === undefined && observed.document.groupId === groupId;
   const history = joinHistories(observed.history, before.history, after.history);
   const change = isDirect
     ? { before, after: { ...after, history }, observed }
@@ -109,13 +101,12 @@ async function writeChange(
       change.after.deletedPinIds,
       change.observed,
       change.after.letters,
-      isFromRoom ? runtime.persistRoomChange : undefined,
+      persist,
     );
   } catch (error) {
     if (node.shared.document.groupId === groupId) throw error;
-    return writeChange(bridge, before, after, observed, isFromRoom);
+    await writeChange(bridge, before, after, observed, persist);
   }
-  if (hasOwn) callbacks.onBase(undefined);
 }
 
 /** The same change, made in what the group has now. */
@@ -127,14 +118,10 @@ function rebase(bridge: BridgeState, before: RoomContent, after: RoomContent) {
   return { before: view, after: joined, observed };
 }
 
-const isGroupFull = (error: unknown): boolean =>
-  (error instanceof GroupDocumentReplicaError && error.code === "replica_limit") ||
-  (error instanceof Error && error.message === STORAGE_FULL);
-const isDiskFull = (error: unknown): boolean => ["ENOSPC", "EDQUOT", "EFBIG"].includes(Object(error).code);
-
-/** Whether the change itself was right, but the group has no space for it or the disk doesn't take it. */
-const isWithoutPlace = (error: unknown): boolean =>
-  isGroupFull(error) || isDiskFull(error) || (error instanceof Error && "syscall" in error);
-
-const describeRefusal = (error: unknown): string =>
-  isDiskFull(error) ? DISK_FULL : isGroupFull(error) ? STORAGE_FULL : NOT_STORED;
+/** What people have to hear when the change itself was right, but the group has no space for it or the disk doesn't take it. */
+function describeRefusal(error: unknown): string | undefined {
+  const { code, message, syscall } = Object(error);
+  if (code === "replica_limit" || message === STORAGE_FULL) return STORAGE_FULL;
+  if (["ENOSPC", "EDQUOT", "EFBIG"].includes(code)) return DISK_FULL;
+  return syscall === undefined ? undefined : NOT_STORED;
+}

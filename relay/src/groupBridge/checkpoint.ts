@@ -2,8 +2,6 @@ import { isAbsentOr, isRecord, isSixDigits, isWholeNumber } from "@vantorel/prot
 import {
   type GroupDocumentImportMapping,
   type GroupSyncState,
-  importMapping,
-  isGroupDocumentImportMapping,
   isGroupSyncState,
 } from "@vantorel/protocol/group";
 
@@ -30,25 +28,3 @@ export const isGroupSyncCheckpoint = (value: unknown): value is GroupSyncCheckpo
   isSixDigits(value.roomCode) &&
   isAbsentOr(value.writer, (count) => isWholeNumber(count)) &&
   isGroupSyncState(value.state);
-
-/** Clients that were away for longer find their notes as conflict pins. */
-const MAX_DOCUMENT_IMPORTS = 64;
-
-/** All that a checkpoint tells of changed ids, and the move that follows it. */
-export function addDocumentImport(
-  { documentImports = [], state }: Pick<GroupSyncCheckpoint, "documentImports" | "state">,
-  targetGroupId: string,
-): GroupDocumentImportMapping[] {
-  const all = [
-    ...documentImports.filter(isGroupDocumentImportMapping),
-    ...state.documentMappings,
-    importMapping(state.document.groupId, targetGroupId),
-  ].filter(({ steps }) => steps.some(({ remap }) => remap));
-  const latest = new Map<string, GroupDocumentImportMapping>();
-  for (const mapping of all) {
-    const text = JSON.stringify(mapping);
-    latest.delete(text);
-    latest.set(text, mapping);
-  }
-  return [...latest.values()].slice(-MAX_DOCUMENT_IMPORTS);
-}

@@ -11,14 +11,9 @@ import {
 
 /** Makes the room show the group as it is now, together with what the group has no place for. */
 export function mirrorGroup(bridge: BridgeState): void {
-  const { callbacks, peers, room, runtime } = bridge;
-  bridge.needsMirror = false;
+  const { callbacks, room, runtime } = bridge;
   const shown = runtime.read();
   const { view } = shown;
-  const { group } = view;
-  // Most changes are of the notes.
-  const isChanged =
-    group !== bridge.shown.view.group && peers.isChangedBy(() => peers.followMembers(group.members));
   const { groupBase } = room;
   const joined =
     groupBase === undefined
@@ -28,14 +23,16 @@ export function mirrorGroup(bridge: BridgeState): void {
   const content = joined ?? readRoomContent(room);
   const history = withLeftOut(content.history, room.autoDeletedNotes);
   callbacks.onView({ ...view, ...content, history }, (id) => shown.ids.noteId(id));
-  bridge.shown = shown;
+  const isPeerChanged = runtime.peers.isChangedBy(() => {
+    bridge.shown = shown;
+  });
   bridge.lettered = groupBase === undefined ? shown.observed.document : undefined;
   // The base follows the room, never the other way round: what is joined to an older base once more isn't there twice.
   if (joined && groupBase !== undefined) {
     const common = view.history.filter((entry) => !isPushedOut(entry, history));
     callbacks.onBase(hasSameContent(joined, view) ? undefined : { ...view, history: common });
   }
-  if (isChanged) callbacks.onPeers();
+  if (isPeerChanged) callbacks.onPeers();
 }
 
 /**
@@ -43,41 +40,28 @@ export function mirrorGroup(bridge: BridgeState): void {
  * while a change of the room is under way, since the disk learns nothing of the room then.
  */
 export function keepLeftOut(
-  bridge: BridgeState,
+  { busy, callbacks, now, room, shown }: BridgeState,
   notes: readonly NuvrelNote[],
   shared: readonly AutoDeletedNote[],
 ): boolean {
-  const { busy, parts, room } = bridge;
   if (busy > 0) return false;
-  const { defaultColor } = room.document;
+  const { autoDeletedNotes, document } = room;
   // Entries by a clock that is ahead would push them out, and they are nowhere else.
-  const times = [...shared, ...room.autoDeletedNotes].map(({ deletedAt }) => deletedAt);
-  const deletedAt = Math.max((parts.now ?? Date.now)(), ...times);
-  showLeftOut(
-    bridge,
-    notes.map((note) => createLeftOutEntry(note, defaultColor, deletedAt)),
-  );
+  const deletedAt = Math.max(now(), ...[...shared, ...autoDeletedNotes].map((entry) => entry.deletedAt));
+  const entries = notes.map((note) => createLeftOutEntry(note, document.defaultColor, deletedAt));
+  const history = withLeftOut(autoDeletedNotes, entries);
+  callbacks.onView({ ...shown.view, ...readRoomContent(room), history });
   return true;
-}
-
-/** Shows in the room's history, beside all that it has, what a list has of such entries. */
-export function showLeftOut(
-  { callbacks, room, shown }: BridgeState,
-  entries: readonly AutoDeletedNote[],
-): void {
-  const history = withLeftOut(room.autoDeletedNotes, entries);
-  if (history !== room.autoDeletedNotes)
-    callbacks.onView({ ...shown.view, ...readRoomContent(room), history });
 }
 
 /** The group's content with what was changed between the other two, under the ids of today; null when it is too much. */
 export function joinToGroup(
-  { parts, runtime }: BridgeState,
+  { now, runtime }: BridgeState,
   changed: RoomContent,
   base: RoomContent | null,
 ): RoomContent | null {
   const { node, read } = runtime;
   const { view, ids } = read();
   const [present, known] = [renameContent(changed, ids), base && renameContent(base, ids)];
-  return joinRoomContent({ ...view, letters: node.readLetters() }, present, known, parts.now?.());
+  return joinRoomContent({ ...view, letters: node.readLetters() }, present, known, now());
 }

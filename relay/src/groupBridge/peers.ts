@@ -10,15 +10,22 @@ import {
 } from "@vantorel/protocol/group";
 import type { GroupPeerConnection } from "@vantorel/protocol/v2";
 
-/** The other computers of the group that are there, as the room lists them. */
+/** The other computers of the group that are there. */
 export class GroupPeers {
-  readonly #peers = new Map<string, RoomPeer>();
-  readonly #connections = new Map<string, Set<GroupPeerConnection>>();
-  /** As whom the other end was a member when the link came up. */
-  readonly #enrollments = new WeakMap<PresenceConnection, GroupControlMemberRef>();
+  /** The open ones, each with the member that the other end was when it came up. */
+  readonly #links = new Map<PresenceConnection, GroupControlMemberRef | null>();
+  /** By device id. */
+  readonly #presence = new Map<string, GroupPresenceState>();
 
+  constructor(readonly findMembers: () => readonly PairingGroupMember[]) {}
+
+  /** As the room lists them. */
   get online(): RoomPeer[] {
-    return [...this.#peers.values()].map((peer) => ({ ...peer }));
+    const present = new Set(Array.from(this.#links.keys(), ({ remoteDeviceId }) => remoteDeviceId));
+    return [...present].flatMap((deviceId) => {
+      const member = this.findMembers().find((candidate) => candidate.deviceId === deviceId);
+      return member ? { ...createPeer(member), ...this.#presence.get(deviceId) } : [];
+    });
   }
 
   /** Runs `change` and tells whether the list is another one now. */
@@ -28,43 +35,15 @@ export class GroupPeers {
     return !deepEqualSameKeys(before, this.online);
   }
 
-  /** A link has come up or gone. A device is there for as long as it has one. */
-  noteConnection(
-    connection: GroupPeerConnection,
-    isOnline: boolean,
-    members: readonly PairingGroupMember[],
-    control: GroupControlReplica,
-  ): void {
-    const { remoteDeviceId: deviceId, remoteFingerprintBase64 } = connection;
-    const links = this.#connections.get(deviceId) ?? new Set();
-    if (isOnline) links.add(connection);
-    else links.delete(connection);
-    if (links.size > 0) this.#connections.set(deviceId, links);
-    else this.#connections.delete(deviceId);
-
-    const enrollment = isOnline && groupControlMemberRef(control, deviceId, remoteFingerprintBase64);
-    if (enrollment) this.#enrollments.set(connection, enrollment);
-    const member = members.find((candidate) => candidate.deviceId === deviceId);
-    if (member && links.size > 0)
-      this.#peers.set(deviceId, { ...createPeer(member), ...this.#peers.get(deviceId) });
-    else this.#peers.delete(deviceId);
-  }
-
-  /** Takes over who belongs to the group, and under which name. */
-  followMembers(members: readonly PairingGroupMember[]): void {
-    const byId = new Map(members.map((member) => [member.deviceId, member]));
-    for (const [deviceId, peer] of this.#peers) {
-      const member = byId.get(deviceId);
-      if (member) this.#peers.set(deviceId, { ...peer, deviceName: member.deviceName });
-      else this.#peers.delete(deviceId);
-    }
+  /** A link has come up or gone. */
+  noteConnection(connection: GroupPeerConnection, isOnline: boolean, control: GroupControlReplica): void {
+    const { remoteDeviceId, remoteFingerprintBase64 } = connection;
+    if (!isOnline) this.#links.delete(connection);
+    else this.#links.set(connection, groupControlMemberRef(control, remoteDeviceId, remoteFingerprintBase64));
   }
 
   notePresence(deviceId: string, presence: GroupPresenceState): void {
-    const peer = this.#peers.get(deviceId);
-    if (!peer) return;
-    const { selection: _selection, activeNoteId: _activeNoteId, ...rest } = peer;
-    this.#peers.set(deviceId, { ...rest, ...presence });
+    this.#presence.set(deviceId, presence);
   }
 
   /** Whether both ends of a link are still the members that they were when it came up. */
@@ -73,17 +52,12 @@ export class GroupPeers {
     control: GroupControlReplica,
     local: GroupSyncIdentity,
   ): boolean {
-    const enrollment = this.#enrollments.get(connection);
+    const enrollment = this.#links.get(connection);
     return (
-      enrollment !== undefined &&
+      enrollment != null &&
       groupControlMemberRef(control, local.deviceId, local.fingerprintBase64) !== null &&
       activeGroupControlMembers(control).some((member) => sameRef(member, enrollment))
     );
-  }
-
-  clear(): void {
-    this.#peers.clear();
-    this.#connections.clear();
   }
 }
 

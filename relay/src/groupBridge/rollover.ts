@@ -1,10 +1,10 @@
 import { isRecord } from "@vantorel/protocol";
+import { groupControlMemberRef } from "@vantorel/protocol/group";
 import { emptyGroupMeshJournal, retireGroupMeshJournal } from "@vantorel/protocol/mesh";
-import type { GroupRoom } from "../model/group.js";
+import type { BridgeContext } from "./bridgeState.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
-import type { CheckpointFiles } from "./checkpointFiles.js";
 import { valueHash } from "./identifiers.js";
-import type { GroupBridgeOptions } from "./options.js";
+import { findLocalMember } from "./newGroup.js";
 
 const ROLLOVER_ENDING = ".rollover-source.json";
 const SUFFIX_LENGTH = 24;
@@ -20,26 +20,16 @@ interface RolloverSource {
 /** Whether the checkpoint is that of a group which has removed this desktop, and the room one where it stands alone. */
 export function isRetiredSource(
   checkpoint: unknown,
-  room: GroupRoom,
-  localDeviceId: string,
-  fingerprintBase64: string,
+  { local, room }: Pick<BridgeContext, "local" | "room">,
 ): checkpoint is GroupSyncCheckpoint {
-  if (
-    !isGroupSyncCheckpoint(checkpoint) ||
-    checkpoint.localDeviceId !== localDeviceId ||
-    checkpoint.roomCode === room.code
-  )
-    return false;
-  const { members, removals } = checkpoint.state.control;
-  const own = members.filter(({ deviceId }) => deviceId === localDeviceId);
-  const [only, ...others] = room.group.members;
   return (
-    own.some((member) => member.fingerprintBase64 === fingerprintBase64) &&
-    own.every(({ enrollmentId }) =>
-      removals.some((removal) => removal.deviceId === localDeviceId && removal.enrollmentId === enrollmentId),
-    ) &&
-    only?.deviceId === localDeviceId &&
-    others.length === 0
+    isGroupSyncCheckpoint(checkpoint) &&
+    checkpoint.localDeviceId === local.deviceId &&
+    checkpoint.roomCode !== room.code &&
+    findLocalMember(checkpoint.state, local) !== undefined &&
+    groupControlMemberRef(checkpoint.state.control, local.deviceId) === null &&
+    room.group.members.length === 1 &&
+    room.group.members[0]!.deviceId === local.deviceId
   );
 }
 
@@ -48,16 +38,15 @@ export function isRetiredSource(
  * what the others still have to be told stays in the journal.
  */
 export async function retireGroup(
-  files: CheckpointFiles,
-  { loadJournal, saveJournal, archiveJournal }: GroupBridgeOptions,
-  { code, group }: GroupRoom,
+  { files, options, room }: BridgeContext,
   source: GroupSyncCheckpoint,
 ): Promise<void> {
+  const { loadJournal, saveJournal, archiveJournal } = options;
   const suffix = valueHash(source).slice(0, SUFFIX_LENGTH);
   const record: RolloverSource = {
     version: 1,
-    targetRoomCode: code,
-    targetGroupId: group.groupId,
+    targetRoomCode: room.code,
+    targetGroupId: room.group.groupId,
     source,
   };
   await files.write(record, ROLLOVER_ENDING);
@@ -68,19 +57,13 @@ export async function retireGroup(
 }
 
 /** The group that was being left for this room when the last run ended; null when there is none. */
-export async function findInterruptedRollover(
-  files: CheckpointFiles,
-  room: GroupRoom,
-  localDeviceId: string,
-  fingerprintBase64: string,
-): Promise<GroupSyncCheckpoint | null> {
+export async function findInterruptedRollover(context: BridgeContext): Promise<GroupSyncCheckpoint | null> {
+  const { files, room } = context;
   const record = await files.read(ROLLOVER_ENDING);
   const isForRoom =
     isRecord(record) &&
     record.version === 1 &&
     record.targetRoomCode === room.code &&
     record.targetGroupId === room.group.groupId;
-  return isForRoom && isRetiredSource(record.source, room, localDeviceId, fingerprintBase64)
-    ? record.source
-    : null;
+  return isForRoom && isRetiredSource(record.source, context) ? record.source : null;
 }

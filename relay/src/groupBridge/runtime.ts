@@ -1,16 +1,17 @@
 import { randomBytes } from "node:crypto";
 import { createGroupPresence, GroupSyncNode, type GroupSyncState } from "@vantorel/protocol/group";
-import type { GroupMeshJournal, MeshFetch } from "@vantorel/protocol/mesh";
+import type { MeshFetch } from "@vantorel/protocol/mesh";
 import {
   assertSandboxRelayEndpointAllowed,
   createSandboxRelayFetch,
   MAX_SECURE_WIRE_FRAME_BYTES,
 } from "@vantorel/protocol/v2";
 import { WebSocket } from "ws";
-import type { BridgeState, GroupRuntime, SharedContent } from "./bridgeState.js";
+import type { BridgeState, GroupRuntime, SharedContent, StoredGroup } from "./bridgeState.js";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
 import { createFreshId } from "./identifiers.js";
 import { keepLeftOut } from "./mirrorGroup.js";
+import { GroupPeers } from "./peers.js";
 import { findPresentIds, type PresentIds } from "./roomContent.js";
 
 /**
@@ -18,14 +19,13 @@ import { findPresentIds, type PresentIds } from "./roomContent.js";
  * mesh can't work with what was stored.
  */
 export function openRuntime(
-  bridge: Omit<BridgeState, "runtime" | "shown"> & Partial<BridgeState>,
-  checkpoint: GroupSyncCheckpoint,
-  journal: GroupMeshJournal,
+  bridge: BridgeState,
+  { checkpoint, journal }: StoredGroup,
   onState: () => void,
 ): GroupRuntime {
-  const { callbacks, files, localDeviceId, options, parts, peers, roomCode } = bridge;
-  const { environment, localFingerprintBase64: fingerprintBase64 } = options;
-  const local = { deviceId: localDeviceId, fingerprintBase64 };
+  const { callbacks, files, local, now, options, parts, room } = bridge;
+  const { environment } = options;
+  const localDeviceId = local.deviceId;
   const isCurrent = () => bridge.runtime === runtime;
   const isActive = () => isCurrent() && !bridge.isClosing && !bridge.isRetiring;
   const whileActive =
@@ -35,13 +35,14 @@ export function openRuntime(
     };
   const onError = whileActive(callbacks.onError);
 
+  const peers = new GroupPeers(() => bridge.shown.view.group.members);
   const persist = (state: GroupSyncState, isFromRoom?: boolean) =>
     files.follow({ ...checkpoint, state }, isFromRoom);
   const node = new GroupSyncNode({
     initialState: checkpoint.state,
     localDeviceId,
     createId: createFreshId,
-    now: parts.now,
+    now,
     writer: checkpoint.writer,
     persist: (state) => persist(state),
     whenSafe: () => files.whenSafe(),
@@ -50,7 +51,7 @@ export function openRuntime(
     },
     onPresentationChange: whileActive(callbacks.onPresentationChange),
     onError,
-    keepLeftOut: (notes, history) => isActive() && keepLeftOut(bridge as BridgeState, notes, history),
+    keepLeftOut: (notes, history) => isActive() && keepLeftOut(bridge, notes, history),
   });
   const presence = createGroupPresence({
     session: createFreshId(),
@@ -63,7 +64,7 @@ export function openRuntime(
     node,
     native: options.native,
     localDeviceId,
-    roomCode,
+    roomCode: room.code,
     relayUrl: options.relayUrl,
     // Members of a group that this environment must not reach don't get in either.
     lanUrls: bridge.isQuarantined ? undefined : options.lanUrls,
@@ -79,7 +80,7 @@ export function openRuntime(
     createId: createFreshId,
     journal,
     persist: options.saveJournal,
-    now: parts.now,
+    now,
     manualApproval: options.manualApproval,
     lanDiagnostics: parts.lanDiagnostics,
     onError,
@@ -91,9 +92,8 @@ export function openRuntime(
     onTransportChange: whileActive(options.onTransportChange),
     onConnection(connection, isOnline) {
       if (!isCurrent()) return;
-      const { members } = runtime.read().view.group;
       const isChanged = peers.isChangedBy(() =>
-        peers.noteConnection(connection, isOnline, members, node.shared.control),
+        peers.noteConnection(connection, isOnline, node.shared.control),
       );
       if (isOnline) presence.attach(connection);
       else presence.detach(connection);
@@ -108,6 +108,7 @@ export function openRuntime(
     node,
     mesh,
     presence,
+    peers,
     isMeshStarted: false,
     persistRoomChange: (state) => persist(state, true),
     read() {

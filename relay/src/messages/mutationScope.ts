@@ -41,8 +41,9 @@ async function closeScope(
     await finish();
   } catch (error) {
     release();
-    // What the group didn't take is no base for the client's next document.
-    room.submissions = before.submissions;
+    // What the group didn't take is no base for the client's next document, and some of the history is the room's own.
+    const { autoDeletedNotes, submissions } = before;
+    Object.assign(room, { autoDeletedNotes, submissions });
     sharing.bridge.mirror();
     // Who came or went meanwhile, and what was uploaded, has nothing to do with the change that failed.
     if (held.some(({ type }) => type === "peers:updated"))

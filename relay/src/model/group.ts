@@ -73,7 +73,7 @@ export interface GroupSyncBridge {
   readonly sandboxPairingRequired: boolean;
   /** The group holds this desktop alone, under its own fingerprint. */
   readonly isStandalone: boolean;
-  /** Verifies the import it holds; absent when there is none. */
+  /** How the notes' ids changed when this desktop left a group of the real users; absent when it hasn't. */
   readonly sandboxDocumentImport: GroupDocumentImportMapping | undefined;
   start(): Promise<void>;
   close(): Promise<void>;
@@ -122,7 +122,7 @@ export interface GroupSyncBridgeCallbacks {
   onPresentationChange(): void;
   onPeers(): void;
   onInvitationInvalidated(): void;
-  onError(error: Error): void;
+  onError(error: unknown): void;
   /** The group doesn't take what the room has, until `onBase` says that both have the same. Why, in a sentence for people. */
   onUnshared(reason: string): void;
   onPairingStarted(attemptId: string): void;

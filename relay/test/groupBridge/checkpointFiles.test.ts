@@ -5,14 +5,14 @@ import { MemoryDisk } from "../../../testing/test/people/memoryDisk.js";
 import type { GroupSyncCheckpoint } from "../../src/groupBridge/checkpoint.js";
 import { describeChange } from "../../src/groupBridge/checkpointChanges.js";
 import { CheckpointFiles } from "../../src/groupBridge/checkpointFiles.js";
-import { createRoomCheckpoint } from "../../src/groupBridge/migrateRoom.js";
+import { createRoomGroup } from "../../src/groupBridge/newGroup.js";
 import type { GroupLog } from "../../src/model/group.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 
 const PATH = "/group/group-sync-v1.json";
 
 const member = { deviceId: "pc", deviceKind: "desktop" as const, deviceName: "Computer", pairedAt: 1000 };
-const first = createRoomCheckpoint({
+const first = createRoomGroup({
   room: {
     ...createRoom("123456", [], 1000),
     group: { schemaVersion: 1, groupId: "g", revision: 1, members: [member] },

@@ -1,10 +1,9 @@
-import { deepEqual, isSha256Hex } from "@vantorel/protocol";
-import { type GroupSyncState, isGroupDocumentImportMapping } from "@vantorel/protocol/group";
+import { deepEqual } from "@vantorel/protocol";
+import { importMapping } from "@vantorel/protocol/group";
+import type { BridgeContext } from "../bridgeState.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "../checkpoint.js";
-import type { CheckpointFiles } from "../checkpointFiles.js";
-import { forkDocument } from "../forkDocument.js";
 import { localGroupId, valueHash } from "../identifiers.js";
-import type { GroupSyncIdentity } from "../peers.js";
+import { findLocalMember } from "../newGroup.js";
 
 const ARCHIVE_SUFFIX = /^[0-9a-f]{24}$/;
 
@@ -14,72 +13,51 @@ export const isArchiveSuffix = (value: unknown): value is string =>
 /** Where the group lies that a sandbox has left. It is never removed. */
 export const retiredSourceEnding = (suffix: string): string => `.sandbox-retired-${suffix}.json`;
 
-export const findLocalMember = ({ control }: GroupSyncState, local: GroupSyncIdentity) =>
-  control.members.find(
-    ({ deviceId, fingerprintBase64 }) =>
-      deviceId === local.deviceId && fingerprintBase64 === local.fingerprintBase64,
-  );
+/** The three members that tell how the notes' ids changed when a sandbox left a group. */
+export const bindImport = (source: GroupSyncCheckpoint, targetGroupId: string, archiveSuffix: string) => ({
+  sandboxDocumentImport: importMapping(source.state.document.groupId, targetGroupId),
+  sandboxDocumentImportArchive: archiveSuffix,
+  sandboxDocumentImportSourceHash: valueHash(source),
+});
 
-function check(isRight: boolean, message: string): asserts isRight {
+export function check(isRight: boolean, message: string): asserts isRight {
   if (!isRight) throw new Error(message);
 }
 
-/** Throws when a checkpoint tells of an import that isn't this desktop's, or not that of its present group. */
-export function assertSandboxDocumentImportBinding(
+/**
+ * Fails unless the checkpoint's import, if it has one, is what became of the group that was put aside for it, and the present
+ * group is the one of that time or has taken it in.
+ */
+export async function verifyImport(
+  { files, local }: Pick<BridgeContext, "files" | "local">,
   checkpoint: GroupSyncCheckpoint,
-  local: GroupSyncIdentity,
-): void {
+): Promise<void> {
   const {
-    sandboxDocumentImport: mapping,
+    sandboxDocumentImport,
     sandboxDocumentImportArchive: suffix,
-    sandboxDocumentImportSourceHash: sourceHash,
-    localDeviceId,
-    state,
+    sandboxDocumentImportSourceHash,
   } = checkpoint;
-  if ([mapping, suffix, sourceHash].every((member) => member === undefined)) return;
-  const groupId = localGroupId(local.deviceId);
+  const told = {
+    sandboxDocumentImport,
+    sandboxDocumentImportArchive: suffix,
+    sandboxDocumentImportSourceHash,
+  };
+  if (Object.values(told).every((member) => member === undefined)) return;
+  const { control, documentMappings } = checkpoint.state;
   check(
-    isGroupDocumentImportMapping(mapping) &&
-      mapping.targetGroupId === groupId &&
-      isArchiveSuffix(suffix) &&
-      isSha256Hex(sourceHash) &&
-      localDeviceId === local.deviceId &&
-      findLocalMember(state, local) !== undefined,
+    isArchiveSuffix(suffix) && findLocalMember(checkpoint.state, local) !== undefined,
     "The saved sandbox document mapping could not be verified.",
   );
-  const { control, document, documentMappings } = state;
-  const isJoined =
-    control.aliases.some((alias) => alias.groupId === groupId) ||
-    documentMappings.some(
-      ({ sourceGroupId, targetGroupId }) => sourceGroupId === groupId && targetGroupId === control.groupId,
-    );
+  const groupId = localGroupId(local.deviceId);
   check(
-    document.groupId === control.groupId && (control.groupId === groupId || isJoined),
+    control.aliases.some((alias) => alias.groupId === groupId) ||
+      documentMappings.some(({ sourceGroupId }) => sourceGroupId === groupId),
     "The saved sandbox document mapping belongs to another group.",
   );
-}
-
-/** Fails unless the checkpoint's import, if it has one, is what became of the group that was put aside for it. */
-export async function verifySandboxDocumentImportArchive(
-  files: CheckpointFiles,
-  checkpoint: GroupSyncCheckpoint,
-  local: GroupSyncIdentity,
-): Promise<void> {
-  assertSandboxDocumentImportBinding(checkpoint, local);
-  const { sandboxDocumentImport, sandboxDocumentImportArchive, sandboxDocumentImportSourceHash } = checkpoint;
-  if (!sandboxDocumentImport) return;
-  const source = await files.read(retiredSourceEnding(sandboxDocumentImportArchive!)).catch(() => null);
+  const source = await files.read(retiredSourceEnding(suffix)).catch(() => null);
   check(source !== null, "The saved sandbox document source could not be read. Existing data was kept.");
   check(
-    isGroupSyncCheckpoint(source) &&
-      source.localDeviceId === local.deviceId &&
-      source.roomCode === checkpoint.roomCode &&
-      valueHash(source) === sandboxDocumentImportSourceHash &&
-      findLocalMember(source.state, local) !== undefined,
+    isGroupSyncCheckpoint(source) && deepEqual(told, bindImport(source, groupId, suffix)),
     "The saved sandbox document source could not be verified.",
-  );
-  check(
-    deepEqual(forkDocument(source.state, localGroupId(local.deviceId)).mapping, sandboxDocumentImport),
-    "The saved sandbox document mapping does not match its original source.",
   );
 }

@@ -1,12 +1,13 @@
 import { randomBytes } from "node:crypto";
-import { deepEqual, isRecord, isSha256Hex } from "@vantorel/protocol";
-import { createGroupControlReplica, isGroupSyncStateStandalone } from "@vantorel/protocol/group";
+import { deepEqual, isRecord } from "@vantorel/protocol";
+import { isGroupSyncStateStandalone } from "@vantorel/protocol/group";
 import { emptyGroupMeshJournal, type GroupMeshJournal } from "@vantorel/protocol/mesh";
-import { addDocumentImport, type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "../checkpoint.js";
-import { forkDocument } from "../forkDocument.js";
-import { createFreshId, localGroupId, valueHash } from "../identifiers.js";
+import type { BridgeContext, StoredGroup } from "../bridgeState.js";
+import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "../checkpoint.js";
+import { createFreshId, valueHash } from "../identifiers.js";
+import { createOwnGroup, forkDocument } from "../newGroup.js";
 import type { GroupSyncIdentity } from "../peers.js";
-import { findLocalMember, isArchiveSuffix } from "./importBinding.js";
+import { bindImport, check, isArchiveSuffix } from "./importBinding.js";
 
 /** While a sandbox leaves its old group, this lies beside the checkpoint. */
 export const PAIRING_COMMIT_ENDING = ".sandbox-pairing.json";
@@ -22,45 +23,21 @@ export interface SandboxPairingCommit {
   readonly targetJournalHash: string;
 }
 
-function check(isRight: boolean, message: string): asserts isRight {
-  if (!isRight) throw new Error(message);
-}
-
 /** Throws with a text for the user when this desktop can't go on with the group's notes. */
 export function createSandboxPairingCommit(
-  source: GroupSyncCheckpoint,
-  journal: GroupMeshJournal,
-  local: GroupSyncIdentity,
-  now: number,
+  { checkpoint: source, journal }: StoredGroup,
+  { local, now }: BridgeContext,
 ): SandboxPairingCommit {
-  const member = findLocalMember(source.state, local);
-  check(
-    member !== undefined,
-    "This desktop encryption identity could not be verified. Existing data was kept.",
-  );
-  const { nameStamp: _nameStamp, groupJoinedAt: _groupJoinedAt, ...identity } = member;
-  const groupId = localGroupId(local.deviceId);
-  const { state: document, mapping } = forkDocument(source.state, groupId);
-  const control = createGroupControlReplica({
-    groupId,
-    incarnationId: createFreshId(),
-    members: [{ ...identity, enrollmentId: createFreshId(), pairedAt: now }],
-  });
   // Not worked out from the source: stored anew, the same journal has other bytes, which an archive must not lack.
   const archiveSuffix = randomBytes(12).toString("hex");
-  const { version, localDeviceId, roomCode } = source;
+  const { documentImports, ...target } = createOwnGroup(source, local, now(), createFreshId());
   const commit: SandboxPairingCommit = {
     version: 1,
     source,
     target: {
-      version,
-      localDeviceId,
-      roomCode,
-      state: { version: 1, control, document, merges: [], documentMappings: [] },
-      sandboxDocumentImport: mapping,
-      sandboxDocumentImportArchive: archiveSuffix,
-      sandboxDocumentImportSourceHash: valueHash(source),
-      documentImports: addDocumentImport(source, groupId),
+      ...target,
+      ...bindImport(source, target.state.control.groupId, archiveSuffix),
+      documentImports: documentImports!,
     },
     archiveSuffix,
     sourceJournalHash: valueHash(journal),
@@ -74,16 +51,13 @@ export function createSandboxPairingCommit(
 /** Throws unless the target is what this desktop alone makes of the source. */
 export function validateSandboxPairingCommit(
   value: unknown,
-  local: GroupSyncIdentity,
+  { deviceId, fingerprintBase64 }: GroupSyncIdentity,
 ): asserts value is SandboxPairingCommit {
-  const { deviceId, fingerprintBase64 } = local;
   const commit = isRecord(value) ? (value as Partial<SandboxPairingCommit>) : {};
   const { source, target, archiveSuffix } = commit;
   check(
     commit.version === 1 &&
       isArchiveSuffix(archiveSuffix) &&
-      isSha256Hex(commit.sourceJournalHash) &&
-      isSha256Hex(commit.targetJournalHash) &&
       isGroupSyncCheckpoint(source) &&
       isGroupSyncCheckpoint(target) &&
       [source, target].every(({ localDeviceId }) => localDeviceId === deviceId) &&
@@ -91,15 +65,10 @@ export function validateSandboxPairingCommit(
       isGroupSyncStateStandalone(target.state, deviceId, fingerprintBase64),
     "The sandbox pairing checkpoint could not be verified. Existing data was kept.",
   );
-  const { state, mapping } = forkDocument(source.state, target.state.control.groupId);
-  const isBound =
-    target.sandboxDocumentImport === undefined ||
-    (deepEqual(target.sandboxDocumentImport, mapping) &&
-      target.sandboxDocumentImportArchive === archiveSuffix &&
-      target.sandboxDocumentImportSourceHash === valueHash(source));
+  const { groupId } = target.state.control;
   check(
-    deepEqual(target.state.document, state) &&
-      isBound &&
+    deepEqual(target.state.document, forkDocument(source.state, groupId)) &&
+      deepEqual({ ...target, ...bindImport(source, groupId, archiveSuffix) }, target) &&
       commit.targetJournalHash === valueHash(emptyGroupMeshJournal()),
     "The sandbox pairing content could not be verified. Existing data was kept.",
   );

@@ -114,7 +114,7 @@ test("when one write fails, the notes can be changed as before and the next atte
     await sandbox.pin(`Pin ${failing}`);
     pins.push(`Pin ${failing}`);
   }
-  expect(pins).toHaveLength(9);
+  expect(pins).toHaveLength(8);
   await expectAlone(pins.sort());
 });
 

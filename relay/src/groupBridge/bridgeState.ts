@@ -1,5 +1,4 @@
 import type {
-  GroupDocumentReplicaState,
   GroupPresence,
   GroupSyncNode,
   GroupSyncState,
@@ -60,10 +59,8 @@ export interface BridgeState extends BridgeContext {
   /** The saved group may not be used in this environment: its mesh doesn't run. */
   isQuarantined: boolean;
 
-  /** What the room shows of the group; whatever people change there is judged against it. */
+  /** What the room shows of the group, or is about to; whatever people change there is judged against it. */
   shown: SharedContent;
-  /** The shared document whose letters the room has, if it shows nothing else. */
-  lettered?: GroupDocumentReplicaState | undefined;
   /** Changes on their way from the room into the group. Meanwhile the room stays as it is. */
   busy: number;
 

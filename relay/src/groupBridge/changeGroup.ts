@@ -85,37 +85,31 @@ async function writeChange(
   observed: ObservedGroupState,
   persist?: GroupRuntime["persistRoomChange"],
 ): Promise<void> {
-  const { node } = bridge.runtime;
+  const { node, read } = bridge.runtime;
   const { groupId } = node.shared.document;
+  const { groupBase } = bridge.room;
   // After a pairing the notes have other ids, and what the room kept for itself belongs to this change too.
-  const isDirect = bridge.room.groupBase === undefined && observed.document.groupId === groupId;
-  const history = joinHistories(observed.history, before.history, after.history);
+  const isDirect = groupBase === undefined && observed.document.groupId === groupId;
   const change = isDirect
-    ? { before, after: { ...after, history }, observed }
-    : rebase(bridge, before, after);
+    ? { ...after, history: joinHistories(observed.history, before.history, after.history) }
+    : joinToGroup(bridge, after, groupBase === undefined ? before : groupBase);
+  if (!change) throw new Error(STORAGE_FULL);
+  const start = isDirect ? { ...before, observed } : { ...read().view, observed: read().observed };
+  const { document, history, deletedPinIds, letters } = change;
   try {
     await node.updateDocument(
-      change.before.document,
-      change.after.document,
-      change.after.history,
-      change.after.deletedPinIds,
-      change.observed,
-      change.after.letters,
+      start.document,
+      document,
+      history,
+      deletedPinIds,
+      start.observed,
+      letters,
       persist,
     );
   } catch (error) {
     if (node.shared.document.groupId === groupId) throw error;
     await writeChange(bridge, before, after, observed, persist);
   }
-}
-
-/** The same change, made in what the group has now. */
-function rebase(bridge: BridgeState, before: RoomContent, after: RoomContent) {
-  const { view, observed } = bridge.runtime.read();
-  const { groupBase = before } = bridge.room;
-  const joined = joinToGroup(bridge, after, groupBase);
-  if (!joined) throw new Error(STORAGE_FULL);
-  return { before: view, after: joined, observed };
 }
 
 /** What people have to hear when the change itself was right, but the group has no space for it or the disk doesn't take it. */

@@ -37,6 +37,7 @@ export function takeInChanges(
   changes: readonly string[],
 ): { checkpoint: GroupSyncCheckpoint; isWhole: boolean } {
   const taken = [checkpoint];
+  let isWhole = true;
   try {
     for (const text of changes) {
       const last = taken.at(-1)!;
@@ -44,14 +45,11 @@ export function takeInChanges(
       if (before === nameDocument(last.state.document)) taken.push(takeIn(last, change));
     }
   } catch {
-    return { checkpoint: findSound(taken), isWhole: false };
+    isWhole = false;
   }
-  const sound = findSound(taken);
-  return { checkpoint: sound, isWhole: sound === taken.at(-1) };
+  const sound = taken.findLast(isGroupSyncCheckpoint) ?? checkpoint;
+  return { checkpoint: sound, isWhole: isWhole && sound === taken.at(-1) };
 }
-
-const findSound = (taken: readonly GroupSyncCheckpoint[]): GroupSyncCheckpoint =>
-  taken.findLast(isGroupSyncCheckpoint) ?? taken[0]!;
 
 function takeIn(checkpoint: GroupSyncCheckpoint, change: NotedChange[1]): GroupSyncCheckpoint {
   if (Array.isArray(change)) return takeFormerSteps(checkpoint, change) as GroupSyncCheckpoint;

@@ -54,10 +54,6 @@ export class CheckpointFiles {
     return this.#known;
   }
 
-  async has(ending: string): Promise<boolean> {
-    return (await readIfPresent(this.path + ending, this.fileSystem)) !== null;
-  }
-
   /** Resolves when the file holds exactly this value, power cut included. A failure leaves the old one. */
   async write(value: unknown, ending = ""): Promise<void> {
     await this.#createFolder();

@@ -1,9 +1,4 @@
-import {
-  activeGroupControlMembers,
-  type GroupControlReplica,
-  isGroupSyncStateStandalone,
-  MAX_ADMISSION_AHEAD_MS,
-} from "@vantorel/protocol/group";
+import { activeGroupControlMembers, MAX_ADMISSION_AHEAD_MS } from "@vantorel/protocol/group";
 import { retireGroupMeshJournal } from "@vantorel/protocol/mesh";
 import type { BridgeState, StoredGroup } from "./bridgeState.js";
 import { localGroupId } from "./identifiers.js";
@@ -11,30 +6,15 @@ import { mirrorGroup } from "./mirrorGroup.js";
 import { createOwnGroup } from "./newGroup.js";
 import { openRuntime, startMesh } from "./runtime.js";
 
-/** Asked at every message; members change rarely. */
-const answers = new WeakMap<GroupControlReplica, boolean>();
-
-/**
- * Whether all others have left the group, and this desktop doesn't have one of its own yet; or it made that while its clock
- * was ahead.
- */
+/** Whether all others have left the group, or this desktop made it while its clock was ahead: nobody would take it in until then. */
 function needsStandalone({ local, now, runtime }: BridgeState): boolean {
-  const { shared } = runtime.node;
-  const { deviceId, fingerprintBase64 } = local;
-  let answer = answers.get(shared.control);
-  if (answer === undefined) {
-    const [only, ...others] = activeGroupControlMembers(shared.control);
-    answer =
-      others.length === 0 &&
-      only?.deviceId === deviceId &&
-      only.fingerprintBase64 === fingerprintBase64 &&
-      !isGroupSyncStateStandalone(shared, deviceId, fingerprintBase64);
-    answers.set(shared.control, answer);
-  }
-  const [only, ...others] = shared.control.members;
-  // Nobody would take it in until then.
-  const wasClockAhead = only!.pairedAt > now() + MAX_ADMISSION_AHEAD_MS;
-  return answer || (others.length === 0 && wasClockAhead);
+  const { control } = runtime.node.shared;
+  const [only, ...others] = activeGroupControlMembers(control);
+  const isAlone =
+    others.length === 0 &&
+    only?.deviceId === local.deviceId &&
+    only.fingerprintBase64 === local.fingerprintBase64;
+  return isAlone && (control.members.length > 1 || only.pairedAt > now() + MAX_ADMISSION_AHEAD_MS);
 }
 
 const mustSettle = (bridge: BridgeState): boolean =>

@@ -15,9 +15,10 @@ export function createFreshId(): string {
 /** The group that a desktop has to itself. */
 export const localGroupId = (deviceId: string): string => `local:${deviceId}`;
 
+const hash = (value: unknown) => createHash("sha256").update(JSON.stringify(value));
+
 /** Names a value by its exact JSON text, the order of the members included. */
-export const valueHash = (value: unknown): string =>
-  createHash("sha256").update(JSON.stringify(value)).digest("hex");
+export const valueHash = (value: unknown): string => hash(value).digest("hex");
 
 /** The admission of a member that was paired before there were any: the same, however often it is worked out. */
 export const stableEnrollment = (
@@ -25,7 +26,4 @@ export const stableEnrollment = (
   deviceId: string,
   fingerprintBase64: string,
   pairedAt: number,
-): string =>
-  createHash("sha256")
-    .update(JSON.stringify([groupId, deviceId, fingerprintBase64, pairedAt]))
-    .digest("base64url");
+): string => hash([groupId, deviceId, fingerprintBase64, pairedAt]).digest("base64url");

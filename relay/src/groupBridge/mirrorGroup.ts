@@ -15,9 +15,11 @@ export function mirrorGroup(bridge: BridgeState): void {
   const shown = runtime.read();
   const { view } = shown;
   const { groupBase } = room;
+  // When nothing is new, the room may lack all of it.
+  const known = bridge.shown === shown ? undefined : bridge.shown.observed.document;
   const joined =
     groupBase === undefined
-      ? { ...view, letters: runtime.node.readLetters(bridge.lettered) }
+      ? { ...view, letters: runtime.node.readLetters(known) }
       : joinToGroup(bridge, readRoomContent(room), groupBase);
   // Both may be too much for one document. Then neither is lost: the group's is stored, and the room keeps its own.
   const content = joined ?? readRoomContent(room);
@@ -26,7 +28,6 @@ export function mirrorGroup(bridge: BridgeState): void {
   const isPeerChanged = runtime.peers.isChangedBy(() => {
     bridge.shown = shown;
   });
-  bridge.lettered = groupBase === undefined ? shown.observed.document : undefined;
   // The base follows the room, never the other way round: what is joined to an older base once more isn't there twice.
   if (joined && groupBase !== undefined) {
     const common = view.history.filter((entry) => !isPushedOut(entry, history));
@@ -56,12 +57,12 @@ export function keepLeftOut(
 
 /** The group's content with what was changed between the other two, under the ids of today; null when it is too much. */
 export function joinToGroup(
-  { now, runtime }: BridgeState,
+  { runtime }: BridgeState,
   changed: RoomContent,
   base: RoomContent | null,
 ): RoomContent | null {
   const { node, read } = runtime;
   const { view, ids } = read();
   const [present, known] = [renameContent(changed, ids), base && renameContent(base, ids)];
-  return joinRoomContent({ ...view, letters: node.readLetters() }, present, known, now());
+  return joinRoomContent({ ...view, letters: node.readLetters() }, present, known);
 }

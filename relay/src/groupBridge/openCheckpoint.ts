@@ -39,7 +39,7 @@ async function migrate(
   const { relayUrl, loadJournal, loadPeerFingerprints, saveJournal } = options;
   const known = [...(await loadPeerFingerprints()), local];
   const fingerprints = new Map(known.map(({ deviceId, fingerprintBase64 }) => [deviceId, fingerprintBase64]));
-  const isLost = source === null && (await files.has(LEGACY_SOURCE_ENDING));
+  const isLost = source === null && (await files.read(LEGACY_SOURCE_ENDING)) !== null;
   const migration = { room, localDeviceId: local.deviceId, fingerprints, source };
   const checkpoint = isLost ? createGroupAfterLoss(migration, now()) : createRoomGroup(migration);
   // People go on writing. And beside the notes of a former group, the room may have some of its own.

@@ -1,5 +1,4 @@
 import {
-  type AutoDeletedNote,
   addsContent,
   applyPinTombstones,
   archiveHomelessNotes,
@@ -19,7 +18,6 @@ import {
   reconcileUnknownStaleDocument,
   renameKeys,
   renameNotes,
-  startJoinedTimer,
 } from "@vantorel/protocol";
 import {
   type GroupDocumentImportMapping,
@@ -73,9 +71,8 @@ export function joinRoomContent(
   group: RoomContent,
   changed: RoomContent,
   origin: RoomContent | null,
-  now: number = Date.now(),
 ): RoomContent | null {
-  const { room, base } = shareLiveNote(group, dropVoidClearing(group, changed, origin, now), origin);
+  const { room, base } = shareLiveNote(group, changed, origin);
   const deletedPinIds = new Set([...group.deletedPinIds, ...room.deletedPinIds]);
   const current = applyPinTombstones(group.document, deletedPinIds);
   const homeless: NuvrelNote[] = [];
@@ -106,7 +103,7 @@ export function joinRoomContent(
         group.history,
       );
   const document: LiveDocument = {
-    ...startJoinedTimer(applyPinTombstones(joined, deletedPinIds), [current, room.document], now),
+    ...applyPinTombstones(joined, deletedPinIds),
     version: Math.max(group.document.version, room.document.version),
   };
   if (!isValidLiveDocument(document)) return null;
@@ -149,31 +146,6 @@ function findUnseenByDeletion(
         notesOf(base).filter(({ id }) => id === note.id),
       ),
   );
-}
-
-/** Somebody in the group has written on since the deadline by which the room's timer has cleared the live note. */
-function dropVoidClearing(
-  group: RoomContent,
-  room: RoomContent,
-  base: RoomContent | null,
-  now: number,
-): RoomContent {
-  if (!base) return room;
-  const { live, autoClearDeadline } = base.document;
-  const isClearing = ({ id, note, deletionReason }: AutoDeletedNote) =>
-    note.id === live.id && deletionReason !== "manual" && !base.history.some((entry) => entry.id === id);
-  const isVoid =
-    group.document.live.id === live.id &&
-    group.document.autoClearDeadline !== autoClearDeadline &&
-    (group.document.autoClearDeadline ?? now + 1) > now &&
-    !hasNuvrelNoteContent(room.document.live) &&
-    room.history.some(isClearing);
-  if (!isVoid) return room;
-  return {
-    document: { ...room.document, active: live, live, autoClearDeadline },
-    history: room.history.filter((entry) => !isClearing(entry) || addsContent(entry.note, [live])),
-    deletedPinIds: room.deletedPinIds.filter((id) => id !== live.id),
-  };
 }
 
 /**

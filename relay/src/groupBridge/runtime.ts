@@ -120,14 +120,12 @@ export function openRuntime(
   return runtime;
 }
 
-function readContent(
-  { shared, sharedView: view }: GroupSyncNode,
-  { documentImports = [] }: GroupSyncCheckpoint,
-): SharedContent {
+function readContent(node: GroupSyncNode, { documentImports = [] }: GroupSyncCheckpoint): SharedContent {
+  const { shared, sharedView: view } = node;
   let ids: PresentIds | undefined;
   return {
     view,
-    observed: { document: shared.document, history: view.history },
+    observed: node.observe(),
     // Most states never need them.
     get ids() {
       ids ??= findPresentIds(view, shared.document, [...documentImports, ...shared.documentMappings]);

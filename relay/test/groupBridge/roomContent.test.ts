@@ -1,4 +1,4 @@
-import { EMPTY_DOCUMENT, expireAutoClear, findSeen, Runs } from "@vantorel/protocol";
+import { EMPTY_DOCUMENT, findSeen, Runs } from "@vantorel/protocol";
 import {
   createGroupDocumentReplica,
   forkGroupDocumentReplica,
@@ -45,22 +45,6 @@ test("what was begun in an empty live note is a pin beside another group's live 
   ]);
 });
 
-test.each([
-  ["Eggs, salt", 30, "Eggs, salt"],
-  ["Eggs", 20, ""],
-])("where the group has %j until %i, a room that cleared it at 20 leaves %j", (text, deadline, left) => {
-  const clearAt = ({ document, ...content }: RoomContent, autoClearDeadline: number): RoomContent => ({
-    ...content,
-    document: { ...document, autoClearSeconds: 15, autoClearDeadline },
-  });
-  const base = clearAt(write("n", "Eggs"), 20);
-  const { document, historyEntry } = expireAutoClear(base.document, 20, 20)!;
-  const room = { document, history: [historyEntry!], deletedPinIds: ["n"] };
-  const joined = joinRoomContent(clearAt(write("n", text), deadline), room, base, 20)!;
-  expect(joined.document.live.text).toBe(left);
-  expect(joined.history).toEqual(left === "" ? room.history : []);
-});
-
 test("a word that had reached the group before a kill is there once, whatever letters it has in common with others", () => {
   type Part = [author: string, first: number, text: string];
   const writeParts = (...parts: Part[]): RoomContent => {
@@ -87,12 +71,6 @@ test("what others wrote in a note that the room has deleted without having seen 
   const join = (text: string) => joinRoomContent(write("ours", text), room, write("ours", "Milk"))!;
   expect(join("Milk, bread").history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
   expect(join("Milk").history).toEqual([]);
-});
-
-test("the timer of a group whose live note was empty runs for what was written in the room meanwhile", () => {
-  const group = write("live", "");
-  const timed = { ...group, document: { ...group.document, autoClearSeconds: 15 as const } };
-  expect(joinRoomContent(timed, write("live", "Milk"), group)!.document.autoClearDeadline).not.toBeNull();
 });
 
 test("a note that somebody began anew under its former id stays beside the one that has another by now", () => {

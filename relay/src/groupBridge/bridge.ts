@@ -1,6 +1,5 @@
 import { deepCopy } from "@vantorel/protocol";
 import { isGroupSyncStateStandalone } from "@vantorel/protocol/group";
-import { sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
 import type { GroupRoom, GroupSyncBridge, GroupSyncBridgeCallbacks } from "../model/group.js";
 import type { BridgeState } from "./bridgeState.js";
 import { beginRoomChange, changeGroupDocument, shareOwnContent, whileBusy } from "./changeGroup.js";
@@ -20,13 +19,12 @@ export async function createGroupSyncBridge(
   deviceId: string,
   callbacks: GroupSyncBridgeCallbacks,
 ): Promise<GroupSyncBridge> {
-  const { environment, localFingerprintBase64: fingerprintBase64, relayUrl, stateFile } = options;
+  const { localFingerprintBase64: fingerprintBase64, stateFile } = options;
   const { fileSystem, now = Date.now } = parts;
   const files = new CheckpointFiles(stateFile, fileSystem, callbacks.log, () => callbacks.onBase(null));
   const context = { options, parts, room, callbacks, local: { deviceId, fingerprintBase64 }, files, now };
   const stored = await openCheckpoint(context);
-  const isQuarantined = sandboxRelayPairingRequired(environment, relayUrl, stored.journal);
-  const bridge = { ...context, isQuarantined, busy: 0, isClosing: false, isRetiring: false } as BridgeState;
+  const bridge = { ...context, busy: 0, isClosing: false } as BridgeState;
   openGroup(bridge, stored);
   return presentBridge(bridge);
 }

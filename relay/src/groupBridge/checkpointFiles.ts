@@ -56,7 +56,6 @@ export class CheckpointFiles {
 
   /** Resolves when the file holds exactly this value, power cut included. A failure leaves the old one. */
   async write(value: unknown, ending = ""): Promise<void> {
-    await this.#createFolder();
     if (ending !== "") return this.#replace(this.path + ending, JSON.stringify(value));
     this.#known = undefined;
     await this.#writing.run(() => this.#writeWhole(value));
@@ -129,7 +128,6 @@ export class CheckpointFiles {
 
   /** Leaves a file that is there as it is. */
   async writeOnce(value: unknown, ending: string): Promise<void> {
-    await this.#createFolder();
     await createFileOnce(this.path + ending, JSON.stringify(value), { fileSystem: this.fileSystem });
   }
 
@@ -143,9 +141,10 @@ export class CheckpointFiles {
     await this.fileSystem.rm(this.path + ending, { force: true });
   }
 
-  /** Tidies up after a process that was killed. Only while nothing is being written. */
+  /** To be called first: makes the folder, and tidies up after a process that was killed. */
   async removeLeftovers(): Promise<void> {
     const { fileSystem, path } = this;
+    await fileSystem.mkdir(dirname(path), { recursive: true, mode: 0o700 });
     const isOwn = (name: string) => name.startsWith(`${basename(path)}.`) && isInterruptedWrite(name);
     await removeLeftovers(dirname(path), isOwn, fileSystem);
     const stored = await readIfPresent(path, fileSystem);
@@ -158,10 +157,6 @@ export class CheckpointFiles {
         return;
       }
     await removeFormerLogs(path, fileSystem);
-  }
-
-  async #createFolder(): Promise<void> {
-    await this.fileSystem.mkdir(dirname(this.path), { recursive: true, mode: 0o700 });
   }
 }
 

@@ -1,12 +1,15 @@
 import { activeGroupControlMembers, MAX_ADMISSION_AHEAD_MS } from "@vantorel/protocol/group";
 import { retireGroupMeshJournal } from "@vantorel/protocol/mesh";
+import { sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
 import type { BridgeState, StoredGroup } from "./bridgeState.js";
-import { localGroupId } from "./identifiers.js";
 import { mirrorGroup } from "./mirrorGroup.js";
 import { createOwnGroup } from "./newGroup.js";
 import { openRuntime, startMesh } from "./runtime.js";
 
-/** Whether all others have left the group, or this desktop made it while its clock was ahead: nobody would take it in until then. */
+/**
+ * Whether all others have left the group, or this desktop has made it while its clock was ahead: nobody would take it in until
+ * then.
+ */
 function needsStandalone({ local, now, runtime }: BridgeState): boolean {
   const { control } = runtime.node.shared;
   const [only, ...others] = activeGroupControlMembers(control);
@@ -41,18 +44,15 @@ export function runOnce(bridge: BridgeState, exchange: () => Promise<void>): Pro
 }
 
 async function settle(bridge: BridgeState): Promise<void> {
-  const { files, local, now, options, runtime } = bridge;
+  const { files, options, runtime } = bridge;
   if (!bridge.isRetiring) await startMesh(runtime);
   await runtime.node.drain();
   if (!mustSettle(bridge)) return;
   await exchangeGroup(bridge, async (former) => {
     // Somebody may have joined in the last moment.
     if (!needsStandalone(bridge)) return former;
-    const { state } = former.checkpoint;
-    const known = state.control.aliases.find(({ groupId }) => groupId === localGroupId(local.deviceId));
-    // A desktop that comes back to its own group is recognised by it.
-    const checkpoint = createOwnGroup(former.checkpoint, local, now(), known?.incarnationId);
-    const journal = retireGroupMeshJournal(former.journal, state);
+    const checkpoint = createOwnGroup(former.checkpoint, bridge);
+    const journal = retireGroupMeshJournal(former.journal, former.checkpoint.state);
     // After a kill in between the next start does it again.
     await options.saveJournal(journal);
     await files.write(checkpoint);
@@ -86,6 +86,8 @@ export async function exchangeGroup(
 
 /** Opens a stored group; from then on the room follows it. */
 export function openGroup(bridge: BridgeState, stored: StoredGroup): void {
+  const { environment, relayUrl } = bridge.options;
+  bridge.isQuarantined = sandboxRelayPairingRequired(environment, relayUrl, stored.journal);
   bridge.runtime = openRuntime(bridge, stored, () => followGroup(bridge));
   bridge.shown = bridge.runtime.read();
   bridge.isRetiring = false;

@@ -1,4 +1,3 @@
-import { sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
 import type { GroupService } from "../model/group.js";
 import { createGroupSyncBridge } from "./bridge.js";
 import { CheckpointFiles } from "./checkpointFiles.js";
@@ -14,5 +13,4 @@ export const createGroupService = (parts: GroupBridgeParts): GroupService => ({
     const files = new CheckpointFiles(options.stateFile, parts.fileSystem);
     return inspectSandboxState({ files, local, options: options as GroupBridgeOptions }, roomCode);
   },
-  sandboxRelayPairingRequired,
 });

@@ -25,15 +25,13 @@ export function mirrorGroup(bridge: BridgeState): void {
   const content = joined ?? readRoomContent(room);
   const history = withLeftOut(content.history, room.autoDeletedNotes);
   callbacks.onView({ ...view, ...content, history }, (id) => shown.ids.noteId(id));
-  const isPeerChanged = runtime.peers.isChangedBy(() => {
-    bridge.shown = shown;
-  });
+  if (joined) bridge.shown = shown;
   // The base follows the room, never the other way round: what is joined to an older base once more isn't there twice.
   if (joined && groupBase !== undefined) {
     const common = view.history.filter((entry) => !isPushedOut(entry, history));
     callbacks.onBase(hasSameContent(joined, view) ? undefined : { ...view, history: common });
   }
-  if (isPeerChanged) callbacks.onPeers();
+  runtime.peers.follow();
 }
 
 /**

@@ -10,6 +10,7 @@ import {
   repairGroupDocumentReplicaOrigins,
 } from "@vantorel/protocol/group";
 import type { GroupRoom } from "../model/group.js";
+import type { BridgeContext } from "./bridgeState.js";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
 import { createFreshId, localGroupId, stableEnrollment } from "./identifiers.js";
 import { withoutLeftOut } from "./leftOut.js";
@@ -60,64 +61,61 @@ export const findLocalMember = ({ control }: GroupSyncState, local: GroupSyncIde
       deviceId === local.deviceId && fingerprintBase64 === local.fingerprintBase64,
   );
 
-/** The group that a desktop has to itself when it leaves another one. Throws with a text for the user. */
+/**
+ * A group for a desktop alone, with the notes of the one that it leaves: its own one, unless another is named. Throws with a text
+ * for the user.
+ */
 export function createOwnGroup(
   source: GroupSyncCheckpoint,
-  local: GroupSyncIdentity,
-  now: number,
-  incarnationId = stableEnrollment(localGroupId(local.deviceId), local.deviceId, local.fingerprintBase64, 0),
+  { local, now }: Pick<BridgeContext, "local" | "now">,
+  { groupId = localGroupId(local.deviceId), incarnationId }: Partial<NewGroup> = {},
 ): GroupSyncCheckpoint {
+  const { deviceId, fingerprintBase64 } = local;
+  const { control } = source.state;
   const member = findLocalMember(source.state, local);
   if (!member)
     throw new Error("This desktop encryption identity could not be verified. Existing data was kept.");
   const { groupJoinedAt: _, ...identity } = member;
-  const pairedAt = findNextAdmission(source.state.control, local.deviceId, now);
+  const pairedAt = findNextAdmission(control, deviceId, now());
   return takeNotesAlong(source, {
-    groupId: localGroupId(local.deviceId),
-    incarnationId,
+    groupId,
+    // A desktop that comes back to its own group is recognised by it.
+    incarnationId:
+      incarnationId ??
+      control.aliases.find((alias) => alias.groupId === groupId)?.incarnationId ??
+      stableEnrollment(groupId, deviceId, fingerprintBase64, 0),
     members: [{ ...identity, enrollmentId: createFreshId(), pairedAt }],
   });
 }
 
-export interface Migration {
-  readonly room: GroupRoom;
-  readonly localDeviceId: string;
-  /** Device id to the fingerprint that its key has proved. */
-  readonly fingerprints: ReadonlyMap<string, string>;
-  /** A former group whose notes come along. */
-  readonly source: GroupSyncCheckpoint | null;
-}
-
-/** The first checkpoint of a room: its members and its notes become a group's. Throws with a text for the user. */
-export function createRoomGroup({
-  room,
-  localDeviceId,
-  fingerprints,
-  source,
-}: Migration): GroupSyncCheckpoint {
-  const { autoDeletedNotes, code, deletedPinIds, document } = room;
-  const { groupId } = room.group;
-  const members = room.group.members.map((member) => {
-    const { deviceId } = member;
-    const fingerprintBase64 = fingerprints.get(deviceId);
+/**
+ * The first checkpoint of a room: its members and its notes become a group's. `proved` has those whose keys are known. Throws with
+ * a text for the user.
+ */
+export function createRoomGroup(
+  { autoDeletedNotes, code, deletedPinIds, document, group }: GroupRoom,
+  { deviceId: localDeviceId, fingerprintBase64: localFingerprint }: GroupSyncIdentity,
+  proved: readonly GroupSyncIdentity[],
+): GroupSyncCheckpoint {
+  const { groupId } = group;
+  const members = group.members.map((member) => {
+    const { deviceId, pairedAt } = member;
+    const known = proved.find((device) => device.deviceId === deviceId);
+    const fingerprintBase64 = deviceId === localDeviceId ? localFingerprint : known?.fingerprintBase64;
     if (fingerprintBase64 === undefined)
       throw new Error(
         "A paired device has no verified encryption identity. Reconnect it before upgrading this group.",
       );
-    const pairedAt = source
-      ? findNextAdmission(source.state.control, deviceId, member.pairedAt)
-      : member.pairedAt;
     const enrollmentId = stableEnrollment(groupId, deviceId, fingerprintBase64, pairedAt);
-    return { ...member, pairedAt, fingerprintBase64, enrollmentId };
+    return { ...member, fingerprintBase64, enrollmentId };
   });
-  const local = members.find(({ deviceId }) => deviceId === localDeviceId);
-  if (!local) throw new Error("The local desktop is not enrolled.");
-  const incarnationId = stableEnrollment(groupId, localDeviceId, local.fingerprintBase64, 0);
-  const group = { groupId, incarnationId, members };
-  if (source) return { ...takeNotesAlong(source, group), roomCode: code };
+  if (!members.some(({ deviceId }) => deviceId === localDeviceId))
+    throw new Error("The local desktop is not enrolled.");
+  const incarnationId = stableEnrollment(groupId, localDeviceId, localFingerprint, 0);
   const history = withoutLeftOut(autoDeletedNotes);
   const notes = createGroupDocumentReplica(groupId, document, history, [...deletedPinIds]);
-  return { version: 1, localDeviceId, roomCode: code, state: createState(group, notes) };
+  const state = createState({ groupId, incarnationId, members }, notes);
+  return { version: 1, localDeviceId, roomCode: code, state };
 }
 
 /**
@@ -125,16 +123,20 @@ export function createRoomGroup({
  * others are admitted anew, to another group: members of the former one would take what is written now for what they have seen.
  * The notes stay those of the former group, so none is there twice when its members pair again.
  */
-export function createGroupAfterLoss({ room, ...migration }: Migration, now: number): GroupSyncCheckpoint {
-  const members = room.group.members.filter(({ deviceId }) => migration.fingerprints.has(deviceId));
-  const former = createRoomGroup({ ...migration, room: { ...room, group: { ...room.group, members } } });
+export function createGroupAfterLoss(
+  { local, now, room }: BridgeContext,
+  proved: readonly GroupSyncIdentity[],
+): GroupSyncCheckpoint {
+  const known = new Set([local, ...proved].map(({ deviceId }) => deviceId));
+  const members = room.group.members.filter(({ deviceId }) => known.has(deviceId));
+  const former = createRoomGroup({ ...room, group: { ...room.group, members } }, local, proved);
   return takeNotesAlong(former, {
-    groupId: `${localGroupId(migration.localDeviceId)}:${createFreshId()}`,
+    groupId: `${localGroupId(local.deviceId)}:${createFreshId()}`,
     incarnationId: createFreshId(),
     members: former.state.control.members.map((member) => ({
       ...member,
       enrollmentId: createFreshId(),
-      pairedAt: Math.max(member.pairedAt + 1, now),
+      pairedAt: Math.max(member.pairedAt + 1, now()),
     })),
   });
 }

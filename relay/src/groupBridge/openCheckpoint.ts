@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { createGroupMeshDeliveries, emptyGroupMeshJournal } from "@vantorel/protocol/mesh";
 import type { BridgeContext, StoredGroup } from "./bridgeState.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
-import { createGroupAfterLoss, createRoomGroup } from "./newGroup.js";
+import { createGroupAfterLoss, createOwnGroup, createRoomGroup } from "./newGroup.js";
 import { findInterruptedRollover, isRetiredSource, retireGroup } from "./rollover.js";
 import { readRoomContent } from "./roomContent.js";
 import { recoverSandboxPairing } from "./sandbox/recoverSandboxPairing.js";
@@ -32,20 +32,21 @@ export async function openCheckpoint(context: BridgeContext): Promise<StoredGrou
   return { checkpoint: stored, journal: (await options.loadJournal()) ?? emptyGroupMeshJournal() };
 }
 
-async function migrate(
-  { callbacks, files, local, now, options, room }: BridgeContext,
-  source: GroupSyncCheckpoint | null,
-): Promise<StoredGroup> {
+/** Makes a new group of the room, or of the one that this desktop has left. */
+async function migrate(context: BridgeContext, left: GroupSyncCheckpoint | null): Promise<StoredGroup> {
+  const { callbacks, files, local, options, room } = context;
   const { relayUrl, loadJournal, loadPeerFingerprints, saveJournal } = options;
-  const known = [...(await loadPeerFingerprints()), local];
-  const fingerprints = new Map(known.map(({ deviceId, fingerprintBase64 }) => [deviceId, fingerprintBase64]));
-  const isLost = source === null && (await files.read(LEGACY_SOURCE_ENDING)) !== null;
-  const migration = { room, localDeviceId: local.deviceId, fingerprints, source };
-  const checkpoint = isLost ? createGroupAfterLoss(migration, now()) : createRoomGroup(migration);
-  // People go on writing. And beside the notes of a former group, the room may have some of its own.
-  callbacks.onBase(source || isLost ? null : readRoomContent(room));
-
   const { code, group, document, autoDeletedNotes, deletedPinIds } = room;
+  const hadGroup = left !== null || (await files.read(LEGACY_SOURCE_ENDING)) !== null;
+  const peers = await loadPeerFingerprints();
+  const createFromRoom = () =>
+    hadGroup ? createGroupAfterLoss(context, peers) : createRoomGroup(room, local, peers);
+  const checkpoint = left
+    ? { ...createOwnGroup(left, context, { groupId: group.groupId }), roomCode: code }
+    : createFromRoom();
+  // People go on writing. And beside the notes of a former group, the room may have some of its own.
+  callbacks.onBase(hadGroup ? null : readRoomContent(room));
+
   await files.writeOnce(
     { code, group, document, autoDeletedNotes, deletedPinIds: [...deletedPinIds] },
     LEGACY_SOURCE_ENDING,

@@ -16,8 +16,13 @@ export class GroupPeers {
   readonly #links = new Map<PresenceConnection, GroupControlMemberRef | null>();
   /** By device id. */
   readonly #presence = new Map<string, GroupPresenceState>();
+  #told: readonly RoomPeer[] = [];
 
-  constructor(readonly findMembers: () => readonly PairingGroupMember[]) {}
+  constructor(
+    readonly findMembers: () => readonly PairingGroupMember[],
+    /** The list is another one. */
+    readonly onChange: () => void,
+  ) {}
 
   /** As the room lists them. */
   get online(): RoomPeer[] {
@@ -28,11 +33,12 @@ export class GroupPeers {
     });
   }
 
-  /** Runs `change` and tells whether the list is another one now. */
-  isChangedBy(change: () => void): boolean {
-    const before = this.online;
-    change();
-    return !deepEqualSameKeys(before, this.online);
+  /** To be called when members may have changed. */
+  follow(): void {
+    const { online } = this;
+    if (deepEqualSameKeys(this.#told, online)) return;
+    this.#told = online;
+    this.onChange();
   }
 
   /** A link has come up or gone. */
@@ -40,10 +46,12 @@ export class GroupPeers {
     const { remoteDeviceId, remoteFingerprintBase64 } = connection;
     if (!isOnline) this.#links.delete(connection);
     else this.#links.set(connection, groupControlMemberRef(control, remoteDeviceId, remoteFingerprintBase64));
+    this.follow();
   }
 
   notePresence(deviceId: string, presence: GroupPresenceState): void {
     this.#presence.set(deviceId, presence);
+    this.follow();
   }
 
   /** Whether both ends of a link are still the members that they were when it came up. */

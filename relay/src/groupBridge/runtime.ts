@@ -35,7 +35,7 @@ export function openRuntime(
     };
   const onError = whileActive(callbacks.onError);
 
-  const peers = new GroupPeers(() => bridge.shown.view.group.members);
+  const peers = new GroupPeers(() => runtime.read().view.group.members, callbacks.onPeers);
   const persist = (state: GroupSyncState, isFromRoom?: boolean) =>
     files.follow({ ...checkpoint, state }, isFromRoom);
   const node = new GroupSyncNode({
@@ -57,7 +57,7 @@ export function openRuntime(
     session: createFreshId(),
     admitted: (connection) => isActive() && peers.isAdmitted(connection, node.shared.control, local),
     onPresence(deviceId, state) {
-      if (isCurrent() && peers.isChangedBy(() => peers.notePresence(deviceId, state))) callbacks.onPeers();
+      if (isCurrent()) peers.notePresence(deviceId, state);
     },
   });
   const mesh = parts.createMesh({
@@ -92,12 +92,9 @@ export function openRuntime(
     onTransportChange: whileActive(options.onTransportChange),
     onConnection(connection, isOnline) {
       if (!isCurrent()) return;
-      const isChanged = peers.isChangedBy(() =>
-        peers.noteConnection(connection, isOnline, node.shared.control),
-      );
+      peers.noteConnection(connection, isOnline, node.shared.control);
       if (isOnline) presence.attach(connection);
       else presence.detach(connection);
-      if (isChanged) callbacks.onPeers();
       callbacks.onConnection(connection, isOnline);
     },
   });

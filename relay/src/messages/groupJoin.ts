@@ -1,4 +1,4 @@
-import { SANDBOX_RELAY_PAIRING_MESSAGE } from "@vantorel/protocol/v2";
+import { SANDBOX_RELAY_PAIRING_MESSAGE, sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
 import { GROUP_NOT_OPENED } from "../group/ensureGroupBridge.js";
 import { SOCKET_OPEN } from "../model/applicationSocket.js";
 import type { ApplicationConnection } from "../model/connection.js";
@@ -65,7 +65,7 @@ async function runJoin(
   const { group, options } = relay;
   await previous?.settled;
   if (!isCurrent()) return;
-  if (group.service?.sandboxRelayPairingRequired(options.environment ?? "production", invitation))
+  if (sandboxRelayPairingRequired(options.environment ?? "production", invitation))
     throw new Error(SANDBOX_RELAY_PAIRING_MESSAGE);
   await bridge.prepareSandboxPairing();
   if (!isCurrent()) return;

@@ -14,7 +14,6 @@ import type {
   DeploymentEnvironment,
   GroupPeerConnection,
   ManualPairingApproval,
-  SecurePairingInvitation,
 } from "@vantorel/protocol/v2";
 
 /** What the group reads of a room. */
@@ -154,9 +153,4 @@ export interface GroupService {
   ): Promise<GroupSyncBridge>;
   /** Reads the saved state without opening it; fails when it can't be read. */
   inspectSandboxState(options: GroupSyncOptions, roomCode: string, deviceId: string): Promise<SandboxState>;
-  /** Whether an invitation leads to a relay that this environment must not reach. */
-  sandboxRelayPairingRequired(
-    environment: DeploymentEnvironment,
-    invitation: SecurePairingInvitation | undefined,
-  ): boolean;
 }

@@ -12,15 +12,12 @@ import { createRoom } from "../../src/rooms/createRoom.js";
 const PATH = "/group/group-sync-v1.json";
 
 const member = { deviceId: "pc", deviceKind: "desktop" as const, deviceName: "Computer", pairedAt: 1000 };
-const first = createRoomGroup({
-  room: {
-    ...createRoom("123456", [], 1000),
-    group: { schemaVersion: 1, groupId: "g", revision: 1, members: [member] },
-  },
-  localDeviceId: "pc",
-  fingerprints: new Map([["pc", `A${"A".repeat(20)}A==`]]),
-  source: null,
-});
+const group = { schemaVersion: 1 as const, groupId: "g", revision: 1, members: [member] };
+const first = createRoomGroup(
+  { ...createRoom("123456", [], 1000), group },
+  { deviceId: "pc", fingerprintBase64: `A${"A".repeat(20)}A==` },
+  [],
+);
 
 type Change = (checkpoint: GroupSyncCheckpoint, count: number) => GroupSyncCheckpoint;
 const write: Change = ({ state, ...checkpoint }, count) => ({

@@ -156,7 +156,6 @@ export function createFakeGroup() {
       return group.bridge;
     },
     inspectSandboxState: async () => group.sandboxState,
-    sandboxRelayPairingRequired: () => false,
   };
   return group;
 }

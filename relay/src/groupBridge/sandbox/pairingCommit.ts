@@ -26,25 +26,21 @@ export interface SandboxPairingCommit {
 /** Throws with a text for the user when this desktop can't go on with the group's notes. */
 export function createSandboxPairingCommit(
   { checkpoint: source, journal }: StoredGroup,
-  { local, now }: BridgeContext,
+  context: BridgeContext,
 ): SandboxPairingCommit {
   // Not worked out from the source: stored anew, the same journal has other bytes, which an archive must not lack.
   const archiveSuffix = randomBytes(12).toString("hex");
-  const { documentImports, ...target } = createOwnGroup(source, local, now(), createFreshId());
+  const target = createOwnGroup(source, context, { incarnationId: createFreshId() });
   const commit: SandboxPairingCommit = {
     version: 1,
     source,
-    target: {
-      ...target,
-      ...bindImport(source, target.state.control.groupId, archiveSuffix),
-      documentImports: documentImports!,
-    },
+    target: { ...target, ...bindImport(source, target.state.control.groupId, archiveSuffix) },
     archiveSuffix,
     sourceJournalHash: valueHash(journal),
     targetJournalHash: valueHash(emptyGroupMeshJournal()),
   };
   // What couldn't be read after a kill must not be written.
-  validateSandboxPairingCommit(commit, local);
+  validateSandboxPairingCommit(commit, context.local);
   return commit;
 }
 

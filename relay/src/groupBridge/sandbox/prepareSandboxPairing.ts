@@ -1,6 +1,6 @@
 import { deepEqual } from "@vantorel/protocol";
 import { emptyGroupMeshJournal } from "@vantorel/protocol/mesh";
-import { assertSandboxRelayEndpointAllowed, sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
+import { assertSandboxRelayEndpointAllowed } from "@vantorel/protocol/v2";
 import type { BridgeState, StoredGroup } from "../bridgeState.js";
 import { exchangeGroup, runOnce } from "../goAlone.js";
 import { openCheckpoint } from "../openCheckpoint.js";
@@ -27,11 +27,9 @@ async function leaveQuarantine(bridge: BridgeState): Promise<void> {
       failure = error;
     });
     // What couldn't be finished is completed or taken back as after a kill.
-    const next = await openCheckpoint(bridge);
-    bridge.isQuarantined = sandboxRelayPairingRequired(environment, relayUrl, next.journal);
-    return next;
+    return openCheckpoint(bridge);
   });
-  if (bridge.isQuarantined) throw failure;
+  if (failure && bridge.isQuarantined) throw failure;
 }
 
 /** After a kill between any two of these steps, the next start finds the old group or the new one, never a mixture. */

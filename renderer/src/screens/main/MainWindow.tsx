@@ -1,5 +1,5 @@
 import type { PairingGroupState } from "@vantorel/protocol";
-import { lazy, Suspense, useEffect } from "react";
+import { lazy, Suspense, useEffect, useLayoutEffect } from "react";
 import { knownDeviceKey } from "../../sync/devices/knownDevices.js";
 import { changeDeletedNote } from "../content/changeDeletedNote.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
@@ -22,9 +22,10 @@ export function MainWindow() {
   const { session, screen } = pairing;
   const { deviceId, document, setDocument } = session;
 
-  // Whoever is writing in a note that others save ends the sentence there, and not in the next one.
+  // Whoever is writing in a note that others save ends the sentence there, and not in the next one. Nobody else sees it: its
+  // buttons would lie for a moment where he presses those of the live note.
   const isAway = document.active.id !== document.live.id && !session.isWriting;
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (isAway) setDocument((current) => ({ ...current, active: current.live }));
   }, [isAway, setDocument]);
 

@@ -18,7 +18,7 @@ export interface SavedPinHeaderProps {
   onDelete: () => void;
 }
 
-/** Stands over a saved pin that is open in this window: right after a start, until the live note takes its place. */
+/** Stands over a saved pin that is open in this window: others have saved the note in the middle of a sentence. */
 export function SavedPinHeader({ note, isMenuOpen, onMenuChange, ...actions }: SavedPinHeaderProps) {
   const isSaving = useRecentChange(note);
   return (

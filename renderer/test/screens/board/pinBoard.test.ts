@@ -264,6 +264,22 @@ it("the menu of a pin makes room for that of a drawing which one selects", async
   await page.keyboard.press("Escape");
 });
 
+it("the menu of a pin doesn't open over its button: a double click would delete the pin", async () => {
+  await page.mouse.move(20, 400);
+  await page.mouse.down();
+  await page.mouse.move(20, 340, { steps: 3 });
+  await page.mouse.up();
+  await card("Lake").getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await button("Pin options").click();
+  const [menu, tools] = await Promise.all([
+    page.getByRole("menu").boundingBox(),
+    button("Pin options").boundingBox(),
+  ]);
+  expect(menu!.y > tools!.y + tools!.height || menu!.y + menu!.height < tools!.y).toBe(true);
+  await page.keyboard.press("Escape");
+});
+
 it("a pin is copied as a picture without its open menu and whatever else floats over it", async () => {
   await openSoup();
   await button("Pin options").click();

@@ -60,7 +60,7 @@ export function PinEditorToolbar(props: PinEditorToolbarProps) {
           onClose={props.onLeaveMode}
         />
       )}
-      {popup === "colours" && <Colours {...props} />}
+      {popup === "colours" && <Colours {...props} toolbar={toolbar} />}
       {popup === "options" && <PinOptionsMenu {...props} toolbar={toolbar} />}
     </div>
   );
@@ -115,9 +115,14 @@ function Actions({ popup, open, onPopupChange, ...props }: PinEditorToolbarProps
   );
 }
 
-function Colours({ open, onColorChange, onPopupChange }: PinEditorToolbarProps) {
+function Colours({
+  open,
+  toolbar,
+  onColorChange,
+  onPopupChange,
+}: PinEditorToolbarProps & Pick<PinOptionsMenuProps, "toolbar">) {
   const popover = useRef<HTMLDivElement>(null);
-  useViewportClamp(popover, true);
+  useViewportClamp(popover, true, 1, toolbar);
   return (
     <div ref={popover} role="dialog" aria-label="Pin colour" className={`${styles.popup} ${styles.colours}`}>
       <header>

@@ -30,7 +30,7 @@ async function copyPinAsPng(inside: HTMLElement | null): Promise<boolean> {
 
 export function PinOptionsMenu({ toolbar, onPopupChange, ...actions }: PinOptionsMenuProps) {
   const element = useRef<HTMLDivElement>(null);
-  useViewportClamp(element, true);
+  useViewportClamp(element, true, 1, toolbar);
   useMenuKeys(element);
   const [isCopied, showCopied] = useBriefly<true>(COPIED_FOR);
   const closeThen = (action: () => void) => () => {

@@ -8,9 +8,14 @@ const MIN_SIZE = 40;
 
 /**
  * Keeps an element inside the window, below the board's bars and beside its zoom controls, whatever moves it. `unit` is
- * what one pixel on the screen is where the element lies.
+ * what one pixel on the screen is where the element lies. What opens above a `toolbar` opens below where it would cover that.
  */
-export function useViewportClamp(element: RefObject<HTMLElement | null>, isActive: boolean, unit = 1): void {
+export function useViewportClamp(
+  element: RefObject<HTMLElement | null>,
+  isActive: boolean,
+  unit = 1,
+  toolbar?: RefObject<HTMLElement | null>,
+): void {
   const { viewport } = useBoardScreen().board;
   useLayoutEffect(() => {
     const clamped = element.current;
@@ -24,10 +29,17 @@ export function useViewportClamp(element: RefObject<HTMLElement | null>, isActiv
       clamped.style.maxHeight = `${Math.max(MIN_SIZE, window.innerHeight - highest - FLOATING_EDGE)}px`;
       clamped.style.maxWidth = `${Math.max(MIN_SIZE, window.innerWidth - 2 * FLOATING_EDGE)}px`;
       const { left, top, width, height } = clamped.getBoundingClientRect();
-      const place = { left: left - shift.x, top: top - shift.y, width, height };
-      const clampInto = (right: number) => clampMenuIntoViewport(place, right, window.innerHeight, highest);
+      const above = top - shift.y;
+      const tools = toolbar?.current?.getBoundingClientRect();
+      const below = tools ? tools.top + tools.bottom - above - height : above;
+      const isBelow = above < highest && below + height <= window.innerHeight - FLOATING_EDGE;
+      const place = { left: left - shift.x, top: isBelow ? below : above, width, height };
+      const clampInto = (right: number) => {
+        const { x, y } = clampMenuIntoViewport(place, right, window.innerHeight, highest);
+        return { x, y: y + place.top - above };
+      };
       shift = clampInto(window.innerWidth);
-      const isBesideZoom = place.top + shift.y + height > window.innerHeight - ZOOM_CORNER.height;
+      const isBesideZoom = above + shift.y + height > window.innerHeight - ZOOM_CORNER.height;
       if (isBesideZoom) shift = clampInto(window.innerWidth - ZOOM_CORNER.width);
       clamped.style.translate = `${shift.x * unit}px ${shift.y * unit}px`;
     };
@@ -48,5 +60,5 @@ export function useViewportClamp(element: RefObject<HTMLElement | null>, isActiv
       window.removeEventListener("resize", clampLater);
       for (const name of ["translate", "maxHeight", "maxWidth"] as const) clamped.style[name] = "";
     };
-  }, [element, isActive, unit, viewport]);
+  }, [element, isActive, unit, toolbar, viewport]);
 }

@@ -93,6 +93,17 @@ it("a pointer moves, selects, resizes and deletes pins; undo leads back to where
   await expect.poll(() => Promise.all(NAMES.map(boxOf))).toEqual(before);
 });
 
+it("what can be done to a selected pin stays in sight in a window of another size", async () => {
+  await page.evaluate((pin) => window.board.open([pin]), createPin("Lake", "Lake"));
+  await button("Zoom out").click(); // not the whole board, which changes with the window
+  await page.mouse.click(...(await middleOf("Lake")));
+  await page.mouse.move(600, 15); // to the title bar
+  const top = async () => (await button("Copy pin").boundingBox())!.y;
+  await page.setViewportSize({ width: 1200, height: 520 });
+  await expect.poll(top).toBeGreaterThan(90);
+  await page.setViewportSize({ width: 1200, height: 800 });
+});
+
 it("a press beside the cards with Shift marks no words of the program", async () => {
   await page.mouse.click(600, 700);
   await page.keyboard.down("Shift");

@@ -105,6 +105,7 @@ export class BoardViewport {
   resize(size: Size): void {
     if (size.width === this.#size.width && size.height === this.#size.height) return;
     this.#size = size;
+    this.#view = { ...this.#view }; // what keeps to the window has to move, even if its middle shows the same
     this.#followFitZoom();
     this.#change(this.#view);
   }

@@ -263,6 +263,16 @@ it("a deleted pin opens at its beginning, and the list is then where it was", as
   await page.keyboard.press("Escape");
 });
 
+it("a double click on what closes a panel doesn't open the pin below", async () => {
+  await card("Ferry").getByLabel("Select pin").focus();
+  await page.keyboard.press("Space");
+  await page.keyboard.press("Delete");
+  await button("History").click();
+  await button("Restore history pin").dblclick();
+  await expect.poll(texts).toContain("Ferry first line");
+  expect(await page.getByRole("textbox").count()).toBe(0);
+});
+
 it("the menu of a pin makes room for that of a drawing which one selects", async () => {
   await openDrawing([0.1, 0.5], [0.9, 0.5]);
   await page.getByLabel("Select pin").focus();

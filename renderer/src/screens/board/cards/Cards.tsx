@@ -65,7 +65,8 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   const recordHeight = useHeightRecorder();
   const elementOf = useKnownElements();
   const [focused, setFocused] = useState<string | null>(null);
-  const press = useRef({ x: 0, y: 0 });
+  /** A double click may begin on a panel that is closed by it, and end on the card below. */
+  const firstPress = useRef({ x: 0, y: 0 });
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the events are those of the cards' buttons
@@ -83,11 +84,11 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
         event.stopPropagation();
         openPin(board, id);
       }}
-      onPointerDown={({ clientX: x, clientY: y }) => {
-        press.current = { x, y };
+      onMouseDown={({ detail, clientX: x, clientY: y }) => {
+        if (detail === 1) firstPress.current = { x, y };
       }}
       onDoubleClick={({ target, clientX, clientY }) => {
-        const { x, y } = press.current;
+        const { x, y } = firstPress.current;
         const id = Math.hypot(clientX - x, clientY - y) > DOUBLE_CLICK_REACH ? null : cardAround(target);
         if (id !== null && id !== editing) openPin(board, id);
       }}

@@ -44,16 +44,22 @@ export function PairingScreen(props: PairingScreenProps) {
   const seconds = useCountdown(item?.attemptId, item?.expiresAt, manualPreparing);
   const [isEntering, setEntering] = useState(false);
   const [text, setText] = useState("");
+  /** What was wrong with another device's code means nothing beside one's own. */
+  const [readError, setReadError] = useState<string | null>();
   const isInitial = variant === "initial";
   const isAnswering = item !== null || manualPreparing;
   // Escape goes back as the buttons do. It never decides for a new user, nor about a pairing that has begun.
   const canGoBack = !isAnswering && !joining;
+  const enterCode = (isNowEntering: boolean) => {
+    setEntering(isNowEntering);
+    setReadError(isNowEntering ? null : props.error);
+  };
   useEscape([
-    { isOpen: canGoBack && isEntering, close: () => setEntering(false) },
+    { isOpen: canGoBack && isEntering, close: () => enterCode(false) },
     { isOpen: canGoBack && !isInitial, close: props.onUseWithoutConnecting },
   ]);
 
-  const alert = props.error && (
+  const alert = props.error && props.error !== readError && (
     <p role="alert" className={styles.error}>
       {props.error}
     </p>
@@ -123,7 +129,7 @@ export function PairingScreen(props: PairingScreenProps) {
       )}
       <div className={styles.ways}>
         {onJoin && (
-          <Button disabled={joining} onClick={() => setEntering(!isEntering)}>
+          <Button disabled={joining} onClick={() => enterCode(!isEntering)}>
             {isEntering ? "Show my QR code" : "Enter another device’s code"}
           </Button>
         )}

@@ -1,0 +1,41 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, test } from "vitest";
+import { PairingScreen } from "../../../src/screens/pairing/PairingScreen.js";
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+test("what was wrong with another device's code isn't said of one's own", () => {
+  const container = document.createElement("div");
+  const root = createRoot(container);
+  const ignore = () => {};
+  const show = (error: string | null) =>
+    act(() =>
+      root.render(
+        <PairingScreen
+          code="123456"
+          pairingUrl=""
+          ready
+          error={error}
+          onJoin={ignore}
+          onUseWithoutConnecting={ignore}
+          onManualDecision={ignore}
+          onManualCancel={ignore}
+        />,
+      ),
+    );
+  const press = (label: string) =>
+    act(() =>
+      [...container.querySelectorAll("button")].find((button) => button.textContent === label)!.click(),
+    );
+  const alert = () => container.querySelector("[role=alert]")?.textContent;
+  show(null);
+  press("Enter another device’s code");
+  show("Incorrect code.");
+  expect(alert()).toBe("Incorrect code.");
+  press("Show my QR code");
+  expect(alert()).toBeUndefined();
+  show("No code could be created.");
+  expect(alert()).toBe("No code could be created.");
+});

@@ -2,9 +2,22 @@ import type { RelayMessage } from "@vantorel/protocol";
 import type { RelayRoom, Sharing } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
+import { scheduleAutoDelete } from "../rooms/changeRoom.js";
 import { listDeletions } from "../rooms/describeRoom.js";
 import { findShownHistory } from "../rooms/messageSpace.js";
 import { schedulePersistence } from "../state/persistence.js";
+
+/** What a change replaces in a room. */
+const CHANGED = [
+  "autoDeletedNotes",
+  "consumedHistoryIds",
+  "deletedPinIds",
+  "document",
+  "groupBase",
+  "protectedRestoredPins",
+  "submissions",
+  "textHistory",
+] as const;
 
 /**
  * Applies a change to a room. Where the room belongs to a group, its clients hear of the change only once the
@@ -41,9 +54,10 @@ async function closeScope(
     await finish();
   } catch (error) {
     release();
-    // What the group didn't take is no base for the client's next document, and some of the history is the room's own.
-    const { autoDeletedNotes, submissions } = before;
-    Object.assign(room, { autoDeletedNotes, submissions });
+    // Neither clients nor the disk have heard of it.
+    for (const name of CHANGED) Object.assign(room, { [name]: before[name] });
+    scheduleAutoDelete(relay, room);
+    // What others have written meanwhile.
     sharing.bridge.mirror();
     // Who came or went meanwhile, and what was uploaded, has nothing to do with the change that failed.
     if (held.some(({ type }) => type === "peers:updated"))

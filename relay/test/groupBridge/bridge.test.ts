@@ -262,6 +262,44 @@ test("a change takes back nothing that came in after it began", async () => {
   await vi.waitFor(() => expect(two.room.document.live.text).toBe("Bread, Milk, eggs"));
 });
 
+test("of a change that the group refuses nobody hears, but of what others have written meanwhile", async () => {
+  const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+  await pair(one, two);
+  one.window.received.length = 0;
+  const refuse = (meanwhile: () => Promise<void>) =>
+    runInMutationScope(one.relay, one.room, async () => {
+      const { document } = one.room;
+      await meanwhile();
+      one.disk.failure = new Error("refused");
+      const live = { ...document.live, text: "Bread" };
+      changeRoom(one.relay, one.room, { document: { ...document, live, active: live } });
+    }).finally(() => {
+      one.disk.failure = undefined;
+    });
+  await expect(refuse(async () => {})).rejects.toThrow("refused");
+  expect([one.window.types, one.room.document.live.text]).toEqual([[], ""]);
+  const receive = async () => {
+    await two.type("Milk");
+    await vi.waitFor(() => expect(one.bridge.node.view.document.live.text).toBe("Milk"));
+  };
+  await expect(refuse(receive)).rejects.toThrow("refused");
+  expect(one.window.received).toMatchObject([
+    { type: "document:updated", document: { live: { text: "Milk" } } },
+  ]);
+  // The same with a word that the group had no place for.
+  one.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
+  await one.type(" Tea");
+  one.disk.failure = undefined;
+  const receivePin = async () => {
+    await two.pin("Eggs");
+    await vi.waitFor(() => expect(one.bridge.node.view.document.pins).toHaveLength(1));
+  };
+  await expect(refuse(receivePin)).rejects.toThrow("refused");
+  await one.bridge.shareOwnContent();
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk Tea"));
+  expect([one.pins, two.pins, one.room.document.live.text]).toEqual([["Eggs"], ["Eggs"], "Milk Tea"]);
+});
+
 test("what came into a pin after its deletion began is in the history", async () => {
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   await pair(one, two);

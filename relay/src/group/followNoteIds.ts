@@ -33,7 +33,7 @@ export function followNoteIds(
   message: DocumentUpdateMessage,
   last: Submission | undefined,
 ): MergingInput {
-  const renames = findPresentIds(room, message, last);
+  const renames = findMovedNotes(room, message, last);
   if (renames.size === 0) return { room, message, last };
   const { document, baseDocument, deletedPinIds } = message;
   const present = (id: string) => renames.get(id) ?? id;
@@ -54,7 +54,7 @@ export function followNoteIds(
   };
 }
 
-function findPresentIds(
+function findMovedNotes(
   { document: current, documentHistory, deletedPinIds, protectedRestoredPins, sharing }: RelayRoom,
   { document, baseDocument, deletedPinIds: deleted = [] }: DocumentUpdateMessage,
   last: Submission | undefined,

@@ -9,17 +9,11 @@ import { findNewLetters } from "../merging/textHistory.js";
 import type { GroupSyncBridge, GroupSyncView } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
-import { closeDoor } from "../removal/removeDevice.js";
+import { dismissDevice, tellRemoval } from "../removal/removeDevice.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { changeRoom } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
-import {
-  disconnectRemoved,
-  findConnections,
-  permanentlyRevokeDeviceState,
-  readmit,
-  revoke,
-} from "../rooms/members.js";
+import { readmit, revoke } from "../rooms/members.js";
 import { findShownHistory } from "../rooms/messageSpace.js";
 import { findFormerIds } from "./followNoteIds.js";
 import { retractGroupInvite } from "./ownWindows.js";
@@ -47,7 +41,15 @@ export function mirrorGroupView(
 
   room.group = group;
   showMemberNames(room);
-  const removed = removedIds.map((deviceId) => revokeMember(room, deviceId, deviceId === localDeviceId));
+  for (const deviceId of removedIds) {
+    const removal = { targetDeviceId: deviceId, targetClientId: deviceId, removedBy: updatedBy };
+    if (deviceId !== localDeviceId) dismissDevice(relay, room, removal);
+    else {
+      // Its own windows stay connected, and their next message tells them.
+      revoke(room, deviceId);
+      tellRemoval(room, removal);
+    }
+  }
   const isAnyoneBack = readmit(room, memberIds);
   if (hasNewGroup || hasNewDocument || hasNewHistory || isAnyoneBack || newLetters.size > 0)
     changeRoom(
@@ -65,8 +67,7 @@ export function mirrorGroupView(
       },
     );
 
-  for (const member of removed) dismissMember(relay, room, member);
-  if (removed.length > 0) retractGroupInvite(room, localDeviceId);
+  if (removedIds.length > 0) retractGroupInvite(room, localDeviceId);
   const messages: RelayMessage[] = [];
   if (hasNewGroup) messages.push({ type: "group:updated", group, updatedBy });
   if (hasNewDocument) messages.push(describeDocument(relay, room, updatedBy));
@@ -100,36 +101,4 @@ function showMemberNames({ clients, group }: RelayRoom): void {
     const member = group.members.find((candidate) => candidate.deviceId === deviceId);
     if (member && clientRole === "primary") peer.deviceName = member.deviceName;
   }
-}
-
-interface RemovedMember {
-  deviceId: string;
-  isLocal: boolean;
-  /** None of the local desktop: its own windows stay connected, and their next message tells them. */
-  connections: ReturnType<typeof findConnections>;
-}
-
-function revokeMember(room: RelayRoom, deviceId: string, isLocal: boolean): RemovedMember {
-  const connections = isLocal ? [] : findConnections(room, deviceId);
-  if (isLocal) revoke(room, deviceId);
-  else permanentlyRevokeDeviceState(room, deviceId);
-  revoke(room, ...connections.map(([clientId]) => clientId));
-  return { deviceId, isLocal, connections };
-}
-
-/** Tells everybody, the member itself included, before its connections close. */
-function dismissMember(
-  relay: RelayState,
-  room: RelayRoom,
-  { deviceId, isLocal, connections }: RemovedMember,
-): void {
-  broadcast(room, {
-    type: "device:removed",
-    targetDeviceId: deviceId,
-    targetClientId: deviceId,
-    removedBy: "group:mesh",
-    disposition: "revoked",
-  });
-  for (const [clientId, connection] of connections) disconnectRemoved(room, clientId, connection);
-  if (!isLocal) closeDoor(relay, room, deviceId);
 }

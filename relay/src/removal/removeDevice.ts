@@ -16,10 +16,13 @@ import {
   cloudListenerRemovalTransition,
 } from "./cloudListenerRemoval.js";
 
-/**
- * Removes a member or connected device for good. It hears of that before its connections close, the others before they
- * see the new group.
- */
+interface Removal {
+  readonly targetDeviceId: string;
+  readonly targetClientId: string;
+  readonly removedBy: string;
+}
+
+/** Removes a member or connected device for good. The others hear of that before they see the new group. */
 export function performDeviceRemoval(
   relay: RelayState,
   room: RelayRoom,
@@ -27,30 +30,32 @@ export function performDeviceRemoval(
   targetClientId: string,
   removedBy: string,
 ): void {
-  const connections = findConnections(room, targetDeviceId);
   const { changed } = removeGroupMember(room, targetDeviceId);
-  permanentlyRevokeDeviceState(room, targetDeviceId);
-  revoke(room, targetClientId, ...connections.map(([id]) => id));
-  schedulePersistence(relay);
-
-  broadcast(room, {
-    type: "device:removed",
-    targetClientId,
-    targetDeviceId,
-    removedBy,
-    disposition: "revoked",
-  });
-  for (const [clientId, connection] of connections) disconnectRemoved(room, clientId, connection);
-  closeDoor(relay, room, targetDeviceId);
+  dismissDevice(relay, room, { targetDeviceId, targetClientId, removedBy });
   broadcast(room, { type: "peers:updated", peers: getPeers(room) });
   if (changed) broadcast(room, { type: "group:updated", group: room.group, updatedBy: removedBy });
 }
+
+/** Keeps a device out that is no member any more. It hears of that before its connections close. */
+export function dismissDevice(relay: RelayState, room: RelayRoom, removal: Removal): void {
+  const { targetDeviceId } = removal;
+  const connections = findConnections(room, targetDeviceId);
+  permanentlyRevokeDeviceState(room, targetDeviceId);
+  revoke(room, removal.targetClientId, ...connections.map(([id]) => id));
+  schedulePersistence(relay);
+  tellRemoval(room, removal);
+  for (const [clientId, connection] of connections) disconnectRemoved(room, clientId, connection);
+  closeDoor(relay, room, targetDeviceId);
+}
+
+export const tellRemoval = (room: RelayRoom, removal: Removal): void =>
+  broadcast(room, { type: "device:removed", ...removal, disposition: "revoked" });
 
 /**
  * Ends what a removed device could come back by: its pairing, and every invitation of the room, which it may know or have
  * asked for itself.
  */
-export function closeDoor(relay: RelayState, room: RelayRoom, deviceId: string): void {
+function closeDoor(relay: RelayState, room: RelayRoom, deviceId: string): void {
   for (const [inviteCode, { roomCode }] of relay.pairingInvites)
     if (roomCode === room.code) endPairingInvite(relay, inviteCode);
   // What the gateway can't forget now it forgets at the next start.

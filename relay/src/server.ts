@@ -19,6 +19,7 @@ import { createRelayState } from "./lifecycle/createRelayState.js";
 import { forgetRevokedPeers } from "./lifecycle/forgetRevokedPeers.js";
 import { sweepSilentClients } from "./lifecycle/livenessSweep.js";
 import { followManualPairingCode } from "./messages/pairingInvite.js";
+import type { WindowAttachments } from "./model/assets.js";
 import { type RelayServerOptions, resolveRelayOptions } from "./model/options.js";
 import { shouldAdvertiseLanDiscovery } from "./model/transportPolicy.js";
 import type { RelayServices } from "./relayServices.js";
@@ -50,6 +51,8 @@ export interface RelayServerHandle {
   prepareSandboxPairing(roomCode: string, localDeviceId: string): Promise<void>;
   /** Makes this desktop leave a shared group before the application's data are erased. */
   prepareForDataReset(): Promise<void>;
+  /** The bytes of attachments for this desktop's own windows. */
+  readonly attachments: WindowAttachments;
   /** For one who is about to close it: resolves when another computer has the attachments that this one alone had. */
   handOver(): Promise<void>;
   /** Stops everything and stores the rooms, whatever fails meanwhile; the first failure is thrown afterwards. */
@@ -129,6 +132,7 @@ export async function createRelayServer(
     sandboxPairingRequired: (roomCode, deviceId) => localSandboxPairingRequired(relay, roomCode, deviceId),
     prepareSandboxPairing: (roomCode, deviceId) => prepareSandboxPairing(relay, roomCode, deviceId),
     prepareForDataReset: () => prepareForDataReset(relay),
+    attachments: relay.assets.windows,
     handOver: () => relay.assets.handOver(),
     close() {
       relay.closing = true;

@@ -10,7 +10,12 @@ export interface SessionState {
   readonly runsWithoutRelay: boolean;
 }
 
-/** The saved connection of this desktop, and the end of it. */
+function requireRelay({ relay }: SessionState): RelayServerHandle {
+  if (!relay) throw new Error("relay_unavailable");
+  return relay;
+}
+
+/** The saved connection of this desktop, what passes beside it, and the end of it. */
 export const createSessionRequests = (state: SessionState, resetApp: () => Promise<void>) =>
   ({
     "nuvrel:get-saved-session": () => {
@@ -40,4 +45,6 @@ export const createSessionRequests = (state: SessionState, resetApp: () => Promi
       }
     },
     "nuvrel:reset-app": resetApp,
+    "vantorel:attachment-append": (_sender, ...piece) => requireRelay(state).attachments.append(...piece),
+    "vantorel:attachment-read": (_sender, ...place) => requireRelay(state).attachments.read(...place),
   }) satisfies Partial<ChannelHandlers>;

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import type { AssetClientMessage } from "@vantorel/protocol";
+import type { AssetClientMessage, AssetPiece, AssetTransferError, AssetUploadAck } from "@vantorel/protocol";
 import type { GroupPeerConnection } from "@vantorel/protocol/v2";
 import type { ApplicationConnection } from "./connection.js";
 
@@ -33,6 +33,21 @@ export function findAssetRefusal(error: unknown): AssetHttpError | null {
     : null;
 }
 
+/**
+ * The bytes of attachments between the application's own windows and its relay. Both are on this computer: sealing each
+ * chunk for the way from one to the other takes the window a hundred times as long as handing it over. The arguments are
+ * whatever a page has sent.
+ */
+export interface WindowAttachments {
+  /** Takes chunks of an upload that the window has begun on its connection, and answers as there. */
+  append(transferId: unknown, index: unknown, bytes: unknown): Promise<AssetUploadAck | AssetTransferError>;
+  /**
+   * The asset from that chunk on. What only another computer has is loaded first. Null when this one can't keep it: a
+   * client's own download gets it all the same.
+   */
+  read(roomCode: unknown, assetId: unknown, index: unknown): Promise<AssetPiece | AssetTransferError | null>;
+}
+
 /** Attachments as the relay's handlers see them: every transfer, over HTTP, a client's socket or the mesh. */
 export interface AssetTransfers {
   /** Answers one request of the HTTP asset API, a 404 for any other path included; may fail. */
@@ -49,6 +64,8 @@ export interface AssetTransfers {
   meshConnectionChanged(connection: GroupPeerConnection, online: boolean): void;
   /** Resolves when another computer has what this one alone had, or when nobody asks for it. */
   handOver(): Promise<void>;
+  /** For the windows of this desktop. */
+  readonly windows: WindowAttachments;
   /** Abandons every resumable upload. */
   close(): Promise<void>;
 }

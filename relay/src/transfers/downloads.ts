@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { type FileHandle, open } from "node:fs/promises";
 import {
+  type AssetDescriptor,
   type AssetDownloadAckMessage,
   type AssetDownloadStartMessage,
   type AssetRelayMessage,
@@ -56,8 +57,8 @@ export async function beginAssetDownload(
   if (asset === "missing") throw new AssetHttpError(404, "Attachment not found.");
   if (asset === "damaged") throw new AssetHttpError(409, "Stored attachment failed its integrity check.");
   const { metadata, path } = asset;
-  const { kind, name, mimeType, size, sha256 } = metadata;
-  const chunkCount = countAssetChunks(size);
+  const descriptor = describeAsset(metadata);
+  const { chunkCount } = descriptor;
   if (startIndex > chunkCount) throw new AssetHttpError(400, "Attachment resume position is invalid.");
   if (downloads.size >= MAX_DOWNLOADS) throw new AssetHttpError(429, PASSING_ASSET_REFUSALS.tooMany);
   const transferId = `download_${randomBytes(18).toString("base64url")}`;
@@ -70,19 +71,7 @@ export async function beginAssetDownload(
     isAcknowledged: acknowledgedChunks,
   };
   downloads.set(transferId, download);
-  receiver.send({
-    type: "asset:download:meta",
-    requestId,
-    transferId,
-    assetId,
-    kind,
-    name,
-    mimeType,
-    byteLength: size,
-    chunkBytes: SECURE_ASSET_CHUNK_BYTES,
-    chunkCount,
-    sha256,
-  });
+  receiver.send({ type: "asset:download:meta", requestId, transferId, ...descriptor });
   try {
     await sendAssetChunks(receiver, downloads, download);
   } catch (error) {
@@ -90,6 +79,24 @@ export async function beginAssetDownload(
     throw error;
   }
 }
+
+export const describeAsset = ({
+  assetId,
+  kind,
+  name,
+  mimeType,
+  size,
+  sha256,
+}: StoredAssetMetadata): AssetDescriptor => ({
+  assetId,
+  kind,
+  name,
+  mimeType,
+  byteLength: size,
+  chunkBytes: SECURE_ASSET_CHUNK_BYTES,
+  chunkCount: countAssetChunks(size),
+  sha256,
+});
 
 /** Takes the receiver's word for one more chunk, and sends the next. */
 export async function acknowledgeAssetChunk(

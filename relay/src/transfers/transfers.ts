@@ -2,7 +2,6 @@ import { setTimeout } from "node:timers/promises";
 import {
   type AssetClientMessage,
   type AssetRelayMessage,
-  type AssetTransferErrorCode,
   PASSING_ASSET_REFUSALS,
   SerialQueue,
 } from "@vantorel/protocol";
@@ -10,7 +9,7 @@ import { noteHeldAssets, noteWantedAsset } from "../assets/abandonedAssets.js";
 import type { StoredAssetMetadata } from "../assets/storedAsset.js";
 import { findStoredAsset } from "../assets/verification.js";
 import { type ApplicationSocket, SOCKET_OPEN } from "../model/applicationSocket.js";
-import { AssetHttpError, type AssetTransfers, findAssetRefusal } from "../model/assets.js";
+import { AssetHttpError, type AssetTransfers } from "../model/assets.js";
 import type { ApplicationConnection } from "../model/connection.js";
 import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
@@ -30,6 +29,8 @@ import { attachLink, detachLink, type GroupAssets } from "./group/links.js";
 import { type RelayedDownload, startRelayedDownload } from "./group/relayedDownload.js";
 import { serveMember } from "./group/serveMember.js";
 import { handleAssetRequest } from "./httpApi.js";
+import { createWindowAttachments } from "./ownWindows.js";
+import { describeRefusal } from "./refusal.js";
 import {
   type AssetUploads,
   abandonIdleUploads,
@@ -86,6 +87,7 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
       else detachLink(group, connection);
     },
     handOver: () => handOver(state.group),
+    windows: createWindowAttachments(state.group, state.relayed),
     async close() {
       for (const running of state.relayed) for (const download of running) download.end();
       for (const connection of state.group.links.keys()) detachLink(state.group, connection);
@@ -244,12 +246,6 @@ function findUpload({ uploads }: ConnectionTransfers, transferId: string): Secur
   return upload;
 }
 
-const ERROR_CODES: Record<number, AssetTransferErrorCode> = {
-  404: "not_found",
-  409: "integrity_failed",
-  507: "storage_unavailable",
-};
-
 /** A transfer ends with its first message that fails. */
 async function endTransfer(
   { uploads }: TransferState,
@@ -263,18 +259,8 @@ async function endTransfer(
   endAssetDownload(transfers.downloads, message.transferId);
 }
 
-/** What went wrong inside the relay is of no use to a client and stays here. */
 function refuse({ receiver }: ConnectionTransfers, message: AssetClientMessage, error: unknown): void {
-  if (!receiver.isOpen) return;
-  const refusal = findAssetRefusal(error);
-  if (!refusal) console.warn("Vantorel attachment transfer failed:", error);
-  receiver.send({
-    type: "asset:transfer:error",
-    requestId: "requestId" in message ? message.requestId : undefined,
-    transferId: "transferId" in message ? message.transferId : undefined,
-    code: ERROR_CODES[refusal?.status ?? 500] ?? "invalid_transfer",
-    message: refusal?.message ?? PASSING_ASSET_REFUSALS.failed,
-  });
+  if (receiver.isOpen) receiver.send(describeRefusal(message, error));
 }
 
 /** Ends what the connection had under way, when its last message has been handled. Resumable uploads wait for the next. */

@@ -3,8 +3,8 @@ import {
   type AssetUploadChunkMessage,
   type AssetUploadStartMessage,
   deepEqualSameKeys,
-  getAssetChunkLength,
   PASSING_ASSET_REFUSALS,
+  SECURE_ASSET_CHUNK_BYTES,
   SerialQueue,
   sanitizeAttachmentFilename,
 } from "@vantorel/protocol";
@@ -221,19 +221,33 @@ async function resumeUpload(
 }
 
 /** Writes one chunk. Returns the index of the next. */
-export const appendSecureAssetChunk = (
-  { store }: AssetUploads,
+export async function appendSecureAssetChunk(
+  uploads: AssetUploads,
   upload: SecureAssetUpload,
   { index, dataBase64 }: Pick<AssetUploadChunkMessage, "index" | "dataBase64">,
+): Promise<number> {
+  const bytes = Buffer.from(dataBase64, "base64");
+  if (bytes.toString("base64") !== dataBase64)
+    throw new AssetHttpError(400, "Attachment chunk is not canonical base64.");
+  return appendSecureAssetChunks(uploads, upload, index, bytes, 1);
+}
+
+/** Writes so many chunks, which came in one piece. Returns the index of the next. */
+export const appendSecureAssetChunks = (
+  { store }: AssetUploads,
+  upload: SecureAssetUpload,
+  index: number,
+  bytes: Buffer,
+  count: number,
 ): Promise<number> =>
   upload.steps.run(async () => {
     const { byteLength, chunkCount } = upload.descriptor;
     if (upload.closed || index !== upload.nextIndex || index >= chunkCount)
       throw new AssetHttpError(400, "Attachment chunk is out of sequence.");
-    const bytes = Buffer.from(dataBase64, "base64");
-    if (bytes.toString("base64") !== dataBase64)
-      throw new AssetHttpError(400, "Attachment chunk is not canonical base64.");
-    if (bytes.length !== getAssetChunkLength(byteLength, index))
+    if (
+      bytes.length !==
+      Math.min(count * SECURE_ASSET_CHUNK_BYTES, byteLength - index * SECURE_ASSET_CHUNK_BYTES)
+    )
       throw new AssetHttpError(400, "Attachment chunk size is invalid.");
     try {
       await appendAssetBytes(upload.writing!, bytes);
@@ -243,7 +257,8 @@ export const appendSecureAssetChunk = (
       throw error;
     }
     upload.lastTouchedAt = store.now();
-    return ++upload.nextIndex;
+    upload.nextIndex += count;
+    return upload.nextIndex;
   });
 
 /** Stores the asset, if it has that digest where one is known. The upload has ended afterwards, also when this fails. */

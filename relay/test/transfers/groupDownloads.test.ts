@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
+import { countAssetChunks, SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import type { GroupPeerConnection } from "@vantorel/protocol/v2";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -122,6 +122,32 @@ test("an attachment that only another computer holds comes whole, from any index
   expect(CONTENT.equals(await reader.client.download("asset", 8))).toBe(true);
   cut();
   expect(CONTENT.equals(await reader.client.download("asset"))).toBe(true);
+});
+
+/** As a window of that computer does; else what it is told. */
+async function readInWindow({ relay, room }: Computer): Promise<Buffer | string | undefined> {
+  const pieces: Uint8Array[] = [];
+  for (let index = 0; ; ) {
+    const piece = await relay.assets.windows.read(room.code, "asset", index);
+    if (!piece || "type" in piece) return piece?.message;
+    if (!("asset" in piece)) continue;
+    pieces.push(piece.bytes);
+    index += countAssetChunks(piece.bytes.length);
+    if (index === piece.asset.chunkCount) return Buffer.concat(pieces);
+  }
+}
+
+test("a computer loads what its own window asks for, and says so when it can't be had or kept", async () => {
+  expect(await readInWindow(reader)).toBe("Attachment not found.");
+  await first.client.upload("t", CONTENT);
+  const cut = link(reader, first);
+  const { quotaPolicy } = reader.relay.assetStore;
+  Object.assign(quotaPolicy, { ...quotaPolicy, maxAssetSizeBytes: 9 });
+  expect(await readInWindow(reader)).toBeUndefined();
+  Object.assign(quotaPolicy, { maxAssetSizeBytes: CONTENT.length });
+  const [one, other] = await Promise.all([readInWindow(reader), readInWindow(reader)]);
+  cut();
+  for (const content of [one, other, await readInWindow(reader)]) expect(content).toEqual(CONTENT);
 });
 
 test("what arrives damaged doesn't stay", async () => {

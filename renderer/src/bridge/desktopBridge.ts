@@ -1,4 +1,11 @@
-import { type DesktopIdentity, isRecord, isSixDigits } from "@vantorel/protocol";
+import {
+  type AssetPiece,
+  type AssetTransferError,
+  type AssetUploadAck,
+  type DesktopIdentity,
+  isRecord,
+  isSixDigits,
+} from "@vantorel/protocol";
 import { isCryptoRequest, type SecureReconnectProfile } from "@vantorel/protocol/v2";
 
 // The one contract between the pages of the windows and the main process. A new request gets its member here, with
@@ -6,7 +13,7 @@ import { isCryptoRequest, type SecureReconnectProfile } from "@vantorel/protocol
 // handler in the main process, and the compiler asks for that.
 
 /**
- * What the desktop gives to the pages of its windows: nine objects on the global scope, and no other way to the
+ * What the desktop gives to the pages of its windows: ten objects on the global scope, and no other way to the
  * system. A request that the main process refuses fails; its message is for the program, not for the user.
  */
 export interface DesktopBridge {
@@ -16,6 +23,7 @@ export interface DesktopBridge {
   nuvrelWindowControls: WindowControlsBridge;
   nuvrelPinBoard: PinBoardBridge;
   vantorelDownloads: DownloadsBridge;
+  vantorelAttachments: AttachmentsBridge;
   nuvrelDesktopIdentity: DesktopIdentityBridge;
   nuvrelCrypto: CryptoBridge;
   vantorelSecurePeers: SecurePeersBridge;
@@ -119,6 +127,17 @@ export interface DownloadsBridge {
   cancel(id: string): Promise<boolean>;
 }
 
+/**
+ * The bytes of attachments between a window and the relay of this computer. All that is said about them goes over the
+ * connection; sealing the bytes as well takes a hundred times as long.
+ */
+export interface AttachmentsBridge {
+  /** Chunks of an upload that the window has begun, from that one on. */
+  append(transferId: string, index: number, bytes: Uint8Array): Promise<AssetUploadAck | AssetTransferError>;
+  /** The asset from that chunk on, or how far it has come. Null when only a download over the connection can get it. */
+  read(roomCode: string, assetId: string, index: number): Promise<AssetPiece | AssetTransferError | null>;
+}
+
 export interface DesktopIdentityBridge {
   /** `legacy` holds what earlier versions kept in window storage; it counts only while there is no identity. */
   getOrCreate(legacy?: { deviceCredential?: unknown; auxiliaryToken?: unknown }): Promise<DesktopIdentity>;
@@ -181,6 +200,8 @@ export const CHANNELS = {
   "vantorel:download-append": channel<DownloadsBridge["append"]>(),
   "vantorel:download-finish": channel<DownloadsBridge["finish"]>(),
   "vantorel:download-cancel": channel<DownloadsBridge["cancel"]>(),
+  "vantorel:attachment-append": channel<AttachmentsBridge["append"]>(),
+  "vantorel:attachment-read": channel<AttachmentsBridge["read"]>(),
   "nuvrel:set-always-on-top": channel<DesktopSettingsBridge["setAlwaysOnTop"]>(),
   "nuvrel:reset-app": channel<DesktopSettingsBridge["resetApp"]>(),
   "nuvrel:window-minimize": channel<WindowControlsBridge["minimize"]>(),
@@ -273,6 +294,10 @@ export function createWindowBridge(scope: WindowScope, platform: string): Deskto
       },
       finish: (id) => request("vantorel:download-finish", id),
       cancel: (id) => request("vantorel:download-cancel", id),
+    },
+    vantorelAttachments: {
+      append: (transferId, index, bytes) => request("vantorel:attachment-append", transferId, index, bytes),
+      read: (roomCode, assetId, index) => request("vantorel:attachment-read", roomCode, assetId, index),
     },
     nuvrelDesktopIdentity: {
       getOrCreate: (legacy) =>

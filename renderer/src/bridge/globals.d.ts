@@ -8,6 +8,7 @@ declare global {
   var nuvrelWindowControls: Bridge.WindowControlsBridge | undefined;
   var nuvrelPinBoard: Bridge.PinBoardBridge | undefined;
   var vantorelDownloads: Bridge.DownloadsBridge | undefined;
+  var vantorelAttachments: Bridge.AttachmentsBridge | undefined;
   var nuvrelDesktopIdentity: Bridge.DesktopIdentityBridge | undefined;
   var nuvrelCrypto: Bridge.CryptoBridge | undefined;
   var vantorelSecurePeers: Bridge.SecurePeersBridge | undefined;

@@ -1,5 +1,5 @@
 import type { RelayMessage } from "@vantorel/protocol";
-import type { DownloadsBridge } from "../bridge/desktopBridge.js";
+import type { AttachmentsBridge, DownloadsBridge } from "../bridge/desktopBridge.js";
 import { loadLocalSecureProfile } from "../bridge/localSecureProfile.js";
 import { type Clock, repeat, systemClock } from "../clock.js";
 import { getAttachmentBlob } from "./content/fetchMedia.js";
@@ -49,6 +49,7 @@ export interface MediaEnvironment {
   findRelayUrl(code: string): Promise<string>;
   /** Asked for at each use. */
   downloadsBridge(): DownloadsBridge | undefined;
+  attachmentsBridge(): AttachmentsBridge | undefined;
 }
 
 const pageEnvironment = (): MediaEnvironment => ({
@@ -63,16 +64,18 @@ const pageEnvironment = (): MediaEnvironment => ({
     return profile.relayUrl;
   },
   downloadsBridge: () => globalThis.vantorelDownloads,
+  attachmentsBridge: () => globalThis.vantorelAttachments,
 });
 
 /** The attachments of one window: their way to and from the relay, what is kept here, and what is shown. */
 export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
   const environment = { ...pageEnvironment(), ...options };
-  const { clock, events, findRelayUrl } = environment;
+  const { clock, events, findRelayUrl, attachmentsBridge } = environment;
   const context: MediaContext = {
     clock,
     events,
     findRelayUrl,
+    attachmentsBridge,
     channel: new AttachmentChannel(clock),
     progress: new TransferProgressRegistry(clock),
     database: new MediaDatabase(environment.indexedDB),

@@ -22,6 +22,7 @@ export async function startTestRelay(options: RelayOptions = {}) {
     ...options,
   });
   return {
+    attachments: relay.attachments,
     url: `ws://127.0.0.1:${relay.port}/sync`,
     folder: folder.path,
     async close() {

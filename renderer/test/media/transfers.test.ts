@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { SECURE_ASSET_CHUNK_BYTES as CHUNK, type RoomPeer } from "@vantorel/protocol";
 import { ManualClock } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { DownloadsBridge } from "../../src/bridge/desktopBridge.js";
+import type { AttachmentsBridge, DownloadsBridge } from "../../src/bridge/desktopBridge.js";
 import {
   CODE,
   createContent,
@@ -17,8 +17,10 @@ import {
 
 let relay: Awaited<ReturnType<typeof startTestRelay>>;
 let windows: TestWindow[];
-const open = (clientId: string) => {
-  const window = new TestWindow(relay.url, clientId);
+const open = (clientId: string, attachmentsBridge?: AttachmentsBridge) => {
+  const window = new TestWindow(relay.url, clientId, undefined, {
+    attachmentsBridge: () => attachmentsBridge,
+  });
   windows.push(window);
   return window.connect();
 };
@@ -33,8 +35,17 @@ afterEach(async () => {
 
 const stored = async () => (await readdir(join(relay.folder, CODE)).catch(() => [])).sort();
 
-test.each([0, 1, CHUNK, 20 * CHUNK + 1])("%i bytes reach the other window as they were", async (length) => {
-  const [one, other] = [await open("one"), await open("other")];
+test.each([
+  [0, "sealed"],
+  [1, "sealed"],
+  [CHUNK, "sealed"],
+  [20 * CHUNK + 1, "sealed"],
+  [0, "over the bridge"],
+  [32 * CHUNK, "over the bridge"],
+  [35 * CHUNK + 1, "over the bridge"],
+])("%i bytes reach the other window as they were, %s", async (length, way) => {
+  const bridge = way === "sealed" ? undefined : relay.attachments;
+  const [one, other] = [await open("one", bridge), await open("other", bridge)];
   const attachment = fileAttachment("file");
   const content = createContent(length);
   await one.share(attachment, content);
@@ -66,6 +77,23 @@ test("an upload and a download that are cut go on from there", async () => {
   expect(sha256(await other.load(attachment))).toBe(sha256(content));
   expect(countSent(other, "asset:download:start")).toBe(2);
   expect(countSent(other, "asset:download:ack")).toBe(40);
+});
+
+test("over the bridge, an upload outlives the connection on which it began", async () => {
+  const indexes: number[] = [];
+  const window: TestWindow = await open("one", {
+    ...relay.attachments,
+    append(transferId, index, bytes) {
+      if (indexes.push(index) === 2) {
+        window.disconnect();
+        void window.connect();
+      }
+      return relay.attachments.append(transferId, index, bytes);
+    },
+  });
+  await window.share(fileAttachment("file"), createContent(30 * CHUNK));
+  expect(indexes).toEqual([0, 8, 16, 24]);
+  expect(await stored()).toEqual(["file.asset", "file.json"]);
 });
 
 test("an upload that is cut before the relay's last answer isn't sent again", async () => {

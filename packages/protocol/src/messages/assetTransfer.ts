@@ -22,6 +22,8 @@ import type { ClientEnvelope } from "./clientEnvelope.js";
 export const SECURE_ASSET_CHUNK_BYTES = 32_768;
 /** A full chunk takes 43,692 characters in base64. */
 export const MAX_SECURE_ASSET_CHUNK_BASE64_LENGTH = 44_000;
+/** 256 KiB: chunks that a desktop's own windows exchange with its relay at a time. What the user types waits for no more. */
+export const CHUNKS_PER_PIECE = 8;
 /** Chunks that may be on their way before the receiver acknowledges one. */
 export const MAX_ASSET_WINDOW_CHUNKS = 8;
 
@@ -137,6 +139,17 @@ export interface AssetDownloadMeta extends AssetTransferDescriptor {
   /** Of the whole content, lower-case hexadecimal. */
   sha256: string;
 }
+
+/** What a relay tells of an asset that it has. */
+export type AssetDescriptor = Omit<AssetDownloadMeta, "type" | "requestId" | "transferId">;
+
+/**
+ * What a desktop's own windows get of an asset at a time: the bytes of some chunks, or how many the relay has so far while
+ * it loads the asset from another computer.
+ */
+export type AssetPiece =
+  | { readonly asset: AssetDescriptor; readonly bytes: Uint8Array<ArrayBuffer> }
+  | { readonly arrivedBytes: number; readonly byteLength: number };
 
 export interface AssetDownloadChunk {
   type: "asset:download:chunk";

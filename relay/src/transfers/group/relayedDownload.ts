@@ -5,6 +5,7 @@ import {
   type AssetTransferError,
   isAssetRelayMessage,
   SerialQueue,
+  type WithoutEnvelope,
 } from "@vantorel/protocol";
 import { AssetHttpError } from "../../model/assets.js";
 import type { RelayRoom } from "../../model/room.js";
@@ -59,7 +60,7 @@ export class RelayedDownload {
     private readonly room: RelayRoom,
     private readonly receiver: AssetReceiver,
     private readonly running: Set<RelayedDownload>,
-    private readonly message: AssetDownloadStartMessage,
+    private readonly message: WithoutEnvelope<AssetDownloadStartMessage>,
   ) {
     this.#acknowledged = this.#next = message.startIndex ?? 0;
     this.#copy = new PassingCopy(assets, room);
@@ -210,7 +211,7 @@ export async function startRelayedDownload(
   room: RelayRoom,
   receiver: AssetReceiver,
   running: Set<RelayedDownload>,
-  message: AssetDownloadStartMessage,
+  message: WithoutEnvelope<AssetDownloadStartMessage>,
 ): Promise<boolean> {
   if (!room.sharing || !message.acknowledgedChunks || running.size >= MAX_RELAYED_DOWNLOADS) return false;
   const source = await findAssetSource(assets, room, message.assetId);

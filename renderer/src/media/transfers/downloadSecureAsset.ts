@@ -1,5 +1,5 @@
 import {
-  type AssetDownloadMeta,
+  type AssetDescriptor,
   createId,
   deepEqual,
   getAssetChunkLength,
@@ -9,13 +9,11 @@ import {
 import { decodeNativeBase64 } from "@vantorel/protocol/v2";
 import type { SecureAttachmentConnection } from "./channel.js";
 import { attemptTransfer, type SecureTransfers } from "./secureTransfers.js";
-
-/** What the relay says of an asset before it sends it. */
-export type SecureAssetDownloadDescriptor = Omit<AssetDownloadMeta, "type" | "requestId">;
+import { AssetTransferRefusal } from "./transferErrors.js";
 
 export interface AssetConsumer {
   /** Awaited before the first chunk, once. */
-  begin?(descriptor: SecureAssetDownloadDescriptor): void | Promise<void>;
+  begin?(descriptor: AssetDescriptor): void | Promise<void>;
   /** Gets every chunk once and in turn, also when the download is cut; awaited as well. */
   take(bytes: Uint8Array, index: number): void | Promise<void>;
 }
@@ -28,7 +26,7 @@ export async function receiveSecureAssetDownload(
   transfers: SecureTransfers,
   assetId: string,
   consumer: AssetConsumer,
-): Promise<SecureAssetDownloadDescriptor> {
+): Promise<AssetDescriptor> {
   const { channel, progress } = transfers;
   const progressKey = createId("download-progress");
   const download: Download = {
@@ -42,6 +40,8 @@ export async function receiveSecureAssetDownload(
   };
   try {
     return await attemptTransfer(channel, async (connection) => {
+      const read = await readFromRelay(transfers, connection, download);
+      if (read) return read;
       const requestId = createId("asset_download");
       const closeTransfer = channel.openTransfer(requestId);
       try {
@@ -64,9 +64,35 @@ export async function receiveSecureAssetDownload(
 interface Download {
   readonly consumer: AssetConsumer;
   readonly assetId: string;
-  descriptor: SecureAssetDownloadDescriptor | null;
+  descriptor: AssetDescriptor | null;
   nextIndex: number;
   report(done: number, total: number, isFinished?: boolean): void;
+}
+
+/** All of it over the short way; null where that doesn't lead to it. */
+async function readFromRelay(
+  { attachmentsBridge }: SecureTransfers,
+  { code }: SecureAttachmentConnection,
+  download: Download,
+): Promise<AssetDescriptor | null> {
+  const { assetId, consumer, report } = download;
+  for (;;) {
+    const piece = await attachmentsBridge()
+      ?.read(code, assetId, download.nextIndex)
+      .catch(() => null);
+    if (!piece) return null;
+    if ("type" in piece) throw new AssetTransferRefusal(piece);
+    if (!("asset" in piece)) {
+      if (piece.arrivedBytes > 0) report(piece.arrivedBytes, piece.byteLength);
+      continue;
+    }
+    const { byteLength, chunkBytes, chunkCount } = await checkDescriptor(download, piece.asset);
+    for (let at = 0; at < piece.bytes.length; at += chunkBytes)
+      await consumer.take(piece.bytes.subarray(at, at + chunkBytes), download.nextIndex++);
+    const isWhole = download.nextIndex === chunkCount;
+    report(isWhole ? byteLength : download.nextIndex * chunkBytes, byteLength, isWhole);
+    if (isWhole) return piece.asset;
+  }
 }
 
 async function attemptDownload(
@@ -74,10 +100,15 @@ async function attemptDownload(
   connection: SecureAttachmentConnection,
   requestId: string,
   download: Download,
-): Promise<SecureAssetDownloadDescriptor> {
+): Promise<AssetDescriptor> {
   const { assetId, consumer, report } = download;
   const { generation } = connection;
-  const meta = await channel.ask(
+  const {
+    type: _,
+    requestId: _requestId,
+    transferId,
+    ...asset
+  } = await channel.ask(
     connection,
     {
       type: "asset:download:start",
@@ -89,8 +120,7 @@ async function attemptDownload(
     },
     { type: "asset:download:meta", requestId },
   );
-  const { transferId } = meta;
-  const descriptor = await checkDescriptor(download, meta);
+  const descriptor = await checkDescriptor(download, asset);
   const { byteLength, chunkCount } = descriptor;
   while (download.nextIndex < chunkCount) {
     const index = download.nextIndex;
@@ -116,13 +146,10 @@ async function attemptDownload(
   return descriptor;
 }
 
-async function checkDescriptor(
-  download: Download,
-  { type: _, requestId: _requestId, ...descriptor }: AssetDownloadMeta,
-): Promise<SecureAssetDownloadDescriptor> {
+async function checkDescriptor(download: Download, descriptor: AssetDescriptor): Promise<AssetDescriptor> {
   const { descriptor: held, consumer, report } = download;
   if (held) {
-    if (!deepEqual({ ...descriptor, transferId: held.transferId }, held))
+    if (!deepEqual(descriptor, held))
       throw new Error("The attachment changed while its transfer was resuming.");
     return held;
   }

@@ -1,4 +1,5 @@
 import { createId } from "@vantorel/protocol";
+import type { AttachmentsBridge } from "../../bridge/desktopBridge.js";
 import type { AttachmentChannel, SecureAttachmentConnection } from "./channel.js";
 import { isRetryableSecureTransferError } from "./transferErrors.js";
 import type { TransferProgressRegistry } from "./transferProgress.js";
@@ -10,6 +11,8 @@ export const SECURE_ASSET_TRANSFER_ATTEMPTS = 4;
 export interface SecureTransfers {
   readonly channel: AttachmentChannel;
   readonly progress: TransferProgressRegistry;
+  /** The short way to the relay of this computer. Asked for at each use; a page outside the application has none. */
+  attachmentsBridge(): AttachmentsBridge | undefined;
 }
 
 /** Attempts a transfer until it succeeds, again only after failures of the connection. */

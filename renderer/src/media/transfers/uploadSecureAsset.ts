@@ -1,4 +1,5 @@
 import {
+  CHUNKS_PER_PIECE,
   countAssetChunks,
   createId,
   SECURE_ASSET_CHUNK_BYTES,
@@ -7,12 +8,14 @@ import {
 import { encodeNativeBase64 } from "@vantorel/protocol/v2";
 import type { SecureAttachmentConnection } from "./channel.js";
 import { attemptTransfer, type SecureTransfers, secureAssetExists } from "./secureTransfers.js";
+import { AssetTransferRefusal } from "./transferErrors.js";
 
 /** Chunks on their way to the relay; more would only fill the socket before what the user types. */
 const MAX_UNACKNOWLEDGED_CHUNKS = 8;
 
 /** Read from the blob at a time. Each reading takes the browser a millisecond, however little it is. */
 const READ_BYTES = 16 * SECURE_ASSET_CHUNK_BYTES;
+const PIECE_BYTES = CHUNKS_PER_PIECE * SECURE_ASSET_CHUNK_BYTES;
 
 export interface AssetUpload {
   readonly assetId: string;
@@ -59,7 +62,7 @@ export async function uploadSecureAsset(transfers: SecureTransfers, upload: Asse
 
 /** All that the relay doesn't have yet. */
 async function sendChunks(
-  { channel }: SecureTransfers,
+  { channel, attachmentsBridge }: SecureTransfers,
   connection: SecureAttachmentConnection,
   transferId: string,
   { blob, assetId, kind, name, mimeType }: AssetUpload,
@@ -84,7 +87,21 @@ async function sendChunks(
   );
   if (nextIndex > chunkCount) throw new Error("The attachment resume checkpoint is invalid.");
 
-  const chunks = readChunks(blob, nextIndex);
+  const reportChunks = (done: number) => report(Math.min(blob.size, done * SECURE_ASSET_CHUNK_BYTES));
+  const bridge = attachmentsBridge();
+  if (bridge) {
+    let index = nextIndex;
+    // One at a time: the next letter takes the same way.
+    for await (const piece of readParts(blob, nextIndex, PIECE_BYTES)) {
+      const answer = await bridge.append(transferId, index, piece);
+      if (answer.type === "asset:transfer:error") throw new AssetTransferRefusal(answer);
+      index = answer.nextIndex;
+      reportChunks(index);
+    }
+    return;
+  }
+
+  const chunks = readParts(blob, nextIndex, SECURE_ASSET_CHUNK_BYTES);
   const sendChunk = async (index: number) => {
     const { value: bytes } = await chunks.next();
     const dataBase64 = encodeNativeBase64(bytes!);
@@ -95,13 +112,15 @@ async function sendChunks(
     );
     return { acknowledged };
   };
-  await pumpSecureUploadChunks(nextIndex, chunkCount, sendChunk, (chunks) =>
-    report(Math.min(blob.size, chunks * SECURE_ASSET_CHUNK_BYTES)),
-  );
+  await pumpSecureUploadChunks(nextIndex, chunkCount, sendChunk, reportChunks);
 }
 
-/** The chunks from that one on. While some are being sent, the next are read. */
-async function* readChunks(blob: Blob, firstIndex: number): AsyncGenerator<Uint8Array, undefined> {
+/** What follows from that chunk on, in parts of that length. While some are being sent, the next are read. */
+async function* readParts(
+  blob: Blob,
+  firstIndex: number,
+  length: number,
+): AsyncGenerator<Uint8Array, undefined> {
   const read = (start: number) => {
     const reading = blob.slice(start, start + READ_BYTES).arrayBuffer();
     reading.catch(() => {}); // looked at when its turn comes
@@ -111,8 +130,7 @@ async function* readChunks(blob: Blob, firstIndex: number): AsyncGenerator<Uint8
   for (let reading = read(start); start < blob.size; start += READ_BYTES) {
     const piece = new Uint8Array(await reading);
     reading = read(start + READ_BYTES);
-    for (let at = 0; at < piece.length; at += SECURE_ASSET_CHUNK_BYTES)
-      yield piece.subarray(at, at + SECURE_ASSET_CHUNK_BYTES);
+    for (let at = 0; at < piece.length; at += length) yield piece.subarray(at, at + length);
   }
 }
 

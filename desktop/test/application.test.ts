@@ -221,6 +221,7 @@ test("a page that has left the entry page is refused on every channel", async ()
       nuvrelPinBoard.open(), nuvrelPinBoard.showLiveNote(),
       vantorelDownloads.begin(), vantorelDownloads.append("", 0, new Uint8Array()),
       vantorelDownloads.finish(), vantorelDownloads.cancel(),
+      vantorelAttachments.append(), vantorelAttachments.read(),
       nuvrelDesktopIdentity.getOrCreate(), nuvrelCrypto.status(), nuvrelCrypto.invoke("generatePairingCode"),
       vantorelSecurePeers.summary(), vantorelSecurePeers.localProfile("123456"),
     ];

@@ -45,5 +45,5 @@ export function useMenuKeys(menu: RefObject<HTMLElement | null>, page?: unknown)
 }
 
 const listEntries = (menu: HTMLElement): HTMLElement[] => [
-  ...menu.querySelectorAll<HTMLElement>("button:not(:disabled)"),
+  ...menu.querySelectorAll<HTMLElement>("button:not(:disabled, [hidden] *)"),
 ];

@@ -171,7 +171,13 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(texts).toHaveLength(7);
   await button("History").focus();
   await page.keyboard.press("Enter");
-  await button("Restore history pin").focus();
+  await page.keyboard.press("ArrowDown");
+  await expect.poll(focused).toBe("Open history pin");
+  await page.keyboard.press("Enter");
+  await page.getByText("Back to history").waitFor();
+  await page.keyboard.press("End");
+  await expect.poll(focused).toBe("Delete history pin");
+  await page.keyboard.press("ArrowUp");
   await page.keyboard.press("Enter");
   await expect.poll(texts).toContain("Hot Soup first line and bread!");
   await expect.poll(focused).toBe("Edit saved pin");

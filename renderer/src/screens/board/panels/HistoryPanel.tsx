@@ -1,7 +1,9 @@
 import { type AutoDeletedNote, MAX_AUTO_DELETED_NOTES, NOTE_COLORS } from "@vantorel/protocol";
 import { X } from "lucide-react";
+import { useRef } from "react";
 import { Button } from "../../../controls/Button.js";
 import { IconButton } from "../../../controls/IconButton.js";
+import { useMenuKeys } from "../../../controls/useMenuKeys.js";
 import { BackIcon, RestoreIcon, TrashIcon } from "../../../editors/icons/icons.js";
 import { useBoardScreen } from "../BoardContext.js";
 import { measurePinDrawingHeight, scalePinLayoutToWidth } from "../geometry/cardSize.js";
@@ -22,8 +24,10 @@ export function HistoryPanel({ shownEntry }: BoardState) {
     .toSorted((first, second) => second.deletedAt - first.deletedAt)
     .slice(0, MAX_AUTO_DELETED_NOTES);
   const shown = entries.find(({ id }) => id === shownEntry);
+  const element = useRef<HTMLElement>(null);
+  useMenuKeys(element, shown?.id);
   return (
-    <aside className={styles.history} aria-label="Deleted pin history">
+    <aside ref={element} className={styles.history} aria-label="Deleted pin history">
       <header className={styles.historyHeading}>
         <div>
           <h2>{shown ? "History Pin" : "History"}</h2>

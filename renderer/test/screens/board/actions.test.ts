@@ -229,6 +229,14 @@ test("a deleted pin comes back once, with what others wrote in it until they hea
   }
 });
 
+test("a blank pin takes no place in the history, and comes back all the same", () => {
+  const { board, room, textsOf } = open("", "a");
+  deletePins(board, ["id of ", "id of a"]);
+  expect(room.history.map(({ note }) => note.text)).toEqual(["a"]);
+  undoBoardChange(board);
+  expect(textsOf()).toEqual(["", "a"]);
+});
+
 test("a new pin that somebody has written in goes to the history when it is undone, an empty one doesn't", () => {
   const { board, room, receive, textsOf } = open();
   createNewPin(board);

@@ -5,6 +5,7 @@ import {
   createId,
   createNoteLayout,
   getAutoClearSeconds,
+  hasNuvrelNoteContent,
   type LiveDocument,
   MAX_AUTO_DELETED_NOTES,
   MAX_SYNC_PINS,
@@ -189,11 +190,14 @@ export function forgetPins(board: Board, ids: ReadonlySet<string>): void {
   });
 }
 
-/** Files the pins in their order. The history would drop all but the last ones at once. */
-const archivePins = (board: Board, pins: readonly NuvrelNote[]): (AutoDeletedNote | null)[] =>
-  pins.map((pin, index) =>
-    pins.length - index <= MAX_AUTO_DELETED_NOTES ? board.host.archiveDeletedNote(pin) : null,
-  );
+/**
+ * Files the pins in their order. The history would drop all but the last ones at once, and a blank one would take the place
+ * of what somebody wrote.
+ */
+export function filePins(board: Board, pins: readonly NuvrelNote[]): (AutoDeletedNote | null)[] {
+  const kept = new Set(pins.filter(hasNuvrelNoteContent).slice(-MAX_AUTO_DELETED_NOTES));
+  return pins.map((pin) => (kept.has(pin) ? board.host.archiveDeletedNote(pin) : null));
+}
 
 /** The pins go to the history, from where an undo brings them back. */
 export function deletePins(board: Board, ids: readonly string[]): void {
@@ -202,7 +206,7 @@ export function deletePins(board: Board, ids: readonly string[]): void {
   const removed = board.document.pins.filter(({ id }) => wanted.has(id));
   if (removed.length === 0) return;
   const before = board.layout;
-  const entries = archivePins(board, removed);
+  const entries = filePins(board, removed);
   board.setDocument((document) => removePins(document, wanted));
   forgetPins(board, wanted);
   const notes: NoteChanges = new Map(
@@ -218,7 +222,7 @@ export function deletePins(board: Board, ids: readonly string[]): void {
 export function clearPinBoard(board: Board): void {
   board.catchUp();
   const { pins } = board.document;
-  archivePins(board, pins);
+  filePins(board, pins);
   const ids = new Set(pins.map(({ id }) => id));
   board.setDocument((document) => removePins(document, ids));
   board.change({ positions: new Map(), sizes: new Map(), order: [], panel: null, ...NOTHING_SELECTED });

@@ -2,13 +2,13 @@ import { splitsCharacter } from "@vantorel/protocol";
 import styles from "./RichTextView.module.css";
 
 /**
- * After each letter the browser shapes all text around it anew that looks alike, up to the next element with a padding. In a
- * paragraph of 100,000 characters that takes 15 ms and more. So a long text lies in parts of this length, each in an
- * element with a padding that nobody sees.
+ * After each letter the browser shapes all text around it anew that looks alike. In a paragraph of 100,000 characters that
+ * takes 15 ms and more. So a long text lies in parts of this length, and every other one has spaces that are wider by
+ * less than anybody sees. A padding would part them too, but every row would get a box, and take half as long again.
  */
-const PART_LENGTH = 2048;
+const PART_LENGTH = 1024;
 /** What is typed makes a part longer, up to this length. Shorter texts have no parts. */
-const LONGEST_PART = 4 * PART_LENGTH;
+const LONGEST_PART = 2 * PART_LENGTH;
 
 /**
  * Makes an element hold nothing but the text. The browser lays out anew whatever is put in, so of a long one the parts
@@ -16,7 +16,7 @@ const LONGEST_PART = 4 * PART_LENGTH;
  */
 export function writeText(element: HTMLElement, text: string): void {
   const isLong = text.length > LONGEST_PART;
-  // A box around thousands of rows costs a third of the rest. Only a line through the text needs it.
+  // With a box around them all, the rows before a change would be laid out too. Only a line through the text needs it.
   element.style.display = isLong && element.style.textDecoration === "" ? "contents" : "";
   if (!isLong) {
     element.textContent = text;

@@ -1,4 +1,10 @@
-import type { RelayError, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel/protocol";
+import {
+  deepEqual,
+  type RelayError,
+  type RelayMessage,
+  type RoomPeer,
+  type RoomSnapshot,
+} from "@vantorel/protocol";
 import { planSnapshot } from "../connection/planSnapshot.js";
 import { receiveDocument, receiveRestoredPin } from "../document/receiveDocument.js";
 import { enterGroup } from "../document/renamedNotes.js";
@@ -48,14 +54,16 @@ const HANDLERS: {
     receivePeers(context, peers);
     watchPhones(context, peers);
   },
-  "presence:updated": (context, { type: _, ...presence }) =>
-    context.show({
-      peers: context.view.peers.map((peer): RoomPeer => {
-        if (peer.clientId !== presence.clientId) return peer;
-        const { selection: _selection, activeNoteId: _activeNoteId, ...rest } = peer;
-        return { ...rest, ...presence };
-      }),
-    }),
+  "presence:updated"(context, { type: _, ...presence }) {
+    const { peers } = context.view;
+    const next = peers.map((peer): RoomPeer => {
+      if (peer.clientId !== presence.clientId) return peer;
+      const { selection: _selection, activeNoteId: _activeNoteId, ...rest } = peer;
+      return { ...rest, ...presence };
+    });
+    // The relay says it again before each letter, which would wait until the window has been rendered for nothing.
+    if (!deepEqual(next, peers)) context.show({ peers: next });
+  },
   "group:updated": (context, { group }) => {
     receiveGroup(context, group);
     removeNext(context);

@@ -47,6 +47,20 @@ test("a letter is shown at once, and sent until the relay has answered for it, a
   expect(window.take("document:update")).toEqual([]);
 });
 
+test("a window is rendered once for where somebody writes, though the relay says it twice for each letter", async () => {
+  const phone = { clientId: "phone", deviceId: "phone", deviceKind: "mobile", deviceName: "Phone" } as const;
+  const peers = [{ ...phone, clientRole: "primary" as const, appActive: true, isEditing: false }];
+  await window.connect({ document: room(""), peers });
+  const shown = new Set<object>();
+  for (const end of [1, 1, 2, 2]) {
+    const presence = { isEditing: true, selection: { start: end, end }, activeNoteId: "live" };
+    window.receive({ type: "presence:updated", clientId: "phone", ...presence });
+    expect(window.state.peers).toMatchObject([presence]);
+    shown.add(window.state);
+  }
+  expect(shown.size).toBe(2);
+});
+
 test("each letter is stored in the very moment; the other window is told of several at once", async () => {
   const told: unknown[] = [];
   const joinChannel = () => ({ post: (message: object) => void told.push(message), close() {} });

@@ -28,16 +28,18 @@ export class RemoteCaret {
   }
 
   #place(): void {
-    const { style } = this.#marker;
     const { left, top, height } = caretRectAt(this.region, this.#offset);
     const box = this.region.getBoundingClientRect();
-    style.left = `${left}px`;
-    style.top = `${top}px`;
-    style.height = `${height}px`;
     const { color, paddingBottom } = getComputedStyle(this.region);
-    style.background = color;
     // Tools stand on the padding.
     const bottom = box.bottom - Number.parseFloat(paddingBottom);
-    style.visibility = top >= box.top && top < bottom ? "visible" : "hidden";
+    // All at the end: to measure after a change, the browser would find all styles anew.
+    Object.assign(this.#marker.style, {
+      left: `${left}px`,
+      top: `${top}px`,
+      height: `${height}px`,
+      background: color,
+      visibility: top >= box.top && top < bottom ? "visible" : "hidden",
+    });
   }
 }

@@ -1,4 +1,4 @@
-import { EMPTY_DOCUMENT, findSeen, Runs } from "@vantorel/protocol";
+import { createManualDeleteHistoryEntry, EMPTY_DOCUMENT, findSeen, Runs } from "@vantorel/protocol";
 import {
   createGroupDocumentReplica,
   forkGroupDocumentReplica,
@@ -64,6 +64,15 @@ test("what was written in a note that the group has deleted meanwhile goes into 
   expect([document.live.text, document.pins]).toEqual(["", []]);
   expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
   expect(joinRoomContent(group, write("ours", "Milk"), write("ours", "Milk"))!.history).toEqual([]);
+});
+
+test("nor do ten notes that others have deleted since take its place there, by whatever clock", () => {
+  const group = write("next", "", ["ours"]);
+  const history = Array.from({ length: 10 }, (_, index) =>
+    createManualDeleteHistoryEntry({ ...group.document.live, id: `${index}` }, "default", 2000),
+  );
+  const joined = joinRoomContent({ ...group, history }, write("ours", "Milk, bread"), write("ours", "Milk"));
+  expect(joined!.history[0]!.note.text).toBe("Milk, bread");
 });
 
 test("what others wrote in a note that the room has deleted without having seen it goes into the history", () => {

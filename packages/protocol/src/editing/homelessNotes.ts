@@ -18,8 +18,9 @@ export const detachHomelessNote = (note: NuvrelNote): NuvrelNote => ({
 });
 
 /**
- * The history with the versions of notes that lost against others and found the board full; the same list when it holds
- * them. One that has grown since takes the place of its entry.
+ * The history with the versions of notes that others have deleted unseen, or that lost against others and found the board
+ * full; the same list when it holds them. They come first, however old they are, as they have been nowhere else. One that has
+ * grown since takes the place of its entry.
  */
 export function archiveHomelessNotes(
   history: readonly AutoDeletedNote[],
@@ -28,7 +29,8 @@ export function archiveHomelessNotes(
   return homeless.map(detachHomelessNote).reduce((known, note) => {
     const copies = known.map((entry) => entry.note).filter(({ id }) => id === note.id);
     if (!addsContent(note, copies)) return known;
-    const entry = createManualDeleteHistoryEntry(note, note.color ?? "default", note.updatedAt);
+    const deletedAt = Math.max(note.updatedAt, ...known.map((entry) => entry.deletedAt));
+    const entry = createManualDeleteHistoryEntry(note, note.color ?? "default", deletedAt);
     return archiveGrownNote(known, { ...entry, id: createContentEntryId(note) });
   }, history);
 }

@@ -434,7 +434,7 @@ export class GroupSyncNode {
     return this.#write(continued, (writer, member) => {
       if (pairedClock) this.#brought.add(sides[0]);
       joinHiddenTexts(writer, () => documentActorsOf(merged, member), this.#brought);
-      keepUnseenNotes(writer, unmoved, [], pairedClock !== undefined);
+      keepUnseenNotes(writer, unmoved);
       if (merged.document.history !== current.document.history) {
         writer.keepHiddenDeletions();
         writer.dropRepeatedDeletions();

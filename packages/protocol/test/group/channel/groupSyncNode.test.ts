@@ -160,6 +160,24 @@ test.each(["Apples", "bread"])(
   },
 );
 
+test.each([
+  ["restores", ["Milk, bread"]],
+  ["deletes for good", []],
+])(
+  "of what two have cleared at once, who %s his own loses no word that he hasn't seen",
+  async (way, left) => {
+    const [one, two] = pair("Milk");
+    await two.typeLive((text) => `${text}, bread`);
+    for (const desktop of [one, two]) await clearLive(desktop);
+    const { document, history } = one.node.view;
+    const pins = way === "restores" ? [{ ...history[0]!.note, id: "restored" }] : [];
+    await one.node.updateDocument(document, { ...document, pins }, [], []);
+    one.connect(two);
+    await settle(10);
+    for (const { node } of [one, two]) expect(node.view.history.map(({ note }) => note.text)).toEqual(left);
+  },
+);
+
 test("words behind an entry stay in the history, though another entry holds what is shown of it", async () => {
   const [one, two] = pair("");
   const texts = [

@@ -127,10 +127,10 @@ export class DocumentWriter {
   }
 
   /**
-   * Keeps a note that was deleted by somebody who hadn't read all of it. `isNewest`: people still had it before them, so
-   * no later deletion pushes it out.
+   * Keeps a note that was deleted by somebody who hadn't read all of it. It comes first, however old it is: its words have been
+   * nowhere else, and what was deleted meanwhile would push it out.
    */
-  addHistory(note: NuvrelNote, isNewest = false): void {
+  addHistory(note: NuvrelNote): void {
     if (!hasNuvrelNoteContent(note)) return;
     const history = this.#readHistory();
     const all = [...history.values()].map(latestEntry);
@@ -148,7 +148,7 @@ export class DocumentWriter {
     const entry: AutoDeletedNote = {
       id,
       note: { ...note, color: note.color ?? winner(this.document.defaultColor) },
-      deletedAt: Math.max(note.updatedAt, ...(isNewest ? all : entries).map(({ deletedAt }) => deletedAt)),
+      deletedAt: Math.max(note.updatedAt, ...all.map(({ deletedAt }) => deletedAt)),
       autoClearSeconds: 0,
       deletionReason: "manual",
     };

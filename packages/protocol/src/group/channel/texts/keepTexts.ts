@@ -317,8 +317,8 @@ export function keepUnseenNotes(
   writer: DocumentWriter,
   sides: readonly [State, State],
   unread: readonly IdentifiedNote[] = [],
-  isNewest = false,
 ): void {
+  keepUnseenEntries(writer, sides);
   const { notes, liveId, importedPinIds = [] } = writer.document;
   const formerLive = new Set([...importedPinIds, ...liveId.map(({ value }) => value)]);
   const isShown = (id: string) => {
@@ -344,8 +344,29 @@ export function keepUnseenNotes(
       const { text, attachments, richText } = value;
       const { richText: _, ...rest } = noteVariants(id, note).at(-1)!;
       const lostNote = { ...rest, text, attachments: [...attachments], ...(richText && { richText }) };
-      if (!isContinued(lostNote)) writer.addHistory(lostNote, isNewest);
+      if (!isContinued(lostNote)) writer.addHistory(lostNote);
     }
+  }
+}
+
+/**
+ * Two computers that clear a note at the same moment write the same entry, and one may restore it before hearing of the other. What
+ * he hadn't seen of it stays in the history. Who has deleted it for good has the note nowhere, and wants nothing of it left.
+ */
+function keepUnseenEntries(writer: DocumentWriter, sides: readonly [State, State]): void {
+  const { history } = writer.document;
+  const lost = sides.flatMap((side, index) =>
+    Object.keys(side.history === history ? {} : side.history)
+      .filter((id) => !Object.hasOwn(history, id))
+      .flatMap((id) => side.history[id]!.filter((version) => !hasSeen(sides[1 - index]!.clock, version))),
+  );
+  if (lost.length === 0) return;
+  const { live, pins } = readView(writer.document).document;
+  const notes = [live, ...pins, ...allHistory(history).map((entry) => entry.note)];
+  for (const { note } of lost.map(({ value }) => value)) {
+    // It may have another id by now, but is still as old.
+    const restored = notes.filter(({ createdAt }) => createdAt === note.createdAt);
+    if (restored.length > 0 && addsContent(note, restored)) writer.addHistory(note);
   }
 }
 

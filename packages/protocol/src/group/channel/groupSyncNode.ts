@@ -33,16 +33,15 @@ import {
 } from "../syncState.js";
 import { GroupReplicaChannel } from "./groupReplicaChannel.js";
 import { startSharedTimer } from "./joinedTimer.js";
-import { documentActorsOf, findActiveMember, findCarrier, PeerClocks } from "./peerClocks.js";
+import { findActiveMember, findCarrier, PeerClocks } from "./peerClocks.js";
 import type { ReplicaConnection } from "./replica/channelPeer.js";
 import type { ChangeSource } from "./replica/channelState.js";
 import { freezeDeep } from "./replica/freezeDeep.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
 import {
-  BroughtTexts,
   continueClearedNote,
   findShown,
-  joinHiddenTexts,
+  joinWrittenTexts,
   keepUnreadTexts,
   keepUnseenNotes,
 } from "./texts/keepTexts.js";
@@ -97,15 +96,14 @@ export class GroupSyncNode {
   readonly #options: GroupSyncNodeOptions;
   readonly #channel: GroupReplicaChannel<GroupSyncState>;
   readonly #clocks = new PeerClocks();
-  readonly #brought = new BroughtTexts();
   #controlCommitHandler: PersistState | undefined;
-  #isClosed = false;
 
   constructor(options: GroupSyncNodeOptions) {
     this.#options = options;
     const { createId, now, onPeer } = options;
     this.#channel = new GroupReplicaChannel<GroupSyncState>({
-      initialState: normalizeGroupSyncStateMappings(options.initialState),
+      // Earlier versions left it to the author of a text to join it in.
+      initialState: this.#write(normalizeGroupSyncStateMappings(options.initialState), joinWrittenTexts),
       sharesState: true,
       maxMessageBytes: MAX_GROUP_SYNC_STATE_BYTES,
       createId,
@@ -114,7 +112,7 @@ export class GroupSyncNode {
       validate: isGroupSyncState,
       merge: (current, offered, carrier) =>
         isGroupSyncStateWrittenOn(current, offered, carrier)
-          ? offered
+          ? this.#write(offered, joinWrittenTexts)
           : this.#mergeOffer(current, offered, carrier),
       persist: (state) => this.#persist(state, options.persist),
       whenSafe: options.whenSafe,
@@ -196,14 +194,6 @@ export class GroupSyncNode {
   /** To be called every few seconds. */
   refresh(): void {
     this.#channel.refresh();
-    const isHidden = Object.values(this.#channel.shared.document.notes).some(
-      ({ content }) => content.length > 1,
-    );
-    // Its author has had the time to join it in, and may have left the group.
-    if (isHidden)
-      this.#joinLeftTexts().catch((error) => {
-        if (!this.#isClosed) this.#options.onError(error);
-      });
   }
 
   drain(): Promise<void> {
@@ -215,7 +205,6 @@ export class GroupSyncNode {
   }
 
   close(): void {
-    this.#isClosed = true;
     this.#channel.close();
   }
 
@@ -431,31 +420,20 @@ export class GroupSyncNode {
       // Not in the proposal: other versions work that out too, and must come to the same.
       if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0]);
     });
-    return this.#write(continued, (writer, member) => {
-      if (pairedClock) this.#brought.add(sides[0]);
-      joinHiddenTexts(writer, () => documentActorsOf(merged, member), this.#brought);
+    return this.#write(continued, (writer) => {
+      joinWrittenTexts(writer);
       keepUnseenNotes(writer, unmoved);
-      if (merged.document.history !== current.document.history) {
-        writer.keepHiddenDeletions();
-        writer.dropRepeatedDeletions();
-      }
+      if (merged.document.history !== current.document.history) writer.joinHistory();
       startSharedTimer(writer, () => sides.map((side) => readView(side).document), this.#now());
     });
   }
 
-  #joinLeftTexts(): Promise<void> {
-    return this.#channel.mutate((state) => this.#write(state, (writer) => joinHiddenTexts(writer)));
-  }
-
   /** The state with what this computer adds by itself, unless that would pass a bound. */
-  #write(
-    state: GroupSyncState,
-    add: (writer: DocumentWriter, member: GroupControlMember) => void,
-  ): GroupSyncState {
+  #write(state: GroupSyncState, add: (writer: DocumentWriter) => void): GroupSyncState {
     const member = findActiveMember(state, ({ deviceId }) => deviceId === this.#options.localDeviceId);
     if (!member) return state;
     const writer = new DocumentWriter(state.document, this.#actorOf(state, member));
-    add(writer, member);
+    add(writer);
     const document = writer.finish();
     return document === state.document || !isGroupDocumentReplicaState(document)
       ? state

@@ -4,7 +4,6 @@ import { selectedGroupDocumentTimer } from "../document/materialize.js";
 import type { GroupControlMember, GroupSyncCarrier, GroupSyncState } from "../records.js";
 import { groupSyncDocumentActor } from "../syncState.js";
 import type { GroupPeerClockSample } from "./clockSample.js";
-import type { Authors } from "./texts/keepTexts.js";
 
 /** After that, a newer sample counts for more than a better one. */
 const SAMPLE_LIFETIME_MS = 60_000;
@@ -29,15 +28,11 @@ export const findCarrier = (
     (member) => member.deviceId === deviceId && member.fingerprintBase64 === fingerprintBase64,
   );
 
-/** All names under which a member's writes and letters can stand in the document: it may come from an earlier group. */
-export function documentActorsOf({ control, document }: GroupSyncState, member: GroupControlMember): Authors {
+/** Whether a member goes by this name in the document, or did so in an earlier group. */
+function isNameOf({ control, document }: GroupSyncState, member: GroupControlMember, actor: string): boolean {
   const scopes = [document.groupId, ...control.aliases.map(({ groupId }) => groupId)];
   const names = [groupSyncDocumentActor(member), member.deviceId];
-  const actors = new Set([
-    member.fingerprintBase64,
-    ...scopes.flatMap((scope) => names.map((name) => groupDocumentActor(scope, name))),
-  ]);
-  return { has: (actor) => actors.has(firstNameOf(actor)) };
+  return scopes.some((scope) => names.some((name) => groupDocumentActor(scope, name) === firstNameOf(actor)));
 }
 
 /** How the clocks of the other computers stand to this one's. */
@@ -75,7 +70,7 @@ export class PeerClocks {
   projectDeadline(state: GroupSyncState, localDeviceId: string): number | null {
     const { actor, value } = selectedGroupDocumentTimer(state.document);
     if (value.autoClearDeadline === null || value.autoClearSeconds === 0) return null;
-    const author = findActiveMember(state, (member) => documentActorsOf(state, member).has(actor));
+    const author = findActiveMember(state, (member) => isNameOf(state, member, actor));
     const clock = author && author.deviceId !== localDeviceId && this.#clocks.get(author.deviceId);
     if (!clock || !isClockOf(clock, state, author)) return value.autoClearDeadline;
     return value.autoClearDeadline - clock.offsetMs;

@@ -7,7 +7,6 @@ import { noteOrigin } from "../../../src/group/document/identities.js";
 import {
   createGroupDocumentReplica,
   forkGroupDocumentReplica,
-  type GroupSyncState,
   groupSyncMember,
   importGroupDocumentReplicas,
   materializeGroupDocumentReplica,
@@ -305,22 +304,16 @@ test("what others wrote in a note is in the history when somebody deletes it who
     expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
 });
 
-test("nor is it lost while it still waits behind the text that is shown until its author joins it in", async () => {
+test("words that an earlier version has left behind the text that is shown are there after the next start", async () => {
   const desktops = createDesktops(2, "Milk") as [Desktop, Desktop];
   await Promise.all(desktops.map((desktop, index) => desktop.typeLive((text) => text + "ab"[index])));
-  const [one, two] = desktops.map(({ stored }) => stored) as [GroupSyncState, GroupSyncState];
-  // Either text may be the one that is shown.
-  for (const deleter of desktops) {
-    const [author] = desktops.filter((desktop) => desktop !== deleter) as [Desktop];
-    deleter.stored = mergeGroupSyncStates(one, two, author);
-    author.stored = author === desktops[0] ? one : two;
-    for (const desktop of desktops) desktop.start();
-    await deleter.delete("live");
-    deleter.connect(author);
-    await settle(10);
-    for (const { history } of [deleter.node.view, author.node.view])
-      expect(history.map((entry) => [...entry.note.text].sort().join(""))).toEqual([" Mabikl"]);
-  }
+  const [one, two] = desktops;
+  one.stored = mergeGroupSyncStates(one.stored, two.stored, two);
+  one.start();
+  expect(one.room.document.live.text).toBe("Milka b");
+  one.connect(two);
+  await settle(10);
+  expect(two.node.state).toEqual(one.node.state);
 });
 
 /** Two who parted are one group again. `change` comes on the first one while the pairing is still under way. */

@@ -43,36 +43,21 @@ export class DocumentWriter {
     this.#liveId = document.liveId;
   }
 
-  /** The text in place of all versions but those that are to be kept. */
-  writeText(id: string, { value, letters }: LetteredText, kept: readonly TextVersion[] = []): void {
-    const { actor } = this.#dot;
-    const version = withLetters<TextVersion>({ ...this.#dot, value }, letters);
-    const others = kept.filter((other) => other.actor !== actor);
-    const content = [...others, version].sort(
-      (left, right) => left.counter - right.counter || (left.actor < right.actor ? -1 : 1),
-    );
-    this.#change(id, { ...(this.#notes.get(id) ?? this.document.notes[id]!), content });
+  /** The text in place of all versions. Those that can't stand there go on as pins. */
+  writeText(id: string, { value, letters }: LetteredText, apart: readonly TextVersion[] = []): void {
+    const note = this.#notes.get(id) ?? this.document.notes[id]!;
+    for (const version of apart) this.#addConflictPin(note, version);
+    this.#change(id, { ...note, content: [withLetters<TextVersion>({ ...this.#dot, value }, letters)] });
   }
 
-  dropVersions(id: string, dropped: readonly TextVersion[]): void {
-    const note = this.document.notes[id]!;
-    this.#change(id, { ...note, content: note.content.filter((version) => !dropped.includes(version)) });
-  }
-
-  /**
-   * A text that can't stand in its note goes on as a pin, under an id that every computer derives alike. False when the
-   * board has no place for it.
-   */
-  addConflictPin(id: string, { value }: TextVersion): boolean {
-    const note = this.document.notes[id]!;
-    const pinId = CONFLICT_PREFIX + digest([note.origin, value.text, value.attachments]);
-    const isKnown = Object.hasOwn(this.document.notes, pinId) || this.#notes.has(pinId);
+  /** Every computer derives the same id for it. What has no place on a full board goes to the history. */
+  #addConflictPin(note: ReplicatedNote, { value }: TextVersion): void {
+    const id = CONFLICT_PREFIX + digest([note.origin, value.text, value.attachments]);
+    const isKnown = Object.hasOwn(this.document.notes, id) || this.#notes.has(id);
     // Somebody has read it and deleted it.
-    if (isKnown || this.document.deletedPinIds.includes(pinId)) return true;
-    const added = [...this.#notes.keys()].filter((key) => !Object.hasOwn(this.document.notes, key));
-    if (readView(this.document).document.pins.length + added.length >= MAX_SYNC_PINS) return false;
+    if (isKnown || this.document.deletedPinIds.includes(id)) return;
     const pin: NuvrelNote = {
-      id: pinId,
+      id,
       text: value.text,
       attachments: [...value.attachments],
       ...(value.richText && { richText: value.richText }),
@@ -81,8 +66,9 @@ export class DocumentWriter {
       ...winner(note.metadata),
       updatedAt: note.updatedAt,
     };
-    this.#change(pinId, newNote(this.document.groupId, pin, true, this.#dot));
-    return true;
+    const added = [...this.#notes.keys()].filter((key) => !Object.hasOwn(this.document.notes, key));
+    if (readView(this.document).document.pins.length + added.length >= MAX_SYNC_PINS) this.addHistory(pin);
+    else this.#change(id, newNote(this.document.groupId, pin, true, this.#dot));
   }
 
   /**
@@ -134,14 +120,8 @@ export class DocumentWriter {
     if (!hasNuvrelNoteContent(note)) return;
     const history = this.#readHistory();
     const all = [...history.values()].map(latestEntry);
-    const entries = all.filter((entry) => entry.note.id === note.id);
-    if (
-      !addsContent(
-        note,
-        entries.map((entry) => entry.note),
-      )
-    )
-      return;
+    const known = all.map((entry) => entry.note).filter(({ id }) => id === note.id);
+    if (!addsContent(note, known)) return;
     const hash = digest([note.text, note.attachments, note.drawings]);
     const id = createDerivedId(HISTORY_PREFIX, note.id, Number.parseInt(hash.slice(0, 13), 16));
     if (this.#buried.has(id) || this.document.deletedHistoryIds.includes(id)) return;
@@ -152,13 +132,6 @@ export class DocumentWriter {
       autoClearSeconds: 0,
       deletionReason: "manual",
     };
-    // Whoever writes on until the deletion arrives leaves one entry, not one for each letter.
-    for (const other of entries) {
-      const isHeld = history.get(other.id)!.every(({ value }) => !addsContent(value.note, [note]));
-      if (other.deletionReason !== "manual" || !isHeld) continue;
-      history.delete(other.id);
-      this.#buried.add(other.id);
-    }
     this.#writeHistory(history.set(id, write(this.#dot, entry)));
   }
 
@@ -166,24 +139,24 @@ export class DocumentWriter {
    * Two computers that clear a note at the same moment write the same entry. Words that the shown version lacks get an entry
    * of their own, and don't stay behind it: who deletes them wants nothing of them left.
    */
-  keepHiddenDeletions(): void {
+  joinHistory(): void {
+    this.#history = this.#readHistory();
     for (const [id, register] of Object.entries(this.document.history)) {
-      if (register.length === 1 || this.#buried.has(id)) continue;
       const shown = latestEntry(register);
-      const hidden = register.map(({ value }) => value).filter(({ note }) => addsContent(note, [shown.note]));
+      const hidden = register
+        .map(({ value }) => value.note)
+        .filter((note) => addsContent(note, [shown.note]));
       if (hidden.length === 0) continue;
-      const fuller = hidden.find(({ note }) => !addsContent(shown.note, [note]));
-      this.#writeHistory(this.#readHistory().set(id, write(this.#dot, fuller ?? shown)));
-      for (const { note } of hidden) this.addHistory(note);
+      this.#writeHistory(this.#history.set(id, write(this.#dot, shown)));
+      for (const note of hidden) this.addHistory(note);
     }
   }
 
   /**
-   * Of a note that several computers have deleted or cleared at once, one entry stays: the fullest, else the one with the
-   * last origin. Its time isn't the same on all computers, nor its id while groups join: they would drop each other's.
+   * Of a note that was deleted or cleared several times, one entry stays: the fullest, else the one with the last origin. Its
+   * time isn't the same on all computers, nor its id while groups join: they would drop each other's.
    */
-  dropRepeatedDeletions(): void {
-    const history = this.#readHistory();
+  #dropRepeatedDeletions(history: Map<string, State["history"][string]>): void {
     const entries = [...history.values()].map(latestEntry);
     const holds = (entry: AutoDeletedNote, { note }: AutoDeletedNote) =>
       entry.note.id === note.id && !addsContent(note, [entry.note]);
@@ -202,6 +175,7 @@ export class DocumentWriter {
 
   /** The document with all that; itself when there was nothing to write. */
   finish(): State {
+    if (this.#history) this.#dropRepeatedDeletions(this.#history);
     if (!this.#isChanged) return this.document;
     const { notes, clock, history, deletedHistoryIds } = this.document;
     const { actor, counter } = this.#dot;

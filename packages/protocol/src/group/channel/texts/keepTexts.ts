@@ -106,11 +106,7 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
       (version) => version !== own && !deepEqualSameKeys(version, parent),
     );
     const { joined, apart } = joinAll({ value: own.value, letters }, others);
-    writer.writeText(
-      id,
-      joined,
-      apart.filter((version) => !writer.addConflictPin(id, version)),
-    );
+    writer.writeText(id, joined, apart);
   }
   // What somebody wrote in a note that another has deleted meanwhile.
   for (const note of edit.after ? [edit.after.live, ...edit.after.pins] : []) {
@@ -118,9 +114,8 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
     const before = edit.before && findNote(edit.before, note.id);
     if (before && addsContent(note, [before])) writer.addHistory(note);
   }
-  // And the other way round: what others wrote in a note that he deletes without having seen it. This computer may have
-  // joined that with his words itself, or have left that to them.
-  keepUnseenNotes(writer, [known, edit.observed], findHiddenTexts(known, written));
+  // And the other way round: what others wrote in a note that he deletes without having seen it.
+  keepUnseenNotes(writer, [known, edit.observed]);
   return writer.finish();
 }
 
@@ -197,82 +192,18 @@ function chooseName(
   return names.find(canGoOn) ?? `${counter} ${actor}`;
 }
 
-export type Authors = Pick<ReadonlySet<string>, "has">;
-
 /**
- * The texts that this computer brought into its group, where others may be writing in the same notes. Their authors may have
- * other names by now, or be elsewhere: so nobody there takes these texts for his own.
+ * Makes one text of what several have written in a note at once, so that none waits unseen behind the one that is shown. Every
+ * computer comes to the same, and writes it.
  */
-export class BroughtTexts {
-  readonly #names = new Set<string>();
-
-  add({ notes }: State): void {
-    for (const { content } of Object.values(notes))
-      for (const version of content) this.#names.add(nameVersion(version));
-  }
-
-  has(version: TextVersion): boolean {
-    return this.#names.has(nameVersion(version));
-  }
-}
-
-const nameVersion = ({ actor, counter }: TextVersion): string => `${counter} ${actor}`;
-
-/**
- * Joins texts that are hidden behind others into them: those with words of `authors` and those that were `brought`, or
- * all. While an author is there, his words are up to him, or all computers would write the same.
- */
-export function joinHiddenTexts(
-  writer: DocumentWriter,
-  findAuthors?: () => Authors,
-  brought?: BroughtTexts,
-): void {
-  let authors: Authors | undefined;
+export function joinWrittenTexts(writer: DocumentWriter): void {
   const { notes } = writer.document;
   for (const id of Object.keys(notes)) {
     const { content } = notes[id]!;
-    if (content.length === 1) continue;
-    authors ??= findAuthors?.();
-    const shown = findShown(content);
-    const hidden = content.filter((version) => version !== shown);
-    const isMissing = (version: TextVersion) =>
-      !authors || brought?.has(version) || hasOwnWords(version, shown, authors);
-    if (!hidden.some(isMissing)) continue;
-    const { joined, apart } = joinAll(readVersion(shown), hidden);
-    const placed = apart.filter((version) => writer.addConflictPin(id, version));
-    if (!deepEqualSameKeys(joined.value, shown.value))
-      writer.writeText(
-        id,
-        joined,
-        apart.filter((version) => !placed.includes(version)),
-      );
-    else if (placed.length > 0) writer.dropVersions(id, placed);
+    if (content.every(({ value }) => deepEqualSameKeys(value, content[0]!.value))) continue;
+    const { joined, apart } = joinContent(notes[id]!);
+    writer.writeText(id, joined, apart);
   }
-}
-
-/** Whether a version was written by one of the authors, or has letters of theirs that the shown one has never had. */
-function hasOwnWords(version: TextVersion, shown: TextVersion, authors: Authors): boolean {
-  if (authors.has(version.actor)) return true;
-  const { seen } = readLetters(shown);
-  return [...readLetters(version).seen].some(
-    ([name, last]) => last > (seen.get(name) ?? -1) && authors.has(actorOf(name)),
-  );
-}
-
-/**
- * The notes with words that wait behind the text that is shown until their author joins them in: nobody has read those.
- * None where the edit can't have put a note out of sight.
- */
-function findHiddenTexts(known: State, written: State): IdentifiedNote[] {
-  // Most edits are letters, and there may be thousands of notes.
-  if (written.liveId === known.liveId && written.deletedPinIds === known.deletedPinIds) return [];
-  return Object.entries(known.notes).flatMap(([id, note]) => {
-    if (note.content.length === 1) return [];
-    const shown = readLetters(findShown(note.content));
-    const isHidden = (version: TextVersion) =>
-      !isEmptyText(version.value) && !hasSeenLetters(shown, readLetters(version));
-    return note.content.some(isHidden) ? [{ id, note }] : [];
-  });
 }
 
 /**
@@ -311,13 +242,9 @@ export function continueClearedNote(
 
 /**
  * Keeps what was written in notes that one side has deleted without having seen it, or has replaced by another live note:
- * then they are still there, but nobody sees them. The same for `unread` notes, whoever has them.
+ * then they are still there, but nobody sees them.
  */
-export function keepUnseenNotes(
-  writer: DocumentWriter,
-  sides: readonly [State, State],
-  unread: readonly IdentifiedNote[] = [],
-): void {
+export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, State]): void {
   keepUnseenEntries(writer, sides);
   const { notes, liveId, importedPinIds = [] } = writer.document;
   const formerLive = new Set([...importedPinIds, ...liveId.map(({ value }) => value)]);
@@ -325,12 +252,11 @@ export function keepUnseenNotes(
     const note = entryOf(notes, id);
     return note !== undefined && (isPinned(note) || formerLive.has(id));
   };
-  const unseen = sides.flatMap((side, index) =>
+  const lost = sides.flatMap((side, index) =>
     findOthers(side.notes, sides[1 - index]!.notes).filter(
       ({ id, note }) => !isShown(id) && hasUnseen(note, sides[1 - index]!.clock),
     ),
   );
-  const lost = [...unseen, ...unread.filter(({ id }) => !isShown(id))];
   if (lost.length === 0) return;
   const { live } = readView(writer.document).document;
   const formerLiveIds = sides.map((side) => readView(side).document.live.id);

@@ -244,15 +244,14 @@ export class GroupSyncNode {
         observed: observed.document,
         letters,
       };
-      const cleared = new DocumentWriter(edited, edit.actor, state.document);
+      const writer = new DocumentWriter(edited, edit.actor, state.document);
       const { clock } = observed.document;
-      continueClearedNote(cleared, state.document, { ...edited, clock }, this.#now());
-      const written = keepUnreadTexts(state.document, cleared.finish(), edit);
-      const writer = new DocumentWriter(written, edit.actor, state.document);
+      continueClearedNote(writer, state.document, { ...edited, clock }, this.#now());
+      keepUnreadTexts(writer, state.document, edit);
       const readSides = () => [readView(state.document).document, { ...after, active: after.live }];
       startSharedTimer(writer, readSides, this.#now());
       // Of what is frozen, the view that this test takes is remembered.
-      const next = freezeDeep(writer.finish());
+      const next = freezeDeep(writer.document);
       assertState(next);
       return { ...state, document: next };
     };
@@ -272,7 +271,9 @@ export class GroupSyncNode {
         const member = this.#localMember(state);
         const document = await rebase(state, this.#actorId(member));
         const edit = { actor: this.#actorOf(state, member), observed: state.document };
-        return { ...state, document: keepUnreadTexts(state.document, document, edit) };
+        const writer = new DocumentWriter(document, edit.actor, state.document);
+        keepUnreadTexts(writer, state.document, edit);
+        return { ...state, document: writer.document };
       },
       persist && ((state) => this.#persist(state, persist)),
     );
@@ -414,13 +415,11 @@ export class GroupSyncNode {
     const sides = [inGroup(current), pairedClock ? { ...theirs, clock: pairedClock } : theirs] as const;
     const unmoved = forgetMoved(sides, merged.document);
     if (unmoved !== sides) this.#options.onError(new Error(IS_IN_HISTORY));
-    const continued = this.#write(merged, (writer) => {
+    return this.#write(merged, (writer) => {
       continueClearedNote(writer, sides[0], sides[1], this.#now(), current.document.groupId);
       continueClearedNote(writer, sides[1], sides[0], this.#now(), offered.document.groupId);
       // Not in the proposal: other versions work that out too, and must come to the same.
       if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0]);
-    });
-    return this.#write(continued, (writer) => {
       joinWrittenTexts(writer);
       keepUnseenNotes(writer, unmoved);
       if (merged.document.history !== current.document.history) writer.joinHistory();
@@ -434,7 +433,7 @@ export class GroupSyncNode {
     if (!member) return state;
     const writer = new DocumentWriter(state.document, this.#actorOf(state, member));
     add(writer);
-    const document = writer.finish();
+    const { document } = writer;
     return document === state.document || !isGroupDocumentReplicaState(document)
       ? state
       : { ...state, document };

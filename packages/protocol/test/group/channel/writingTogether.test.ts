@@ -240,7 +240,7 @@ test("who writes on in a note that a timer has cleared has it once, whether his 
   const goOn = (joined: typeof begun, side: typeof begun, other: typeof begun) => {
     const writer = new DocumentWriter(joined, `computer of ${joined.groupId}`);
     continueClearedNote(writer, side, other, 1000, "theirs");
-    return writer.finish();
+    return writer.document;
   };
   const before = join(goOn(mergeGroupDocumentReplicas(written, cleared), written, cleared));
   const { state: late } = forkGroupDocumentReplica(written, "ours");

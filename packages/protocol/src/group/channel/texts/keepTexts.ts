@@ -27,7 +27,7 @@ import {
 import { isPinned, noteContent } from "../../document/notes.js";
 import { type CausalClock, entryOf, hasSeen } from "../../document/registers.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
-import { DocumentWriter } from "./documentWriter.js";
+import type { DocumentWriter } from "./documentWriter.js";
 import { isEmptyText, joinVersions, type LetteredText } from "./joinVersions.js";
 import { shareLetters, takeLetters } from "./roomLetters.js";
 
@@ -81,20 +81,18 @@ export interface LocalEdit {
   readonly letters?: ReadonlyMap<string, Letters> | undefined;
 }
 
-/**
- * The document after an edit of this computer, with each text that the edit would replace unread. `known` is the
- * document before it was written, `written` the one after.
- */
-export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): State {
+/** Keeps each text that an edit of this computer would replace unread. `known` is the document before it was written. */
+export function keepUnreadTexts(writer: DocumentWriter, known: State, edit: LocalEdit): void {
   const { actor } = edit;
-  const writer = new DocumentWriter(written, actor, known);
+  const written = writer.document;
   const counter = entryOf(written.clock, actor);
   for (const { id, note } of findOthers(written.notes, known.notes)) {
     const earlier = entryOf(known.notes, id)?.content ?? [];
     if (note.content === earlier) continue;
     const own = note.content.find((version) => version.actor === actor && version.counter === counter);
     if (!own || own.letters) continue;
-    const observed = findObserved(edit.observed, id, note);
+    // Nothing of a note that others began meanwhile, though he has begun it too.
+    const observed = findSameNote(edit.observed, id, note.origin)?.content;
     const shared = [...(observed ?? []), ...earlier];
     const ownId = findOwnId(edit, written.groupId, id, note);
     const parent =
@@ -116,7 +114,6 @@ export function keepUnreadTexts(known: State, written: State, edit: LocalEdit): 
   }
   // And the other way round: what others wrote in a note that he deletes without having seen it.
   keepUnseenNotes(writer, [known, edit.observed]);
-  return writer.finish();
 }
 
 /** The author's own id of a note: where groups have become one, he may still have it under another one. */
@@ -124,10 +121,6 @@ function findOwnId({ after }: LocalEdit, groupId: string, id: string, { origin }
   if (!after || findNote(after, id)) return id;
   return [after.live, ...after.pins].find((own) => noteOrigin(groupId, own.id) === origin)?.id ?? id;
 }
-
-/** What the author saw of a note. Nothing of one that others began meanwhile, though he has begun it too. */
-const findObserved = (observed: State, id: string, { origin }: ReplicatedNote) =>
-  findSameNote(observed, id, origin)?.content;
 
 /** The note in another state. The group may have been merged in between, and its notes have other ids. */
 const findSameNote = (
@@ -193,8 +186,8 @@ function chooseName(
 }
 
 /**
- * Makes one text of what several have written in a note at once, so that none waits unseen behind the one that is shown. Every
- * computer comes to the same, and writes it.
+ * Makes one text of what several have written in a note at once, so that none waits unseen behind the one that is shown.
+ * Every computer comes to the same, and writes it.
  */
 export function joinWrittenTexts(writer: DocumentWriter): void {
   const { notes } = writer.document;
@@ -276,8 +269,9 @@ export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, 
 }
 
 /**
- * Two computers that clear a note at the same moment write the same entry, and one may restore it before hearing of the other. What
- * he hadn't seen of it stays in the history. Who has deleted it for good has the note nowhere, and wants nothing of it left.
+ * Two computers that clear a note at the same moment write the same entry, and one may restore it before hearing of the other.
+ * What he hadn't seen of it stays in the history. Who has deleted it for good has the note nowhere, and wants nothing of it
+ * left.
  */
 function keepUnseenEntries(writer: DocumentWriter, sides: readonly [State, State]): void {
   const { history } = writer.document;

@@ -2,11 +2,10 @@ import type { ObservedGroupState } from "@vantorel/protocol/group";
 import type { GroupRoom } from "../model/group.js";
 import type { BridgeState, GroupRuntime } from "./bridgeState.js";
 import { settleStandalone } from "./goAlone.js";
-import { joinHistories } from "./leftOut.js";
+import { joinHistories, STORAGE_FULL } from "./leftOut.js";
 import { joinToGroup, mirrorGroup } from "./mirrorGroup.js";
 import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
 
-const STORAGE_FULL = "Sync storage is full. Your data was kept.";
 const DISK_FULL =
   "Storage is full. Free some space and keep Vantorel open, or your latest changes will be lost.";
 const NOT_STORED = "Your changes can't be saved for your other computers at the moment. Your data was kept.";

@@ -10,6 +10,8 @@ import {
 
 // Where two computers together have more than their group can hold, one of them keeps the rest in the history of its own room.
 
+export const STORAGE_FULL = "Sync storage is full. Your data was kept.";
+
 const PREFIX = "left-out:";
 
 export const createLeftOutEntry = (
@@ -21,7 +23,7 @@ export const createLeftOutEntry = (
   id: createDerivedId(PREFIX, note.id, note.updatedAt),
 });
 
-const isLeftOut = ({ id }: AutoDeletedNote): boolean => id.startsWith(PREFIX);
+export const isLeftOut = ({ id }: AutoDeletedNote): boolean => id.startsWith(PREFIX);
 
 /** The part of a room's history that its group shares. */
 export const withoutLeftOut = (history: readonly AutoDeletedNote[]): AutoDeletedNote[] =>

@@ -1,6 +1,6 @@
 import type { AutoDeletedNote, NuvrelNote } from "@vantorel/protocol";
 import type { BridgeState } from "./bridgeState.js";
-import { createLeftOutEntry, isPushedOut, withLeftOut } from "./leftOut.js";
+import { createLeftOutEntry, isLeftOut, isPushedOut, STORAGE_FULL, withLeftOut } from "./leftOut.js";
 import {
   hasSameContent,
   joinRoomContent,
@@ -36,7 +36,8 @@ export function mirrorGroup(bridge: BridgeState): void {
 
 /**
  * Puts notes into the history of the room alone, before the group loses them: after a kill in between they are in both. False
- * while a change of the room is under way, since the disk learns nothing of the room then.
+ * while a change of the room is under way, since the disk learns nothing of the room then. Throws when they would push out what
+ * was put there before: that is nowhere else either, and nobody has deleted it.
  */
 export function keepLeftOut(
   { busy, callbacks, now, room, shown }: BridgeState,
@@ -49,6 +50,9 @@ export function keepLeftOut(
   const deletedAt = Math.max(now(), ...[...shared, ...autoDeletedNotes].map((entry) => entry.deletedAt));
   const entries = notes.map((note) => createLeftOutEntry(note, document.defaultColor, deletedAt));
   const history = withLeftOut(autoDeletedNotes, entries);
+  const kept = new Set(history.map(({ id }) => id));
+  if (autoDeletedNotes.some((entry) => isLeftOut(entry) && !kept.has(entry.id)))
+    throw new Error(STORAGE_FULL);
   callbacks.onView({ ...shown.view, ...readRoomContent(room), history });
   return true;
 }

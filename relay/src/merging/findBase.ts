@@ -82,7 +82,9 @@ export function findBase(
   const dropped = base ? findDroppedPins(room, base, submitted, decidedDeletions) : [];
   const current = renameNotes(room.document, renames);
   const formerIds = findRenamed(room.document, renames);
-  const textHistory = renameTexts(room.textHistory, room.document, formerIds, room.document.version + 1);
+  // Also of notes that are gone: the client goes on in the one that has taken their place.
+  const allFormerIds = new Map(Array.from(renames, ([from, to]) => [to, from]));
+  const textHistory = renameTexts(room.textHistory, room.document, allFormerIds, room.document.version + 1);
   const earlier = last && renameSubmission(last, renames);
   const texts = unanswered && earlier ? earlier : { letters: new Map(), originVersion: base?.version };
   return {

@@ -1,14 +1,14 @@
 import {
-  type ComparingBudget,
   caretAt,
-  compareWithin,
+  compareBetween,
+  composeRuns,
   createComparingBudget,
   createNoteFinder,
   findChangesBetween,
   findCommonLetters,
   findNote,
   findRunsBetween,
-  findSeen,
+  findSeenRuns,
   findTextChanges,
   findTypedWords,
   findWritten,
@@ -27,7 +27,6 @@ import {
   type Writers,
   writeLetters,
 } from "@vantorel/protocol";
-import { joinNoteVersions } from "@vantorel/protocol/group";
 import type { StartedSubmission } from "./findBase.js";
 import type { Submission } from "./submissions.js";
 import {
@@ -45,20 +44,6 @@ import {
   nameWhole,
 } from "./textHistory.js";
 
-/** What the later text has of the earlier one; only what lies between the known runs is compared. */
-const compareBetween = (
-  known: readonly TextRun[],
-  earlier: NuvrelNote,
-  later: NuvrelNote,
-  budget: ComparingBudget,
-): TextRun[] =>
-  findRunsBetween(
-    findChangesBetween(known, earlier.text.length, later.text.length).flatMap((change) =>
-      compareWithin(earlier, later, change, budget),
-    ),
-    earlier.text.length,
-  );
-
 /** What became of the texts of one submission. */
 export interface SettledSubmission {
   /** Of the room's. */
@@ -73,10 +58,22 @@ export interface WritingPlace {
 }
 
 /** Whether a text has letters of which nobody knows who typed them: the other one may have the same by other names. */
-const mayRepeat = ({ runs }: Letters, other: Letters): boolean =>
-  other.runs.length > 0 && [...runs].some(({ author }) => isNobodys(author) && !other.seen.has(author));
+const mayRepeat = ({ runs }: Letters, { seen }: Letters): boolean =>
+  [...runs].some(({ author }) => isNobodys(author) && !seen.has(author));
 
-type NoteVersions = Parameters<NoteJoins["joinTexts"]>[0];
+/**
+ * Another text has taken the place of the one that the client had: the timer has cleared that, or its group has two and shows
+ * the other one now. Nobody has deleted the letters that the present one never had. So they count as written by the client.
+ */
+const addUnseen = (
+  changes: readonly TextChange[],
+  { runs }: Letters,
+  present: Letters,
+  incoming: NuvrelNote,
+): TextChange[] => {
+  const left = composeRuns(findSeenRuns(runs, present), findRunsBetween(changes, runs.length));
+  return findChangesBetween(left, runs.length, incoming.text.length);
+};
 
 /** The letters of one note after the submission. */
 interface SettledLetters {
@@ -115,69 +112,50 @@ export class JoinedTexts implements NoteJoins {
   readonly joinTexts: NoteJoins["joinTexts"] = (notes) => {
     const { base, current, incoming } = notes;
     const present = findPresentLetters(this.start.textHistory, current);
-    const letters = this.#findLetters(base, current, present);
-    const known = this.#findBase(base, current, present, letters);
+    const known = this.#findBase(base, current, present);
     if (!known) {
       // What the relay has forgotten, the client may send again.
       this.#unjoined.set(base.id, null);
       return joinNoteTexts(notes, { mayRepeat: true, budget: this.#budget })?.bundle ?? null;
     }
-    if (known.letters.ground !== present.ground) return this.#joinReplaced(notes, known.letters, present);
-    const joined = joinNoteTexts(notes, {
-      kept: known.kept,
-      ...this.#findWriters(known.letters, base, incoming),
-      budget: this.#budget,
-    });
-    if (!joined) return null;
-    const written = this.#write(known.letters, joined.changes, present);
-    const ofClient = { ...written, ground: present.ground };
-    this.#joined.set(base.id, { ofRoom: joinLetterRuns(joined.kept, present, ofClient), ofClient });
-    return joined.bundle;
+    const { letters, kept } = known;
+    const writers = this.#findWriters(letters, base, incoming);
+    const changes = findTypedWords(base, incoming, writers, this.#budget);
+    const ofClient = { ...this.#write(letters, changes, present), ground: present.ground };
+    const isReplaced = letters.ground !== present.ground;
+    const joined =
+      isReplaced && (mayRepeat(letters, present) || mayRepeat(present, letters))
+        ? null
+        : joinNoteTexts(notes, {
+            kept,
+            changes: isReplaced ? addUnseen(changes, letters, present, incoming) : changes,
+            findWritten: writers.findWritten,
+            budget: this.#budget,
+          });
+    if (joined)
+      this.#joined.set(base.id, { ofRoom: joinLetterRuns(joined.kept, present, ofClient), ofClient });
+    // Whichever of the two texts the room goes on with, nobody has deleted the other one.
+    else this.#unjoined.set(base.id, { ...ofClient, ground: this.#unknown });
+    return joined?.bundle ?? null;
   };
 
-  /**
-   * Another text has taken the place of the one that the client had: the timer has cleared that, or its group has two and shows
-   * the other one now. Nobody has deleted the letters that the present one never had, so they all come back with the client's.
-   */
-  #joinReplaced({ base, current, incoming }: NoteVersions, letters: Letters, present: Letters) {
-    const writers = this.#findWriters(letters, base, incoming);
-    const { runs } = this.#write(letters, findTypedWords(base, incoming, writers, this.#budget), present);
-    // Of what others wrote, the client may have seen less than its letters tell.
-    const own = { ground: letters.ground, runs, seen: findSeen(letters.runs.concat(runs)) };
-    const ofClient = { ...own, ground: present.ground };
-    const joined =
-      mayRepeat(present, own) || mayRepeat(own, present)
-        ? null
-        : joinNoteVersions([current, present], [incoming, ofClient]);
-    if (joined) this.#joined.set(base.id, { ofRoom: joined.letters, ofClient });
-    else this.#unjoined.set(base.id, own);
-    return joined?.bundle ?? null;
-  }
-
-  /** The letters that the client began with. */
-  #findLetters(base: NuvrelNote, current: NuvrelNote, present: Letters): Letters | undefined {
-    const { baseLetters, textHistory } = this.start;
-    const { originVersion = -1 } = baseLetters;
-    const own = baseLetters.letters.get(base.id);
-    const exact = own === undefined ? findLetters(textHistory, base, originVersion, present) : own;
-    return exact ?? this.#recallBase(base, current, present);
-  }
-
-  /** The same, and what the room still has of them. */
+  /** The letters that the client began with, and what the room still has of them. */
   #findBase(
     base: NuvrelNote,
     current: NuvrelNote,
     present: Letters,
-    letters: Letters | undefined,
   ): { letters: Letters; kept: readonly TextRun[] } | undefined {
-    if (letters && base.text === "") return { letters: { ...present, runs: Runs.of([]) }, kept: [] };
+    const { baseLetters, textHistory, renames } = this.start;
+    const { originVersion = -1 } = baseLetters;
+    const own = baseLetters.letters.get(base.id);
+    const exact = own === undefined ? findLetters(textHistory, base, originVersion, present) : own;
+    const letters = exact ?? this.#recallBase(base, current, present);
+    if (base.text === "") return { letters: { ...present, runs: Runs.of([]) }, kept: [] };
     if (!letters) return undefined;
     const kept = findCommonLetters(letters, present);
-    const isSame = letters.ground === present.ground;
-    const isSound = hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text);
-    if (isSound) return { letters, kept };
+    if (hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text)) return { letters, kept };
     // A note with another id is another one, as after the timer: whoever writes on in it has all of it back.
-    if (!isSame || [...this.start.renames.values()].includes(base.id)) return undefined;
+    if (letters.ground !== present.ground || [...renames.values()].includes(base.id)) return undefined;
     // A power cut took that version, and what the room lacks of it is gone.
     const compared = this.#compare(present, current, base);
     return { letters: compared, kept: findCommonLetters(compared, present) };
@@ -196,11 +174,11 @@ export class JoinedTexts implements NoteJoins {
     const note = letters && findNote(last!.document, base.id);
     if (!letters || !note) return undefined;
     const recalled = this.#compare(letters, note, base);
-    const kept = compareBetween(findCommonLetters(recalled, present), base, current, this.#budget);
-    const lacking = findChangesBetween(kept, base.text.length, current.text.length);
+    const changes = compareBetween(findCommonLetters(recalled, present), base, current, this.#budget);
+    const kept = findRunsBetween(changes, base.text.length);
     const parts = {
       current: kept.map(({ from, to, length }) => ({ from: to, to: from, length })),
-      incoming: lacking.map(({ start, end }) => ({ from: start, to: start, length: end - start })),
+      incoming: changes.map(({ start, end }) => ({ from: start, to: start, length: end - start })),
     };
     return { ...recalled, runs: joinLetterRuns(parts, present, recalled).runs };
   }
@@ -267,24 +245,23 @@ export class JoinedTexts implements NoteJoins {
     before: NuvrelNote | undefined,
     after: NuvrelNote | undefined,
   ): SettledLetters {
-    const { baseLetters, textHistory } = this.start;
-    const known = baseLetters.letters.get(submitted.id);
+    const known = this.start.baseLetters.letters.get(submitted.id);
     if (base && known !== null && hasSameText(base, submitted)) return { ofClient: known };
     if (!after) return { ofClient: null };
-    const present = before && findPresentLetters(textHistory, before);
     const own = this.#unjoined.get(submitted.id);
-    const isTaken = hasSameText(submitted, after);
-    const ofRoom = !present
-      ? beginLetters(nameWhole(after), after)
-      : own && isTaken
-        ? { ...own, ground: present.ground }
-        : this.#write(
-            present,
-            findTypedWords(before, after, this.#findWriters(present, before, after), this.#budget),
-            present,
-          );
-    if (isTaken) return { ofRoom, ofClient: baseLetters.originVersion === undefined ? undefined : ofRoom };
-    if (own !== undefined) return { ofRoom, ofClient: own };
-    return { ofRoom, ofClient: this.#compare(ofRoom, after, submitted) };
+    if (hasSameText(submitted, after)) {
+      const taken = own ?? this.#nameLetters(before, after);
+      return { ofRoom: taken, ofClient: taken };
+    }
+    const ofRoom = this.#nameLetters(before, after);
+    return { ofRoom, ofClient: own === undefined ? this.#compare(ofRoom, after, submitted) : own };
+  }
+
+  /** Those of the room's next text, where nothing is known but that the client has made it. */
+  #nameLetters(before: NuvrelNote | undefined, after: NuvrelNote): Letters {
+    if (!before) return beginLetters(nameWhole(after), after);
+    const present = findPresentLetters(this.start.textHistory, before);
+    const writers = this.#findWriters(present, before, after);
+    return this.#write(present, findTypedWords(before, after, writers, this.#budget), present);
   }
 }

@@ -29,7 +29,7 @@ export interface TextHistory {
   readonly steps: readonly TextStep[];
 }
 
-/** A note got another text or another id. */
+/** A note got another text or another id, or the live note is gone. */
 export interface TextStep {
   /** The first version with it. */
   readonly version: number;
@@ -93,16 +93,17 @@ export function findLetters(
   present: Letters,
 ): Letters | undefined {
   if (version < since) return undefined;
-  let { id } = note;
-  let letters = present;
+  const ids = new Set([note.id]);
+  let letters: Letters | null = present;
   for (let index = steps.length - 1; index >= 0 && steps[index]!.version > version; index--) {
     const { noteId, formerId, before } = steps[index]!;
-    if (noteId !== id) continue;
-    if (before === null) return note.text === "" ? { ...present, runs: Runs.of([]) } : undefined;
-    letters = before ?? letters;
-    id = formerId ?? id;
+    if (!ids.has(noteId)) continue;
+    if (before !== undefined) letters = before;
+    // An earlier note of that id was another one.
+    if (before === null) ids.delete(noteId);
+    if (formerId !== undefined) ids.add(formerId);
   }
-  return letters.ground === present.ground ? { ...present, runs: letters.runs } : letters;
+  return letters ?? undefined;
 }
 
 /** The history with notes of that document under other ids, from a later version on. */
@@ -114,8 +115,10 @@ export function renameTexts(
 ): TextHistory {
   if (formerIds.size === 0) return history;
   const letters = new Map(history.letters);
-  for (const [noteId, formerId] of formerIds)
-    letters.set(noteId, findPresentLetters(history, findNote(document, formerId)!));
+  for (const [noteId, formerId] of formerIds) {
+    const note = findNote(document, noteId) ? undefined : findNote(document, formerId);
+    if (note) letters.set(noteId, findPresentLetters(history, note));
+  }
   const added = Array.from(formerIds, ([noteId, formerId]) => ({ version, noteId, formerId }));
   return { ...history, letters, steps: [...history.steps, ...added] };
 }
@@ -163,7 +166,11 @@ export function followTexts(
     // A text that nobody has touched here just gets the names that its letters have in the group.
     if (!isSame || present) added.push({ version, noteId: id, before: earlier ?? null });
   }
-  if (!isChanged) return history;
+  const { live } = before;
+  // Whoever is writing there goes on in the next one.
+  if (live.id !== after.live.id && !findNote(after, live.id) && ![...formerIds.values()].includes(live.id))
+    added.push({ version, noteId: live.id, before: findPresentLetters(renamed, live) });
+  if (!isChanged && added.length === 0) return history;
   const steps = renamed.steps.concat(added);
   const dropped = steps.at(-MAX_STEPS - 1);
   return { since: dropped?.version ?? history.since, letters, steps: steps.slice(-MAX_STEPS) };

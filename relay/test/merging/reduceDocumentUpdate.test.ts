@@ -355,15 +355,20 @@ test.each(["Mil", ""])(
   },
 );
 
-test("a cleared text that a client brings back without a base is one note, and that of who was writing in it another", () => {
-  const written = documentOf(note("live", "Milk"));
+/** The room just after the timer has cleared that text, which is in version 5. */
+function clearText(text: string): MergingRoom {
+  const written = documentOf(note("live", text));
   const cleared = documentOf(note("live"), [], { version: 6 });
   const { textHistory, documentHistory } = roomOf(written);
-  const before = {
+  return {
     ...roomOf(cleared),
     textHistory: followTexts(textHistory, written, cleared),
     documentHistory,
   };
+}
+
+test("a cleared text that a client brings back without a base is one note, and that of who was writing in it another", () => {
+  const before = clearText("Milk");
   let room = commit(
     before,
     accept(before, { clientId: "other", document: documentOf(note("live", "Mil")), unknownBase: true }),
@@ -372,6 +377,39 @@ test("a cleared text that a client brings back without a base is one note, and t
   room = commit(room, mine);
   const { document } = accept(room, { document: documentOf(note("live", "2 Milk, eggs!")) }, mine.submission);
   expect([document.live.text, ...textsOf(document)]).toEqual(["Mil", "2 Milk, eggs!"]);
+});
+
+test("who writes in such a text while another one's takes its place goes on in his own", () => {
+  const before = clearText("Milk");
+  const write = (text: string, updatedAt = 1) => documentOf(note("live", text, { updatedAt }));
+  const brought = commit(before, accept(before, { document: write("Eggs, tea"), unknownBase: true }));
+  const taken = commit(brought, accept(brought, { document: write("Milk, rice", NOW + 1) }));
+  expect(taken.document.live.text).toBe("Milk, rice");
+  const { document } = accept(taken, {
+    clientId: "other",
+    document: write("Eggs!, tea", NOW + 2),
+    baseDocument: brought.document,
+  });
+  expect(document.live.text).toBe("Eggs!, tea");
+  expect(textsOf(document)).toContain("Milk, rice");
+});
+
+test("what two bring back of a live note that has given way to another one is there once", () => {
+  const start = roomOf(documentOf(note("live", "Milk")));
+  const mine = accept(start, { document: documentOf(note("live", "Milk, tea")) });
+  const written = commit(start, mine);
+  const { live } = written.document;
+  const gone = documentOf(note("next"), [], { version: 7 });
+  const before: MergingRoom = {
+    ...written,
+    document: gone,
+    textHistory: followTexts(written.textHistory, written.document, gone),
+    autoDeletedNotes: [{ id: "auto-delete-1", note: live, deletedAt: 1, autoClearSeconds: 15 }],
+  };
+  const theirs = documentOf(note("live", "2 Milk, tea"), [], { version: 6 });
+  const room = commit(before, accept(before, { clientId: "other", document: theirs }));
+  const { document } = accept(room, { document: documentOf(note("live", "Milk, tea!")) }, mine.submission);
+  expect([document.live.text, textsOf(document)]).toEqual(["2 Milk, tea!", []]);
 });
 
 test("who is writing while his group shows a text that tells no letters has all of it once", () => {

@@ -1,7 +1,7 @@
 import { createNoteFinder } from "../../document/createNoteFinder.js";
 import type { LiveDocument } from "../../document/types.js";
 import type { NuvrelNote } from "../../note/types.js";
-import { compareWithin } from "./compareWithin.js";
+import { compareBetween } from "./compareBetween.js";
 import {
   type ComparingBudget,
   createComparingBudget,
@@ -140,11 +140,7 @@ function findRunsByWayOf(
     .map(({ nextStart, nextEnd }) => ({ start: nextStart, end: nextEnd }));
   const made = findTextChanges(current, next, { findWritten: () => places }, budget);
   const known = composeRuns(common, findRunsBetween(made, current.text.length));
-  const changes = findChangesBetween(known, after.text.length, next.text.length);
-  return findRunsBetween(
-    changes.flatMap((change) => compareWithin(after, next, change, budget)),
-    after.text.length,
-  );
+  return findRunsBetween(compareBetween(known, after, next, budget), after.text.length);
 }
 
 function findWritten(known: KeptText | undefined, current: PlacedText, budget: ComparingBudget): WrittenText {

@@ -22,6 +22,8 @@ type Versions<T> = Record<keyof TextVersions, T>;
 export interface JoinNoteOptions extends Writers {
   /** What the current text has of the base's, where that is known. Else the texts are compared. */
   kept?: readonly TextRun[];
+  /** What the incoming side has changed since the base, where that is known. */
+  changes?: readonly TextChange[];
   /** The incoming note may repeat what the current one got from the same device already. */
   mayRepeat?: boolean;
   /** Shared by all notes that are joined at once. */
@@ -43,14 +45,14 @@ export interface JoinedNoteText {
  */
 export function joinNoteTexts(
   notes: Versions<NuvrelNote>,
-  { kept, mayRepeat, budget, ...writers }: JoinNoteOptions = {},
+  { kept, changes: known, mayRepeat, budget, ...writers }: JoinNoteOptions = {},
 ): JoinedNoteText | null {
   const { base, current, incoming } = notes;
   if (!kept && base.text !== "" && (current.text === "" || incoming.text === "")) return null;
   const made = kept
     ? findChangesBetween(kept, base.text.length, current.text.length)
     : findTypedWords(base, current, undefined, budget);
-  const changes = findTypedWords(base, incoming, writers, budget);
+  const changes = known ?? findTypedWords(base, incoming, writers, budget);
   const texts = readTexts(notes);
   const pieces = joinTextChanges(texts, made, changes, { findWritten: writers.findWritten, mayRepeat });
   const joined = composeNoteTexts(notes, separateWords(texts, pieces));

@@ -1,12 +1,12 @@
 import type { NuvrelNote } from "../../note/types.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { deepEqual } from "../../values/equality.js";
-import { compareWithin } from "./compareWithin.js";
+import { compareBetween } from "./compareBetween.js";
 import { findTextChanges } from "./findTextChanges.js";
 import { composeNoteTexts, readTexts } from "./joinNotes.js";
 import { joinTextChanges, type TextPiece } from "./joinTextChanges.js";
 import { mergeListByIdThreeWayCopy, mergeValueThreeWay } from "./mergeValuesThreeWay.js";
-import { findChangesBetween, holdsRuns, keepAll, type TextRun } from "./textRuns.js";
+import { holdsRuns, keepAll, type TextRun } from "./textRuns.js";
 import { uniteReplacements } from "./uniteReplacements.js";
 
 /**
@@ -58,9 +58,7 @@ function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, {
   const notes = { base, current: target, incoming: current };
   const later =
     left && areTrue(left, base, current)
-      ? findChangesBetween(left, base.text.length, current.text.length).flatMap((change) =>
-          compareWithin(base, current, change),
-        )
+      ? compareBetween(left, base, current)
       : findTextChanges(base, current);
   const made = findTextChanges(base, target, {
     findWritten: () => (caret === undefined ? [] : [{ start: 0, end: caret }]),

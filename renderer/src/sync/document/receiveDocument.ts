@@ -82,7 +82,7 @@ export function receiveSnapshot(
   const heard = hearOf(connected, snapshot);
   const server = heard.server!;
   const { document, outbox } = state;
-  const next = { ...heard, followedTexts: followRoom(state, server, 0) };
+  const next = { ...heard, followedTexts: followRoom(state, server, 0, true) };
   if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
   if (state.awaitsPrimary) return next;
   if (outbox && !state.isSent) {
@@ -197,6 +197,7 @@ function followRoom(
   { outbox, inFlight, server: room, followedTexts, followsPrimary }: DocumentState,
   server: LiveDocument,
   ownChanges: number,
+  isUnsure?: boolean,
 ): FollowedTexts | null {
   if (!followedTexts || !room || followsPrimary) return null;
   const { own, texts } = followedTexts;
@@ -207,7 +208,7 @@ function followRoom(
   const after = isPassedOver ? own : answered;
   return {
     own: after,
-    texts: followTexts(texts, { before: own, after }, { before: room, after: server }),
+    texts: followTexts(texts, { before: own, after }, { before: room, after: server }, isUnsure),
   };
 }
 

@@ -176,3 +176,15 @@ test.each([
     expect(window.undo()).toBe("milk aa X");
   },
 );
+
+test("an undo takes back the last letter, though the connection broke while the room had some words of the sentence", () => {
+  const window = new HeardWindow(" tea");
+  window.write("an| tea");
+  window.hear("an tea", true);
+  window.write("an ox| tea");
+  window.disconnect();
+  window.write("an ox o| tea");
+  window.connect("an ox tea milk");
+  window.hear("an ox o tea milk", true);
+  expect(window.undo()).toBe("an ox tea milk");
+});

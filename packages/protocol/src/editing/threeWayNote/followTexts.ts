@@ -46,9 +46,14 @@ export interface DocumentStep {
 /**
  * What is known one step later. `own` leads to what the room answers; it stands still while others write. So a client that
  * has something under way recognises each letter that comes back to it, and needn't compare its text with all that the
- * others have written until then.
+ * others have written until then. `isUnsure`: after a lost connection, the room may also have what the client has sent.
  */
-export function followTexts(known: KeptTexts, own: DocumentStep, room: DocumentStep): KeptTexts {
+export function followTexts(
+  known: KeptTexts,
+  own: DocumentStep,
+  room: DocumentStep,
+  isUnsure = false,
+): KeptTexts {
   const isSameBoard = own.before.pins === own.after.pins && room.before.pins === room.after.pins;
   const [findBefore, findAfter, findCurrent] = [own.before, own.after, room.before].map((document) =>
     createNoteFinder(isSameBoard ? { ...document, pins: [] } : document),
@@ -58,7 +63,7 @@ export function followTexts(known: KeptTexts, own: DocumentStep, room: DocumentS
   for (const [place, next] of [room.after.live, ...(isSameBoard ? [] : room.after.pins)].entries()) {
     const { id } = next;
     const [before, after, current] = [findBefore, findAfter, findCurrent].map((find) => find!(id, place));
-    const texts = before && after && current && { before, after, current, next, budget };
+    const texts = before && after && current && { before, after, current, next, isUnsure, budget };
     const text = texts && followText(known.get(id), texts);
     if (text) followed.set(id, text);
     else followed.delete(id);
@@ -76,16 +81,17 @@ function adoptText({ runs, own, ...others }: KeptText): KeptText {
 
 /** A text of the client and what it became, and the same of the room. */
 interface TextSteps extends Record<"before" | "after" | "current" | "next", NuvrelNote> {
+  isUnsure: boolean;
   budget: ComparingBudget;
 }
 
 function followText(
   known: KeptText | undefined,
-  { before, after, current, next, budget }: TextSteps,
+  { before, after, current, next, isUnsure, budget }: TextSteps,
 ): KeptText | undefined {
   const stands = before.text === after.text;
   if (stands && current.text === next.text) return known;
-  if (stands) return followOthers(known, { before, current, next, budget });
+  if (stands) return followOthers(known, { before, current, next, isUnsure, budget });
   const { own = [] } = known ?? {};
   const addOwn = (changes: readonly TextChange[]) => addWritten(own, changes, before.text.length);
   const findOwn = () => findTypedChanges(before, after, { findWritten: () => own }, budget);
@@ -111,11 +117,13 @@ function followText(
 
 function followOthers(
   known: KeptText | undefined,
-  { before, current, next, budget }: Omit<TextSteps, "after">,
+  { before, current, next, isUnsure, budget }: Omit<TextSteps, "after">,
 ): KeptText {
   const kept = known?.runs ?? findKeptRuns(before, current, budget);
   const written = findWritten(known, current, budget);
-  const changes = findTypedChanges(current, next, { findWritten: () => written }, budget);
+  const own = isUnsure ? followWritten(kept, known?.own ?? []) : [];
+  const places = [...written, ...own];
+  const changes = findTypedChanges(current, next, { findWritten: () => places }, budget);
   return {
     ...known,
     runs: composeRuns(kept, findRunsBetween(changes, current.text.length)),
@@ -130,7 +138,7 @@ function followOthers(
 function findRunsByWayOf(
   kept: readonly TextRun[],
   left: readonly TextRun[],
-  { after, current, next, budget }: Omit<TextSteps, "before">,
+  { after, current, next, budget }: Omit<TextSteps, "before" | "isUnsure">,
 ): readonly TextRun[] {
   const back = left.map(({ from, to, length }) => ({ from: to, to: from, length }));
   const common = composeRuns(back, kept);

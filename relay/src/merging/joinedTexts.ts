@@ -77,17 +77,17 @@ const addUnseen = (
 
 /** The letters of one note after the submission. */
 interface SettledLetters {
+  /** Absent where the room has the text that it had, or one that wasn't joined by letters. */
   ofRoom?: Letters;
-  /** Null where nobody knows them; undefined where they are those of the version that all others come from. */
-  ofClient?: Letters | null | undefined;
+  /** Null where nobody knows them: it may send those again. Undefined where all others are of the same version. */
+  ofClient: Letters | null | undefined;
 }
 
 /** Joins the notes in which the client and others wrote since the base, and names the letters that are new. */
 export class JoinedTexts implements NoteJoins {
-  readonly #joined = new Map<string, SettledLetters>();
+  /** What is known of the notes in which both have written. */
+  readonly #known = new Map<string, SettledLetters>();
   readonly #budget = createComparingBudget();
-  /** The client's letters of texts that weren't joined by them. Null where nobody knows them: it may send those again. */
-  readonly #unjoined = new Map<string, Letters | null>();
   /** What lost against another version and has no place on a full board. */
   readonly homeless: NuvrelNote[] = [];
 
@@ -105,7 +105,7 @@ export class JoinedTexts implements NoteJoins {
   readonly keepElsewhere = (note: NuvrelNote): void => void this.homeless.push(note);
   /** The same for a note that the room goes on without, or as it was. */
   readonly leaveOut = (note: NuvrelNote): void => {
-    this.#joined.delete(note.id);
+    this.#known.delete(note.id);
     this.keepElsewhere(note);
   };
 
@@ -115,7 +115,7 @@ export class JoinedTexts implements NoteJoins {
     const known = this.#findBase(base, current, present);
     if (!known) {
       // What the relay has forgotten, the client may send again.
-      this.#unjoined.set(base.id, null);
+      this.#known.set(base.id, { ofClient: null });
       return joinNoteTexts(notes, { mayRepeat: true, budget: this.#budget })?.bundle ?? null;
     }
     const { letters, kept } = known;
@@ -132,10 +132,13 @@ export class JoinedTexts implements NoteJoins {
             findWritten: writers.findWritten,
             budget: this.#budget,
           });
-    if (joined)
-      this.#joined.set(base.id, { ofRoom: joinLetterRuns(joined.kept, present, ofClient), ofClient });
-    // Whichever of the two texts the room goes on with, nobody has deleted the other one.
-    else this.#unjoined.set(base.id, { ...ofClient, ground: this.#unknown });
+    this.#known.set(
+      base.id,
+      joined
+        ? { ofRoom: joinLetterRuns(joined.kept, present, ofClient), ofClient }
+        : // Whichever of the two texts the room goes on with, nobody has deleted the other one.
+          { ofClient: { ...ofClient, ground: this.#unknown } },
+    );
     return joined?.bundle ?? null;
   };
 
@@ -149,8 +152,10 @@ export class JoinedTexts implements NoteJoins {
     const { originVersion = -1 } = baseLetters;
     const own = baseLetters.letters.get(base.id);
     const exact = own === undefined ? findLetters(textHistory, base, originVersion, present) : own;
-    const letters = exact ?? this.#recallBase(base, current, present);
-    if (base.text === "") return { letters: { ...present, runs: Runs.of([]) }, kept: [] };
+    const letters =
+      base.text === ""
+        ? { ...present, runs: Runs.of([]) }
+        : (exact ?? this.#recallBase(base, current, present));
     if (!letters) return undefined;
     const kept = findCommonLetters(letters, present);
     if (hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text)) return { letters, kept };
@@ -230,8 +235,7 @@ export class JoinedTexts implements NoteJoins {
       const known = findInBase!(id, place);
       if (note === known && !baseLetters.letters.has(id)) continue;
       const after = findAfter!(id, place);
-      const { ofRoom, ofClient } =
-        this.#joined.get(id) ?? this.#settleNote(note, known, findBefore!(id, place), after);
+      const { ofRoom, ofClient } = this.#settleNote(note, known, findBefore!(id, place), after);
       if (ofRoom) roomLetters.set(id, ofRoom);
       if (ofClient !== undefined) letters.set(id, ofClient);
     }
@@ -245,10 +249,12 @@ export class JoinedTexts implements NoteJoins {
     before: NuvrelNote | undefined,
     after: NuvrelNote | undefined,
   ): SettledLetters {
+    const joined = this.#known.get(submitted.id);
+    if (joined?.ofRoom) return joined;
     const known = this.start.baseLetters.letters.get(submitted.id);
     if (base && known !== null && hasSameText(base, submitted)) return { ofClient: known };
     if (!after) return { ofClient: null };
-    const own = this.#unjoined.get(submitted.id);
+    const own = joined?.ofClient;
     if (hasSameText(submitted, after)) {
       const taken = own ?? this.#nameLetters(before, after);
       return { ofRoom: taken, ofClient: taken };

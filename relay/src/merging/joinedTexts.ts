@@ -259,8 +259,9 @@ export class JoinedTexts implements NoteJoins {
       const taken = own ?? this.#nameLetters(before, after);
       return { ofRoom: taken, ofClient: taken };
     }
-    const ofRoom = this.#nameLetters(before, after);
-    return { ofRoom, ofClient: own === undefined ? this.#compare(ofRoom, after, submitted) : own };
+    // The room has another text, and what the client goes on to write belongs to its own.
+    const ofClient = own === undefined ? beginLetters(this.#unknown, submitted) : own;
+    return { ofRoom: this.#nameLetters(before, after), ofClient };
   }
 
   /** Those of the room's next text, where nothing is known but that the client has made it. */

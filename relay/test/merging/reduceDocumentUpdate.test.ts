@@ -394,6 +394,14 @@ test("who writes in such a text while another one's takes its place goes on in h
   expect(textsOf(document)).toContain("Milk, rice");
 });
 
+test("who has no base and goes on in a text that the room hasn't taken writes in the pin that keeps it", () => {
+  const room = roomOf(documentOf(note("live", "Milk")));
+  const first = accept(room, { document: documentOf(note("live", "Eggs")), unknownBase: true });
+  const next = { document: documentOf(note("live", "Eggs!")) };
+  const { document } = accept(commit(room, first), next, first.submission);
+  expect([document.live.text, textsOf(document)]).toEqual(["Milk", ["Eggs!"]]);
+});
+
 test("what two bring back of a live note that has given way to another one is there once", () => {
   const start = roomOf(documentOf(note("live", "Milk")));
   const mine = accept(start, { document: documentOf(note("live", "Milk, tea")) });

@@ -86,7 +86,7 @@ export function findBase(
   const allFormerIds = new Map(Array.from(renames, ([from, to]) => [to, from]));
   const textHistory = renameTexts(room.textHistory, room.document, allFormerIds, room.document.version + 1);
   const earlier = last && renameSubmission(last, renames);
-  const texts = unanswered && earlier ? earlier : { letters: new Map(), originVersion: base?.version };
+  const texts = unanswered && earlier ? earlier : { letters: new Map(), originVersion: base?.version ?? -1 };
   return {
     current,
     submitted,

@@ -149,9 +149,9 @@ export class JoinedTexts implements NoteJoins {
     present: Letters,
   ): { letters: Letters; kept: readonly TextRun[] } | undefined {
     const { baseLetters, textHistory, renames } = this.start;
-    const { originVersion = -1 } = baseLetters;
     const own = baseLetters.letters.get(base.id);
-    const exact = own === undefined ? findLetters(textHistory, base, originVersion, present) : own;
+    const exact =
+      own === undefined ? findLetters(textHistory, base, baseLetters.originVersion, present) : own;
     const letters =
       base.text === ""
         ? { ...present, runs: Runs.of([]) }
@@ -173,8 +173,7 @@ export class JoinedTexts implements NoteJoins {
    */
   #recallBase(base: NuvrelNote, current: NuvrelNote, present: Letters): Letters | undefined {
     const { baseLetters, last, textHistory } = this.start;
-    const isForgotten =
-      baseLetters.originVersion !== undefined && baseLetters.originVersion < textHistory.since;
+    const isForgotten = baseLetters.originVersion < textHistory.since;
     const letters = isForgotten && last?.letters.get(base.id);
     const note = letters && findNote(last!.document, base.id);
     if (!letters || !note) return undefined;
@@ -226,7 +225,6 @@ export class JoinedTexts implements NoteJoins {
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledSubmission {
     const { current, incoming, base, baseLetters, renames, formerIds } = this.start;
-    const { originVersion = next.version } = baseLetters;
     const [findInBase, findBefore, findAfter] = [base, current, next].map(createNoteFinder);
     const roomLetters = new Map<string, Letters>();
     const letters = new Map<string, Letters | null>();
@@ -240,6 +238,7 @@ export class JoinedTexts implements NoteJoins {
       if (ofClient !== undefined) letters.set(id, ofClient);
     }
     const texts = { letters: roomLetters, formerIds };
+    const { originVersion } = baseLetters;
     return { texts, submission: { document: incoming, letters, originVersion, renames } };
   }
 

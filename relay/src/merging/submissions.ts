@@ -12,6 +12,7 @@ export interface Submission {
   document: LiveDocument;
   /** By note id, null where nobody knows them. All others are those of the room's `originVersion`. */
   letters: ReadonlyMap<string, Letters | null>;
+  /** Before all versions where nobody knows it. */
   originVersion: number;
   /** Notes that the client knows by another id until it has the answer. */
   renames: NoteRenames;
@@ -31,10 +32,7 @@ export function renameSubmission(last: Submission, renames: NoteRenames): Submis
 }
 
 /** What is known of the texts that a submission starts from. */
-export interface BaseLetters extends Pick<Submission, "letters"> {
-  /** The version of the room's document that all others come from; undefined where nobody knows it. */
-  originVersion: number | undefined;
-}
+export type BaseLetters = Pick<Submission, "letters" | "originVersion">;
 
 /** Whether the client has submitted something newer than that document of the same version. */
 export function isOvertaken({ live, pins, version }: LiveDocument, last: Submission | undefined): boolean {

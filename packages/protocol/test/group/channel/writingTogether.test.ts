@@ -171,6 +171,19 @@ test("a word that two have written together stays whole beside what a third one 
   expect(joinVersions(other, whole)?.value.text).toBe("Milk Eggs");
 });
 
+test("who goes on with a word under another name stays with it, though somebody else has written behind it", () => {
+  const word = begin("T", "1 one");
+  const place = { start: 1, end: 1, nextStart: 1, nextEnd: 3 };
+  const whole = {
+    value: { text: "Tea", attachments: [] },
+    letters: writeLetters(word.letters, [place], "3 one"),
+  };
+  const other = joinVersions(word, begin("Eggs", "2 two"))!;
+  expect(other.value.text).toBe("T Eggs");
+  expect(joinVersions(whole, other)?.value.text).toBe("Tea Eggs");
+  expect(joinVersions(other, whole)?.value.text).toBe("Tea Eggs");
+});
+
 test("two who write on in a live note that was cleared bring its text into the next one once", async () => {
   const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
   one.connect(two);

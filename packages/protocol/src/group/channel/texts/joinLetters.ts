@@ -70,9 +70,15 @@ export function joinLetters(current: Letters, incoming: Letters): TextPiece[] {
   return pieces.all;
 }
 
+/** Whose letters they are. One goes on under the same name with another number before it. */
+const writerOf = (author: string): string => author.replace(/^\d+[: ]/, "");
+
 /** Who has corrected a typing error goes on in his word too, with a later number than the very next. */
 function goesFirst(theirs: Stretch, ours: Stretch, previous: Stretch | undefined): boolean {
-  const goesOn = ({ author, first }: Stretch) => previous?.author === author && previous.first < first;
+  const goesOn = ({ author, first }: Stretch) =>
+    previous !== undefined &&
+    writerOf(previous.author) === writerOf(author) &&
+    (previous.author !== author || previous.first < first);
   if (goesOn(theirs) !== goesOn(ours)) return goesOn(theirs);
   return theirs.author === ours.author ? theirs.first < ours.first : theirs.author < ours.author;
 }

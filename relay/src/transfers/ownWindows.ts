@@ -114,11 +114,11 @@ async function loadFromGroup(
       },
       async drained() {},
       send(message) {
-        if (message.type === "asset:download:chunk")
-          for (const download of downloads) download.acknowledge(message.index + 1);
-        else if (message.type === "asset:download:complete") end("stored");
+        if (message.type === "asset:download:complete") end("stored");
         else if (message.type === "asset:transfer:error") end(message);
         else if (!uploads.secureAssetLocks.has(getAssetLockKey(room.code, assetId))) end("passed by");
+        else if (message.type === "asset:download:chunk")
+          for (const download of downloads) download.acknowledge(message.index + 1);
       },
     };
     const request = {

@@ -4,6 +4,7 @@ import { setImmediate } from "node:timers/promises";
 import { countAssetChunks, SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import type { GroupPeerConnection } from "@vantorel/protocol/v2";
 import { temporaryFolder } from "@vantorel/testing";
+import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { RelayRoom } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
@@ -141,10 +142,13 @@ test("a computer loads what its own window asks for, and says so when it can't b
   expect(await readInWindow(reader)).toBe("Attachment not found.");
   await first.client.upload("t", CONTENT);
   const cut = link(reader, first);
-  const { quotaPolicy } = reader.relay.assetStore;
-  Object.assign(quotaPolicy, { ...quotaPolicy, maxAssetSizeBytes: 9 });
-  expect(await readInWindow(reader)).toBeUndefined();
-  Object.assign(quotaPolicy, { maxAssetSizeBytes: CONTENT.length });
+  const { fileSystem, failing } = watchFileSystem();
+  reader.relay.assetStore.fileSystem = fileSystem;
+  for (const step of ["open", "write", "rename"] as const) {
+    failing.step = step;
+    expect(await readInWindow(reader)).toBeUndefined();
+  }
+  failing.step = undefined;
   const [one, other] = await Promise.all([readInWindow(reader), readInWindow(reader)]);
   cut();
   for (const content of [one, other, await readInWindow(reader)]) expect(content).toEqual(CONTENT);

@@ -43,9 +43,11 @@ test.each([
   [0, "over the bridge"],
   [32 * CHUNK, "over the bridge"],
   [35 * CHUNK + 1, "over the bridge"],
+  [20 * CHUNK, "past a full disk"],
 ])("%i bytes reach the other window as they were, %s", async (length, way) => {
   const bridge = way === "sealed" ? undefined : relay.attachments;
-  const [one, other] = [await open("one", bridge), await open("other", bridge)];
+  const read = way === "past a full disk" ? async () => null : relay.attachments.read;
+  const [one, other] = [await open("one", bridge), await open("other", bridge && { ...bridge, read })];
   const attachment = fileAttachment("file");
   const content = createContent(length);
   await one.share(attachment, content);

@@ -266,22 +266,27 @@ it("who has scrolled away from the caret stays there in a window of another size
   expect(scrollTop).toBe(0);
 });
 
-it("who reads below what others write stays at his line", async () => {
+it("who reads stays at his line while others write above it and at the end of its paragraph", async () => {
   const tops = await page.evaluate(() => {
     const { editor, receive } = window.editors;
-    const text = Array.from({ length: 60 }, (_, index) => `line ${index}`).join("\n");
-    receive({ text });
+    const lines = Array.from({ length: 60 }, (_, index) => `line ${index}`);
+    lines[10] = `It ${"is long ".repeat(400)}`;
+    receive({ text: lines.join("\n") });
     editor.setSelection({ start: 0, end: 0 });
     editor.setScrollTop(500);
-    const topOfLine = () =>
+    const topOfParagraph = () =>
       [...document.querySelectorAll("[role=textbox] > *")]
-        .find((line) => line.textContent === "line 30")!
+        .find((line) => line.textContent.startsWith("It"))!
         .getBoundingClientRect().top;
-    const before = topOfLine();
-    receive({ text: text.replace("line 2\n", "line 2\nand\nthree\nmore\n") });
-    return [before, topOfLine()];
+    const before = topOfParagraph();
+    lines[2] += "\nand\nthree\nmore";
+    receive({ text: lines.join("\n") });
+    const between = topOfParagraph();
+    lines[10] += "and longer ".repeat(40);
+    receive({ text: lines.join("\n") });
+    return [before, between, topOfParagraph()];
   });
-  expect(tops[1]).toBeCloseTo(tops[0]!, 0);
+  expect(tops).toEqual(tops.map(() => expect.closeTo(tops[0]!, 0)));
 });
 
 it("shows the first text of an empty note from its beginning", async () => {

@@ -122,10 +122,10 @@ export class EditorRegion {
     if (Math.abs(shift) > SCROLL_TOLERANCE) this.scrollTo(element.scrollTop + shift);
   }
 
-  /** The first line that begins in sight. */
+  /** The first line in sight, though it may begin above: what is written at its end moves nothing of it. */
   #findFirstLine(): Element | undefined {
     const { top } = this.element.getBoundingClientRect();
-    return [...this.element.children].find((line) => line.getBoundingClientRect().top >= top);
+    return [...this.element.children].find((line) => line.getBoundingClientRect().bottom > top);
   }
 
   /**

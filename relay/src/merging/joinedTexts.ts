@@ -172,9 +172,8 @@ export class JoinedTexts implements NoteJoins {
    * whoever is writing there would find his words deleted.
    */
   #recallBase(base: NuvrelNote, current: NuvrelNote, present: Letters): Letters | undefined {
-    const { baseLetters, last, textHistory } = this.start;
-    const isForgotten = baseLetters.originVersion < textHistory.since;
-    const letters = isForgotten && last?.letters.get(base.id);
+    const { last } = this.start;
+    const letters = last?.letters.get(base.id);
     const note = letters && findNote(last!.document, base.id);
     if (!letters || !note) return undefined;
     const recalled = this.#compare(letters, note, base);

@@ -4,7 +4,7 @@ import { measure, median, ratio, temporaryFolder } from "@vantorel/testing";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { encodeDocument } from "../src/model/encodedDocument.js";
 import { createRoom } from "../src/rooms/createRoom.js";
-import { openPersistence, persistNow, schedulePersistence } from "../src/state/persistence.js";
+import { noteChanges, openPersistence, persistNow, schedulePersistence } from "../src/state/persistence.js";
 import { countWrites } from "../test/support/countWrites.js";
 
 const CHANGES = 100;
@@ -33,6 +33,7 @@ test("a burst of changes makes one write, and noting each costs about what its b
   const noted = await measure(CHANGES, () => {
     change();
     schedulePersistence(relay);
+    noteChanges();
   });
   ratio("Change of 100,000 characters, noted against appended, in ms", median(noted), median(bare));
   await vi.waitFor(() => expect(watched.writes).toBeGreaterThan(0), { timeout: 5000 });

@@ -37,7 +37,6 @@ export function handleApplicationConnection(
   const { remoteAddress } = request.socket;
   const connection: ApplicationConnection = {
     socket,
-    transport: request.socket,
     remoteAddress,
     // All that come through the cloud relay have one address, and none may lock the others out.
     pairingAttemptKey: socket.secureDeviceId ?? getPairingAttemptKey(remoteAddress),
@@ -47,6 +46,7 @@ export function handleApplicationConnection(
     }, relay.options.helloTimeoutMs).unref(),
   };
 
+  socket.transport = request.socket;
   socket.readText = (data, parse) => readInRoom(connection, data, parse);
   const messages = new SerialQueue();
   let unhandledBytes = 0;

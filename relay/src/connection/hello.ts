@@ -121,7 +121,6 @@ function enterRoom(
   const isMainDesktop = isPrimary && deviceKind === "desktop";
   const client: RoomConnection = {
     socket,
-    transport: connection.transport,
     assetToken: createAssetToken(),
     deviceId,
     clientRole: role,

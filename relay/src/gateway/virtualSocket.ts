@@ -11,8 +11,7 @@ import {
   viewBytes,
 } from "@vantorel/protocol/v2";
 import type { RawData, WebSocket } from "ws";
-import type { ApplicationSocket } from "../model/applicationSocket.js";
-import type { ApplicationRequest } from "../model/secureGateway.js";
+import type { ApplicationSocket, Transport } from "../model/applicationSocket.js";
 
 const SOCKET_CLOSING = 2;
 
@@ -33,7 +32,7 @@ export async function sendRecords(
   socket: WebSocket,
   routeId: string,
   records: readonly Uint8Array[],
-  transport?: ApplicationRequest["socket"],
+  transport?: Transport,
 ): Promise<void> {
   for (let next = 0; next < records.length; ) {
     transport?.cork?.();
@@ -80,8 +79,7 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
     readonly raw: WebSocket,
     readonly routeId: string,
     readonly session: SecureJsonSession,
-    /** What carries the raw socket. */
-    private readonly transport?: ApplicationRequest["socket"],
+    readonly transport?: Transport,
   ) {
     super();
     raw.on("message", (data, isBinary) => {

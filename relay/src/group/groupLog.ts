@@ -1,6 +1,7 @@
 import type { GroupLog } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
+import { noteChanges } from "../state/persistence.js";
 
 /** The room's log as its group uses it; undefined where the relay stores nothing. */
 export function createGroupLog(relay: RelayState, room: RelayRoom): GroupLog | undefined {
@@ -28,6 +29,9 @@ export function createGroupLog(relay: RelayState, room: RelayRoom): GroupLog | u
     forget(count) {
       room.groupChanges = room.groupChanges.slice(count);
     },
-    whenSafe: () => log.whenSafe(),
+    whenSafe() {
+      noteChanges();
+      return log.whenSafe();
+    },
   };
 }

@@ -1,6 +1,15 @@
 import type { LiveDocument, SharedDocuments } from "@vantorel/protocol";
 import type { Backlog } from "./backlog.js";
 
+/** The part of a network connection that the relay uses; one through the cloud has a substitute. */
+export interface Transport {
+  remoteAddress?: string;
+  setKeepAlive(on: boolean, initialDelayMs?: number): unknown;
+  /** Holds back what is written until `uncork`, so that it leaves in one go. */
+  cork?(): void;
+  uncork?(): void;
+}
+
 /**
  * A socket that carries plain JSON messages: a WebSocket of "/sync", or the virtual socket of a secure client.
  * Its interface is the part of `ws` that the relay uses.
@@ -20,6 +29,8 @@ export interface ApplicationSocket {
   ping(): void;
   terminate(): void;
   close(code?: number, reason?: string): void;
+  /** What carries the socket. */
+  transport?: Transport | undefined;
   /** How a secure socket reads JSON texts, unless `JSON.parse` will do: see `readMessage`. */
   readText?: (data: Buffer, parse: (text: Buffer) => unknown) => unknown;
   /** A secure socket has read the JSON text already and gives its value along. */

@@ -1,12 +1,9 @@
 import type { ApplicationSocket } from "./applicationSocket.js";
 import type { RelayRoom } from "./room.js";
-import type { ApplicationRequest } from "./secureGateway.js";
 
 /** What the relay knows of one connection, admitted or not; dropped when it ends. */
 export interface ApplicationConnection {
   readonly socket: ApplicationSocket;
-  /** What carries the socket. */
-  readonly transport: ApplicationRequest["socket"];
   /** As the upgrade request reported it; sockets through the cloud have a fixed text. */
   readonly remoteAddress: string | undefined;
   readonly pairingAttemptKey: string;

@@ -11,7 +11,6 @@ import type { Submission } from "../merging/submissions.js";
 import type { TextHistory } from "../merging/textHistory.js";
 import type { ApplicationSocket } from "./applicationSocket.js";
 import type { GroupSyncBridge } from "./group.js";
-import type { ApplicationRequest } from "./secureGateway.js";
 
 /**
  * Everything the relay knows of one room. The fields from `clients` on are never stored, but for the two marked. Its
@@ -78,7 +77,6 @@ export interface RelayPairingInvite {
 /** One admitted client of a room. */
 export interface RoomConnection {
   socket: ApplicationSocket;
-  transport?: ApplicationRequest["socket"];
   /** Authorises this connection's attachment requests. */
   assetToken: string;
   deviceId: string;

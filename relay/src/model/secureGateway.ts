@@ -10,7 +10,7 @@ import type {
   VantorelNativeCrypto,
 } from "@vantorel/protocol/v2";
 import type { WebSocket } from "ws";
-import type { ApplicationSocket } from "./applicationSocket.js";
+import type { ApplicationSocket, Transport } from "./applicationSocket.js";
 
 /**
  * The door for secure clients: it authenticates the sockets of "/sync/v2" and hands each one over as a plain
@@ -94,15 +94,9 @@ export interface SecureGatewayHost {
   onListenerRemovalCommitted(deviceId: string): void | Promise<void>;
 }
 
-/** The part of an upgrade request that the connection handler uses; a cloud socket has a substitute. */
+/** The part of an upgrade request that the connection handler uses. */
 export interface ApplicationRequest {
-  socket: {
-    remoteAddress?: string;
-    setKeepAlive(on: boolean, initialDelayMs?: number): unknown;
-    /** Holds back what is written until `uncork`, so that it leaves in one go. */
-    cork?(): void;
-    uncork?(): void;
-  };
+  socket: Transport;
 }
 
 export type SecureGatewayOptions = SecureTransportOptions & SecureGatewayHost;

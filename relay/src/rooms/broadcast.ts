@@ -48,10 +48,8 @@ export function broadcast(room: RelayRoom, ...messages: RelayMessage[]): void {
   }
   if (room.clients.size === 0) return;
   const prepared = messages.map((message) => prepare(room, message));
-  for (const [clientId, { socket, transport }] of findReceivers(room, messages)) {
-    if (transport) writeTogether(transport);
+  for (const [clientId, { socket }] of findReceivers(room, messages))
     for (const message of prepared) deliver(socket, message, clientId);
-  }
 }
 
 /**
@@ -67,27 +65,6 @@ function findReceivers(
   return [...clients]
     .filter(([, { isEntering }]) => !isEntering)
     .sort(([left], [right]) => Number(isAuthor(left)) - Number(isAuthor(right)));
-}
-
-type Transport = NonNullable<RoomConnection["transport"]>;
-
-const corked = new Set<Transport>();
-
-/**
- * What this transport gets until the relay has handled all that it has read leaves in one write. Of letters that come
- * together that is all their answers; a single one waits for nothing.
- */
-function writeTogether(transport: Transport): void {
-  if (corked.has(transport)) return;
-  if (corked.size === 0) process.nextTick(uncorkAll);
-  corked.add(transport);
-  transport.cork?.();
-}
-
-function uncorkAll(): void {
-  const transports = [...corked];
-  corked.clear();
-  for (const transport of transports) transport.uncork?.();
 }
 
 /** Copies of everybody that the room's clients should see: its connections, then members that the mesh reports. */

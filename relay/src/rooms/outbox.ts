@@ -1,6 +1,12 @@
 import { type RelayMessage, rememberEach } from "@vantorel/protocol";
-import { type ApplicationSocket, MESSAGE_OVERHEAD_BYTES, SOCKET_OPEN } from "../model/applicationSocket.js";
+import {
+  type ApplicationSocket,
+  MESSAGE_OVERHEAD_BYTES,
+  SOCKET_OPEN,
+  type Transport,
+} from "../model/applicationSocket.js";
 import type { Backlog, Notice, Outgoing } from "../model/backlog.js";
+import { noteChanges } from "../state/persistence.js";
 
 /** What a client may leave unread until the next message waits here, where something newer can take its place. */
 const FAR_BEHIND_BYTES = 1024 * 1024;
@@ -73,6 +79,7 @@ export function forgetWaitingNews(socket: ApplicationSocket): void {
 }
 
 function transmit(socket: ApplicationSocket, outgoing: Outgoing, isOwn = false): void {
+  holdBack(socket);
   const { message } = outgoing;
   if (isOwn && message.type === "document:updated") socket.lastAnswer = message.document;
   const shared = "document" in message ? socket.sharedDocuments : undefined;
@@ -82,6 +89,28 @@ function transmit(socket: ApplicationSocket, outgoing: Outgoing, isOwn = false):
   const isBehind = isFarBehind(socket, text.length);
   if (isBehind) socket.backlog ??= { waiting: [], waitingBytes: 0, newest: {} };
   socket.send(text, TEXT, isBehind ? () => catchUp(socket) : undefined);
+}
+
+const corked = new Set<Transport>();
+
+/**
+ * What a client gets until the relay has handled all that it has read leaves in one write, after the disk has what it tells. Of
+ * letters that come together that is all their answers; a single one waits for nothing.
+ */
+function holdBack({ transport }: ApplicationSocket): void {
+  if (!transport?.cork) noteChanges();
+  else if (!corked.has(transport)) {
+    if (corked.size === 0) process.nextTick(letGo);
+    corked.add(transport);
+    transport.cork();
+  }
+}
+
+function letGo(): void {
+  noteChanges();
+  const transports = [...corked];
+  corked.clear();
+  for (const transport of transports) transport.uncork?.();
 }
 
 const isFarBehind = (socket: ApplicationSocket, nextBytes = 0): boolean =>

@@ -49,11 +49,21 @@ export async function openPersistence(stateFile: string, files?: FileSystem): Pr
   return { stateFile, files, changes, queue: new SerialQueue(), openDeferrals: 0, isDeferred: false };
 }
 
-/** Notes what has changed, which outlives the process from then on, and asks for a write of the state file soon. */
+/** Relays with changes that aren't noted yet. */
+const changed = new Set<PersistentState>();
+
+/** Notes all changes, which outlive the process from then on. Call it before anybody outside can hear of them. */
+export function noteChanges(): void {
+  for (const { persistence, rooms } of changed) persistence?.changes.note(rooms);
+  changed.clear();
+}
+
+/** Has what has changed noted when the relay has handled all that it has read, and the state file written soon. */
 export function schedulePersistence(relay: PersistentState): void {
   const { persistence } = relay;
   if (!persistence || relay.closing) return;
-  persistence.changes.note(relay.rooms);
+  if (changed.size === 0) process.nextTick(noteChanges);
+  changed.add(relay);
   if (persistence.openDeferrals > 0) {
     persistence.isDeferred = true;
     return;

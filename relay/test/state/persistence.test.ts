@@ -11,6 +11,7 @@ import { revoke } from "../../src/rooms/members.js";
 import {
   beginDesktopShadowPersistence,
   enqueuePersistenceOperation,
+  noteChanges,
   openPersistence,
   PERSISTENCE_DEBOUNCE_MS,
   type PersistentState,
@@ -45,6 +46,7 @@ afterEach(async () => {
 const change = () => {
   room.lastActiveAt++;
   schedulePersistence(relay);
+  noteChanges();
 };
 /** Lets the time pass and everything that it started end. */
 const pass = async (milliseconds: number) => {

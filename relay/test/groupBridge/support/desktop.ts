@@ -15,7 +15,7 @@ import type { RelayRoom } from "../../../src/model/room.js";
 import type { RelayState } from "../../../src/relayState.js";
 import { changeRoom } from "../../../src/rooms/changeRoom.js";
 import type { ChangeLog } from "../../../src/state/changeLog.js";
-import { cancelScheduledPersistence, persistNow } from "../../../src/state/persistence.js";
+import { cancelScheduledPersistence, noteChanges, persistNow } from "../../../src/state/persistence.js";
 import { createAssetTransfers } from "../../../src/transfers/transfers.js";
 import { addClient, addRoom, type FakeSocket } from "../../support/context.js";
 import type { Network } from "./network.js";
@@ -211,7 +211,8 @@ export class Desktop {
       const document = { ...change(room.document), version: room.document.version + 1 };
       changeRoom(relay, room, { document, deletedPinIds: new Set([...room.deletedPinIds, ...deleted]) });
     });
-    // Then other computers may hear of it.
+    // Its windows hear of it then, and other computers when it is safe.
+    noteChanges();
     await relay.persistence!.changes.whenSafe();
   }
 

@@ -26,8 +26,9 @@ test("a burst of changes makes one write, and noting each costs about what its b
     return encodeDocument(room, room.document);
   };
   const watched = countWrites();
-  const persistence = await openPersistence(join(folder.path, "relay-state.json"), watched.files);
-  const relay = { rooms: new Map([[room.code, room]]), closing: false, persistence };
+  const rooms = new Map([[room.code, room]]);
+  const persistence = await openPersistence(join(folder.path, "relay-state.json"), new Map(), watched.files);
+  const relay = { rooms, closing: false, persistence };
 
   const bare = await measure(CHANGES, () => appendFileSync(join(folder.path, "bare"), change()));
   const noted = await measure(CHANGES, () => {

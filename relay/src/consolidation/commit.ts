@@ -1,11 +1,6 @@
 import type { AssetFolder } from "../assets/verification.js";
-import type { RelayRoom } from "../model/room.js";
-import {
-  persistRooms,
-  type Rooms,
-  readOptionalRelayStateBytes,
-  restoreRelayStateBytes,
-} from "../state/stateFile.js";
+import type { RelayRoom, Rooms } from "../model/room.js";
+import { persistRooms, readOptionalRelayStateBytes, restoreRelayStateBytes } from "../state/stateFile.js";
 import { type AssetCopy, AssetCopying, planShadowAssetCopies } from "./assetCopies.js";
 import { byCode, type ShadowConsolidation } from "./findDesktopShadows.js";
 import { mergeDesktopShadowState } from "./mergeShadowState.js";

@@ -1,5 +1,4 @@
-import type { RelayRoom } from "../model/room.js";
-import type { Rooms } from "../state/stateFile.js";
+import type { RelayRoom, Rooms } from "../model/room.js";
 
 /** A desktop's room that it shares with other devices, and the rooms in which it worked alone. */
 export interface ShadowConsolidation {

@@ -13,8 +13,8 @@ import { resolveAdvertisedUrls } from "../model/transportPolicy.js";
 import type { RelayServices } from "../relayServices.js";
 import type { RelayState } from "../relayState.js";
 import { skipLostVersions } from "../rooms/skipLostVersions.js";
-import { openPersistence } from "../state/persistence.js";
-import { loadRooms, persistRooms } from "../state/stateFile.js";
+import { openPersistence, persistNow } from "../state/persistence.js";
+import { loadRooms } from "../state/stateFile.js";
 
 /** The relay as its options and its files tell it, before anybody is connected. */
 export async function createRelayState(
@@ -32,7 +32,7 @@ export async function createRelayState(
     options,
     rooms,
     persistence: options.stateFile
-      ? await openPersistence(options.stateFile, services.fileSystem)
+      ? await openPersistence(options.stateFile, rooms, services.fileSystem)
       : undefined,
     assetStore,
     pairingInvites: new Map(),
@@ -49,6 +49,9 @@ export async function createRelayState(
     },
   };
   const relay = Object.assign(known, { assets: services.createAssetTransfers(known) });
+  skipLostVersions(rooms);
+  // Before anybody hears of the new numbers: else the next power cut could take them as well. With a full disk people go on.
+  if (rooms.size > 0) await persistNow(relay);
   return relay;
 }
 
@@ -67,11 +70,5 @@ async function openStoredState(
   await cleanupInterruptedAssetWrites(directory);
   const folder = { directory, verificationCache: new Map() };
   if (stateFile) await consolidatePersistedDesktopShadowRooms(rooms, stateFile, folder);
-  skipLostVersions(rooms);
-  // Before anybody hears of the new numbers: else the next power cut could take them as well. With a full disk people go on.
-  if (stateFile && rooms.size > 0)
-    await persistRooms(stateFile, rooms, fileSystem).catch((error) =>
-      console.warn("Vantorel could not persist relay state:", error),
-    );
   return { rooms, assetStore: await openAssetStore(folder, options, rooms) };
 }

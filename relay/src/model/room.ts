@@ -57,6 +57,9 @@ export interface Sharing {
   inviteCode?: string | undefined;
 }
 
+/** Under their codes. */
+export type Rooms = ReadonlyMap<string, RelayRoom>;
+
 export interface ClientSubmission extends Submission {
   deviceId: string;
   /** Missing after a restart, as what follows. */

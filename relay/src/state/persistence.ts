@@ -2,8 +2,9 @@ import { mkdir } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { type FileSystem, isInterruptedWrite, readIfPresent, removeLeftovers } from "@vantorel/files";
 import { SerialQueue } from "@vantorel/protocol";
+import type { Rooms } from "../model/room.js";
 import { ChangeLog } from "./changeLog.js";
-import { encodeRelayState, type Rooms, storeWithLog } from "./stateFile.js";
+import { storeRooms } from "./stateFile.js";
 
 /** A burst of changes makes one write, this long after the last of them. */
 export const PERSISTENCE_DEBOUNCE_MS = 200;
@@ -13,8 +14,6 @@ export const PERSISTENCE_RETRY_MS = 30_000;
 
 /** What decides when the rooms are written. */
 export interface Persistence {
-  readonly stateFile: string;
-  readonly files?: FileSystem;
   readonly changes: ChangeLog;
   /** Whoever writes the state file takes turns here. */
   readonly queue: SerialQueue;
@@ -36,17 +35,22 @@ export interface PersistentState {
   readonly persistence?: Persistence;
 }
 
-/** Call it when the rooms are loaded: it tidies up beside the state file. */
-export async function openPersistence(stateFile: string, files?: FileSystem): Promise<Persistence> {
+/** Goes on with the rooms that were loaded, and tidies up beside the state file. */
+export async function openPersistence(
+  stateFile: string,
+  rooms: Rooms,
+  files?: FileSystem,
+): Promise<Persistence> {
   // The first change is noted before the first write makes the folder.
   await mkdir(dirname(stateFile), { recursive: true }).catch(() => {});
-  const changes = new ChangeLog(stateFile, (await readIfPresent(stateFile)) ?? "", files);
+  const changes = new ChangeLog(stateFile, files);
+  changes.attach((await readIfPresent(stateFile)) ?? "", rooms);
   const isBesideIt = (name: string) => name.startsWith(`${basename(stateFile)}.`);
   await removeLeftovers(
     dirname(stateFile),
     (name) => isBesideIt(name) && (isInterruptedWrite(name) || changes.isOutdated(name)),
   );
-  return { stateFile, files, changes, queue: new SerialQueue(), openDeferrals: 0, isDeferred: false };
+  return { changes, queue: new SerialQueue(), openDeferrals: 0, isDeferred: false };
 }
 
 /** Relays with changes that aren't noted yet. */
@@ -54,8 +58,13 @@ const changed = new Set<PersistentState>();
 
 /** Notes all changes, which outlive the process from then on. Call it before anybody outside can hear of them. */
 export function noteChanges(): void {
-  for (const { persistence, rooms } of changed) persistence?.changes.note(rooms);
+  const relays = [...changed];
   changed.clear();
+  for (const relay of relays) {
+    const { changes } = relay.persistence!;
+    changes.note(relay.rooms);
+    if (changes.isLong) void persistNow(relay);
+  }
 }
 
 /** Has what has changed noted when the relay has handled all that it has read, and the state file written soon. */
@@ -134,13 +143,10 @@ function enqueue({ queue }: Persistence, operation: () => Promise<void>): Promis
 
 async function writeRooms(relay: PersistentState, persistence: Persistence): Promise<void> {
   const { rooms } = relay;
-  const { stateFile, files, changes } = persistence;
+  const { changes } = persistence;
   clearTimeout(persistence.retryTimer);
-  const text = encodeRelayState(rooms);
   try {
-    const settle = changes.begin(text, rooms);
-    await storeWithLog(stateFile, text, files);
-    settle();
+    await storeRooms(changes, rooms);
   } catch (error) {
     // The new text may be in place already.
     await attachChanges(persistence, rooms);
@@ -154,9 +160,9 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
 }
 
 /** Goes on beside what the state file holds now, whoever wrote it. */
-async function attachChanges({ stateFile, changes }: Persistence, rooms: Rooms): Promise<void> {
+async function attachChanges({ changes }: Persistence, rooms: Rooms): Promise<void> {
   // Where the file can't be read, the notes go on beside each text that it may hold.
-  const text = await readIfPresent(stateFile).catch(() => undefined);
+  const text = await readIfPresent(changes.stateFile).catch(() => undefined);
   if (text === undefined) return;
   changes.attach(text ?? "");
   changes.note(rooms);

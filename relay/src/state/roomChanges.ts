@@ -31,54 +31,51 @@ export function describeChange(room: RelayRoom, before?: RelayRoom): Buffer[] {
 const readNotes = ({ document, autoDeletedNotes }: RelayRoom) => ({ document, autoDeletedNotes });
 
 /**
- * The rooms with the changes noted after them; null is a line that can't be read. A line goes on from the one before: where that
- * is lost, a room stays as it was until a line tells everything. A document that can't be read stays as it was stored.
+ * The rooms with what a log has noted after them, and how much of it means anything. A line goes on from the one before: where one
+ * was torn, or a power cut has taken a part, nothing after it does. A document that can't be read stays as it was stored.
  */
-export function followChanges(
+export function followLog(
   rooms: readonly StoredRoom[],
-  changes: readonly (Record<string, unknown> | null)[],
-): StoredRoom[] {
+  log: string,
+): { rooms: StoredRoom[]; readableLog: string } {
   const stored = new Map<unknown, StoredRoom>(rooms.map((room) => [room.code, room]));
   const changed = new Map<unknown, Record<string, unknown>>(stored);
-  const followed = new Set<unknown>(stored.keys());
-  for (const change of changes) {
-    if (change === null) {
-      followed.clear();
-      continue;
-    }
-    const { code, notedTexts } = change;
-    if (isRecord(notedTexts) && notedTexts.isWhole) followed.add(code);
-    const room = followed.has(code) && followChange(changed.get(code), change);
-    if (room) changed.set(code, room);
-    else followed.delete(code);
-  }
-  return [...changed].flatMap(
-    ([code, room]) =>
-      [room, { ...room, document: stored.get(code)?.document, notedTexts: undefined }].find(isStoredRoom) ??
-      [],
-  );
+  const lines = log.split("\n");
+  const end = lines.findIndex((line) => line !== "" && !followLine(changed, line));
+  return {
+    rooms: [...changed].flatMap(
+      ([code, room]) =>
+        [room, { ...room, document: stored.get(code)?.document, notedTexts: undefined }].find(isStoredRoom) ??
+        [],
+    ),
+    readableLog: end < 0 ? log : lines.slice(0, end).join("\n"),
+  };
 }
 
-/** The room after one more line; undefined where the line makes no sense. */
-function followChange(
-  earlier: Record<string, unknown> = {},
-  { notes, groupChanges, notedTexts, ...members }: Record<string, unknown>,
-): Record<string, unknown> | undefined {
-  const { document, autoDeletedNotes, groupChanges: known, notedTexts: told } = earlier;
+/** Changes the room that the line tells of. False where the line makes no sense. */
+function followLine(rooms: Map<unknown, Record<string, unknown>>, line: string): boolean {
   try {
-    const changed = notes ? applyDifference({ document, autoDeletedNotes }, notes) : {};
-    const room = { ...earlier, ...members, ...(changed as object) };
-    // A whole line tells all that count: before it may stand one that was refused, as another log didn't take it. Earlier
-    // versions had the group's changes beside the texts.
-    const { isWhole, changes: added = groupChanges } = isRecord(notedTexts) ? notedTexts : {};
-    const allChanges = Array.isArray(known) && !isWhole ? known : [];
-    if (Array.isArray(added)) allChanges.push(...added);
-    return {
-      ...room,
-      groupChanges: allChanges,
-      notedTexts: followNotedTexts(told as RoomMemory | undefined, notedTexts, room),
+    const { code, notes, groupChanges, notedTexts, ...members } = JSON.parse(line);
+    const texts = isRecord(notedTexts) ? notedTexts : {};
+    const told = rooms.get(code) ?? {};
+    // A whole line goes on from nothing that the log has told before.
+    const earlier = texts.isWhole ? { ...told, groupChanges: [], notedTexts: undefined } : told;
+    const { document, autoDeletedNotes, groupChanges: known = [] } = earlier;
+    const room = {
+      ...earlier,
+      ...members,
+      ...(notes && (applyDifference({ document, autoDeletedNotes }, notes) as object)),
     };
+    // Earlier versions had the group's changes beside the texts.
+    const added = texts.changes ?? groupChanges ?? [];
+    rooms.set(code, {
+      ...room,
+      code,
+      groupChanges: [...(known as unknown[]), ...(added as unknown[])],
+      notedTexts: followNotedTexts(earlier.notedTexts as RoomMemory | undefined, notedTexts, room),
+    });
+    return true;
   } catch {
-    return undefined;
+    return false;
   }
 }

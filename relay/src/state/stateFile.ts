@@ -1,6 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { rename, rm } from "node:fs/promises";
-import { dirname } from "node:path";
+import { rename, rm, truncate } from "node:fs/promises";
 import {
   changeLogPath,
   createFileOnce,
@@ -12,13 +11,12 @@ import {
   temporaryPath,
 } from "@vantorel/files";
 import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
-import type { RelayRoom } from "../model/room.js";
-import { beginLog, readChanges, syncLog } from "./changeLog.js";
-import { followChanges } from "./roomChanges.js";
+import type { RelayRoom, Rooms } from "../model/room.js";
+import { ChangeLog } from "./changeLog.js";
+import { followLog } from "./roomChanges.js";
 import {
   encodeRoom,
-  findStorableDocument,
-  findStored,
+  findStorable,
   isStoredRoom,
   readStoredRoom,
   type StoredRoom,
@@ -27,13 +25,11 @@ import {
 
 export const RELAY_STATE_SCHEMA_VERSION = 2;
 
-export type Rooms = ReadonlyMap<string, RelayRoom>;
-
-/** The text of the state file for these rooms. Nothing is in it that `loadRooms` would refuse. */
+/** The text of the state file for rooms as `findStorable` gives them. */
 export function encodeRelayState(rooms: Rooms): Buffer {
-  const texts = Array.from(rooms.values(), findStored).map((room, index) => [
+  const texts = Array.from(rooms.values(), (room, index) => [
     Buffer.from(index === 0 ? "" : ","),
-    ...writeMembers(Object.entries(encodeRoom(room, findStorableDocument(room)))),
+    ...writeMembers(Object.entries(encodeRoom(room))),
   ]);
   const head = `{"version":${RELAY_STATE_SCHEMA_VERSION},"pinSchemaVersion":${PIN_SCHEMA_VERSION},"rooms":[`;
   return Buffer.concat([Buffer.from(head), ...texts.flat(), Buffer.from("]}")]);
@@ -46,26 +42,23 @@ export async function writeStateFile(
   files: FileSystem = realFileSystem,
   ending: "" | ".rollback" = "",
 ): Promise<void> {
-  await files.mkdir(dirname(stateFile), { recursive: true });
   const temporary = temporaryPath(stateFile, randomBytes(6).toString("hex") + ending);
   await replaceFile(stateFile, text, { fileSystem: files, temporary });
 }
 
-/** Stores the rooms; resolves when they outlive a power cut. A failure leaves the earlier file as it was. */
-export async function persistRooms(stateFile: string, rooms: Rooms, files?: FileSystem): Promise<void> {
-  const text = encodeRelayState(rooms);
-  beginLog(stateFile, text, rooms);
-  await storeWithLog(stateFile, text, files);
+/** Stores the rooms, and what has no place in that file in a log of its own. A failure leaves the earlier file as it was. */
+export async function storeRooms(log: ChangeLog, rooms: Rooms): Promise<void> {
+  const stored = new Map(Array.from(rooms, ([code, room]) => [code, findStorable(room)]));
+  const text = encodeRelayState(stored);
+  const settle = await log.begin(text, stored, rooms);
+  await writeStateFile(log.stateFile, text, log.files);
+  settle();
 }
 
-/** The same for a text whose log has begun: that has to outlive a power cut before the state file gets the text. */
-export async function storeWithLog(
-  stateFile: string,
-  text: Buffer,
-  files: FileSystem = realFileSystem,
-): Promise<void> {
-  await syncLog(changeLogPath(stateFile, text), files);
-  await writeStateFile(stateFile, text, files);
+/** The same where no log is open; resolves when the rooms outlive a power cut. */
+export async function persistRooms(stateFile: string, rooms: Rooms, files?: FileSystem): Promise<void> {
+  const log = new ChangeLog(stateFile, files);
+  await storeRooms(log, rooms).finally(() => log.close());
 }
 
 /** The file's text, or null when there is no file. */
@@ -95,8 +88,9 @@ export async function loadRooms(
 ): Promise<Map<string, RelayRoom>> {
   if (!stateFile) return new Map();
   const text = await readOptionalRelayStateBytes(stateFile).catch(refuseToStart);
-  const changes = await readChanges(stateFile, text ?? "");
-  if (text === null && changes.length === 0) return new Map();
+  const logPath = changeLogPath(stateFile, text ?? "");
+  const log = (await readIfPresent(logPath).catch(() => null))?.toString() ?? "";
+  if (text === null && log === "") return new Map();
 
   let state: RelayState;
   try {
@@ -108,7 +102,11 @@ export async function loadRooms(
   }
   const rooms = new Map<string, RelayRoom>();
   let requiresRewrite = state.version !== RELAY_STATE_SCHEMA_VERSION;
-  for (const stored of changes.length > 0 ? followChanges(state.rooms, changes) : state.rooms) {
+  const followed = followLog(state.rooms, log);
+  // What comes next must follow a line that can be read.
+  if (followed.readableLog !== log)
+    await truncate(logPath, Buffer.byteLength(followed.readableLog)).catch(() => {});
+  for (const stored of followed.rooms) {
     const loaded = readStoredRoom(stored, now);
     rooms.set(stored.code, loaded.room);
     requiresRewrite ||= loaded.requiresRewrite;

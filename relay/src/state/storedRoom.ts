@@ -10,6 +10,7 @@ import {
   type NuvrelNote,
   rememberEach,
 } from "@vantorel/protocol";
+import { createTextHistory } from "../merging/textHistory.js";
 import { encodeDocument } from "../model/encodedDocument.js";
 import type { RelayRoom } from "../model/room.js";
 import {
@@ -101,10 +102,10 @@ export const encodeMembers = (room: RelayRoom) => ({
 });
 
 /** What is stored of a room, in the order of the file. */
-export function encodeRoom(room: RelayRoom, document: LiveDocument = room.document): RoomTexts {
+export function encodeRoom(room: RelayRoom): RoomTexts {
   const { code, group, deviceCredentials, ...others } = encodeMembers(room);
   const notes = {
-    document: encodeDocument(room, document),
+    document: encodeDocument(room, room.document),
     autoDeletedNotes: writeValue(room.autoDeletedNotes),
   };
   return { code, group, deviceCredentials, ...notes, ...others };
@@ -136,16 +137,26 @@ export const findStored = (room: RelayRoom): RelayRoom => {
 };
 
 /** Whether a document can be read back. */
-export const isStorable = rememberEach((document: LiveDocument) => isValidLiveDocument(document));
+const isStorable = rememberEach((document: LiveDocument) => isValidLiveDocument(document));
+
+/** The room without all for which the state file has no place. */
+export const withoutMemory = (room: RelayRoom): RelayRoom => ({
+  ...room,
+  submissions: new Map(),
+  textHistory: createTextHistory(room.document),
+  groupBase: undefined,
+  groupChanges: [],
+});
 
 /**
- * The newest document of the room that can be read back. One that can't be would take all rooms with it at the
- * next start; so the room falls back to a version before it. Throws when there is none.
+ * The room as the state file gets it, with the newest document that can be read back. One that can't be would take all rooms with it
+ * at the next start; so the room falls back to a version before it. Throws when there is none.
  */
-export function findStorableDocument({ code, document, documentHistory }: RelayRoom): LiveDocument {
-  if (isStorable(document)) return document;
-  const earlier = [...documentHistory.values()].reverse().find(isStorable);
-  if (!earlier) throw new Error(`Room ${code} holds no document that could be stored.`);
-  console.warn(`Vantorel stored an earlier document of room ${code}: the newest one is damaged.`);
-  return earlier;
+export function findStorable(room: RelayRoom): RelayRoom {
+  const stored = findStored(room);
+  if (isStorable(stored.document)) return stored;
+  const document = [...stored.documentHistory.values()].reverse().find(isStorable);
+  if (!document) throw new Error(`Room ${room.code} holds no document that could be stored.`);
+  console.warn(`Vantorel stored an earlier document of room ${room.code}: the newest one is damaged.`);
+  return { ...stored, document };
 }

@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import { mkdir, readdir, readFile, stat, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
@@ -12,7 +11,8 @@ import { beginLetters } from "../../src/merging/textHistory.js";
 import type { GroupSyncBridge } from "../../src/model/group.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { ChangeLog } from "../../src/state/changeLog.js";
-import { encodeRelayState, loadRooms, storeWithLog } from "../../src/state/stateFile.js";
+import { loadRooms, storeRooms } from "../../src/state/stateFile.js";
+import { limitFiles } from "../support/limitFiles.js";
 
 const room = createRoom("123456", [], 1);
 const rooms = new Map([[room.code, room]]);
@@ -20,13 +20,11 @@ let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let log: ChangeLog;
 /** Ends the sync that is under way, well or with a failure. */
 let endSync: ((error?: Error) => void) | undefined;
-let openFiles: number;
 let safe: string[];
 let isDiskSlow: boolean;
 beforeEach(async () => {
   folder = await temporaryFolder();
   safe = [];
-  openFiles = 0;
   isDiskSlow = true;
   const open: typeof realFileSystem.open = async (path, flags, mode) => {
     const file = await realFileSystem.open(path, flags, mode);
@@ -38,12 +36,10 @@ beforeEach(async () => {
           else resolve();
         };
       });
-    openFiles++;
-    const end = file.close.bind(file);
-    const close = () => end().finally(() => openFiles--);
-    return Object.assign(file, { close, ...(flags === "a" && isDiskSlow && { sync }) });
+    return Object.assign(file, flags === "a" && isDiskSlow && { sync });
   };
-  log = new ChangeLog(join(folder.path, "relay-state.json"), "", { ...realFileSystem, open });
+  log = new ChangeLog(join(folder.path, "relay-state.json"), { ...realFileSystem, open });
+  log.attach("");
 });
 afterEach(async () => {
   await log.close();
@@ -56,12 +52,9 @@ const change = (name: string) => {
   void log.whenSafe().then(() => safe.push(name));
 };
 const awaitSync = () => vi.waitFor(() => expect(endSync).toBeDefined());
-const limitFiles = (bytes: number | "unlimited") =>
-  execFileSync("prlimit", [`--pid=${process.pid}`, `--fsize=${bytes}:`]);
 /** Until the log knows of the failure. */
 const failSync = async () => {
   endSync!(new Error("EIO"));
-  await vi.waitFor(() => expect(openFiles).toBe(0));
   await pass();
 };
 const pass = () => new Promise((resolve) => setTimeout(resolve, 5));
@@ -83,16 +76,18 @@ test("a change is safe when it was synced, and what comes meanwhile goes with th
   expect(endSync, "Nothing is new").toBeUndefined();
 });
 
-test("after a failed sync nothing is safe before all of it was noted and synced again", async () => {
+test("after a failed sync nothing is safe before the state file has it", async () => {
   change("one");
   await awaitSync();
   change("two");
   await failSync();
   expect([safe, endSync]).toEqual([[], undefined]);
   change("three");
-  await awaitSync();
-  endSync!();
-  await vi.waitFor(() => expect(safe).toEqual(["one", "two", "three"]));
+  await pass();
+  expect([safe, endSync]).toEqual([[], undefined]);
+  await storeRooms(log, rooms);
+  await pass();
+  expect(safe).toEqual(["one", "two", "three"]);
   const stored = await loadRooms(join(folder.path, "relay-state.json"));
   expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
 });
@@ -100,7 +95,7 @@ test("after a failed sync nothing is safe before all of it was noted and synced 
 test("the state file makes safe what the log couldn't", async () => {
   change("one");
   await awaitSync();
-  const settle = log.begin(Buffer.from("{}"), rooms);
+  const settle = await log.begin(Buffer.from("{}"), rooms, rooms);
   await failSync();
   settle();
   await pass();
@@ -115,7 +110,7 @@ test("a nearly full disk tells why it doesn't take a change, and takes the next 
   limitFiles(size + 10);
   room.lastActiveAt++;
   expect(log.note(rooms)).toMatchObject({ code: "EFBIG" });
-  log.begin(Buffer.from("{}"), rooms);
+  await log.begin(Buffer.from("{}"), rooms, rooms);
   log.attach("");
   limitFiles(size + 100);
   room.lastActiveAt++;
@@ -137,10 +132,7 @@ test("what the log couldn't take and the state file has isn't told as new once m
   write("Milk");
   expect(log.note(rooms)).toMatchObject({ code: "EFBIG" });
   limitFiles("unlimited");
-  const text = encodeRelayState(rooms);
-  const settle = log.begin(text, rooms);
-  await storeWithLog(stateFile, text);
-  settle();
+  await storeRooms(log, rooms);
   write("Milk and bread");
   log.note(rooms);
   const stored = await loadRooms(stateFile);
@@ -148,13 +140,12 @@ test("what the log couldn't take and the state file has isn't told as new once m
   Object.assign(room, { document });
 });
 
-test("when the same text is stored once more, its log stays until the disk has the next one", async () => {
+test("when the same text is stored once more, its log goes on", async () => {
   isDiskSlow = false;
   room.groupChanges = ['"ours"'];
   change("one");
-  limitFiles(0);
-  expect(() => log.begin(Buffer.from(""), rooms)).toThrow("EFBIG");
-  limitFiles("unlimited");
+  const settle = await log.begin(Buffer.from(""), rooms, rooms);
+  settle();
   const stored = await loadRooms(join(folder.path, "relay-state.json"));
   expect(stored.get(room.code)?.groupChanges).toEqual(room.groupChanges);
   room.groupChanges = [];
@@ -163,7 +154,7 @@ test("when the same text is stored once more, its log stays until the disk has t
 test("a group's change that only one of two logs has taken doesn't come back beside the one after it", async () => {
   const stateFile = join(folder.path, "relay-state.json");
   isDiskSlow = false;
-  log.begin(Buffer.from("{}"), rooms);
+  await log.begin(Buffer.from("{}"), rooms, rooms);
   await mkdir(changeLogPath(stateFile, "{}"));
   room.groupChanges = ['"refused"'];
   expect(log.note(rooms)).toMatchObject({ code: "EISDIR" });
@@ -191,10 +182,7 @@ test("while a change waits for the group, the disk has neither part of it, and t
   room.groupChanges = ['"theirs"'];
   log.note(rooms);
   expect(await load()).toMatchObject({ lastActiveAt, groupChanges: ['"theirs"'] });
-  const text = encodeRelayState(rooms);
-  const settle = log.begin(text, rooms);
-  await storeWithLog(stateFile, text);
-  settle();
+  await storeRooms(log, rooms);
   expect(await load()).toMatchObject({ lastActiveAt, textHistory, groupChanges: ['"theirs"'] });
   room.groupChanges = ['"theirs"', '"ours"'];
   room.sharing = undefined;

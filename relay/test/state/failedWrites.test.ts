@@ -3,9 +3,18 @@ import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { changeRoom } from "../../src/rooms/changeRoom.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
-import { openPersistence, PERSISTENCE_RETRY_MS, persistNow } from "../../src/state/persistence.js";
-import { loadRooms } from "../../src/state/stateFile.js";
+import {
+  cancelScheduledPersistence,
+  noteChanges,
+  openPersistence,
+  PERSISTENCE_RETRY_MS,
+  persistNow,
+} from "../../src/state/persistence.js";
+import { loadRooms, persistRooms } from "../../src/state/stateFile.js";
+import { createTestState } from "../support/context.js";
+import { limitFiles } from "../support/limitFiles.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 beforeEach(async () => {
@@ -22,7 +31,7 @@ test.each(["open", "write", "sync", "rename"] as const)(
     const stateFile = join(data, "relay-state.json");
     const { fileSystem, failing } = watchFileSystem();
     const room = createRoom("123456", [], 1);
-    const persistence = await openPersistence(stateFile, fileSystem);
+    const persistence = await openPersistence(stateFile, new Map(), fileSystem);
     const relay = { rooms: new Map([[room.code, room]]), closing: false, persistence };
     const readActivity = async () => (await loadRooms(stateFile)).get(room.code)?.lastActiveAt;
 
@@ -44,3 +53,26 @@ test.each(["open", "write", "sync", "rename"] as const)(
     await persistence.changes.close();
   },
 );
+
+test("what is typed after a start on a disk that has no place for the whole board outlives a kill", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const stateFile = join(folder.path, "relay-state.json");
+  const room = createRoom("123456", [], 1);
+  const write = ({ document }: typeof room, text: string) => {
+    const live = { ...document.live, text };
+    return { ...document, live, active: live, version: document.version + 1 };
+  };
+  Object.assign(room, { document: write(room, "Milk ".repeat(10_000)) });
+  await persistRooms(stateFile, new Map([[room.code, room]]));
+  limitFiles(10_000);
+  const relay = await createTestState({ stateFile });
+  const started = relay.rooms.get(room.code)!;
+  changeRoom(relay, started, { document: write(started, `${started.document.live.text}and bread`) });
+  noteChanges();
+  limitFiles("unlimited");
+  expect(warn).toHaveBeenCalledOnce();
+  expect((await loadRooms(stateFile)).get(room.code)?.document.live.text).toMatch(/and bread$/);
+  cancelScheduledPersistence(relay);
+  await relay.persistence!.changes.close();
+  warn.mockRestore();
+});

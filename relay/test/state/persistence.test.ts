@@ -33,7 +33,7 @@ beforeEach(async () => {
   folder = await temporaryFolder();
   stateFile = join(folder.path, "relay-state.json");
   watched = countWrites();
-  relay = { rooms, closing: false, persistence: await openPersistence(stateFile, watched.files) };
+  relay = { rooms, closing: false, persistence: await openPersistence(stateFile, new Map(), watched.files) };
 });
 afterEach(async () => {
   room.submissions = new Map();
@@ -109,11 +109,6 @@ test("a power cut doesn't take a new log by its name", async () => {
   };
   await expectSyncs("folder", "log");
   await expectSyncs("log");
-  submit("one", "Milk");
-  await persistNow(relay);
-  // The state file is about to get the text that it has, and its log another beginning.
-  changes.begin(encodeRelayState(rooms), rooms);
-  await expectSyncs("folder", "log");
 });
 
 test("what is in a log, and may outlive a power cut already, stays there when the next process goes on with it", async () => {
@@ -124,7 +119,7 @@ test("what is in a log, and may outlive a power cut already, stays there when th
   change();
   const before = await readLog();
   await relay.persistence!.changes.close();
-  relay = { rooms, closing: false, persistence: await openPersistence(stateFile, watched.files) };
+  relay = { rooms, closing: false, persistence: await openPersistence(stateFile, rooms, watched.files) };
   change();
   expect((await readLog()).startsWith(before)).toBe(true);
   expect((await loadRooms(stateFile)).get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
@@ -247,7 +242,7 @@ test("a full disk neither keeps the relay from starting again nor costs a change
   for (let start = 0; start < 2; start++) {
     const loaded = await loadRooms(stateFile, false, 0, watched.files);
     expect(loaded.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
-    await openPersistence(stateFile);
+    await openPersistence(stateFile, loaded);
   }
 });
 
@@ -324,7 +319,7 @@ test("a log of an earlier version still tells what clients submitted and what th
   expect(textHistory.steps).toEqual([{ version: 2, noteId: id, formerId: "former" }]);
 });
 
-test("a burst without an end never fills the disk", async () => {
+test("a burst without an end never fills the disk: the state file follows before it ends", async () => {
   for (let version = 1; version <= 9; version++) {
     const text = String(version).repeat(1_000_000);
     const pins = Array.from({ length: 10 }, (_, index) => ({
@@ -335,8 +330,9 @@ test("a burst without an end never fills the disk", async () => {
     Object.assign(room, { document: { ...room.document, pins, version } });
     change();
   }
-  const [log] = await readdir(folder.path);
-  expect((await stat(join(folder.path, log!))).size).toBeLessThan(64 * 1024 * 1024);
+  await relay.persistence!.queue.settled();
+  const files = await Promise.all((await readdir(folder.path)).map((name) => stat(join(folder.path, name))));
+  expect(files.reduce((sum, { size }) => sum + size, 0)).toBeLessThan(11_000_000);
   expect((await loadRooms(stateFile)).get(room.code)!.document.version).toBe(9);
 });
 
@@ -353,7 +349,7 @@ test("changes noted for another content of the state file mean nothing, and go",
   const isStored = room.lastActiveAt;
   expect((await loadRooms(stateFile)).get(room.code)?.lastActiveAt).toBe(isStored);
   await writeFile(`${stateFile}.123.0123456789ab.tmp`, earlier);
-  await openPersistence(stateFile);
+  await openPersistence(stateFile, rooms);
   expect(await readdir(folder.path)).toEqual(["relay-state.json"]);
 });
 
@@ -374,6 +370,7 @@ test("what a room and its group had in common is on the disk before the state fi
   room.groupBase = { document, history, deletedPinIds: [] };
   const { fileSystem, steps } = watchFileSystem();
   await persistRooms(stateFile, rooms, fileSystem);
-  expect(steps).toEqual(["open", "sync", "open", "write", "sync", "rename", "sync folder"]);
+  const replacing = ["open", "write", "sync", "rename", "sync folder"];
+  expect(steps).toEqual([...replacing, ...replacing]);
   room.groupBase = undefined;
 });

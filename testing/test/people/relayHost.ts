@@ -111,6 +111,11 @@ export class RelayHost {
         if (flags === "r") return { sync: async () => {}, close } as FileHandle;
         return realFileSystem.open(path, flags, mode);
       },
+      async rename(from, to) {
+        await realFileSystem.rename(from, to);
+        // A new log comes whole.
+        if (isChangeLog(basename(to))) synced.set(basename(to), statSync(to).size);
+      },
     };
   }
 

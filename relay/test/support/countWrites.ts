@@ -1,11 +1,13 @@
-import { type FileSystem, realFileSystem } from "@vantorel/files";
+import { basename } from "node:path";
+import { type FileSystem, isChangeLog, realFileSystem } from "@vantorel/files";
 
-/** The real file system, which counts the files that were put in place and can keep one waiting. */
+/** The real file system, which counts the state files that were put in place and can keep one waiting. */
 export function countWrites() {
   const watched = { writes: 0, isAtWork: false, hold: Promise.resolve() };
   const files: FileSystem = {
     ...realFileSystem,
     async rename(from, to) {
+      if (isChangeLog(basename(to))) return realFileSystem.rename(from, to);
       if (watched.isAtWork) throw new Error("Two writes overlap.");
       watched.isAtWork = true;
       await watched.hold;

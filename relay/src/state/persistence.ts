@@ -61,9 +61,9 @@ export function noteChanges(): void {
   const relays = [...changed];
   changed.clear();
   for (const relay of relays) {
-    const { changes } = relay.persistence!;
+    const { changes, openDeferrals } = relay.persistence!;
     changes.note(relay.rooms);
-    if (changes.isLong) void persistNow(relay);
+    if (changes.isLong && openDeferrals === 0) void persistNow(relay);
   }
 }
 

@@ -111,14 +111,14 @@ test("a power cut doesn't take a new log by its name", async () => {
   await expectSyncs("log");
 });
 
-test("what is in a log, and may outlive a power cut already, stays there when the next process goes on with it", async () => {
-  const readLog = async () => {
-    const name = (await readdir(folder.path)).find(isChangeLog)!;
-    return readFile(join(folder.path, name), "utf8");
-  };
+test("what is in a log, and may outlive a power cut already, stays there when the next process goes on with it, but for a torn line", async () => {
   change();
+  const log = join(folder.path, (await readdir(folder.path)).find(isChangeLog)!);
+  const readLog = () => readFile(log, "utf8");
   const before = await readLog();
   await relay.persistence!.changes.close();
+  await writeFile(log, '\n{"code":"123', { flag: "a" });
+  await loadRooms(stateFile);
   relay = { rooms, closing: false, persistence: await openPersistence(stateFile, rooms, watched.files) };
   change();
   expect((await readLog()).startsWith(before)).toBe(true);

@@ -100,21 +100,21 @@ async function openBridge(
   return bridge;
 }
 
-/** Who was removed while the group was closed must not come back with it. */
-async function removeRevoked(room: RelayRoom, bridge: GroupSyncBridge): Promise<void> {
-  const { group, revokedDeviceIds } = room;
-  const { localDeviceId, node, sandboxPairingRequired } = bridge;
+/**
+ * Who was removed while the group was closed must not come back with it. To be called before the start: the room keeps its own
+ * list until all are gone.
+ */
+async function removeRevoked(
+  { group, revokedDeviceIds }: RelayRoom,
+  { localDeviceId, node, sandboxPairingRequired }: GroupSyncBridge,
+): Promise<void> {
   // A power cut may have left the room behind the group. Then whoever it has as removed may be back since.
   const { groupId, revision, members } = node.view.group;
   const isNewer = group.groupId === groupId && group.revision > revision;
   if (sandboxPairingRequired || !isNewer) return;
   const present = new Set([localDeviceId, ...group.members.map(({ deviceId }) => deviceId)]);
   const removed = members.filter(({ deviceId }) => revokedDeviceIds.has(deviceId) && !present.has(deviceId));
-  if (removed.length === 0) return;
-  // Until all are gone the room keeps its own list: by the group's, whoever is still in there would be back.
-  const showGroup = bridge.beginLegacyMutation(room);
   for (const { deviceId } of removed) await node.remove(deviceId);
-  await showGroup();
 }
 
 async function retireBridge({ group, rooms }: RelayState, bridge: GroupSyncBridge): Promise<void> {

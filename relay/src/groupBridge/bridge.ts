@@ -24,7 +24,7 @@ export async function createGroupSyncBridge(
   const files = new CheckpointFiles(stateFile, fileSystem, callbacks.log, () => callbacks.onBase(null));
   const context = { options, parts, room, callbacks, local: { deviceId, fingerprintBase64 }, files, now };
   const stored = await openCheckpoint(context);
-  const bridge = { ...context, busy: 0, isClosing: false } as BridgeState;
+  const bridge = { ...context, busy: 1, isClosing: false } as BridgeState; // until it starts
   openGroup(bridge, stored);
   return presentBridge(bridge);
 }
@@ -95,6 +95,7 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
 
 async function start(bridge: BridgeState): Promise<void> {
   if (bridge.isClosing) return;
+  bridge.busy--;
   mirrorGroup(bridge);
   // Before the others are heard: it is the same then as if it had never been apart from the group.
   await shareOwnContent(bridge);

@@ -61,7 +61,7 @@ export interface BridgeState extends BridgeContext {
 
   /** What the room shows of the group, or is about to; whatever people change there is judged against it. */
   shown: SharedContent;
-  /** Changes on their way from the room into the group. Meanwhile the room stays as it is. */
+  /** Changes on their way from the room into the group, and the start. Meanwhile the room stays as it is. */
   busy: number;
 
   isClosing: boolean;

@@ -96,7 +96,7 @@ export function openGroup(bridge: BridgeState, stored: StoredGroup): void {
 function followGroup(bridge: BridgeState): void {
   const { callbacks, runtime } = bridge;
   try {
-    if (!bridge.isQuarantined) runtime.mesh.reconcileNodeChange();
+    if (runtime.isMeshStarted) runtime.mesh.reconcileNodeChange();
     if (bridge.busy === 0) mirrorGroup(bridge);
   } catch (error) {
     // The state is stored, and the others must get it whatever becomes of this room.

@@ -74,6 +74,7 @@ export interface GroupSyncBridge {
   readonly isStandalone: boolean;
   /** How the notes' ids changed when this desktop left a group of the real users; absent when it hasn't. */
   readonly sandboxDocumentImport: GroupDocumentImportMapping | undefined;
+  /** Until then the room doesn't follow the group, and nobody is called. */
   start(): Promise<void>;
   close(): Promise<void>;
   settleStandalone(): Promise<void>;

@@ -37,6 +37,35 @@ test("a device that was removed while the group was closed doesn't come back wit
   expect([desktop.members, desktop.room.revokedDeviceIds.has("phone")]).toEqual([["pc0"], true]);
 });
 
+test("others are called when the group has all that was done while it was closed", async () => {
+  const { network } = desktop;
+  const { createMesh } = network;
+  const known: unknown[] = [];
+  network.createMesh = (options) => {
+    const mesh = createMesh(options);
+    const { start, reconcileNodeChange } = mesh;
+    const note = () => {
+      const { document, group } = desktop.bridge.node.view;
+      known.push([document.live.text, group.members.length]);
+    };
+    return Object.assign(mesh, {
+      start() {
+        note();
+        return start();
+      },
+      reconcileNodeChange() {
+        note();
+        reconcileNodeChange();
+      },
+    });
+  };
+  await desktop.startRelay();
+  performDeviceRemoval(desktop.relay, desktop.room, "phone", "phone", "window");
+  await desktop.type("Eggs");
+  await desktop.openGroup();
+  expect(known[0]).toEqual(["Eggs", 1]);
+});
+
 test("neither of two devices that were removed meanwhile comes back, after whichever write the disk is full", async () => {
   for (let writes = 0, wasFull = true; wasFull; writes++) {
     await desktop.stop();

@@ -40,7 +40,8 @@ export function useRemoteCaret(
   if (told && known.told !== told)
     caret = { place: told, shown: caret && isNextTo(told, caret.place) ? caret.shown : told };
   else if (!told && caret) caret = settle(caret);
-  if (known.id !== id || known.text !== text || known.told !== told) setKnown({ id, text, told, caret });
+  // Only while somebody else writes: the window is rendered anew for it.
+  if (known.told !== told || (told && known.text !== text)) setKnown({ id, text, told, caret });
 
   // Another one with each text that comes.
   const waiting = told && caret && isAhead(caret) ? caret.shown : undefined;

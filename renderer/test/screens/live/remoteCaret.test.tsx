@@ -9,7 +9,9 @@ import type { ConnectedDevice } from "../../../src/sync/session/desktopSyncSessi
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 let caret: ReturnType<typeof useRemoteCaret>;
+let renderings = 0;
 function Note({ devices, text }: { devices: ConnectedDevice[]; text: string }) {
+  renderings++;
   caret = useRemoteCaret(devices, { id: "note", text });
   return null;
 }
@@ -80,6 +82,9 @@ it("another writer's caret goes where he only walks with the keys, and after a p
   vi.useRealTimers();
   note.tell(8);
   note.pause();
-  note.tell(9);
-  expect(note.read()).toBe("Milk\nRye| bread");
+  renderings = 0;
+  note.change("Oat milk\nRye bread", true);
+  expect(renderings, "for a letter while nobody else writes").toBe(1);
+  note.tell(13);
+  expect(note.read()).toBe("Oat milk\nRye| bread");
 });

@@ -7,12 +7,13 @@ import { listDeletions } from "../rooms/describeRoom.js";
 import { findShownHistory } from "../rooms/messageSpace.js";
 import { schedulePersistence } from "../state/persistence.js";
 
-/** What a change replaces in a room. */
+/** What a change replaces in a room, or its group meanwhile. */
 const CHANGED = [
   "autoDeletedNotes",
   "consumedHistoryIds",
   "deletedPinIds",
   "document",
+  "group",
   "groupBase",
   "protectedRestoredPins",
   "submissions",

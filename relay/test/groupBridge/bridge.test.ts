@@ -279,12 +279,15 @@ test("of a change that the group refuses nobody hears, but of what others have w
   await expect(refuse(async () => {})).rejects.toThrow("refused");
   expect([one.window.types, one.room.document.live.text]).toEqual([[], ""]);
   const receive = async () => {
+    await two.bridge.node.rename("pc1", "Kitchen");
     await two.type("Milk");
     await vi.waitFor(() => expect(one.bridge.node.view.document.live.text).toBe("Milk"));
   };
   await expect(refuse(receive)).rejects.toThrow("refused");
   expect(one.window.received).toMatchObject([
+    { type: "group:updated", group: { members: [{}, { deviceName: "Kitchen" }] } },
     { type: "document:updated", document: { live: { text: "Milk" } } },
+    { type: "peers:updated" },
   ]);
   // The same with a word that the group had no place for.
   one.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });

@@ -71,7 +71,7 @@ test("a picture and a large file reach a phone whole, though the connection is c
   phone = await GroupPhone.start({ name: "Phone", cloudRelayUrl });
   await phone.pairByLink((await window.evaluate("user.invite().then(({ link }) => link)")) as string);
   await until(() => has(window, "[contenteditable=plaintext-only]")).toBe(true); // it has seen the phone come
-  // So that the test can cut the line that carries the file.
+  // So that the test can cut the connection on which the window has announced the file.
   await window.evaluate(`(() => {
     const { send } = WebSocket.prototype;
     const bytes = new Map();

@@ -96,6 +96,8 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
 async function start(bridge: BridgeState): Promise<void> {
   if (bridge.isClosing) return;
   bridge.busy--;
+  // The room may lack all of it, not only what is new since it was opened.
+  bridge.shown = bridge.runtime.read();
   mirrorGroup(bridge);
   // Before the others are heard: it is the same then as if it had never been apart from the group.
   await shareOwnContent(bridge);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createTextHistory } from "../../src/merging/textHistory.js";
 import { onListenerRemovalCommitted, performDeviceRemoval } from "../../src/removal/removeDevice.js";
 import { revoke } from "../../src/rooms/members.js";
 import { Desktop } from "../groupBridge/support/desktop.js";
@@ -64,6 +65,21 @@ test("others are called when the group has all that was done while it was closed
   await desktop.type("Eggs");
   await desktop.openGroup();
   expect(known[0]).toEqual(["Eggs", 1]);
+});
+
+test("a room that has forgotten who typed its letters knows it again, also when it has removed somebody", async () => {
+  await desktop.stop();
+  await openWith("phone", "tablet");
+  await desktop.type("Eggs");
+  const readNames = () => desktop.room.textHistory.letters.get(desktop.room.document.live.id)?.runs;
+  const names = readNames();
+  await desktop.startRelay();
+  const { relay, room } = desktop;
+  room.textHistory = createTextHistory(room.document);
+  performDeviceRemoval(relay, room, "phone", "phone", "window");
+  await desktop.openGroup();
+  expect(names).toBeDefined();
+  expect(readNames()).toEqual(names);
 });
 
 test("neither of two devices that were removed meanwhile comes back, after whichever write the disk is full", async () => {

@@ -138,7 +138,13 @@ export function followTexts(
   const author = authorOf(computer);
   const renamed = renameTexts(history, before, formerIds, version);
   const letters = new Map<string, Letters>();
-  const added: TextStep[] = [];
+  const { live } = before;
+  const isGone =
+    live.id !== after.live.id && !findNote(after, live.id) && ![...formerIds.values()].includes(live.id);
+  // Whoever is writing there goes on in the next one. That may begin with a text of its own, which is a later step.
+  const added: TextStep[] = isGone
+    ? [{ version, noteId: live.id, before: findPresentLetters(renamed, live) }]
+    : [];
   let isChanged = renamed !== history;
   const findFormer = createNoteFinder(before);
   for (const [place, note] of [after.live, ...after.pins].entries()) {
@@ -166,10 +172,6 @@ export function followTexts(
     // A text that nobody has touched here just gets the names that its letters have in the group.
     if (!isSame || present) added.push({ version, noteId: id, before: earlier ?? null });
   }
-  const { live } = before;
-  // Whoever is writing there goes on in the next one.
-  if (live.id !== after.live.id && !findNote(after, live.id) && ![...formerIds.values()].includes(live.id))
-    added.push({ version, noteId: live.id, before: findPresentLetters(renamed, live) });
   if (!isChanged && added.length === 0) return history;
   const steps = renamed.steps.concat(added);
   const dropped = steps.at(-MAX_STEPS - 1);

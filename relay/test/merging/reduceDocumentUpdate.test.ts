@@ -402,22 +402,32 @@ test("who has no base and goes on in a text that the room hasn't taken writes in
   expect([document.live.text, textsOf(document)]).toEqual(["Milk", ["Eggs!"]]);
 });
 
+/** The room with another live note in place of its own, which the timer has cleared. */
+function replaceLive(room: MergingRoom, next: NuvrelNote): MergingRoom {
+  const { live, version } = room.document;
+  const document = documentOf(next, [], { version: version + 1 });
+  return {
+    ...room,
+    document,
+    textHistory: followTexts(room.textHistory, room.document, document),
+    autoDeletedNotes: [{ id: "auto-delete-1", note: live, deletedAt: 1, autoClearSeconds: 15 }],
+  };
+}
+
 test("what two bring back of a live note that has given way to another one is there once", () => {
   const start = roomOf(documentOf(note("live", "Milk")));
   const mine = accept(start, { document: documentOf(note("live", "Milk, tea")) });
-  const written = commit(start, mine);
-  const { live } = written.document;
-  const gone = documentOf(note("next"), [], { version: 7 });
-  const before: MergingRoom = {
-    ...written,
-    document: gone,
-    textHistory: followTexts(written.textHistory, written.document, gone),
-    autoDeletedNotes: [{ id: "auto-delete-1", note: live, deletedAt: 1, autoClearSeconds: 15 }],
-  };
+  const before = replaceLive(commit(start, mine), note("next"));
   const theirs = documentOf(note("live", "2 Milk, tea"), [], { version: 6 });
   const room = commit(before, accept(before, { clientId: "other", document: theirs }));
   const { document } = accept(room, { document: documentOf(note("live", "Milk, tea!")) }, mine.submission);
   expect([document.live.text, textsOf(document)]).toEqual(["2 Milk, tea!", []]);
+});
+
+test("who writes in a live note that has given way to one with another text doesn't write in that", () => {
+  const room = replaceLive(roomOf(documentOf(note("live", "Milk"))), note("next", "Tea"));
+  const { document } = accept(room, { document: documentOf(note("live", "2 Milk")) });
+  expect([document.live.text, textsOf(document)]).toEqual(["2 Milk", ["Tea"]]);
 });
 
 test("who is writing while his group shows a text that tells no letters has all of it once", () => {

@@ -112,7 +112,7 @@ export class GroupSyncNode {
       validate: isGroupSyncState,
       merge: (current, offered, carrier) =>
         isGroupSyncStateWrittenOn(current, offered, carrier)
-          ? this.#write(offered, joinWrittenTexts)
+          ? offered
           : this.#mergeOffer(current, offered, carrier),
       persist: (state) => this.#persist(state, options.persist),
       whenSafe: options.whenSafe,

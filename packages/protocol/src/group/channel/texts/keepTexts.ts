@@ -193,7 +193,9 @@ export function joinWrittenTexts(writer: DocumentWriter): void {
   const { notes } = writer.document;
   for (const id of Object.keys(notes)) {
     const { content } = notes[id]!;
-    if (content.every(({ value }) => deepEqualSameKeys(value, content[0]!.value))) continue;
+    // Of thousands of notes, hardly any was written by several at once.
+    if (content.length === 1 || content.every(({ value }) => deepEqualSameKeys(value, content[0]!.value)))
+      continue;
     const { joined, apart } = joinContent(notes[id]!);
     writer.writeText(id, joined, apart);
   }

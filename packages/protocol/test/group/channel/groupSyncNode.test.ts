@@ -164,7 +164,7 @@ test.each([
   ["restores", ["Milk, bread"]],
   ["deletes for good", []],
 ])(
-  "of what two have cleared at once, who %s his own loses no word that he hasn't seen",
+  "of a note that two have cleared at once, who %s his own before he hears of the other one leaves in the history: %j",
   async (way, left) => {
     const [one, two] = pair("Milk");
     await two.typeLive((text) => `${text}, bread`);

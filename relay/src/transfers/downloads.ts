@@ -124,7 +124,7 @@ async function sendAssetChunks(
       await receiver.drained();
       if (!receiver.isOpen) throw new Error("secure_socket_closed");
       if (!downloads.has(transferId)) return;
-      const chunk = await readChunk(file, download, index);
+      const chunk = await readAssetChunks(file, download.metadata.size, index);
       receiver.send({
         type: "asset:download:chunk",
         requestId,
@@ -142,11 +142,17 @@ async function sendAssetChunks(
   receiver.send({ type: "asset:download:complete", requestId, transferId });
 }
 
-async function readChunk(file: FileHandle, { metadata }: AssetDownload, index: number): Promise<Buffer> {
-  const chunk = Buffer.allocUnsafe(getAssetChunkLength(metadata.size, index));
-  const { bytesRead } = await file.read(chunk, 0, chunk.length, index * SECURE_ASSET_CHUNK_BYTES);
-  if (bytesRead < chunk.length) throw new AssetHttpError(409, "Stored attachment changed during transfer.");
-  return chunk;
+/** So many chunks from that index on, or what is left of them. */
+export async function readAssetChunks(
+  file: FileHandle,
+  byteLength: number,
+  index: number,
+  count?: number,
+): Promise<Buffer<ArrayBuffer>> {
+  const bytes = Buffer.allocUnsafe(Math.max(0, getAssetChunkLength(byteLength, index, count)));
+  const { bytesRead } = await file.read(bytes, 0, bytes.length, index * SECURE_ASSET_CHUNK_BYTES);
+  if (bytesRead < bytes.length) throw new AssetHttpError(409, "Stored attachment changed during transfer.");
+  return bytes;
 }
 
 /** Ends the download of that transfer or request, if there is one; nobody hears of it. */

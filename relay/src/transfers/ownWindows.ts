@@ -14,7 +14,7 @@ import { getAssetLockKey } from "../assets/store.js";
 import { findStoredAsset } from "../assets/verification.js";
 import { AssetHttpError, type WindowAttachments } from "../model/assets.js";
 import type { RelayRoom } from "../model/room.js";
-import { type AssetReceiver, describeAsset } from "./downloads.js";
+import { type AssetReceiver, describeAsset, readAssetChunks } from "./downloads.js";
 import { createRequestId, type GroupAssets } from "./group/links.js";
 import { type RelayedDownload, startRelayedDownload } from "./group/relayedDownload.js";
 import { describeRefusal } from "./refusal.js";
@@ -83,13 +83,9 @@ export function createWindowAttachments(
 }
 
 async function readPiece(path: string, index: number, byteLength: number): Promise<Uint8Array<ArrayBuffer>> {
-  const start = index * SECURE_ASSET_CHUNK_BYTES;
-  const length = Math.max(0, Math.min(CHUNKS_PER_PIECE * SECURE_ASSET_CHUNK_BYTES, byteLength - start));
   const file = await open(path);
   try {
-    const { bytesRead, buffer } = await file.read(new Uint8Array(length), 0, length, start);
-    if (bytesRead < length) throw new AssetHttpError(409, "Stored attachment changed during transfer.");
-    return buffer;
+    return await readAssetChunks(file, byteLength, index, CHUNKS_PER_PIECE);
   } finally {
     await file.close();
   }

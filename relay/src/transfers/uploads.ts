@@ -3,8 +3,8 @@ import {
   type AssetUploadChunkMessage,
   type AssetUploadStartMessage,
   deepEqualSameKeys,
+  getAssetChunkLength,
   PASSING_ASSET_REFUSALS,
-  SECURE_ASSET_CHUNK_BYTES,
   SerialQueue,
   sanitizeAttachmentFilename,
 } from "@vantorel/protocol";
@@ -244,10 +244,7 @@ export const appendSecureAssetChunks = (
     const { byteLength, chunkCount } = upload.descriptor;
     if (upload.closed || index !== upload.nextIndex || index >= chunkCount)
       throw new AssetHttpError(400, "Attachment chunk is out of sequence.");
-    if (
-      bytes.length !==
-      Math.min(count * SECURE_ASSET_CHUNK_BYTES, byteLength - index * SECURE_ASSET_CHUNK_BYTES)
-    )
+    if (bytes.length !== getAssetChunkLength(byteLength, index, count))
       throw new AssetHttpError(400, "Attachment chunk size is invalid.");
     try {
       await appendAssetBytes(upload.writing!, bytes);

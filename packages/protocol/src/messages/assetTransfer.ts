@@ -30,9 +30,9 @@ export const MAX_ASSET_WINDOW_CHUNKS = 8;
 export const countAssetChunks = (byteLength: number): number =>
   Math.ceil(byteLength / SECURE_ASSET_CHUNK_BYTES);
 
-/** Bytes of the chunk at that index; only the last one may be shorter than the others. */
-export const getAssetChunkLength = (byteLength: number, index: number): number =>
-  Math.min(SECURE_ASSET_CHUNK_BYTES, byteLength - index * SECURE_ASSET_CHUNK_BYTES);
+/** Bytes of so many chunks from that index on; only the asset's last one may be shorter than the others. */
+export const getAssetChunkLength = (byteLength: number, index: number, count = 1): number =>
+  Math.min(count * SECURE_ASSET_CHUNK_BYTES, byteLength - index * SECURE_ASSET_CHUNK_BYTES);
 
 /** What a transfer carries, and in how many chunks. */
 export interface AssetTransferDescriptor {

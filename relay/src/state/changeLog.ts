@@ -117,8 +117,8 @@ export class ChangeLog {
       this.#logs = [...this.#logs, next];
       // What came meanwhile.
       tell([next], rooms);
-      await next.sync(this.files);
     }
+    await next.sync(this.files);
     const current = next;
     return () => {
       this.#keepOnly(current);

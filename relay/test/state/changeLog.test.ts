@@ -151,6 +151,16 @@ test("when the same text is stored once more, its log goes on", async () => {
   room.groupChanges = [];
 });
 
+test("what the log alone has isn't safe because the same text is stored once more", async () => {
+  room.groupChanges = ['"ours"'];
+  change("one");
+  await awaitSync();
+  await failSync();
+  await expect(log.begin(Buffer.from(""), rooms, rooms).then((settle) => settle())).rejects.toThrow("EIO");
+  expect(safe).toEqual([]);
+  room.groupChanges = [];
+});
+
 test("a group's change that only one of two logs has taken doesn't come back beside the one after it", async () => {
   const stateFile = join(folder.path, "relay-state.json");
   isDiskSlow = false;

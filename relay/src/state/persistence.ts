@@ -67,12 +67,13 @@ export function noteChanges(): void {
   }
 }
 
-/** Has what has changed noted when the relay has handled all that it has read, and the state file written soon. */
+/** Has what has changed noted when the relay has handled all that it has read, and the state file written soon. Closing ends with that. */
 export function schedulePersistence(relay: PersistentState): void {
   const { persistence } = relay;
-  if (!persistence || relay.closing) return;
+  if (!persistence) return;
   if (changed.size === 0) process.nextTick(noteChanges);
   changed.add(relay);
+  if (relay.closing) return;
   if (persistence.openDeferrals > 0) {
     persistence.isDeferred = true;
     return;
@@ -153,10 +154,11 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
     if (!relay.closing)
       persistence.retryTimer = setTimeout(() => persistNow(relay), PERSISTENCE_RETRY_MS).unref();
     throw error;
+  } finally {
+    if (relay.closing) await changes.close();
   }
   // What came beside a change that waits for its group isn't stored yet.
   if ([...rooms.values()].some(({ sharing }) => sharing?.before)) schedulePersistence(relay);
-  if (relay.closing) await changes.close();
 }
 
 /** Goes on beside what the state file holds now, whoever wrote it. */

@@ -1,5 +1,6 @@
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { isChangeLog } from "@vantorel/files";
 import { Runs } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
@@ -353,9 +354,10 @@ test("changes noted for another content of the state file mean nothing, and go",
   expect(await readdir(folder.path)).toEqual(["relay-state.json"]);
 });
 
-test("once the relay closes nothing is scheduled; without a state file nothing is ever run", async () => {
+test("while the relay closes, changes are noted and no write is scheduled; without a state file nothing is ever run", async () => {
   relay = { ...relay, closing: true };
   change();
+  expect((await loadRooms(stateFile)).get(room.code)?.lastActiveAt).toBe(room.lastActiveAt);
   await pass(PERSISTENCE_DEBOUNCE_MS);
   expect(watched.writes).toBe(0);
   const memoryOnly = { rooms, closing: false };
@@ -363,6 +365,25 @@ test("once the relay closes nothing is scheduled; without a state file nothing i
   await enqueuePersistenceOperation(memoryOnly, operation);
   await persistNow(memoryOnly);
   expect(operation).not.toHaveBeenCalled();
+});
+
+test("a relay that ends on a disk without a place for the state file waits until a power cut can't take its log", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { open } = watched.files;
+  watched.files.open = async (path, flags, mode) => {
+    const file = await open(path, flags, mode);
+    return Object.assign(file, flags === "a" && { sync: () => wait(50) });
+  };
+  watched.files.rename = () => Promise.reject(new Error("ENOSPC"));
+  relay = { ...relay, closing: true };
+  change();
+  let isSafe = false;
+  void relay.persistence!.changes.whenSafe().then(() => {
+    isSafe = true;
+  });
+  await persistNow(relay);
+  expect(isSafe).toBe(true);
+  warn.mockRestore();
 });
 
 test("what a room and its group had in common is on the disk before the state file that lacks it", async () => {

@@ -82,10 +82,10 @@ class Disk {
         const note = log.note.bind(log);
         let last: string | undefined;
         log.note = (rooms) => {
+          if (life !== this.#life) return new Error("killed");
           const newest = [...rooms.values()].flatMap(({ groupChanges }) => groupChanges).at(-1);
           if (newest === undefined || newest === last) return note(rooms);
           try {
-            if (life !== this.#life) throw new Error("killed");
             fail();
             last = newest;
             const failure = note(rooms);

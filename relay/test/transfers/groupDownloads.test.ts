@@ -151,7 +151,8 @@ test("a computer loads what its own window asks for, and says so when it can't b
   failing.step = undefined;
   const [one, other] = await Promise.all([readInWindow(reader), readInWindow(reader)]);
   cut();
-  for (const content of [one, other, await readInWindow(reader)]) expect(content).toEqual(CONTENT);
+  for (const content of [one, other, await readInWindow(reader)])
+    expect(CONTENT.equals(content as Buffer)).toBe(true);
 });
 
 test("what arrives damaged doesn't stay", async () => {

@@ -98,6 +98,23 @@ test("over the bridge, an upload outlives the connection on which it began", asy
   expect(await stored()).toEqual(["file.asset", "file.json"]);
 });
 
+test("the progress of a file that the relay has loaded from another computer doesn't begin anew", async () => {
+  const attachment = fileAttachment("file");
+  await (await open("one")).share(attachment, createContent(24 * CHUNK));
+  const progress: (number | undefined)[] = [];
+  const other: TestWindow = await open("other", {
+    ...relay.attachments,
+    async read(...place) {
+      progress.push(other.view([attachment]).read()[attachment.id]?.progress);
+      return progress.length === 1
+        ? { arrivedBytes: 12 * CHUNK, byteLength: 24 * CHUNK }
+        : relay.attachments.read(...place);
+    },
+  });
+  await other.load(attachment);
+  expect(progress).toEqual([undefined, 50, 50, 66]);
+});
+
 test("an upload that is cut before the relay's last answer isn't sent again", async () => {
   const window = await open("one");
   window.onMessage = ({ type }) => {

@@ -29,14 +29,18 @@ export async function receiveSecureAssetDownload(
 ): Promise<AssetDescriptor> {
   const { channel, progress } = transfers;
   const progressKey = createId("download-progress");
+  let most = 0;
   const download: Download = {
     consumer,
     assetId,
     descriptor: null,
     nextIndex: 0,
     // Not before something comes: what the relay doesn't have is asked for again and again.
-    report: (done, total, isFinished) =>
-      progress.reportTransferProgress(assetId, progressKey, done, total, isFinished),
+    report(done, total, isFinished) {
+      // What the relay has loaded for this window comes from there once more.
+      most = Math.max(most, done);
+      progress.reportTransferProgress(assetId, progressKey, most, total, isFinished);
+    },
   };
   try {
     return await attemptTransfer(channel, async (connection) => {

@@ -20,7 +20,6 @@ import {
   type LiveDocument,
   type NoteJoins,
   type NuvrelNote,
-  Runs,
   type TextChange,
   type TextRun,
   type TextSelection,
@@ -154,7 +153,7 @@ export class JoinedTexts implements NoteJoins {
       own === undefined ? findLetters(textHistory, base, baseLetters.originVersion, present) : own;
     const letters =
       base.text === ""
-        ? { ...present, runs: Runs.of([]) }
+        ? beginLetters(present.ground, base)
         : (exact ?? this.#recallBase(base, current, present));
     if (!letters) return undefined;
     const kept = findCommonLetters(letters, present);

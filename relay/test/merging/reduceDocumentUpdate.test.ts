@@ -430,6 +430,20 @@ test("who writes in a live note that has given way to one with another text does
   expect([document.live.text, textsOf(document)]).toEqual(["2 Milk", ["Tea"]]);
 });
 
+test("two who begin in an empty live note and write on when it has given way to another one both have all their words", () => {
+  const write = (text: string) => ({ clientId: text[0]!, document: documentOf(note("live", text)) });
+  let room = roomOf(documentOf(note("live")));
+  const [first, second] = ["Milk", "Eggs"].map((text) => {
+    const update = accept(room, write(text));
+    room = commit(room, update);
+    return update.submission;
+  });
+  room = replaceLive(room, note("next"));
+  room = commit(room, accept(room, write("Eggs!"), second));
+  room = commit(room, accept(room, write("Milk!"), first));
+  expect(room.document.live.text).toBe("Eggs! Milk!");
+});
+
 test("who is writing while his group shows a text that tells no letters has all of it once", () => {
   const room = roomOf(documentOf(note("live", "Milk")));
   const document = documentOf(note("live", "Bread, Milk"));

@@ -8,6 +8,7 @@ import {
   findCommonLetters,
   findNote,
   findRunsBetween,
+  findSeen,
   findSeenRuns,
   findTextChanges,
   findTypedWords,
@@ -182,7 +183,8 @@ export class JoinedTexts implements NoteJoins {
       current: kept.map(({ from, to, length }) => ({ from: to, to: from, length })),
       incoming: changes.map(({ start, end }) => ({ from: start, to: start, length: end - start })),
     };
-    return { ...recalled, runs: joinLetterRuns(parts, present, recalled).runs };
+    const { runs } = joinLetterRuns(parts, present, recalled);
+    return { ground: recalled.ground, runs, seen: findSeen(runs) };
   }
 
   get #version(): number {

@@ -823,6 +823,22 @@ test("who comes back after a long absence leaves others' letters as they are, al
   expect(document.live.text).toBe("Bobby ten, milk");
 });
 
+test("who comes back after a long absence to a cleared note names only letters that his text has had: other computers read no others", () => {
+  const start = roomOf(documentOf(note("live", "Bob")));
+  const first = accept(start, { document: documentOf(note("live", "Bob ")) });
+  const written = commit(start, first);
+  const cleared = replaceLive({ ...written, textHistory: createTextHistory(written.document) }, note("live"));
+  const room = commit(
+    cleared,
+    accept(cleared, { clientId: "other", document: documentOf(note("live", "tea"), [], { version: 7 }) }),
+  );
+  const baseDocument = documentOf(note("live", "Bob 2 tea"), [], { version: 4 });
+  const document = documentOf(note("live", "Bob 2 tea!", { updatedAt: NOW + 1 }), [], { version: 4 });
+  const { texts } = accept(room, { document, baseDocument }, first.submission);
+  const { runs, seen } = texts.letters!.get("live")!;
+  expect([...findSeen(runs)].filter(([name, last]) => last > (seen.get(name) ?? -1))).toEqual([]);
+});
+
 test("what somebody types on another computer is one stretch of letters, however long it gets", () => {
   let document = documentOf(note("live"));
   let history = createTextHistory(document);

@@ -4,7 +4,7 @@ import { movePins } from "../../../src/screens/board/cards/dragging.js";
 import { keepFirstLayout } from "../../../src/screens/board/state/arrivals.js";
 import type { Board } from "../../../src/screens/board/state/Board.js";
 import { openPinInPlace, selectOnlyPin } from "../../../src/screens/board/state/boardState.js";
-import { cardOf } from "../../../src/screens/board/state/extent.js";
+import { cardOf, reachAllPins } from "../../../src/screens/board/state/extent.js";
 import {
   changeClosedPin,
   clearPinBoard,
@@ -20,11 +20,12 @@ import {
 import { redoBoardChange, undoBoardChange } from "../../../src/screens/board/state/undoBoard.js";
 import {
   arrangeNewestFirst,
+  fitAllPins,
   followSearch,
   revealResult,
   toggleColourFilter,
 } from "../../../src/screens/board/state/viewActions.js";
-import { RESULTS_BOTTOM, ZOOM_CORNER } from "../../../src/screens/board/viewport/bars.js";
+import { BARS_BOTTOM, RESULTS_BOTTOM, ZOOM_CORNER } from "../../../src/screens/board/viewport/bars.js";
 import { createPin } from "./createPin.js";
 import { openTestBoard } from "./openTestBoard.js";
 
@@ -373,6 +374,18 @@ test("a new pin is shown as a whole, also where the board has room for it only b
   const first = viewport.toWindow({ x: left, y: top });
   const last = viewport.toWindow({ x: left + 424, y: top + 425 });
   expect(Math.min(first.x, first.y, size.width - last.x, size.height - last.y)).toBeGreaterThan(10);
+});
+
+test("a card at the board's edge comes out from the bars, and has room for its tools below", () => {
+  const { board } = open("a");
+  const { viewport } = board;
+  for (const top of [0, 8000 - 425]) {
+    board.change({ positions: new Map([["id of a", { left: 4000, top }]]) });
+    reachAllPins(board);
+    fitAllPins(board);
+    expect(viewport.toWindow({ x: 4000, y: top }).y).toBeGreaterThan(BARS_BOTTOM);
+    expect(viewport.toWindow({ x: 4000, y: top + 425 }).y).toBeLessThan(viewport.size.height - 72);
+  }
 });
 
 test("a full board says so, and nothing opens that isn't there", () => {

@@ -1,5 +1,5 @@
 import type { NuvrelNote } from "@vantorel/protocol";
-import { PIN_BOARD_MARGIN_X, type PinPosition, type Size, UNKNOWN_POSITION } from "../geometry/board.js";
+import { PIN_BOARD_MARGIN_TOP, type PinPosition, type Size, UNKNOWN_POSITION } from "../geometry/board.js";
 import type { BoardRect } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 
@@ -25,12 +25,12 @@ export function findExtent(
   return pins.length === 0 ? null : extent;
 }
 
-/** Lets the window show every pin with what stands around it: some lie beyond the board. */
+/** Lets the window show every pin beside its tools and the bars: some lie at the edge of the board, or beyond it. */
 export function reachAllPins(board: Board): void {
   const extent = findExtent(board);
   if (!extent) return;
   const { left, top, right, bottom } = extent;
-  const margin = PIN_BOARD_MARGIN_X;
+  const margin = PIN_BOARD_MARGIN_TOP;
   board.viewport.reach({
     left: left - margin,
     top: top - margin,

@@ -274,7 +274,8 @@ function wholeCharacterSpan(previous: string, next: string): TextEditSpan {
 
 /**
  * A second "l" in "al" may stand before or behind the first one, and "two " before "three" may also be "wo t". Reads a
- * text that was only inserted or deleted where people would: at the end of their own text, else from the start of a word.
+ * text that was only inserted or deleted where people would: deleted as whole lines, else at the end of their own text, else
+ * from the start of a word.
  */
 function moveToPlace(
   previous: string,
@@ -300,6 +301,11 @@ function moveToPlace(
   while (most < MAX_PLACES && end + most < room.end && isSame(most)) most++;
   while (least > -MAX_PLACES && start + least > room.start && isSame(least - 1)) least--;
   const isPossible = (by: number) => least <= by && by <= most && !splitsCharacter(text, first + by);
+
+  if (end - start > 1)
+    for (let by = most; by >= least; by--)
+      if (text[last + by - 1] === "\n" && (first + by === 0 || text[first + by - 1] === "\n"))
+        return moveBy(by);
 
   const places = findWritten(start + least, end + most).flatMap((stretch) => {
     const by = Math.min(most, stretch.end - end);

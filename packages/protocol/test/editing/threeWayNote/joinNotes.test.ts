@@ -38,6 +38,13 @@ test.each<[string, string, string, string | null]>([
   ["at 1200 1400", "at 1250 1450", "at 1230 1430", "at 1250 1230 1450 1430"],
   // An emoji beside a word is no part of it, though many end with a mark as letters do.
   ["❤\uFE0Fmilk❤\uFE0F", "❤\uFE0Fmalt❤\uFE0F", "❤\uFE0Fmint", "❤\uFE0Fmalt mint"],
+  // Who deletes one of some lines that begin alike deletes that line.
+  [
+    "Call Ann\nCall Bob\nCall Cid",
+    "Call Ann\nCall Cid",
+    "Call Ann\nCall Bob\nWrite to Cid",
+    "Call Ann\nWrite to Cid",
+  ],
   // Who deletes a word takes a blank with it.
   ["one two", "uno two", "two", "uno two"],
   // These have no blanks between words: who corrects one leaves the rest of the sentence alone.

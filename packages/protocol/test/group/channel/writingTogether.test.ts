@@ -231,6 +231,29 @@ test.each<[string, Partial<Attachment>, Partial<Attachment>, string]>([
     expect(node.view.document.live.attachments).toEqual([asset({ displayWidth: 0.2 })]);
 });
 
+test("a picture keeps its new size also in a text that several computers have joined", async () => {
+  const [one, two] = createDesktops(2) as [Desktop, Desktop];
+  const resize = (displayWidth: number) =>
+    one.edit((document) => {
+      const { text } = document.live;
+      const live = {
+        ...document.live,
+        text: text || MEDIA_PLACEHOLDER,
+        attachments: [asset({ displayWidth })],
+      };
+      return { ...document, live, active: live };
+    });
+  one.connect(two);
+  await resize(0.5);
+  await settle();
+  await Promise.all([one.typeLive((text) => `${text}a`), two.typeLive((text) => `${text}b`)]);
+  await settle(10);
+  await resize(0.2);
+  await settle(10);
+  for (const { node } of [one, two])
+    expect(node.view.document.live.attachments).toEqual([asset({ displayWidth: 0.2 })]);
+});
+
 test("who writes on in a note that a timer has cleared has it once, whether his group joins another one before or after", () => {
   const begun = createGroupDocumentReplica("theirs", documentOf(emptyNote("live", { text: "Milk" })));
   const { document } = materializeGroupDocumentReplica(begun);

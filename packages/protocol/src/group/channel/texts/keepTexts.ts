@@ -100,8 +100,11 @@ export function keepUnreadTexts(writer: DocumentWriter, known: State, edit: Loca
     const told = edit.letters?.get(ownId);
     const letters =
       (told && goOn(parent, shareLetters(told, note.origin), own)) ?? writeOwnLetters(parent, own, shared);
+    // Several computers may have written what he began with: it is nothing that others have done since.
+    const isKnown = (version: TextVersion) =>
+      deepEqualSameKeys(version.value, parent?.value) && hasSeenLetters(letters, readLetters(version));
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
-      (version) => version !== own && !deepEqualSameKeys(version, parent),
+      (version) => version !== own && !isKnown(version),
     );
     const { joined, apart } = joinAll({ value: own.value, letters }, others);
     writer.writeText(id, joined, apart);

@@ -386,6 +386,11 @@ test("a card at the board's edge comes out from the bars, and has room for its t
     expect(viewport.toWindow({ x: 4000, y: top }).y).toBeGreaterThan(BARS_BOTTOM);
     expect(viewport.toWindow({ x: 4000, y: top + 425 }).y).toBeLessThan(viewport.size.height - 72);
   }
+  board.change({ positions: new Map([["id of a", { left: 4000, top: 0 }]]), panel: "search", query: "a" });
+  reachAllPins(board);
+  viewport.zoomToTarget({ centerX: 4000, centerY: 0, zoom: 0.5 });
+  revealResult(board);
+  expect(viewport.toWindow({ x: 4000, y: 0 }).y).toBeGreaterThan(RESULTS_BOTTOM);
 });
 
 test("a full board says so, and nothing opens that isn't there", () => {

@@ -3,6 +3,8 @@ import { PIN_BOARD_SIZE, type Size } from "./board.js";
 /** The zoom is the number of screen pixels for each board unit. */
 export const PIN_BOARD_MIN_ZOOM = 0.001;
 export const PIN_BOARD_MAX_ZOOM = 3;
+/** Letters are 8 pixels high there. */
+export const SMALLEST_READABLE_ZOOM = 0.5;
 /** Screen pixels that stay free around what is fitted into the window: the bars stand there. */
 export const PIN_FIT_PADDING_X = 48;
 export const PIN_FIT_PADDING_Y = 96;

@@ -1,6 +1,7 @@
 import type { NuvrelNote } from "@vantorel/protocol";
-import { PIN_BOARD_MARGIN_TOP, type PinPosition, type Size, UNKNOWN_POSITION } from "../geometry/board.js";
-import type { BoardRect } from "../geometry/zoom.js";
+import { type PinPosition, type Size, UNKNOWN_POSITION } from "../geometry/board.js";
+import { type BoardRect, SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
+import { FLOATING_EDGE, RESULTS_BOTTOM } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
 
 /** Where a pin lies, and how much it takes. */
@@ -30,7 +31,7 @@ export function reachAllPins(board: Board): void {
   const extent = findExtent(board);
   if (!extent) return;
   const { left, top, right, bottom } = extent;
-  const margin = PIN_BOARD_MARGIN_TOP;
+  const margin = (RESULTS_BOTTOM + FLOATING_EDGE) / SMALLEST_READABLE_ZOOM;
   board.viewport.reach({
     left: left - margin,
     top: top - margin,

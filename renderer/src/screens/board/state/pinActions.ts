@@ -17,7 +17,7 @@ import { joinChange, type LateChange } from "../../content/noteChanges.js";
 import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
 import { estimatePinCardSize, recordPinContentHeight } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
-import { computeCardFocusZoom } from "../geometry/zoom.js";
+import { computeCardFocusZoom, SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import type { BoardLayout } from "./boardRecords.js";
 import { keepPresent, NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
@@ -32,8 +32,6 @@ import {
 
 /** Board units below an open card for its tools. */
 const ROOM_FOR_TOOLS = 88;
-/** Letters are 8 pixels high there. */
-const SMALLEST_READABLE_ZOOM = 0.5;
 /** Board units between a pin and its copy. */
 const COPY_SHIFT = 32;
 

@@ -183,6 +183,17 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(focused).toBe("Edit saved pin");
 });
 
+it("what a step of the search brings into sight is marked there", async () => {
+  const names = ["soup", ...Array.from({ length: 12 }, (_, index) => `${index}`), "SOUP"];
+  const pins = names.map((name, index) => createPin(name, name, { updatedAt: 9000 - index }));
+  await page.evaluate((opened) => window.board.open(opened), pins);
+  await button("Search saved pins").click();
+  await page.keyboard.type("soup");
+  await expect.poll(marked).toEqual(["soup"]);
+  await page.keyboard.press("Enter");
+  await expect.poll(marked).toEqual(["SOUP"]);
+});
+
 it("while a pin is open, no key moves or deletes it as a whole, and letters typed on its tools are text", async () => {
   await openSoup();
   const place = await boxOf("Soup");

@@ -179,7 +179,10 @@ export class BoardViewport {
     layer?.setAttribute("data-gliding", "");
     ground?.setAttribute("data-gliding", "");
     clearTimeout(this.#glideTimer);
-    this.#glideTimer = setTimeout(() => this.#endGlide(), GLIDE_MS);
+    this.#glideTimer = setTimeout(() => {
+      this.#endGlide();
+      this.#set(this.#view); // tells where the cards are now
+    }, GLIDE_MS);
     this.#set({ ...this.#view, worldX: x, worldY: y });
   }
 

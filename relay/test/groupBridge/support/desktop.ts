@@ -71,6 +71,12 @@ class Disk {
     };
     return {
       fileSystem,
+      /** A process that was killed while it stored its rooms doesn't put them in place any more. */
+      roomFiles: {
+        ...realFileSystem,
+        rename: (from: string, to: string) =>
+          life === this.#life ? realFileSystem.rename(from, to) : new Promise<never>(() => {}),
+      },
       loadJournal: async () => deepCopy(this.journal),
       saveJournal: (journal: GroupMeshJournal) =>
         write(async () => {
@@ -151,7 +157,7 @@ export class Desktop {
       this.network.cut(this.deviceId);
       void this.relay.persistence!.changes.close();
     }
-    const { fileSystem, watchLog, ...journal } = this.disk.open();
+    const { fileSystem, roomFiles, watchLog, ...journal } = this.disk.open();
     const groupSync: Omit<GroupBridgeOptions, "manualApproval" | "environment"> = {
       localDeviceCredential: "c".repeat(43),
       localFingerprintBase64: fingerprint(this.index),
@@ -170,6 +176,7 @@ export class Desktop {
         environment: this.environment,
       }),
       {
+        fileSystem: roomFiles,
         createAssetTransfers,
         group: createGroupService({ createMesh: this.network.createMesh, fileSystem, now: () => this.now() }),
       },

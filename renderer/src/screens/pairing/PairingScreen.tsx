@@ -44,22 +44,19 @@ export function PairingScreen(props: PairingScreenProps) {
   const seconds = useCountdown(item?.attemptId, item?.expiresAt, manualPreparing);
   const [isEntering, setEntering] = useState(false);
   const [text, setText] = useState("");
-  /** What was wrong with another device's code means nothing beside one's own. */
-  const [readError, setReadError] = useState<string | null>();
+  /** What goes wrong with another device's code means nothing beside one's own. */
+  const [known, setKnown] = useState({ error: props.error, isOfOther: false });
+  if (known.error !== props.error) setKnown({ error: props.error, isOfOther: isEntering });
   const isInitial = variant === "initial";
   const isAnswering = item !== null || manualPreparing;
   // Escape goes back as the buttons do. It never decides for a new user, nor about a pairing that has begun.
   const canGoBack = !isAnswering && !joining;
-  const enterCode = (isNowEntering: boolean) => {
-    setEntering(isNowEntering);
-    setReadError(isNowEntering ? null : props.error);
-  };
   useEscape([
-    { isOpen: canGoBack && isEntering, close: () => enterCode(false) },
+    { isOpen: canGoBack && isEntering, close: () => setEntering(false) },
     { isOpen: canGoBack && !isInitial, close: props.onUseWithoutConnecting },
   ]);
 
-  const alert = props.error && props.error !== readError && (
+  const alert = props.error && (isEntering || !known.isOfOther) && (
     <p role="alert" className={styles.error}>
       {props.error}
     </p>
@@ -129,7 +126,7 @@ export function PairingScreen(props: PairingScreenProps) {
       )}
       <div className={styles.ways}>
         {onJoin && (
-          <Button disabled={joining} onClick={() => enterCode(!isEntering)}>
+          <Button disabled={joining} onClick={() => setEntering(!isEntering)}>
             {isEntering ? "Show my QR code" : "Enter another device’s code"}
           </Button>
         )}

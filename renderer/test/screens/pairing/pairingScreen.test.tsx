@@ -38,4 +38,10 @@ test("what was wrong with another device's code isn't said of one's own", () => 
   expect(alert()).toBeUndefined();
   show("No code could be created.");
   expect(alert()).toBe("No code could be created.");
+  press("Enter another device’s code");
+  press("Show my QR code");
+  expect(alert(), "nothing was wrong with another's").toBe("No code could be created.");
+  show(null);
+  show("No code could be created.");
+  expect(alert(), "it has failed once more").toBe("No code could be created.");
 });

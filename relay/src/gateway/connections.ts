@@ -21,7 +21,7 @@ export function promoteApplicationSocket(
   device: ProvenDevice = {},
 ): VirtualSecureWebSocket {
   promotedSockets.add(raw);
-  const socket = Object.assign(new VirtualSecureWebSocket(raw, routeId, session, request.socket), device);
+  const socket = Object.assign(new VirtualSecureWebSocket(raw, routeId, session), device);
   options.onApplicationConnection(socket, request);
   return socket;
 }

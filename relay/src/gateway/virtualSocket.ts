@@ -62,6 +62,7 @@ interface Outgoing {
 
 /** An authenticated socket as the relay uses it: plain JSON messages, sealed on their way. */
 export class VirtualSecureWebSocket extends EventEmitter implements ApplicationSocket {
+  transport?: ApplicationSocket["transport"];
   readText?: ApplicationSocket["readText"];
   secureDeviceId?: string;
   securePairingHelloCode?: string;
@@ -79,7 +80,6 @@ export class VirtualSecureWebSocket extends EventEmitter implements ApplicationS
     readonly raw: WebSocket,
     readonly routeId: string,
     readonly session: SecureJsonSession,
-    readonly transport?: Transport,
   ) {
     super();
     raw.on("message", (data, isBinary) => {

@@ -24,7 +24,7 @@ export function describeChange(room: RelayRoom, before?: RelayRoom): Buffer[] {
   if (groupChanges.length > 0) line.push(["groupChanges", `[${groupChanges.join()}]`]);
   const texts = encodeTexts(room, before);
   if (texts !== undefined) line.push(["notedTexts", texts]);
-  // The line break comes first, so that a line torn by a full disk spoils no other.
+  // The line break comes first: a log may end without one, where its torn end was taken away.
   return line.length > 1 ? [LINE_BREAK, ...writeMembers(line)] : [];
 }
 

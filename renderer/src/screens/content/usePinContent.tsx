@@ -83,7 +83,7 @@ export function usePinContent(currentHost: PinContentHost): PinContent {
     const now = findPlace();
     const place = now?.noteId === asked.noteId ? now : asked;
     const { editor: current, changeNote } = host.current;
-    if ("files" in pasted) await insertFiles(pasted.files, place);
+    if ("files" in pasted) await insertAttachmentFiles(() => host.current, pasted.files, place);
     else if (pasted.text === "") current.current?.focus();
     else if (place === now) current.current?.pasteText(pasted.text, place.selection);
     else changeNote(place.noteId, (note) => pasteIntoNote(note, pasted.text, followPlace(place, note.text)));

@@ -280,6 +280,23 @@ it("a deleted pin opens at its beginning, and the list is then where it was", as
   await page.keyboard.press("Escape");
 });
 
+it("who writes in a pin goes on in it when others remove the deleted one that stands open beside it", async () => {
+  await card("Ferry").getByLabel("Select pin").focus();
+  await page.keyboard.press("Space");
+  await page.keyboard.press("Delete");
+  await button("History").click();
+  await button("Open history pin").click();
+  await openSoup();
+  await page.keyboard.type("!");
+  await page.evaluate(() => {
+    const { host, history } = window.board.room;
+    host.deleteAutoDeletedNote(history[0]!.id);
+  });
+  await button("Back to history").waitFor({ state: "detached" });
+  await page.keyboard.type("?");
+  await expect.poll(texts).toContain("Soup first line!?");
+});
+
 it("a double click on what closes a panel doesn't open the pin below", async () => {
   await card("Ferry").getByLabel("Select pin").focus();
   await page.keyboard.press("Space");

@@ -25,7 +25,7 @@ export function HistoryPanel({ shownEntry }: BoardState) {
     .slice(0, MAX_AUTO_DELETED_NOTES);
   const shown = entries.find(({ id }) => id === shownEntry);
   const element = useRef<HTMLElement>(null);
-  useMenuKeys(element, shown?.id);
+  useMenuKeys(element, shownEntry);
   return (
     <aside ref={element} className={styles.history} aria-label="Deleted pin history">
       <header className={styles.historyHeading}>

@@ -44,6 +44,18 @@ export interface AssetDownload {
   readonly isAcknowledged: boolean;
 }
 
+/** Fails with what a client is told when there is none. */
+export async function requireStoredAsset(
+  folder: AssetFolder,
+  roomCode: string,
+  assetId: string,
+): Promise<{ metadata: StoredAssetMetadata; path: string }> {
+  const asset = await findStoredAsset(folder, roomCode, assetId);
+  if (asset === "missing") throw new AssetHttpError(404, "Attachment not found.");
+  if (asset === "damaged") throw new AssetHttpError(409, "Stored attachment failed its integrity check.");
+  return asset;
+}
+
 /** Tells the receiver what comes, and sends as much as it has asked for at once. */
 export async function beginAssetDownload(
   folder: AssetFolder,
@@ -53,10 +65,7 @@ export async function beginAssetDownload(
   message: AssetDownloadStartMessage,
 ): Promise<void> {
   const { requestId, assetId, acknowledgedChunks = false, startIndex = 0, windowChunks } = message;
-  const asset = await findStoredAsset(folder, roomCode, assetId);
-  if (asset === "missing") throw new AssetHttpError(404, "Attachment not found.");
-  if (asset === "damaged") throw new AssetHttpError(409, "Stored attachment failed its integrity check.");
-  const { metadata, path } = asset;
+  const { metadata, path } = await requireStoredAsset(folder, roomCode, assetId);
   const descriptor = describeAsset(metadata);
   const { chunkCount } = descriptor;
   if (startIndex > chunkCount) throw new AssetHttpError(400, "Attachment resume position is invalid.");

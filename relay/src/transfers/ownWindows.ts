@@ -14,7 +14,7 @@ import { getAssetLockKey } from "../assets/store.js";
 import { findStoredAsset } from "../assets/verification.js";
 import { AssetHttpError, type WindowAttachments } from "../model/assets.js";
 import type { RelayRoom } from "../model/room.js";
-import { type AssetReceiver, describeAsset, readAssetChunks } from "./downloads.js";
+import { type AssetReceiver, describeAsset, readAssetChunks, requireStoredAsset } from "./downloads.js";
 import { createRequestId, type GroupAssets } from "./group/links.js";
 import { type RelayedDownload, startRelayedDownload } from "./group/relayedDownload.js";
 import { describeRefusal } from "./refusal.js";
@@ -124,12 +124,13 @@ async function loadFromGroup(
       acknowledgedChunks: true,
       windowChunks: MAX_ASSET_WINDOW_CHUNKS,
     } as const;
-    const missing = () =>
-      end(describeRefusal({ requestId }, new AssetHttpError(404, "Attachment not found.")));
-    startRelayedDownload(assets, room, receiver, downloads, request).then(
-      (isStarted) => isStarted || missing(),
-      missing,
-    );
+    startRelayedDownload(assets, room, receiver, downloads, request)
+      .then(async (isStarted) => {
+        if (isStarted) return;
+        await requireStoredAsset(relay.assetStore, room.code, assetId); // a client may have brought it meanwhile
+        end("stored");
+      })
+      .catch((error: unknown) => end(describeRefusal({ requestId }, error)));
   });
   const isStored = typeof (await findStoredAsset(relay.assetStore, room.code, assetId)) === "object";
   return outcome === "stored" && !isStored ? "passed by" : outcome;

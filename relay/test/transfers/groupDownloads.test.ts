@@ -155,6 +155,16 @@ test("a computer loads what its own window asks for, and says so when it can't b
     expect(CONTENT.equals(content as Buffer)).toBe(true);
 });
 
+test("a window gets what came here while others were asked for it, and hears when that is damaged", async () => {
+  const cut = link(reader, first, (value) => ({ ...value, requestId: "lost" }));
+  const reading = readInWindow(reader);
+  await reader.client.upload("t", CONTENT);
+  cut();
+  expect(CONTENT.equals((await reading) as Buffer)).toBe(true);
+  await writeFile(join(reader.folder, "asset.asset"), CONTENT.toReversed());
+  expect(await readInWindow(reader)).toBe("Stored attachment failed its integrity check.");
+});
+
 test("what arrives damaged doesn't stay", async () => {
   await first.client.upload("t", CONTENT);
   const damage = { dataBase64: Buffer.alloc(SECURE_ASSET_CHUNK_BYTES).toString("base64") };

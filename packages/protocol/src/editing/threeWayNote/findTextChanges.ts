@@ -274,8 +274,8 @@ function wholeCharacterSpan(previous: string, next: string): TextEditSpan {
 
 /**
  * A second "l" in "al" may stand before or behind the first one, and "two " before "three" may also be "wo t". Reads a
- * text that was only inserted or deleted where people would: deleted as whole lines, else at the end of their own text, else
- * from the start of a word.
+ * text that was only inserted or deleted where people would: deleted as whole lines, of equal ones their own, else at the end
+ * of their own text, else from the start of a word.
  */
 function moveToPlace(
   previous: string,
@@ -302,12 +302,16 @@ function moveToPlace(
   while (least > -MAX_PLACES && start + least > room.start && isSame(least - 1)) least--;
   const isPossible = (by: number) => least <= by && by <= most && !splitsCharacter(text, first + by);
 
+  const written = findWritten(start + least, end + most);
+  const isOwn = (by: number) => written.some((own) => own.start <= start + by && end + by <= own.end);
+  const lines: number[] = [];
   if (end - start > 1)
-    for (let by = most; by >= least; by--)
-      if (text[last + by - 1] === "\n" && (first + by === 0 || text[first + by - 1] === "\n"))
-        return moveBy(by);
+    for (let by = least; by <= most; by++)
+      if (text[last + by - 1] === "\n" && (first + by === 0 || text[first + by - 1] === "\n")) lines.push(by);
+  const line = lines.findLast(isOwn) ?? lines.at(-1);
+  if (line !== undefined) return moveBy(line);
 
-  const places = findWritten(start + least, end + most).flatMap((stretch) => {
+  const places = written.flatMap((stretch) => {
     const by = Math.min(most, stretch.end - end);
     // People go on at the end of what they have written, seldom where that is deleted, and hardly ever in front of it.
     const rarity = stretch.start === stretch.end ? 1 : end + by === stretch.start ? 2 : 0;

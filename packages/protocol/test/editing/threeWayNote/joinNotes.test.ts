@@ -126,6 +126,11 @@ test.each<[string, WrittenText]>([
   expect(joinText(["and  tea", "and x tea", "and   tea"], { findWritten: () => written })).toBe("and  x tea");
 });
 
+test("who deletes his own one of two equal lines leaves the other one to whoever is changing it", () => {
+  const written = [{ start: 0, end: 4 }];
+  expect(joinText(["tea\ntea\n", "tea\nteas\n", "tea\n"], { findWritten: () => written })).toBe("teas\n");
+});
+
 test("every mark and every line's setting is joined by itself", () => {
   const format = (ranges: RichText["ranges"], paragraphs: RichText["paragraphs"] = []): RichText => ({
     version: 1,

@@ -45,13 +45,15 @@ function takeNotesAlong(
 ): GroupSyncCheckpoint {
   const { document, documentMappings } = state;
   const imports = [...documentImports, ...documentMappings, leavingMapping(document.groupId)];
-  const byGroup = new Map(imports.map((mapping) => [mapping.sourceGroupId, mapping]));
+  const findNewest = (groupId: string) => imports.findLast(({ sourceGroupId }) => sourceGroupId === groupId);
   return {
     version: 1,
     localDeviceId,
     roomCode,
     state: createState(group, forkDocument(state, group.groupId)),
-    documentImports: [...byGroup.values()].slice(-MAX_DOCUMENT_IMPORTS),
+    documentImports: imports
+      .filter((mapping) => findNewest(mapping.sourceGroupId) === mapping)
+      .slice(-MAX_DOCUMENT_IMPORTS),
   };
 }
 

@@ -19,7 +19,7 @@ export interface Persistence {
   readonly queue: SerialQueue;
   /** The scheduled write. */
   timer?: NodeJS.Timeout;
-  /** The next attempt after a write that failed. */
+  /** The next attempt after a write that failed; none when the last one went well. */
   retryTimer?: NodeJS.Timeout;
   /** A write that hasn't begun yet. */
   waitingWrite?: Promise<void>;
@@ -61,9 +61,9 @@ export function noteChanges(): void {
   const relays = [...changed];
   changed.clear();
   for (const relay of relays) {
-    const { changes, openDeferrals } = relay.persistence!;
+    const { changes, openDeferrals, retryTimer } = relay.persistence!;
     changes.note(relay.rooms);
-    if (changes.isLong && openDeferrals === 0) void persistNow(relay);
+    if (changes.isLong && openDeferrals === 0 && !retryTimer) void persistNow(relay);
   }
 }
 
@@ -99,9 +99,11 @@ export async function persistNow(relay: PersistentState): Promise<void> {
 
 /** Forgets a write that was scheduled and has not begun. */
 export function cancelScheduledPersistence({ persistence }: PersistentState): void {
-  clearTimeout(persistence?.retryTimer);
-  clearTimeout(persistence?.timer);
-  if (persistence) persistence.timer = undefined;
+  if (!persistence) return;
+  clearTimeout(persistence.retryTimer);
+  clearTimeout(persistence.timer);
+  persistence.retryTimer = undefined;
+  persistence.timer = undefined;
 }
 
 /** Runs another write of the state file when all earlier ones have ended; the caller gets its outcome. */
@@ -148,6 +150,7 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
   clearTimeout(persistence.retryTimer);
   try {
     await storeRooms(changes, rooms);
+    persistence.retryTimer = undefined;
   } catch (error) {
     // The new text may be in place already.
     await attachChanges(persistence, rooms);

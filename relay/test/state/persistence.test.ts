@@ -1,4 +1,4 @@
-import { readdir, readFile, stat, writeFile } from "node:fs/promises";
+import { readdir, readFile, stat, truncate, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { isChangeLog } from "@vantorel/files";
@@ -335,6 +335,20 @@ test("a burst without an end never fills the disk: the state file follows before
   const files = await Promise.all((await readdir(folder.path)).map((name) => stat(join(folder.path, name))));
   expect(files.reduce((sum, { size }) => sum + size, 0)).toBeLessThan(11_000_000);
   expect((await loadRooms(stateFile)).get(room.code)!.document.version).toBe(9);
+});
+
+test("a disk that has no place for the state file isn't asked again at each letter of a long burst", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const rename = vi.spyOn(watched.files, "rename").mockRejectedValue(new Error("ENOSPC"));
+  change();
+  const [log] = await readdir(folder.path);
+  await truncate(join(folder.path, log!), 65 * 1024 * 1024);
+  for (let letter = 0; letter < 5; letter++) {
+    change();
+    await relay.persistence!.queue.settled();
+  }
+  expect(rename).toHaveBeenCalledOnce();
+  warn.mockRestore();
 });
 
 test("changes noted for another content of the state file mean nothing, and go", async () => {

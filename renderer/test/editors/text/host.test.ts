@@ -284,7 +284,11 @@ it("who reads stays at his line while others write above it and at the end of it
     const between = topOfParagraph();
     lines[10] += "and longer ".repeat(40);
     receive({ text: lines.join("\n") });
-    return [before, between, topOfParagraph()];
+    const behind = topOfParagraph();
+    lines[3] += "\nand\nthree\nmore";
+    lines[50] += " below";
+    receive({ text: lines.join("\n") });
+    return [before, between, behind, topOfParagraph()];
   });
   expect(tops).toEqual(tops.map(() => expect.closeTo(tops[0]!, 0)));
 });

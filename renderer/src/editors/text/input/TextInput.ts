@@ -155,15 +155,17 @@ export class TextInput {
   #replaceNote({ model, kept }: AdoptedNote): void {
     const { core } = this;
     const previous = core.selection;
-    const letters = followSelected(core.model.text, model.text, core.findLettersIn(previous), kept);
+    const { text } = core.model;
+    const follow = (selected: readonly TextSelection[]) => followSelected(text, model.text, selected, kept);
+    const letters = follow(core.findLettersIn(previous));
     const { start } = spanOf(letters);
     // Marks that the user just chose outlast a change elsewhere in the note, but don't go over to another note.
-    const isSamePlace = core.model.text[previous.start - 1] === model.text[start - 1];
+    const isSamePlace = text[previous.start - 1] === model.text[start - 1];
     if (core.typing.isCarriedAt(previous) && isSamePlace) core.typing.moveTo(start);
     core.releaseSelection();
     core.suppressed = null;
     core.follow(model, letters);
-    core.region().renderAround(previous, core.selection);
+    core.region().renderAround(previous, core.selection, (read) => spanOf(follow([read])));
     core.emitFormattingState(true, true);
   }
 

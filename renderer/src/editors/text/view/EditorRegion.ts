@@ -2,11 +2,12 @@ import { MEDIA_PLACEHOLDER, type TextSelection } from "@vantorel/protocol";
 import { dispatchMediaLayout, isImageAttachment, MEDIA_LAYOUT_EVENT, type MediaStates } from "../media.js";
 import type { EditorModel } from "../model/editorModel.js";
 import { contentStartAt } from "../model/listItems.js";
-import { caretRectAt, caretTopWithin, scrollToReveal, topWithin } from "./caretRect.js";
+import { caretRectAt, caretTopWithin, scrollToReveal } from "./caretRect.js";
 import { setImageWidth } from "./imageWidth.js";
 import { measureContentHeight, scrollMaximumFor } from "./measureView.js";
 import { atomId, findMediaAtoms, RESIZE_PREVIEW_ATTRIBUTE, syncInlineMediaAtom } from "./mediaAtom.js";
 import { renderRichTextView } from "./renderRichTextView.js";
+import { viewLinesOf } from "./ViewLines.js";
 import { applyViewSelection, confirmViewSelection, readViewSelection } from "./viewSelection.js";
 
 /** Sizes of a scrolling region in pixels. */
@@ -106,26 +107,32 @@ export class EditorRegion {
 
   /**
    * Shows a model that was changed elsewhere. The line in which the user writes stays at its place on the screen, or the
-   * first one that he reads, whatever was put above it.
+   * first one that he reads, whatever was put above it. `follow` tells where letters of the previous text stand now.
    */
-  renderAround(previous: TextSelection, selection: TextSelection): void {
+  renderAround(
+    previous: TextSelection,
+    selection: TextSelection,
+    follow: (letters: TextSelection) => TextSelection,
+  ): void {
     const { element } = this;
-    const before = this.isFocused ? caretTopWithin(element, previous.end) : -1;
-    const isWriting = this.#isInSight(before);
-    const read = isWriting || element.scrollTop === 0 ? undefined : this.#findFirstLine();
-    const readTop = read ? topWithin(element, read.getBoundingClientRect()) : 0;
+    const caretTop = this.isFocused ? caretTopWithin(element, previous.end) : -1;
+    const isWriting = this.#isInSight(caretTop);
+    const read = isWriting || element.scrollTop === 0 ? null : this.#findFirstLetter();
+    const before = read ? caretTopWithin(element, read.start) : caretTop;
     this.render(selection);
     if (this.#leftCaret === previous.end) this.#leftCaret = selection.end;
-    let shift = 0;
-    if (isWriting) shift = caretTopWithin(element, selection.end) - before;
-    else if (read?.isConnected) shift = topWithin(element, read.getBoundingClientRect()) - readTop;
+    if (!isWriting && !read) return;
+    const shift = caretTopWithin(element, read ? follow(read).start : selection.end) - before;
     if (Math.abs(shift) > SCROLL_TOLERANCE) this.scrollTo(element.scrollTop + shift);
   }
 
-  /** The first line in sight, though it may begin above: what is written at its end moves nothing of it. */
-  #findFirstLine(): Element | undefined {
-    const { top } = this.element.getBoundingClientRect();
-    return [...this.element.children].find((line) => line.getBoundingClientRect().bottom > top);
+  /** That of the first line in sight, though it may begin above: what is written at its end moves nothing of it. */
+  #findFirstLetter(): TextSelection {
+    const { element } = this;
+    const { top } = element.getBoundingClientRect();
+    const index = [...element.children].findIndex((line) => line.getBoundingClientRect().bottom > top);
+    const start = viewLinesOf(element).offsetOf(element, index);
+    return { start, end: start + 1 };
   }
 
   /**

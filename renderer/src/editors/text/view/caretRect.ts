@@ -19,13 +19,9 @@ export function caretRectAt(region: HTMLElement, offset: number): CaretRect {
 const scaleOf = (region: HTMLElement, box: DOMRect): number => box.height / (region.offsetHeight || 1) || 1;
 
 /** How far below the region's upper edge a caret shows, in pixels of its layout. */
-export const caretTopWithin = (region: HTMLElement, offset: number): number =>
-  topWithin(region, caretRectAt(region, offset));
-
-/** The same for anything in the window. */
-export function topWithin(region: HTMLElement, { top }: Pick<DOMRect, "top">): number {
+export function caretTopWithin(region: HTMLElement, offset: number): number {
   const box = region.getBoundingClientRect();
-  return (top - box.top) / scaleOf(region, box);
+  return (caretRectAt(region, offset).top - box.top) / scaleOf(region, box);
 }
 
 /**

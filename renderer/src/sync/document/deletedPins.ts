@@ -1,5 +1,6 @@
-import { findNote, type LiveDocument } from "@vantorel/protocol";
+import { findNewNoteId, findNote, type LiveDocument } from "@vantorel/protocol";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
+import type { DocumentState } from "./documentState.js";
 
 /** The pins of one document that the next one lacks. One that is the live note now was not deleted. */
 export function findRemovedPinIds(previous: LiveDocument, { live, pins }: LiveDocument): string[] {
@@ -24,3 +25,10 @@ export function noteDeletedLive(outbox: PendingOutbox, deletedPinIds: readonly s
   if (id === undefined || !deletedPinIds.includes(id)) return outbox;
   return findNote(document, id) ? outbox : { ...outbox, hasDeletedLive: true };
 }
+
+/**
+ * The id under which a window brings a deleted pin back. It follows from the history's entry: where somebody else brings that
+ * back as well, both mean the same pin.
+ */
+export const findRestoredId = ({ deletedPinIds }: DocumentState, historyId: string): string =>
+  findNewNoteId(historyId, (id) => !deletedPinIds.includes(id));

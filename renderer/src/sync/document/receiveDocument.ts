@@ -8,7 +8,6 @@ import {
   createManualDeleteHistoryEntry,
   createNoteFinder,
   deepEqualSameKeys,
-  findNewNoteId,
   findNote,
   followTexts,
   hasNuvrelNoteContent,
@@ -24,6 +23,7 @@ import {
 } from "@vantorel/protocol";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
+import { findRestoredId } from "./deletedPins.js";
 import {
   adoptDocument,
   type DocumentState,
@@ -231,8 +231,8 @@ export function receiveRestoredPin(state: DocumentState, restored: RestoredPin):
 
 /** Somebody else has restored the pin that this window brings back in the same moment. Both mean his, which the room has. */
 function shareRestoredPin(state: DocumentState, restored: RestoredPin): DocumentState {
-  const { document, deletedPinIds, renamedNotes } = state;
-  const ownId = findNewNoteId(restored.historyId, (id) => !deletedPinIds.includes(id));
+  const { document, renamedNotes } = state;
+  const ownId = findRestoredId(state, restored.historyId);
   if (!findNote(document, ownId) || findNote(restored.document, ownId)) return state;
   const renames = new Map([[ownId, restored.restoredNoteId]]);
   const edited = editDocument(state, renameNotes(document, renames));

@@ -3,7 +3,6 @@ import {
   archiveHomelessNotes,
   type ClientMessage,
   dropOldest,
-  findNewNoteId,
   findNote,
   MAX_HISTORY_TOMBSTONES,
   mergeAutoDeletedNotes,
@@ -11,6 +10,7 @@ import {
   restoreAutoDeletedHistory,
   type WithoutEnvelope,
 } from "@vantorel/protocol";
+import { findRestoredId } from "../document/deletedPins.js";
 import type { DocumentState } from "../document/documentState.js";
 import { editDocument } from "../document/editDocument.js";
 import { deletedIdOf, deletesEntry, type HistoryCommands, type HistoryDeletion } from "./historyCommands.js";
@@ -115,8 +115,7 @@ export interface RestoredEntry {
 
 /**
  * Brings an entry back as the first pin and deletes the entry. The pin is a change like any other: it waits for the relay
- * whatever becomes of the entry, and others' changes leave it alone. Its id follows from the entry: where somebody else brings
- * that back as well, both mean the same pin. Null when there is no such entry, or no room for a pin.
+ * whatever becomes of the entry, and others' changes leave it alone. Null when there is no such entry, or no room for a pin.
  */
 export function restoreEntry(
   documents: DocumentState,
@@ -124,8 +123,8 @@ export function restoreEntry(
   historyId: string,
   now: number = Date.now(),
 ): RestoredEntry | null {
-  const { document, deletedPinIds } = documents;
-  const noteId = findNewNoteId(historyId, (id) => !deletedPinIds.includes(id));
+  const { document } = documents;
+  const noteId = findRestoredId(documents, historyId);
   const restoredNote = findNote(document, noteId);
   if (restoredNote) return { documents, history: deleteEntry(history, historyId), restoredNote };
   const restored = restoreAutoDeletedHistory(document, listHistory(history), historyId, noteId, now);

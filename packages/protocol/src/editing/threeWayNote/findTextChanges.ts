@@ -274,8 +274,8 @@ function wholeCharacterSpan(previous: string, next: string): TextEditSpan {
 
 /**
  * A second "l" in "al" may stand before or behind the first one, and "two " before "three" may also be "wo t". Reads a
- * text that was only inserted or deleted where people would: deleted as whole lines, of equal ones their own, else at the end
- * of their own text, else from the start of a word.
+ * text that was only inserted or deleted where people would: at the end of their own text, else from the start of a word. What
+ * may have been deleted as whole lines was, but rather in their own text than in others'.
  */
 function moveToPlace(
   previous: string,
@@ -302,23 +302,25 @@ function moveToPlace(
   while (least > -MAX_PLACES && start + least > room.start && isSame(least - 1)) least--;
   const isPossible = (by: number) => least <= by && by <= most && !splitsCharacter(text, first + by);
 
-  const written = findWritten(start + least, end + most);
-  const isOwn = (by: number) => written.some((own) => own.start <= start + by && end + by <= own.end);
-  const lines: number[] = [];
-  if (end - start > 1)
-    for (let by = least; by <= most; by++)
-      if (text[last + by - 1] === "\n" && (first + by === 0 || text[first + by - 1] === "\n")) lines.push(by);
-  const line = lines.findLast(isOwn) ?? lines.at(-1);
-  if (line !== undefined) return moveBy(line);
+  const isLine = (by: number) => {
+    const [from, to] = [first + by, last + by];
+    const isLast = to === text.length && text[from] === "\n";
+    return isLast || (text[to - 1] === "\n" && (from === 0 || text[from - 1] === "\n"));
+  };
+  const findLine = (from: number, to: number): number | undefined => {
+    if (end - start > 1) for (let by = to; by >= from; by--) if (isLine(by)) return by;
+  };
 
-  const places = written.flatMap((stretch) => {
-    const by = Math.min(most, stretch.end - end);
+  const places = findWritten(start + least, end + most).flatMap((stretch) => {
+    const latest = Math.min(most, stretch.end - end);
+    const by = findLine(Math.max(least, stretch.start - start), latest) ?? latest;
     // People go on at the end of what they have written, seldom where that is deleted, and hardly ever in front of it.
     const rarity = stretch.start === stretch.end ? 1 : end + by === stretch.start ? 2 : 0;
     return start + by >= stretch.start && isPossible(by) ? { by, rarity } : [];
   });
   const place = places.sort((one, other) => one.rarity - other.rarity)[0];
-  if (place) return moveBy(place.by);
+  const line = place?.by ?? findLine(least, most);
+  if (line !== undefined) return moveBy(line);
   const isWritten = (offset: number) => /\S/.test(text.charAt(offset));
   if (isWritten(last + most))
     for (let by = most; by >= least; by--)

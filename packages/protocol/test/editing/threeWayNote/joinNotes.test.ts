@@ -126,9 +126,17 @@ test.each<[string, WrittenText]>([
   expect(joinText(["and  tea", "and x tea", "and   tea"], { findWritten: () => written })).toBe("and  x tea");
 });
 
-test("who deletes his own one of two equal lines leaves the other one to whoever is changing it", () => {
-  const written = [{ start: 0, end: 4 }];
-  expect(joinText(["tea\ntea\n", "tea\nteas\n", "tea\n"], { findWritten: () => written })).toBe("teas\n");
+test.each([
+  [
+    "his line in front of an equal one",
+    { start: 0, end: 4 },
+    ["tea\ntea\n", "tea\nteas\n", "tea\n"],
+    "teas\n",
+  ],
+  ["his line behind an equal one", { start: 3, end: 7 }, ["tea\ntea", "teas\ntea", "tea"], "teas"],
+  ["the last of his two equal lines", { start: 0, end: 7 }, ["tea\ntea", "teas\ntea", "tea"], "teas"],
+])("who deletes %s leaves the other one to whoever is changing it", (_, own, texts, joined) => {
+  expect(joinText(texts, { findWritten: () => [own] })).toBe(joined);
 });
 
 test("every mark and every line's setting is joined by itself", () => {

@@ -149,6 +149,14 @@ test("two people who begin the empty live note at once have both beginnings", as
   expect(two.text).toBe(one.text);
 });
 
+test("two who type the same word at once see both words right away, not only with the next letter", async () => {
+  const [one, two] = createDesktops(2) as [Desktop, Desktop];
+  one.connect(two);
+  await Promise.all([one, two].map((desktop) => desktop.typeLive(() => "Milk")));
+  await settle(10);
+  expect([one.text, two.text]).toEqual(["Milk Milk", "Milk Milk"]);
+});
+
 const NOTHING: Letters = { ground: "", runs: Runs.of([]), seen: new Map() };
 const begin = (text: string, name: string, letters = NOTHING) => ({
   value: { text, attachments: [] },

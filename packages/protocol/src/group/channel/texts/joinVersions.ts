@@ -5,6 +5,7 @@ import { type NoteTextBundle, noteTextBundle } from "../../../merge/noteComparis
 import { isValidNuvrelNoteForSync } from "../../../note/note.js";
 import type { Attachment, NuvrelNote } from "../../../note/types.js";
 import { hasSeenLetters, haveSameGround, joinLetterRuns, type Letters } from "../../../texts/letters.js";
+import { deepEqualSameKeys } from "../../../values/equality.js";
 import type { NoteContent } from "../../document/notes.js";
 import { joinLetters } from "./joinLetters.js";
 
@@ -33,8 +34,10 @@ const noteOf = ({ text, attachments, richText }: NoteContent): NuvrelNote => ({
  * that is too long.
  */
 export function joinVersions(current: LetteredText, incoming: LetteredText): LetteredText | null {
-  const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
   const [ourLetters, theirLetters] = [current.letters, incoming.letters];
+  if (hasSeenLetters(ourLetters, theirLetters) && deepEqualSameKeys(current.value, incoming.value))
+    return current;
+  const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
   if (!haveSameGround(ourLetters, theirLetters)) {
     if (hasSeenLetters(ourLetters, theirLetters)) return current;
     if (hasSeenLetters(theirLetters, ourLetters) || isEmptyText(current.value)) return incoming;

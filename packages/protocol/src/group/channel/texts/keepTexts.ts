@@ -197,10 +197,11 @@ export function joinWrittenTexts(writer: DocumentWriter): void {
   for (const id of Object.keys(notes)) {
     const { content } = notes[id]!;
     // Of thousands of notes, hardly any was written by several at once.
-    if (content.length === 1 || content.every(({ value }) => deepEqualSameKeys(value, content[0]!.value)))
-      continue;
+    if (content.length === 1) continue;
     const { joined, apart } = joinContent(notes[id]!);
-    writer.writeText(id, joined, apart);
+    // Others may have written that already.
+    if (content.some(({ value }) => !deepEqualSameKeys(value, joined.value)))
+      writer.writeText(id, joined, apart);
   }
 }
 

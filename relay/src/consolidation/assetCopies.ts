@@ -79,7 +79,7 @@ export async function planShadowAssetCopies(
   return copies;
 }
 
-/** Copies that can be taken back: until `undo` is no longer needed, nothing else of the store has changed. */
+/** Copies that can be taken back: nothing else of the store changes. */
 export class AssetCopying {
   #staged: { copy: AssetCopy; temporary: AssetPaths }[] = [];
   #installed: string[] = [];
@@ -121,8 +121,7 @@ export class AssetCopying {
     await rememberVerifiedAsset(destination.asset, source.metadata, verificationCache);
   }
 
-  /** Deletes the temporary files and, unless the state file may already need them, the installed copies. */
-  async undo(keepInstalled: boolean): Promise<void> {
+  async undo(): Promise<void> {
     const { verificationCache } = this.folder;
     const remove = async (path: string) => {
       verificationCache.delete(path);
@@ -132,7 +131,6 @@ export class AssetCopying {
       await remove(temporary.asset);
       await remove(temporary.metadata);
     }
-    if (keepInstalled) return;
     for (const path of this.#installed.reverse()) await remove(path);
     // A folder that isn't empty has been found useful by someone else.
     for (const path of this.#createdDirectories.reverse()) await rmdir(path).catch(() => {});

@@ -1,52 +1,42 @@
 import type { AssetFolder } from "../assets/verification.js";
 import type { RelayRoom, Rooms } from "../model/room.js";
-import { persistRooms, readOptionalRelayStateBytes, restoreRelayStateBytes } from "../state/stateFile.js";
 import { type AssetCopy, AssetCopying, planShadowAssetCopies } from "./assetCopies.js";
 import { byCode, type ShadowConsolidation } from "./findDesktopShadows.js";
 import { mergeDesktopShadowState } from "./mergeShadowState.js";
 
-/** The rooms as they are stored now, and the assets that were copied for them. */
+/** The rooms as they are to be from now on, and the assets that were copied for them. */
 export interface ConsolidationCommit {
   rooms: Map<string, RelayRoom>;
   copiedAssets: AssetCopy[];
 }
 
 export interface CommitOptions {
-  /** Changes a merged room before it is stored. */
+  /** Changes a merged room. */
   prepare?(merged: RelayRoom): RelayRoom;
-  /** Runs the write of the state file between other writes of it. */
-  serialize?(operation: () => Promise<void>): Promise<void>;
-  /** Makes the result the relay's own, once it is stored; when that throws, everything is taken back. */
-  onDurable?(commit: ConsolidationCommit): void;
   preserveIndependentVisiblePins?: boolean;
 }
 
 /**
- * Folds shadow rooms into their established rooms and stores the result, all of it or nothing. The given rooms
- * don't change. Throws after everything has been taken back; the cause tells why.
+ * Folds shadow rooms into their established rooms, with copies of their assets in place. The given rooms don't change: whoever
+ * takes over the result, at once, has both or neither in the next line of the change log. Throws after all copies have been taken
+ * back; the cause tells why.
  */
 export async function commitDesktopShadowConsolidations(
   rooms: Rooms,
   consolidations: readonly ShadowConsolidation[],
-  stateFile: string | undefined,
   assetFolder: AssetFolder,
   options: CommitOptions = {},
 ): Promise<ConsolidationCommit> {
-  const { onDurable, serialize = (operation) => operation() } = options;
   const copying = new AssetCopying(assetFolder);
-  const write = { isUndone: true };
   try {
     const { candidates, merged } = mergeAll(rooms, consolidations, options);
     const copiedAssets = [];
     for (const { room, sources } of merged)
       copiedAssets.push(...(await planShadowAssetCopies(room, sources, assetFolder)));
     await copying.copy(copiedAssets);
-    const commit = { rooms: candidates, copiedAssets };
-    if (stateFile) await serialize(() => store(stateFile, commit, onDurable, write));
-    else onDurable?.(commit);
-    return commit;
+    return { rooms: candidates, copiedAssets };
   } catch (cause) {
-    await copying.undo(!write.isUndone);
+    await copying.undo();
     throw new Error("Vantorel could not preserve a previous desktop room before reconnecting.", { cause });
   }
 }
@@ -76,27 +66,4 @@ function mergeAll(
     merged.push({ room, sources: [canonical, ...shadows] });
   }
   return { candidates, merged: merged.sort((left, right) => byCode(left.room, right.room)) };
-}
-
-/** `write.isUndone` tells whether the state file holds what it held before, should this throw. */
-async function store(
-  stateFile: string,
-  commit: ConsolidationCommit,
-  onDurable: CommitOptions["onDurable"],
-  write: { isUndone: boolean },
-): Promise<void> {
-  const earlier = await readOptionalRelayStateBytes(stateFile);
-  try {
-    await persistRooms(stateFile, commit.rooms);
-    onDurable?.(commit);
-  } catch (error) {
-    write.isUndone = false;
-    await restoreRelayStateBytes(stateFile, earlier).then(
-      () => {
-        write.isUndone = true;
-      },
-      () => {},
-    );
-    throw error;
-  }
 }

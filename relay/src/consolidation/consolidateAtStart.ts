@@ -4,23 +4,20 @@ import { commitDesktopShadowConsolidations } from "./commit.js";
 import { findDesktopShadowConsolidations } from "./findDesktopShadows.js";
 
 /**
- * Folds the rooms in which a desktop worked alone into the one that it shares, and tells whether there were any.
+ * Folds the rooms in which a desktop worked alone into the one that it shares.
  * A failure leaves all rooms as they are, and the relay works with them: the next start tries again.
  */
 export async function consolidatePersistedDesktopShadowRooms(
   rooms: Map<string, RelayRoom>,
-  stateFile: string,
   assetFolder: AssetFolder,
-): Promise<boolean> {
+): Promise<void> {
   const consolidations = findDesktopShadowConsolidations(rooms);
-  if (consolidations.length === 0) return false;
+  if (consolidations.length === 0) return;
   try {
-    const commit = await commitDesktopShadowConsolidations(rooms, consolidations, stateFile, assetFolder);
+    const commit = await commitDesktopShadowConsolidations(rooms, consolidations, assetFolder);
     rooms.clear();
     for (const [code, room] of commit.rooms) rooms.set(code, room);
-    return true;
   } catch (error) {
     console.warn("Vantorel kept the separate rooms of a desktop:", error);
-    return false;
   }
 }

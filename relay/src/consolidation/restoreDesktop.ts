@@ -12,7 +12,7 @@ import { describeRoom } from "../rooms/describeRoom.js";
 import { findMember } from "../rooms/members.js";
 import { acquireRoomMutationBarrier } from "../rooms/mutationBarrier.js";
 import { endPairingInvite, removePairingInvitesForRoom } from "../rooms/pairingInvites.js";
-import { beginDesktopShadowPersistence, enqueuePersistenceOperation } from "../state/persistence.js";
+import { persistNow } from "../state/persistence.js";
 import { type ConsolidationCommit, commitDesktopShadowConsolidations } from "./commit.js";
 
 /** The desktop that a phone has just paired with, in the room where it stands alone. */
@@ -129,29 +129,27 @@ async function restore(
   } catch {
     return NOT_NOW;
   }
-  const endDeferral = beginDesktopShadowPersistence(relay);
   const owner = desktop.room.clients.get(invite.ownerClientId)!;
   const moved = [...desktop.room.clients.values()];
   try {
     for (const room of rooms) clearTimeout(room.autoClearTimer);
     if (codes.some((code) => relay.assets.isWritingTo(code))) return abandon();
     const restoredAt = relay.options.now();
-    await commitDesktopShadowConsolidations(
+    const commit = await commitDesktopShadowConsolidations(
       relay.rooms,
       [{ canonical: phoneRoom, shadows: [desktop.room] }],
-      relay.options.stateFile,
       relay.assetStore,
       {
         prepare: (merged) => prepareRestoredDesktopRoom(merged, desktop, restoredAt),
-        serialize: (operation) => enqueuePersistenceOperation(relay, operation),
-        onDurable: (commit) => moveDesktop(relay, connection, phoneRoom, desktop.room, commit),
         preserveIndependentVisiblePins: true,
       },
     );
+    moveDesktop(relay, connection, phoneRoom, desktop.room, commit);
+    // The phone forgets its invitation, so no power cut may part the two again.
+    await persistNow(relay);
   } catch {
     return abandon();
   } finally {
-    endDeferral();
     release();
   }
 
@@ -192,7 +190,7 @@ export function prepareRestoredDesktopRoom(
   };
 }
 
-/** Runs once the merged room is stored, without a wait: from here on the desktop's own room is no more. */
+/** Without a wait, so the disk learns of all this at once: from here on the desktop's own room is no more. */
 function moveDesktop(
   relay: RelayState,
   connection: ApplicationConnection,
@@ -212,7 +210,7 @@ function moveDesktop(
   connection.room = phoneRoom;
 }
 
-/** Takes over what was stored. Connections, timers and the bridge are the live room's: they went on meanwhile. */
+/** Takes over the merged room. Connections, timers and the bridge are the live room's: they went on meanwhile. */
 export function applyCommittedRoomState(relay: RelayState, live: RelayRoom, committed: RelayRoom): void {
   changeRoom(relay, live, {
     document: committed.document,

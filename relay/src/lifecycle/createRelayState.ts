@@ -4,11 +4,10 @@ import type { FileSystem } from "@vantorel/files";
 import { SerialQueue } from "@vantorel/protocol";
 import { ManualPairingApproval } from "@vantorel/protocol/v2";
 import { cleanupInterruptedAssetWrites } from "../assets/folders.js";
-import { type AssetStore, openAssetStore } from "../assets/store.js";
+import { openAssetStore } from "../assets/store.js";
 import { consolidatePersistedDesktopShadowRooms } from "../consolidation/consolidateAtStart.js";
 import { announceManualPairing } from "../group/ownWindows.js";
 import type { RelayOptions } from "../model/options.js";
-import type { RelayRoom } from "../model/room.js";
 import { resolveAdvertisedUrls } from "../model/transportPolicy.js";
 import type { RelayServices } from "../relayServices.js";
 import type { RelayState } from "../relayState.js";
@@ -27,13 +26,11 @@ export async function createRelayState(
     stableRelayUrl: options.stableRelayUrl ?? process.env.STABLE_RELAY_URL,
   };
   const urls = resolveAdvertisedUrls(configuredUrls, options.transportPolicy, port);
-  const { rooms, assetStore } = await openStoredState(options, services.fileSystem);
+  const { rooms, persistence, assetStore } = await openStoredState(options, services.fileSystem);
   const known: Omit<RelayState, "assets"> = {
     options,
     rooms,
-    persistence: options.stateFile
-      ? await openPersistence(options.stateFile, rooms, services.fileSystem)
-      : undefined,
+    persistence,
     assetStore,
     pairingInvites: new Map(),
     roomMutationBarriers: new Map(),
@@ -59,9 +56,10 @@ export async function createRelayState(
 async function openStoredState(
   options: RelayOptions,
   fileSystem: FileSystem | undefined,
-): Promise<{ rooms: Map<string, RelayRoom>; assetStore: AssetStore }> {
+): Promise<Pick<RelayState, "rooms" | "persistence" | "assetStore">> {
   const { stateFile, recoverInvalidStateFile } = options;
   const rooms = await loadRooms(stateFile, recoverInvalidStateFile === true, options.now(), fileSystem);
+  const persistence = stateFile ? await openPersistence(stateFile, rooms, fileSystem) : undefined;
   const directory =
     options.assetDirectory ?? (stateFile ? join(dirname(stateFile), "assets") : ".nuvrel-assets");
   await mkdir(directory, { recursive: true });
@@ -69,6 +67,6 @@ async function openStoredState(
   // Before rooms are merged: that reads their assets, and takes a half-written one for a damaged one.
   await cleanupInterruptedAssetWrites(directory);
   const folder = { directory, verificationCache: new Map() };
-  if (stateFile) await consolidatePersistedDesktopShadowRooms(rooms, stateFile, folder);
-  return { rooms, assetStore: await openAssetStore(folder, options, rooms) };
+  await consolidatePersistedDesktopShadowRooms(rooms, folder);
+  return { rooms, persistence, assetStore: await openAssetStore(folder, options, rooms) };
 }

@@ -12,7 +12,7 @@ import {
   syncFolderOf,
 } from "@vantorel/files";
 import type { RelayRoom, Rooms } from "../model/room.js";
-import { describeChange } from "./roomChanges.js";
+import { describeChange, describeEnd } from "./roomChanges.js";
 import { findStored, withoutMemory } from "./storedRoom.js";
 
 /** An endless burst is summed up in the state file before it fills the disk. */
@@ -22,8 +22,10 @@ const MAX_LENGTH = 64 * 1024 * 1024;
 const copyRooms = (rooms: Rooms, read = (room: RelayRoom) => room): Rooms =>
   new Map(Array.from(rooms, ([code, room]) => [code, { ...read(room) }]));
 
-const describeRooms = (rooms: Rooms, known: Rooms): Buffer[] =>
-  [...rooms.values()].flatMap((room) => describeChange(room, known.get(room.code)));
+const describeRooms = (rooms: Rooms, known: Rooms): Buffer[] => [
+  ...[...rooms.values()].flatMap((room) => describeChange(room, known.get(room.code))),
+  ...[...known.keys()].flatMap((code) => (rooms.has(code) ? [] : [describeEnd(code)])),
+];
 
 /**
  * What has changed since the state file was written. That file follows a burst of changes only when the burst has ended, but

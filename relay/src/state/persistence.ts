@@ -15,7 +15,7 @@ export const PERSISTENCE_RETRY_MS = 30_000;
 /** What decides when the rooms are written. */
 export interface Persistence {
   readonly changes: ChangeLog;
-  /** Whoever writes the state file takes turns here. */
+  /** One write of the state file after the other. */
   readonly queue: SerialQueue;
   /** The scheduled write. */
   timer?: NodeJS.Timeout;
@@ -23,9 +23,6 @@ export interface Persistence {
   retryTimer?: NodeJS.Timeout;
   /** A write that hasn't begun yet. */
   waitingWrite?: Promise<void>;
-  /** Consolidations that hold scheduled writes back, and whether one was wanted meanwhile. */
-  openDeferrals: number;
-  isDeferred: boolean;
 }
 
 /** The part of the relay's state that is written. Without `persistence` none of the functions does anything. */
@@ -50,7 +47,7 @@ export async function openPersistence(
     dirname(stateFile),
     (name) => isBesideIt(name) && (isInterruptedWrite(name) || changes.isOutdated(name)),
   );
-  return { changes, queue: new SerialQueue(), openDeferrals: 0, isDeferred: false };
+  return { changes, queue: new SerialQueue() };
 }
 
 /** Relays with changes that aren't noted yet. */
@@ -61,9 +58,9 @@ export function noteChanges(): void {
   const relays = [...changed];
   changed.clear();
   for (const relay of relays) {
-    const { changes, openDeferrals, retryTimer } = relay.persistence!;
+    const { changes, retryTimer } = relay.persistence!;
     changes.note(relay.rooms);
-    if (changes.isLong && openDeferrals === 0 && !retryTimer) void persistNow(relay);
+    if (changes.isLong && !retryTimer) void persistNow(relay);
   }
 }
 
@@ -74,10 +71,6 @@ export function schedulePersistence(relay: PersistentState): void {
   if (changed.size === 0) process.nextTick(noteChanges);
   changed.add(relay);
   if (relay.closing) return;
-  if (persistence.openDeferrals > 0) {
-    persistence.isDeferred = true;
-    return;
-  }
   persistence.timer ??= setTimeout(() => {
     persistence.timer = undefined;
     void persistNow(relay);
@@ -90,10 +83,12 @@ export async function persistNow(relay: PersistentState): Promise<void> {
   const { persistence } = relay;
   if (!persistence) return;
   // One that has not begun yet will take in everything up to now.
-  persistence.waitingWrite ??= enqueue(persistence, () => {
-    persistence.waitingWrite = undefined;
-    return writeRooms(relay, persistence);
-  }).catch(() => {});
+  persistence.waitingWrite ??= persistence.queue
+    .run(() => {
+      persistence.waitingWrite = undefined;
+      return writeRooms(relay, persistence);
+    })
+    .catch((error) => console.warn("Vantorel could not persist relay state:", error));
   await persistence.waitingWrite;
 }
 
@@ -104,44 +99,6 @@ export function cancelScheduledPersistence({ persistence }: PersistentState): vo
   clearTimeout(persistence.timer);
   persistence.retryTimer = undefined;
   persistence.timer = undefined;
-}
-
-/** Runs another write of the state file when all earlier ones have ended; the caller gets its outcome. */
-export async function enqueuePersistenceOperation(
-  { rooms, persistence }: PersistentState,
-  operation: () => Promise<void>,
-): Promise<void> {
-  if (!persistence) return;
-  await enqueue(persistence, async () => {
-    try {
-      await operation();
-    } finally {
-      await attachChanges(persistence, rooms);
-    }
-  });
-}
-
-/** Holds scheduled writes back until the returned closer is called. */
-export function beginDesktopShadowPersistence(relay: PersistentState): () => void {
-  const { persistence } = relay;
-  if (!persistence) return () => {};
-  persistence.openDeferrals++;
-  if (persistence.timer) {
-    cancelScheduledPersistence(relay);
-    persistence.isDeferred = true;
-  }
-  return () => {
-    persistence.openDeferrals = Math.max(0, persistence.openDeferrals - 1);
-    if (persistence.openDeferrals > 0 || !persistence.isDeferred) return;
-    persistence.isDeferred = false;
-    schedulePersistence(relay);
-  };
-}
-
-function enqueue({ queue }: Persistence, operation: () => Promise<void>): Promise<void> {
-  const run = queue.run(operation);
-  run.catch((error) => console.warn("Vantorel could not persist relay state:", error));
-  return run;
 }
 
 async function writeRooms(relay: PersistentState, persistence: Persistence): Promise<void> {

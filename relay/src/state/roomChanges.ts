@@ -28,6 +28,10 @@ export function describeChange(room: RelayRoom, before?: RelayRoom): Buffer[] {
   return line.length > 1 ? [LINE_BREAK, ...writeMembers(line)] : [];
 }
 
+/** A room that is no more. */
+export const describeEnd = (code: string): Buffer =>
+  Buffer.from(`\n${JSON.stringify({ code, isGone: true })}`);
+
 const readNotes = ({ document, autoDeletedNotes }: RelayRoom) => ({ document, autoDeletedNotes });
 
 /**
@@ -55,7 +59,8 @@ export function followLog(
 /** Changes the room that the line tells of. False where the line makes no sense. */
 function followLine(rooms: Map<unknown, Record<string, unknown>>, line: string): boolean {
   try {
-    const { code, notes, groupChanges, notedTexts, ...members } = JSON.parse(line);
+    const { code, isGone, notes, groupChanges, notedTexts, ...members } = JSON.parse(line);
+    if (isGone) return rooms.delete(code);
     const texts = isRecord(notedTexts) ? notedTexts : {};
     const told = rooms.get(code) ?? {};
     // A whole line goes on from nothing that the log has told before.

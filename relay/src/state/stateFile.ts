@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { rename, rm, truncate } from "node:fs/promises";
+import { rename, truncate } from "node:fs/promises";
 import {
   changeLogPath,
   createFileOnce,
@@ -7,7 +7,6 @@ import {
   readIfPresent,
   realFileSystem,
   replaceFile,
-  syncFolderOf,
   temporaryPath,
 } from "@vantorel/files";
 import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
@@ -35,14 +34,13 @@ export function encodeRelayState(rooms: Rooms): Buffer {
   return Buffer.concat([Buffer.from(head), ...texts.flat(), Buffer.from("]}")]);
 }
 
-/** Puts the text in place of the state file's own, in one step. `ending` tells what kind of write a kill has left. */
+/** Puts the text in place of the state file's own, in one step. */
 export async function writeStateFile(
   stateFile: string,
   text: string | Uint8Array,
   files: FileSystem = realFileSystem,
-  ending: "" | ".rollback" = "",
 ): Promise<void> {
-  const temporary = temporaryPath(stateFile, randomBytes(6).toString("hex") + ending);
+  const temporary = temporaryPath(stateFile, randomBytes(6).toString("hex"));
   await replaceFile(stateFile, text, { fileSystem: files, temporary });
 }
 
@@ -61,21 +59,6 @@ export async function persistRooms(stateFile: string, rooms: Rooms, files?: File
   await storeRooms(log, rooms).finally(() => log.close());
 }
 
-/** The file's text, or null when there is no file. */
-export async function readOptionalRelayStateBytes(stateFile: string): Promise<string | null> {
-  return (await readIfPresent(stateFile))?.toString() ?? null;
-}
-
-export const replaceRelayStateBytes = (stateFile: string, text: string): Promise<void> =>
-  writeStateFile(stateFile, text, realFileSystem, ".rollback");
-
-/** Puts back what `readOptionalRelayStateBytes` gave. */
-export async function restoreRelayStateBytes(stateFile: string, text: string | null): Promise<void> {
-  if (text !== null) return replaceRelayStateBytes(stateFile, text);
-  await rm(stateFile, { force: true });
-  await syncFolderOf(stateFile);
-}
-
 /**
  * The stored rooms under their codes, none when there is no file. With `recoverInvalidStateFile` a file that can't
  * be understood is set aside and the relay begins anew; without it the start fails and the file stays.
@@ -87,7 +70,7 @@ export async function loadRooms(
   files?: FileSystem,
 ): Promise<Map<string, RelayRoom>> {
   if (!stateFile) return new Map();
-  const text = await readOptionalRelayStateBytes(stateFile).catch(refuseToStart);
+  const text = (await readIfPresent(stateFile).catch(refuseToStart))?.toString() ?? null;
   const logPath = changeLogPath(stateFile, text ?? "");
   const log = (await readIfPresent(logPath).catch(() => null))?.toString() ?? "";
   if (text === null && log === "") return new Map();

@@ -1,4 +1,4 @@
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AutoDeletedNote, createPairingGroupState, type NuvrelNote } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
@@ -12,6 +12,7 @@ import type { RelayRoom } from "../../src/model/room.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { persistRooms } from "../../src/state/stateFile.js";
 import { createTestState } from "../support/context.js";
+import { limitFiles } from "../support/limitFiles.js";
 import { storeAsset } from "../support/storeAsset.js";
 
 const HASH = `sha256:v1:${"a".repeat(64)}`;
@@ -136,31 +137,23 @@ test("a damaged asset keeps the rooms apart, and the relay starts with all of th
   warn.mockRestore();
 });
 
-test("a commit that fails at its end leaves neither a trace on disk nor in the rooms", async () => {
-  const shadow = roomOf("111111", ["pc"], { pins: [withImage("pin", "image-1")] });
-  const canonical = roomOf("222222", ["pc", "phone"]);
-  const rooms = mapOf(shadow, canonical);
+test("a disk without a place for all attachments keeps the rooms apart, and has no part of them twice", async () => {
+  const pins = ["image-1", "image-2"].map((assetId) => withImage(`pin-${assetId}`, assetId));
+  const rooms = mapOf(roomOf("111111", ["pc"], { pins }), roomOf("222222", ["pc", "phone"]));
   await storeAsset(assets, "111111", "image-1", "content");
-  await persistRooms(stateFile, rooms);
-  const before = await readFile(stateFile, "utf8");
+  await storeAsset(assets, "111111", "image-2", "x".repeat(10_000));
+  const assetFolder = { directory: assets, verificationCache: new Map() };
+  limitFiles(5000);
   const commit = commitDesktopShadowConsolidations(
     rooms,
     findDesktopShadowConsolidations(rooms),
-    stateFile,
-    { directory: assets, verificationCache: new Map() },
-    {
-      onDurable({ copiedAssets }) {
-        expect(copiedAssets).toHaveLength(1);
-        throw new Error("Not now.");
-      },
-    },
+    assetFolder,
   );
   await expect(commit).rejects.toThrow(
     "Vantorel could not preserve a previous desktop room before reconnecting.",
   );
-  expect(await readFile(stateFile, "utf8")).toBe(before);
+  limitFiles("unlimited");
   expect(await readdir(assets)).toEqual(["111111"]);
-  expect(rooms).toEqual(mapOf(shadow, canonical));
 });
 
 test("two different contents under one asset id are never merged", async () => {
@@ -174,7 +167,6 @@ test("two different contents under one asset id are never merged", async () => {
   const failure = await commitDesktopShadowConsolidations(
     rooms,
     findDesktopShadowConsolidations(rooms),
-    undefined,
     assetFolder,
   ).catch((error) => error);
   expect(failure.cause.message).toBe("Immutable asset collision while consolidating image-1.");

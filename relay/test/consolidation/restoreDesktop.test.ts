@@ -1,3 +1,4 @@
+import { cpSync } from "node:fs";
 import { join } from "node:path";
 import {
   createPairingGroupState,
@@ -14,8 +15,9 @@ import type { ApplicationConnection } from "../../src/model/connection.js";
 import { hashDeviceCredential } from "../../src/model/credentials.js";
 import type { RelayRoom } from "../../src/model/room.js";
 import type { RelayState } from "../../src/relayState.js";
+import { changeRoom } from "../../src/rooms/changeRoom.js";
 import { acquireRoomMutationBarrier } from "../../src/rooms/mutationBarrier.js";
-import { cancelScheduledPersistence, persistNow } from "../../src/state/persistence.js";
+import { cancelScheduledPersistence, noteChanges, persistNow } from "../../src/state/persistence.js";
 import { loadRooms } from "../../src/state/stateFile.js";
 import { addClient, addRoom, createTestState, FakeSocket } from "../support/context.js";
 
@@ -142,6 +144,31 @@ test("what ends in the phone's room while the rooms are being merged stays ended
   phoneRoom.submissions = new Map();
   expect((await restoration).outcome).toBe("restored");
   expect(phoneRoom.submissions.size).toBe(0);
+});
+
+test("what others write in another room while the rooms are being merged outlives a kill at any moment", async () => {
+  const other = addRoom(relay, { code: "444444" });
+  const killed = await temporaryFolder();
+  const versions: number[] = [];
+  let isOver = false;
+  const restoration = sayHello().finally(() => {
+    isOver = true;
+  });
+  while (!isOver) {
+    const { document } = other;
+    const version = document.version + 1;
+    changeRoom(relay, other, { document: { ...document, version } });
+    noteChanges();
+    cpSync(folder.path, join(killed.path, `${version}`), { recursive: true });
+    versions.push(version);
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+  expect((await restoration).outcome).toBe("restored");
+  for (const version of versions) {
+    const stored = await loadRooms(join(killed.path, `${version}`, "relay-state.json"));
+    expect(stored.get("444444")?.document.version).toBe(version);
+  }
+  await killed.remove();
 });
 
 const ELSEWHERE = "This phone is already paired with another Vantorel group. Pairing was left unchanged.";

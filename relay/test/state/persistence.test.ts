@@ -10,8 +10,6 @@ import { createTextHistory } from "../../src/merging/textHistory.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { revoke } from "../../src/rooms/members.js";
 import {
-  beginDesktopShadowPersistence,
-  enqueuePersistenceOperation,
   noteChanges,
   openPersistence,
   PERSISTENCE_DEBOUNCE_MS,
@@ -52,7 +50,7 @@ const change = () => {
 /** Lets the time pass and everything that it started end. */
 const pass = async (milliseconds: number) => {
   vi.advanceTimersByTime(milliseconds);
-  await enqueuePersistenceOperation(relay, async () => {});
+  await relay.persistence!.queue.settled();
 };
 const readStored = async () => JSON.parse(await readFile(stateFile, "utf8")).rooms[0].lastActiveAt;
 
@@ -141,22 +139,6 @@ test("a change during a write is written after it", async () => {
   expect([watched.writes, await readStored()]).toEqual([2, room.lastActiveAt]);
 });
 
-test("while rooms are being merged no write is scheduled, and one follows where it was wanted", async () => {
-  change();
-  const endOuter = beginDesktopShadowPersistence(relay);
-  const endInner = beginDesktopShadowPersistence(relay);
-  await pass(PERSISTENCE_DEBOUNCE_MS);
-  endOuter();
-  await pass(PERSISTENCE_DEBOUNCE_MS);
-  expect(watched.writes).toBe(0);
-  endInner();
-  await pass(PERSISTENCE_DEBOUNCE_MS);
-  expect(watched.writes).toBe(1);
-  beginDesktopShadowPersistence(relay)();
-  await pass(PERSISTENCE_DEBOUNCE_MS);
-  expect(watched.writes).toBe(1);
-});
-
 const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] = [
   ["before the first write", () => undefined],
   ["after a write", () => persistNow(relay)],
@@ -178,13 +160,6 @@ const SITUATIONS: [name: string, arrange: () => Promise<unknown> | undefined][] 
       expect(warn).toHaveBeenCalledOnce();
       warn.mockRestore();
     },
-  ],
-  [
-    "after someone else's write",
-    () =>
-      enqueuePersistenceOperation(relay, () =>
-        persistRooms(stateFile, new Map([[room.code, { ...room, lastActiveAt: 0 }]])),
-      ),
   ],
   [
     "in a room that had been given up",
@@ -375,10 +350,8 @@ test("while the relay closes, changes are noted and no write is scheduled; witho
   await pass(PERSISTENCE_DEBOUNCE_MS);
   expect(watched.writes).toBe(0);
   const memoryOnly = { rooms, closing: false };
-  const operation = vi.fn();
-  await enqueuePersistenceOperation(memoryOnly, operation);
+  schedulePersistence(memoryOnly);
   await persistNow(memoryOnly);
-  expect(operation).not.toHaveBeenCalled();
 });
 
 test("a relay that ends on a disk without a place for the state file waits until a power cut can't take its log", async () => {

@@ -86,7 +86,10 @@ function findReusedIds(
   const renames = new Map<string, string>();
   for (const note of [incoming.live, ...incoming.pins]) {
     if (!deletedPinIds.has(note.id)) continue;
-    const isFree = (id: string) => !findNote(incoming, id) && ![...renames.values()].includes(id);
+    // Whoever has had both knows that they are two.
+    const isFree = (id: string) =>
+      ![incoming, base].some((document) => document && findNote(document, id)) &&
+      ![...renames.values()].includes(id);
     const known = findNote(current, note.id);
     const earlierId = known ? undefined : findEarlierId(current, note.id, deletedPinIds, isFree);
     const isSavedSince =

@@ -492,6 +492,19 @@ test("a cleared live note that one has saved since takes in what another writes 
   expect(textsOf(document)).toEqual(["2 Milk, tea"]);
 });
 
+test("what somebody writes in a deleted pin doesn't go into the next live note, which he has had beside it", () => {
+  const id = findNewNoteId("old", () => true);
+  const room = roomOf(documentOf(note("live"), [note(id, "Eggs")]), { deletedPinIds: new Set(["old"]) });
+  const { document, autoDeletedNotes } = accept(room, {
+    document: documentOf(note("other"), [note("old", "Milk!")], { version: 3 }),
+    baseDocument: documentOf(note(id), [note("old", "Milk")], { version: 3 }),
+  });
+  expect([textsOf(document), autoDeletedNotes.map((entry) => entry.note.text)]).toEqual([
+    ["Eggs"],
+    ["Milk!"],
+  ]);
+});
+
 test("who was writing in a live note that another one saves under a new id goes on there, letter by letter", () => {
   const written = (text: string) => documentOf(note("old", text));
   // The timer has cleared it before.

@@ -47,11 +47,11 @@ export * from "./editing/threeWayNote/compareBetween.js";
 export {
   type ComparingBudget,
   createComparingBudget,
+  findKeptRuns,
   findTextChanges,
   findTypedChanges,
   findTypedWords,
 } from "./editing/threeWayNote/findTextChanges.js";
-export * from "./editing/threeWayNote/followTexts.js";
 export * from "./editing/threeWayNote/joinNotes.js";
 export * from "./editing/threeWayNote/mergeNoteThreeWay.js";
 export * from "./editing/threeWayNote/mergeValuesThreeWay.js";

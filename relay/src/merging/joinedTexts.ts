@@ -28,11 +28,10 @@ import {
   writeLetters,
 } from "@vantorel/protocol";
 import type { StartedSubmission } from "./findBase.js";
-import type { Submission } from "./submissions.js";
+import { findBaseLetters, type Submission } from "./submissions.js";
 import {
   beginLetters,
   countAuthors,
-  findLetters,
   findName,
   findPresentLetters,
   hasLength,
@@ -149,13 +148,11 @@ export class JoinedTexts implements NoteJoins {
     present: Letters,
   ): { letters: Letters; kept: readonly TextRun[] } | undefined {
     const { baseLetters, textHistory, renames } = this.start;
-    const own = baseLetters.letters.get(base.id);
-    const exact =
-      own === undefined ? findLetters(textHistory, base, baseLetters.originVersion, present) : own;
     const letters =
       base.text === ""
         ? beginLetters(present.ground, base)
-        : (exact ?? this.#recallBase(base, current, present));
+        : (findBaseLetters(baseLetters, textHistory, base, present) ??
+          this.#recallBase(base, current, present));
     if (!letters) return undefined;
     const kept = findCommonLetters(letters, present);
     if (hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text)) return { letters, kept };

@@ -2,9 +2,11 @@ import {
   type Letters,
   type LiveDocument,
   type NoteRenames,
+  type NuvrelNote,
   renameKeys,
   renameNotes,
 } from "@vantorel/protocol";
+import { findLetters, type TextHistory } from "./textHistory.js";
 
 /** What a client submitted last: the base of its next document, as long as that has the same version. */
 export interface Submission {
@@ -33,6 +35,17 @@ export function renameSubmission(last: Submission, renames: NoteRenames): Submis
 
 /** What is known of the texts that a submission starts from. */
 export type BaseLetters = Pick<Submission, "letters" | "originVersion">;
+
+/** The letters of one of those texts; `present` are the room's. Nothing where nobody knows them any more. */
+export const findBaseLetters = (
+  { letters, originVersion }: BaseLetters,
+  textHistory: TextHistory,
+  note: NuvrelNote,
+  present: Letters,
+): Letters | null | undefined => {
+  const own = letters.get(note.id);
+  return own === undefined ? findLetters(textHistory, note, originVersion, present) : own;
+};
 
 /** Whether the client has submitted something newer than that document of the same version. */
 export function isOvertaken({ live, pins, version }: LiveDocument, last: Submission | undefined): boolean {

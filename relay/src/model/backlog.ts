@@ -1,10 +1,12 @@
-import type { RelayMessage } from "@vantorel/protocol";
+import type { LiveDocument, RelayMessage } from "@vantorel/protocol";
 
 /** A message for one or several clients. */
 export interface Outgoing {
   readonly message: RelayMessage;
   /** The JSON text of such a message, in UTF-8. */
   write(message: RelayMessage): Buffer;
+  /** The message for a window that shows the last document it was sent; without that, one whose change this confirms. */
+  addKeptTexts?(message: RelayMessage, shown: LiveDocument | undefined): RelayMessage;
 }
 
 /** Of a change only what it was and who made it: what came of it is told as it is by then. */

@@ -1,8 +1,10 @@
-import type { RelayErrorCode, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel/protocol";
+import type { LiveDocument, RelayErrorCode, RelayMessage, RoomPeer, RoomSnapshot } from "@vantorel/protocol";
+import { findKeptTexts } from "../merging/findKeptTexts.js";
 import type { ApplicationSocket } from "../model/applicationSocket.js";
 import type { Outgoing } from "../model/backlog.js";
 import { encodeDocument } from "../model/encodedDocument.js";
 import type { RelayRoom, RoomConnection } from "../model/room.js";
+import { submitterOf } from "./members.js";
 import { tellRestOfHistory } from "./messageSpace.js";
 import { deliver, forgetWaitingNews } from "./outbox.js";
 
@@ -20,7 +22,19 @@ const prepare = (room: RelayRoom, message: RelayMessage): Outgoing => ({
       Buffer.from("}"),
     ]);
   },
+  addKeptTexts: (whole, shown) => addKeptTexts(room, whole, shown),
 });
+
+function addKeptTexts(room: RelayRoom, message: RelayMessage, shown: LiveDocument | undefined): RelayMessage {
+  if (message.type !== "document:updated") return message;
+  const { document, updatedBy } = message;
+  const author = shown ? undefined : room.clients.get(updatedBy);
+  const known = shown
+    ? { document: shown, letters: new Map(), originVersion: shown.version }
+    : author && room.submissions.get(submitterOf(author));
+  const keptTexts = known ? findKeptTexts(document, room.textHistory, known) : [];
+  return keptTexts.length > 0 ? { ...message, keptTexts } : message;
+}
 
 /** Sends a message to one client; a socket that isn't open gets nothing. */
 export const send = (socket: ApplicationSocket, message: RelayMessage): void =>

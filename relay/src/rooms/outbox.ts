@@ -5,7 +5,7 @@ import {
   SOCKET_OPEN,
   type Transport,
 } from "../model/applicationSocket.js";
-import type { Backlog, Notice, Outgoing } from "../model/backlog.js";
+import type { Notice, Outgoing } from "../model/backlog.js";
 import { noteChanges } from "../state/persistence.js";
 
 /** What a client may leave unread until the next message waits here, where something newer can take its place. */
@@ -80,10 +80,10 @@ export function forgetWaitingNews(socket: ApplicationSocket): void {
 
 function transmit(socket: ApplicationSocket, outgoing: Outgoing, isOwn = false): void {
   holdBack(socket);
-  const { message } = outgoing;
+  const { message, addKeptTexts = () => message } = outgoing;
   if (isOwn && message.type === "document:updated") socket.lastAnswer = message.document;
   const shared = "document" in message ? socket.sharedDocuments : undefined;
-  const told = shared?.write(message) ?? message;
+  const told = shared?.write(addKeptTexts(message, isOwn ? undefined : shared.newest)) ?? message;
   const text = told === message ? writeWhole(outgoing) : Buffer.from(JSON.stringify(told));
   shared?.add(message);
   const isBehind = isFarBehind(socket, text.length);
@@ -129,14 +129,9 @@ function catchUp(socket: ApplicationSocket): void {
       backlog.waitingBytes -= writeWhole(item).length;
       transmit(socket, item);
     } else {
-      const { message, write } = backlog.newest[item.topic]!;
-      // A window tells its own letters from others' by that.
-      const ahead = (socket.sharedDocuments && countOwnChanges(backlog)) || undefined;
-      transmit(socket, { message: { ...message, ...item.cause, ahead } as RelayMessage, write }, item.isOwn);
+      const newest = backlog.newest[item.topic]!;
+      const message = { ...newest.message, ...item.cause } as RelayMessage;
+      transmit(socket, { ...newest, message }, item.isOwn);
     }
   }
 }
-
-/** The client's changes of the document that are still to be confirmed. */
-const countOwnChanges = ({ waiting }: Backlog): number =>
-  waiting.filter((item) => "topic" in item && item.topic === "document" && item.isOwn).length;

@@ -18,7 +18,9 @@ import {
 const RUNS = Number(process.env.RUNS ?? 60);
 const FIRST = Number(process.env.SEED ?? 0);
 /** In these, somebody's words were once torn apart after a while without a connection. */
-const ONCE_FAILED = process.env.SEED ? [] : [500197, 500459, 503569, 800237, 42100882, 42201547, 42202695];
+const ONCE_FAILED = process.env.SEED
+  ? []
+  : [500197, 500459, 503569, 800237, 42100882, 42201547, 42202695, 90002887, 401000495];
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let relay: RelayState;

@@ -31,7 +31,7 @@ test("a window that is far behind knows its own letters, though the room has the
   for (const letter of letters) await type(busy, (text) => text.replace(" BBB", `${letter} BBB`));
   await catchUp(busy);
   const { document, keptTexts } = busy.window;
-  const runs = keptTexts.get(document.live.id)?.runs ?? [];
+  const runs = keptTexts.get(document.live.id) ?? [];
   expect(runs.reduce((sum, { length }) => sum + length, 0)).toBe("Today BBB".length + letters.length);
   await folder.remove();
 });

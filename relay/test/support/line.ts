@@ -18,6 +18,8 @@ export const copy = <Value>(value: Value): Value => JSON.parse(JSON.stringify(va
 export interface RoomClient {
   /** Set while it is connected. */
   send: ((message: object) => void) | undefined;
+  /** As windows do, and phones don't. */
+  readonly sharesDocuments?: true;
   connect(send: (message: object) => void, snapshot: RoomSnapshot): void;
   disconnect(): void;
   receive(message: RelayMessage): void;
@@ -29,8 +31,6 @@ export class Line<Client extends RoomClient = ScriptedClient> {
   #toWindow: string[] = [];
   #connection: ApplicationConnection | undefined;
   #shared = new SharedDocuments();
-  /** One connection is that of an earlier version, the next one isn't, and so on. */
-  #isSharing = false;
 
   constructor(
     readonly relay: RelayState,
@@ -64,14 +64,13 @@ export class Line<Client extends RoomClient = ScriptedClient> {
     } as unknown as ApplicationConnection;
     this.#connection = connection;
     this.#shared = new SharedDocuments();
-    this.#isSharing = !this.#isSharing;
-    if (this.#isSharing) connection.socket.sharedDocuments = new SharedDocuments();
+    if (this.window.sharesDocuments) connection.socket.sharedDocuments = new SharedDocuments();
     sendSnapshot(connection.socket, room, describeRoom(relay, room, ""));
     this.window.connect((message) => this.#write(message), this.#read() as RoomSnapshot);
   }
 
   #write(message: object): void {
-    const text = JSON.stringify(this.#isSharing ? this.#shared.write(message) : message);
+    const text = JSON.stringify(this.window.sharesDocuments ? this.#shared.write(message) : message);
     this.#toRelay.push({ connection: this.#connection!, text });
   }
 
@@ -80,7 +79,7 @@ export class Line<Client extends RoomClient = ScriptedClient> {
     if (text === undefined) return undefined;
     const message = readRelayMessage(text, this.#shared);
     this.#shared.add(message);
-    if (this.#isSharing && this.#shared.needsAnswer) this.#write({ type: "ping" });
+    if (this.window.sharesDocuments && this.#shared.needsAnswer) this.#write({ type: "ping" });
     return message;
   }
 

@@ -14,6 +14,7 @@ export class WindowClient implements RoomClient {
   #state: DocumentState = openDocument({ role: "primary", journal: null }, 1);
   #code = "";
   send: ((message: object) => void) | undefined;
+  readonly sharesDocuments = true;
 
   constructor(
     readonly clientId: string,

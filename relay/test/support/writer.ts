@@ -81,7 +81,7 @@ export class Writer {
   look(): void {
     const [before, localAfter] = [this.#shown, this.window.document.live];
     if (before === localAfter) return;
-    const kept = this.window.keptTexts?.get(localAfter.id)?.runs;
+    const kept = this.window.keptTexts?.get(localAfter.id);
     this.#history = recordOthersChange(this.#history, { before, localAfter }, kept);
     this.#shown = localAfter;
   }

@@ -42,6 +42,12 @@ const isPeer = (value: unknown): boolean =>
   isBoolean(value.appActive) &&
   isPresence(value);
 
+const isTextRun = (value: unknown): boolean =>
+  isRecord(value) && [value.from, value.to, value.length].every((number) => isWholeNumber(number));
+
+const isKeptText = (value: unknown): boolean =>
+  Array.isArray(value) && isIdentifier(value[0]) && isListOf(value[1], isTextRun);
+
 const isPendingPairing = (value: unknown): boolean =>
   value === null ||
   (isRecord(value) &&
@@ -86,7 +92,7 @@ const RULES: { readonly [Type in Exclude<RelayMessage, AssetRelayMessage>["type"
     isIdentifier(message.updatedBy) &&
     isRemainingTime(message.autoClearRemainingMs) &&
     isAbsentOr(message.transient, isTrue) &&
-    isAbsentOr(message.ahead, isWholeNumber) &&
+    isAbsentOr(message.keptTexts, (texts) => isListOf(texts, isKeptText)) &&
     isValidChangedDocument(message.document, validPins),
   "presence:updated": (message) => isIdentifier(message.clientId) && isPresence(message),
   "history:updated": hasHistory,

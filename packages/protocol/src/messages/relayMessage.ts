@@ -1,4 +1,5 @@
 import type { AutoDeletedNote, DeviceKind, LiveDocument, PairingGroupState } from "../document/types.js";
+import type { TextRun } from "../editing/threeWayNote/textRuns.js";
 import type { TextSelection } from "../note/types.js";
 import type { SecureReconnectProfile } from "../v2/transport/reconnectProfile.js";
 import type { AssetRelayMessage } from "./assetTransfer.js";
@@ -78,8 +79,8 @@ export type RelayMessage =
       updatedBy: string;
       autoClearRemainingMs: number | null;
       transient?: true;
-      /** How many later changes of the receiver the document holds already: they are confirmed next. */
-      ahead?: number;
+      /** To windows: by note id, what the texts have of those that the receiver shows, where these are others. */
+      keptTexts?: [noteId: string, runs: readonly TextRun[]][];
     }
   | {
       type: "presence:updated";

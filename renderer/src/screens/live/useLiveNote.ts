@@ -26,7 +26,7 @@ export function useLiveNote(
   const note = document.active;
   const isDrawing = tool !== null;
   const access = { clientId, assetToken: props.assetToken };
-  const keptText = props.keptTexts?.get(note.id)?.runs;
+  const keptText = props.keptTexts?.get(note.id);
   const edits = createDocumentEdits(setDocument, () => showError(CHANGE_TOO_LARGE));
   const open = useOpenNote({
     note,

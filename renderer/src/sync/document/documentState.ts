@@ -4,7 +4,6 @@ import {
   EMPTY_DOCUMENT,
   type KeptTexts,
   type LiveDocument,
-  NO_KEPT_TEXTS,
   NO_RENAMES,
   type NoteRenames,
   normalizeTimerOff,
@@ -30,13 +29,7 @@ export interface AcceptedRevision {
   readonly document: LiveDocument | null;
 }
 
-/** It outlives the connection: only the window itself can tell its letters from others'. */
-export interface FollowedTexts {
-  /** This window's own document, the newest that the relay has answered. */
-  readonly own: LiveDocument;
-  /** What the room's texts have of that. */
-  readonly texts: KeptTexts;
-}
+export const NO_KEPT_TEXTS: KeptTexts = new Map();
 
 /** All that a window knows of the shared document. Never changed in place. */
 export interface DocumentState {
@@ -51,9 +44,7 @@ export interface DocumentState {
   readonly answered: InFlightUpdate | null;
   /** The relay's document as it came last, without its deleted pins. */
   readonly server: LiveDocument | null;
-  /** What is known of the texts in it. Null where the window hasn't followed them from the beginning. */
-  readonly followedTexts: FollowedTexts | null;
-  /** What the document has of the texts that the window showed until others' came in. */
+  /** What the document has of the texts that the window showed until others' came in, as far as the relay has told. */
   readonly keptTexts: KeptTexts;
   /** Known deletions, oldest first. */
   readonly deletedPinIds: readonly string[];
@@ -111,7 +102,6 @@ export function openDocument(
     inFlight: [],
     answered: null,
     server: null,
-    followedTexts: null,
     keptTexts: NO_KEPT_TEXTS,
     deletedPinIds: (journal ?? primaryJournal)?.deletedPinIds ?? [],
     isReady: false,
@@ -162,7 +152,6 @@ export function adoptDocument(state: DocumentState, incoming: LiveDocument): Doc
     ...state,
     outbox: null,
     answered: null,
-    followedTexts: incoming === state.server ? { own: document, texts: NO_KEPT_TEXTS } : null,
     keptTexts: NO_KEPT_TEXTS,
     isSent: false,
     awaitsPrimary: false,

@@ -9,7 +9,6 @@ import {
   isValidChangedDocument,
   isValidLiveDocument,
   type LiveDocument,
-  NO_KEPT_TEXTS,
   type NuvrelNote,
   normalizeTimerOff,
   preserveLocalActiveNavigation,
@@ -18,7 +17,7 @@ import {
 import { unionTombstones } from "../../storage/tombstones.js";
 import { continueOutbox } from "./continueOutbox.js";
 import { findRemovedPinIds, noteDeletedLive } from "./deletedPins.js";
-import type { DocumentState } from "./documentState.js";
+import { type DocumentState, NO_KEPT_TEXTS } from "./documentState.js";
 
 /**
  * What the user's change makes of the state. Null when the changed document breaks a limit: neither the relay nor the

@@ -1,35 +1,27 @@
 import {
   type AutoDeletedNote,
   addsContent,
-  adoptTexts,
   applyPinTombstones,
   composeRenames,
   createId,
   createManualDeleteHistoryEntry,
-  createNoteFinder,
   deepEqualSameKeys,
   findNote,
-  followTexts,
   hasNuvrelNoteContent,
   hasSameItems,
   type LiveDocument,
-  NO_KEPT_TEXTS,
   type NuvrelNote,
   normalizeTimerOff,
   type RelayMessage,
   rememberEach,
   renameNotes,
   startJoinedTimer,
+  type TextRun,
 } from "@vantorel/protocol";
 import type { PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
 import { findRestoredId } from "./deletedPins.js";
-import {
-  adoptDocument,
-  type DocumentState,
-  type FollowedTexts,
-  type InFlightUpdate,
-} from "./documentState.js";
+import { adoptDocument, type DocumentState, type InFlightUpdate } from "./documentState.js";
 import { editDocument } from "./editDocument.js";
 import { isKnownInRoom, keepApart } from "./keepApart.js";
 import { listNotes } from "./listNotes.js";
@@ -39,8 +31,8 @@ export interface RoomDocument {
   document: LiveDocument;
   /** Absent where the message doesn't tell. */
   deletedPinIds?: readonly string[];
-  /** How many of this window's changes the document holds beyond what the message answers. */
-  ahead?: number;
+  /** What its texts have of those that this window shows, unless that has written since. */
+  keptTexts?: Iterable<readonly [noteId: string, runs: readonly TextRun[]]>;
 }
 
 const isPending = ({ outbox, inFlight }: DocumentState): boolean => outbox !== null || inFlight.length > 0;
@@ -82,20 +74,19 @@ export function receiveSnapshot(
   const heard = hearOf(connected, snapshot);
   const server = heard.server!;
   const { document, outbox } = state;
-  const next = { ...heard, followedTexts: followRoom(state, server, 0, true) };
-  if (isSameDocument(document, server)) return adoptDocument({ ...next, followsPrimary: false }, server);
-  if (state.awaitsPrimary) return next;
+  if (isSameDocument(document, server)) return adoptDocument({ ...heard, followsPrimary: false }, server);
+  if (state.awaitsPrimary) return heard;
   if (outbox && !state.isSent) {
-    if (isOwnBeginning(outbox.baseDocument, next)) return moveIntoRoom(next, server, now);
-    const apart = keepApart(next, now);
+    if (isOwnBeginning(outbox.baseDocument, heard)) return moveIntoRoom(heard, server, now);
+    const apart = keepApart(heard, now);
     return beginSubmission(apart, apart.outbox ?? outbox, server.version);
   }
-  if (outbox) return next;
-  if (!isAhead(state, server)) return adoptFollowed(next, server);
+  if (outbox) return heard;
+  if (!isAhead(state, server)) return showDocument(heard, snapshot);
   return {
-    ...next,
+    ...heard,
     outbox: { baseDocument: null, document, unknownBase: true },
-    deletedPinIds: unionTombstones(state.deletedPinIds, next.deletedPinIds),
+    deletedPinIds: unionTombstones(state.deletedPinIds, heard.deletedPinIds),
   };
 }
 
@@ -150,11 +141,8 @@ export function receiveDocument(state: DocumentState, message: RoomDocument, isO
   // The snapshot is to come. Only by that does a window see whether the relay has lost something.
   if (!state.isReady) return state;
   const update = keepKnownDeletions(state, message);
-  const heard = hearOf(state, update);
-  const server = heard.server!;
-  const ownChanges = Number(isOwn) + (update.ahead ?? 0);
-  const next = { ...heard, followedTexts: followRoom(state, server, ownChanges) };
-  if (!isOwn) return isPending(state) || state.followsPrimary ? next : adoptFollowed(next, server);
+  const next = hearOf(state, update);
+  if (!isOwn) return isPending(state) || state.followsPrimary ? next : showDocument(next, update);
   const [answered, ...inFlight] = state.inFlight;
   // The answer to something that an earlier connection has sent.
   if (!answered && state.outbox) return next;
@@ -162,19 +150,13 @@ export function receiveDocument(state: DocumentState, message: RoomDocument, isO
   if (!isNewest) return { ...next, inFlight, answered: answered ?? null };
   // Pins that this window had deleted live on where others wrote in them.
   const { deletedPinIds = next.deletedPinIds } = update;
-  return adoptFollowed({ ...next, inFlight, deletedPinIds }, server);
+  return showDocument({ ...next, inFlight, deletedPinIds }, update);
 }
 
-/** Shows the room's document, with what is known of its texts. */
-function adoptFollowed(state: DocumentState, server: LiveDocument): DocumentState {
-  const adopted = adoptDocument(state, server);
-  const { followedTexts } = state;
-  if (!followedTexts) return goOnWriting(state, adopted);
-  const { texts } = followedTexts;
-  // The same as ever while nobody else writes: the screens needn't look at it then.
-  const keptTexts = Array.from(texts.values()).some(({ runs }) => runs) ? texts : NO_KEPT_TEXTS;
-  const followed = { own: adopted.document, texts: adoptTexts(texts) };
-  return goOnWriting(state, { ...adopted, keptTexts, followedTexts: followed });
+/** Shows the relay's newest document, with what is known of its texts. */
+function showDocument(state: DocumentState, { keptTexts }: RoomDocument): DocumentState {
+  const shown = adoptDocument(state, state.server!);
+  return goOnWriting(state, keptTexts ? { ...shown, keptTexts: new Map(keptTexts) } : shown);
 }
 
 /** Others have deleted the pin in which the user is typing. The next letters need a place: it goes on under another id. */
@@ -190,33 +172,6 @@ function goOnWriting(
   const edited = editDocument(next, { ...document, active: continued, pins });
   const renames = new Map([[deletedId, continued.id]]);
   return edited ? { ...edited, renamedNotes: composeRenames(renamedNotes, renames) } : next;
-}
-
-/** What is known of the texts in the room's next document, which holds so many more of this window's changes. */
-function followRoom(
-  { outbox, inFlight, server: room, followedTexts, followsPrimary }: DocumentState,
-  server: LiveDocument,
-  ownChanges: number,
-  isUnsure?: boolean,
-): FollowedTexts | null {
-  if (!followedTexts || !room || followsPrimary) return null;
-  const { own, texts } = followedTexts;
-  const answered = ownChanges > 0 ? inFlight[ownChanges - 1]?.document : own;
-  if (!answered) return null;
-  // What is sent once more after a lost connection: the relay passes over what it has answered before.
-  const isPassedOver = own !== outbox?.baseDocument && isOlder(answered, own);
-  const after = isPassedOver ? own : answered;
-  return {
-    own: after,
-    texts: followTexts(texts, { before: own, after }, { before: room, after: server }, isUnsure),
-  };
-}
-
-/** Whether this window has written in a note since. */
-function isOlder(document: LiveDocument, newer: LiveDocument): boolean {
-  if (document === newer) return false;
-  const find = createNoteFinder(newer);
-  return listNotes(document).some((note, place) => note.updatedAt < (find(note.id, place)?.updatedAt ?? 0));
 }
 
 /** What the relay says of a pin that somebody has brought back from the history. */

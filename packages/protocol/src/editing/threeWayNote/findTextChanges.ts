@@ -3,7 +3,14 @@ import type { Attachment } from "../../note/types.js";
 import { splitsCharacter } from "../../values/characters.js";
 import { type TextEditSpan, textEditSpan } from "../richText/textEditSpan.js";
 import { findLikelyEdits } from "./findLikelyEdits.js";
-import type { FindWritten, TextChange, Writers } from "./textRuns.js";
+import {
+  type FindWritten,
+  findRunsBetween,
+  keepAll,
+  type TextChange,
+  type TextRun,
+  type Writers,
+} from "./textRuns.js";
 import { isLetter, replaceWords } from "./words.js";
 
 /** A text and the attachments that stand in it. */
@@ -65,6 +72,12 @@ export function findTextChanges(
   }
   return changes.filter(({ start, end, nextStart, nextEnd }) => start < end || nextStart < nextEnd);
 }
+
+/** What the later text has of the earlier one, as far as comparing tells. */
+export const findKeptRuns = (earlier: PlacedText, later: PlacedText): readonly TextRun[] =>
+  earlier.text === later.text
+    ? keepAll(earlier.text)
+    : findRunsBetween(findTextChanges(earlier, later), earlier.text.length);
 
 /**
  * The same for what somebody typed. Whoever selects "milk" to write "mint" has "m" first, and that is a new letter: the old one

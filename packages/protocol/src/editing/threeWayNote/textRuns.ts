@@ -12,6 +12,9 @@ export interface TextRun {
   length: number;
 }
 
+/** What texts have of those that were shown before them, by note id. */
+export type KeptTexts = ReadonlyMap<string, readonly TextRun[]>;
+
 /** One change between two texts: previous[start, end) became next[nextStart, nextEnd). */
 export interface TextChange {
   start: number;
@@ -91,9 +94,6 @@ export interface Writers {
   isOfOne?: (start: number, end: number) => boolean;
 }
 
-/** More than anybody goes back to. */
-const MAX_WRITTEN_STRETCHES = 20;
-
 /** The same letters in the later text, in order, wherever others have written between them; a caret when none is left. */
 export function followStretch(runs: readonly TextRun[], { start, end }: TextSelection): TextSelection[] {
   const left = runs.flatMap(({ from, to, length }) => {
@@ -104,28 +104,6 @@ export function followStretch(runs: readonly TextRun[], { start, end }: TextSele
   const before = runs.findLast(({ from }) => from < end);
   const place = before ? before.to + Math.min(before.length, end - before.from) : 0;
   return [{ start: place, end: place }];
-}
-
-/** What the person has written, in the later text. */
-export const followWritten = (runs: readonly TextRun[], written: WrittenText): WrittenText =>
-  written.flatMap((stretch) => followStretch(runs, stretch).reverse()).slice(0, MAX_WRITTEN_STRETCHES);
-
-/** What the person has written after these changes of the text. */
-export function addWritten(
-  written: WrittenText,
-  changes: readonly TextChange[],
-  previousLength: number,
-): WrittenText {
-  let all = followWritten(findRunsBetween(changes, previousLength), written);
-  for (const { nextStart: start, nextEnd: end } of changes) {
-    const touched = all.filter((other) => other.start <= end && start <= other.end);
-    const whole = {
-      start: Math.min(start, ...touched.map((other) => other.start)),
-      end: Math.max(end, ...touched.map((other) => other.end)),
-    };
-    all = [whole, ...all.filter((other) => !touched.includes(other))];
-  }
-  return all.slice(0, MAX_WRITTEN_STRETCHES);
 }
 
 /** Whether two texts have what the runs say. */

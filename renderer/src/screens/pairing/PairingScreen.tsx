@@ -44,9 +44,9 @@ export function PairingScreen(props: PairingScreenProps) {
   const seconds = useCountdown(item?.attemptId, item?.expiresAt, manualPreparing);
   const [isEntering, setEntering] = useState(false);
   const [text, setText] = useState("");
-  /** What goes wrong with another device's code means nothing beside one's own. */
-  const [known, setKnown] = useState({ error: props.error, isOfOther: false });
-  if (known.error !== props.error) setKnown({ error: props.error, isOfOther: isEntering });
+  /** What was wrong with another device's code means nothing beside one's own, nor for the next one that is typed. */
+  const [known, setKnown] = useState({ error: props.error, isOfOther: false, isOver: false });
+  if (known.error !== props.error) setKnown({ error: props.error, isOfOther: isEntering, isOver: false });
   const isInitial = variant === "initial";
   const isAnswering = item !== null || manualPreparing;
   // Escape goes back as the buttons do. It never decides for a new user, nor about a pairing that has begun.
@@ -56,7 +56,7 @@ export function PairingScreen(props: PairingScreenProps) {
     { isOpen: canGoBack && !isInitial, close: props.onUseWithoutConnecting },
   ]);
 
-  const alert = props.error && (isEntering || !known.isOfOther) && (
+  const alert = props.error && !known.isOver && (isEntering || !known.isOfOther) && (
     <p role="alert" className={styles.error}>
       {props.error}
     </p>
@@ -114,7 +114,15 @@ export function PairingScreen(props: PairingScreenProps) {
         {isEntering ? "Enter your other device’s Vantorel code" : "Scan or enter this code on another device"}
       </p>
       {isEntering && onJoin ? (
-        <JoinForm text={text} joining={joining} onTextChange={setText} onJoin={onJoin} />
+        <JoinForm
+          text={text}
+          joining={joining}
+          onTextChange={(next) => {
+            setText(next);
+            setKnown({ ...known, isOver: known.isOfOther });
+          }}
+          onJoin={onJoin}
+        />
       ) : (
         <Invitation
           code={props.code}

@@ -6,7 +6,7 @@ import { PairingScreen } from "../../../src/screens/pairing/PairingScreen.js";
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-test("what was wrong with another device's code isn't said of one's own", () => {
+test("what was wrong with another device's code isn't said of one's own, nor of the next one", () => {
   const container = document.createElement("div");
   const root = createRoot(container);
   const ignore = () => {};
@@ -29,6 +29,12 @@ test("what was wrong with another device's code isn't said of one's own", () => 
     act(() =>
       [...container.querySelectorAll("button")].find((button) => button.textContent === label)!.click(),
     );
+  const type = (text: string) =>
+    act(() => {
+      const field = container.querySelector("input")!;
+      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!.set!.call(field, text);
+      field.dispatchEvent(new Event("input", { bubbles: true }));
+    });
   const alert = () => container.querySelector("[role=alert]")?.textContent;
   show(null);
   press("Enter another device’s code");
@@ -36,6 +42,11 @@ test("what was wrong with another device's code isn't said of one's own", () => 
   expect(alert()).toBe("Incorrect code.");
   press("Show my QR code");
   expect(alert()).toBeUndefined();
+  press("Enter another device’s code");
+  expect(alert()).toBe("Incorrect code.");
+  type("4");
+  expect(alert()).toBeUndefined();
+  press("Show my QR code");
   show("No code could be created.");
   expect(alert()).toBe("No code could be created.");
   press("Enter another device’s code");

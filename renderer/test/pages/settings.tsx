@@ -11,6 +11,12 @@ import {
 import { SettingsPanel } from "../../src/screens/settings/SettingsPanel.js";
 import "../../src/styles/base.css";
 
+declare global {
+  interface Window {
+    showTrouble(text: string | null): void;
+  }
+}
+
 const MEMBERS = ["desk", "phone", "tablet"].map((deviceId) => ({
   deviceId,
   deviceKind: "desktop" as const,
@@ -23,9 +29,11 @@ function SettingsPage() {
   const [preferences, setPreferences] = useState(() => loadDesktopPreferences(localStorage, "Study desk"));
   const [autoClearSeconds, setAutoClearSeconds] = useState(30);
   const [step, setStep] = useState(0);
+  const [trouble, setTrouble] = useState<string | null>(null);
+  window.showTrouble = setTrouble;
   const next = () => setStep(step + 1);
   return (
-    <DesktopWindowFrame>
+    <DesktopWindowFrame notice={trouble}>
       {step === 1 && <DeviceLimitDialog deviceCount={5} deviceLimit={5} onClose={next} />}
       {step === 2 && <ErrorDialog message="Storage is full. Free some space and try again." onClose={next} />}
       <SettingsPanel

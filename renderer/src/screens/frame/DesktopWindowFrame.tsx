@@ -47,7 +47,13 @@ export function DesktopWindowFrame({
         onDoubleClick={onDoubleClick}
       >
         <ApplicationIcon className={styles.icon} />
-        <span>{title}</span>
+        <span className={styles.title}>{title}</span>
+        {notice !== null && (
+          <p role="alert" className={styles.notice}>
+            <TriangleAlert size={16} />
+            {notice}
+          </p>
+        )}
         {ownControls && (
           <fieldset className={styles.controls} aria-label="Window controls">
             <button type="button" aria-label="Minimize window" onClick={run("minimize")}>
@@ -62,12 +68,6 @@ export function DesktopWindowFrame({
           </fieldset>
         )}
       </header>
-      {notice !== null && (
-        <p role="alert" className={styles.notice}>
-          <TriangleAlert size={18} />
-          {notice}
-        </p>
-      )}
       <div className={styles.content}>{children}</div>
     </div>
   );

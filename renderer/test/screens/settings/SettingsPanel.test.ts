@@ -52,6 +52,20 @@ it("shows what a row holds that opens at the lower edge of the window", async ()
   await expect.poll(findLowerEdge).toBeLessThan(638);
 });
 
+it("what is wrong is said without moving or covering anything", async () => {
+  await page.setViewportSize({ width: 484, height: 638 });
+  const first = page.getByRole("button", { name: "Back" });
+  const before = (await first.boundingBox())!;
+  await page.evaluate(() =>
+    window.showTrouble(
+      "Storage is full. Keep Vantorel open until it’s connected, or your latest changes will be lost.",
+    ),
+  );
+  const { y, height } = (await page.getByRole("alert").boundingBox())!;
+  expect(await first.boundingBox()).toEqual(before);
+  expect(y + height).toBeLessThanOrEqual(before.y);
+});
+
 it("erases only after a second yes, and says why it couldn't", async () => {
   await page.evaluate(() => {
     const resetApp = () => Promise.reject(new Error("Wait for Vantorel to finish opening, then try again."));

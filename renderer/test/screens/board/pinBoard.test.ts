@@ -209,6 +209,19 @@ it("while a pin is open, no key moves or deletes it as a whole, and letters type
   expect(await texts()).toContain("Soup first line!");
 });
 
+it("who comes back from another window finds the board where it was, also when a pin elsewhere has the keyboard", async () => {
+  await openSoup();
+  await page.keyboard.press("Escape");
+  for (let step = 0; step < 20; step++) await page.keyboard.press("ArrowDown");
+  await expect.poll(async () => (await boxOf("Soup")).y).toBeLessThan(0);
+  const away = await boxOf("Soup");
+  await page.evaluate(() => {
+    for (const type of ["focusout", "focusin"])
+      document.activeElement!.dispatchEvent(new FocusEvent(type, { bubbles: true }));
+  });
+  expect(await boxOf("Soup")).toEqual(away);
+});
+
 it("who chooses a tool of the open pin by keyboard writes on in its text", async () => {
   await openSoup();
   await button("Change pin colour").press("Enter");

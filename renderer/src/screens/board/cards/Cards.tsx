@@ -65,6 +65,8 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   const recordHeight = useHeightRecorder();
   const elementOf = useKnownElements();
   const [focused, setFocused] = useState<string | null>(null);
+  /** What has the keyboard again when the user comes back from another window. */
+  const leftWindowAt = useRef<Element | null>(null);
   /** A double click may begin on a panel that is closed by it, and end on the card below. */
   const firstPress = useRef({ x: 0, y: 0 });
 
@@ -102,12 +104,16 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
       onDragStart={(event) => {
         if (cardAround(event.target) !== editing || editing === null) event.preventDefault();
       }}
-      onBlur={() => setFocused(null)}
+      onBlur={({ target }) => {
+        leftWindowAt.current = target === document.activeElement ? target : null;
+        setFocused(null);
+      }}
       onFocus={(event: FocusEvent) => {
         const id = cardAround(event.target);
         if (event.target.matches("[aria-pressed]:focus-visible")) setFocused(id);
         // Whoever was in the card already sees the part of it that they want to see.
-        if (event.relatedTarget && pinAround(event.relatedTarget) === id) return;
+        const before = event.relatedTarget ?? leftWindowAt.current;
+        if (before && pinAround(before) === id) return;
         const card = event.target.matches(":focus-visible") && cards.find((placed) => placed.id === id);
         if (card) board.viewport.reveal(card);
       }}

@@ -256,7 +256,7 @@ function takeFacts(course: PairingCourse, facts: SessionFacts): PairingCourse {
   const { facts: before } = course;
   let next: PairingCourse = { ...course, facts };
   if (facts.request !== (before?.request ?? null) || facts.waiting !== (before?.waiting ?? null))
-    next = takeManualPairing(next, facts);
+    next = takeManualPairing(next, facts, before?.request != null);
   if (facts.error !== (before?.error ?? null) || facts.pairingError !== (before?.pairingError ?? null))
     next = takeErrors(next, facts);
   if (before && facts.removalRevision !== before.removalRevision && !facts.hasDevices)
@@ -271,12 +271,19 @@ function takeFacts(course: PairingCourse, facts: SessionFacts): PairingCourse {
   return next;
 }
 
-function takeManualPairing(course: PairingCourse, { request, waiting }: SessionFacts): PairingCourse {
+function takeManualPairing(
+  course: PairingCourse,
+  { request, waiting }: SessionFacts,
+  wasAsked: boolean,
+): PairingCourse {
   const isOther = request !== null && request.attemptId !== course.approved;
   const next = isOther ? { ...settle(course), pairingBaseline: null, screenError: null } : course;
   if (request || waiting) return { ...next, isManual: true };
-  if (!next.isCommitted) return next;
-  return withFeedback({ ...settle(next), isManual: false, pairingBaseline: null }, { type: "committed" });
+  if (next.isCommitted)
+    return withFeedback({ ...settle(next), isManual: false, pairingBaseline: null }, { type: "committed" });
+  // Whom the user hasn't let in has only interrupted him.
+  const isOver = wasAsked && next.approved === null && next.screenError === null && !next.isPreparing;
+  return isOver ? { ...next, isManual: false } : next;
 }
 
 function takeErrors(course: PairingCourse, { error, pairingError }: SessionFacts): PairingCourse {

@@ -71,6 +71,15 @@ test("a device that was let in is welcomed once, and only when its request has g
   expect(hidden.feedback.visible).toBe(false);
 });
 
+test("a request that wasn't granted leaves the user where it found him, and a failed one says so", () => {
+  const asked = follow(paired, { request });
+  expect(asked.isManual).toBe(true);
+  expect(follow(asked, { ...approve, approve: false }, { request: null }).isManual).toBe(false);
+  expect(follow(asked, { request: null }).isManual).toBe(false);
+  const failed = follow(asked, approve, { type: "approvalFailed", error: "Not connected." }, { request: null });
+  expect(failed).toMatchObject({ isManual: true, screenError: "Not connected." });
+});
+
 test("an answer counts for the request that is shown, and in time", () => {
   const asked = follow(fresh, { request });
   expect(follow(asked, { ...approve, now: request.expiresAt })).toEqual(asked);

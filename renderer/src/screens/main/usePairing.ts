@@ -3,7 +3,8 @@ import { useCallback, useEffect, useReducer, useRef } from "react";
 import type { DesktopSyncSession } from "../../sync/session/desktopSyncSession.js";
 import { useSyncSession } from "../../sync/session/useSyncSession.js";
 import type { PairingScreenProps } from "../pairing/PairingScreen.js";
-import { canDecide, isAlone, type PairingCourse, reducePairing } from "./pairingCourse.js";
+import { chooseScreen } from "./chooseScreen.js";
+import { canDecide, isAlone, reducePairing } from "./pairingCourse.js";
 import { resolvePairingVisibility } from "./pairingFeedback.js";
 import {
   hasNewMember,
@@ -11,7 +12,6 @@ import {
   hasSameFacts,
   isPeerConnected,
   readSessionFacts,
-  type SessionFacts,
 } from "./sessionFacts.js";
 import { forgetPairing, readStoredCourse, storeCourse } from "./storedCourse.js";
 
@@ -82,7 +82,7 @@ export function usePairing(deviceName: string, onCanonicalDeviceName: (name: str
     admissionFailed: facts.pairingError !== null,
     relayConnecting: facts.status === "connecting",
   });
-  const screen = chooseScreen(course, facts, showPairing);
+  const screen = chooseScreen(course, facts, showPairing, session.isWriting);
 
   const screenProps: PairingScreenProps = {
     code: session.pairingInviteCode,
@@ -138,19 +138,6 @@ export function usePairing(deviceName: string, onCanonicalDeviceName: (name: str
       if (session.sandboxPairingRequired || preparation.isRunning) preparation.run(true);
     },
   };
-}
-
-function chooseScreen(
-  course: PairingCourse,
-  { request, error, pairingError }: SessionFacts,
-  showPairing: boolean,
-): "approved" | "add-device" | "initial" | "editor" {
-  const { approved, errorAtApproval, isManual, addDeviceBaseline, view } = course;
-  const hasNewError = pairingError !== null || (error !== null && error !== errorAtApproval);
-  if (approved !== null && !hasNewError && (!request || request.attemptId === approved)) return "approved";
-  // There is no way back to a note that the user hasn't chosen yet.
-  if (view === "pairing") return "initial";
-  return isManual || (addDeviceBaseline && showPairing) ? "add-device" : "editor";
 }
 
 /** What a sandbox has to do before it may pair. Only the answer to the latest wish counts. */

@@ -1,5 +1,6 @@
 import type { PairingGroupMember, PendingManualPairing, RoomPeer } from "@vantorel/protocol";
 import { expect, test } from "vitest";
+import { chooseScreen } from "../../../src/screens/main/chooseScreen.js";
 import {
   isAlone,
   openPairingCourse,
@@ -76,8 +77,21 @@ test("a request that wasn't granted leaves the user where it found him, and a fa
   expect(asked.isManual).toBe(true);
   expect(follow(asked, { ...approve, approve: false }, { request: null }).isManual).toBe(false);
   expect(follow(asked, { request: null }).isManual).toBe(false);
-  const failed = follow(asked, approve, { type: "approvalFailed", error: "Not connected." }, { request: null });
+  const failed = follow(
+    asked,
+    approve,
+    { type: "approvalFailed", error: "Not connected." },
+    { request: null },
+  );
   expect(failed).toMatchObject({ isManual: true, screenError: "Not connected." });
+});
+
+test("a request waits for the end of a sentence, and what the user opens himself doesn't", () => {
+  const show = (course: PairingCourse, isWriting: boolean) =>
+    chooseScreen(course, course.facts!, true, isWriting);
+  const asked = follow(paired, { request });
+  expect([show(asked, true), show(asked, false)]).toEqual(["editor", "add-device"]);
+  expect(show(follow(paired, { type: "addDeviceOpened" }), true)).toBe("add-device");
 });
 
 test("an answer counts for the request that is shown, and in time", () => {

@@ -29,7 +29,7 @@ export const createWindowAuthor = ({ operations, getState }: SyncSession): Autho
   },
   edit: operations.setDocument,
   deletePin(pin) {
-    operations.archiveDeletedNote(pin);
+    operations.archiveDeletedNotes([pin]);
     operations.setDocument((document) => ({
       ...document,
       active: document.live,

@@ -40,7 +40,7 @@ export function PinBoardWindow() {
         isSynchronized={session.status === "connected"}
         primaryJournalArrivalRevision={session.primaryJournalArrivalRevision}
         setDocument={session.setDocument}
-        archiveDeletedNote={session.archiveDeletedNote}
+        archiveDeletedNotes={session.archiveDeletedNotes}
         restoreAutoDeletedNote={session.restoreAutoDeletedNote}
         deleteAutoDeletedNote={session.deleteAutoDeletedNote}
       />

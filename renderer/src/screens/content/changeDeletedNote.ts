@@ -4,7 +4,7 @@ import type { LateChange } from "./noteChanges.js";
 /** The session's part for what was deleted. */
 export interface DeletedNotes {
   readonly autoDeletedNotes: readonly AutoDeletedNote[];
-  archiveDeletedNote(note: NuvrelNote): unknown;
+  archiveDeletedNotes(notes: readonly NuvrelNote[]): unknown;
   deleteAutoDeletedNote(historyId: string): void;
 }
 
@@ -17,7 +17,7 @@ export function changeDeletedNote(history: DeletedNotes, noteId: string, change:
   const changed = entry && change(entry.note);
   const note = changed ?? change(EMPTY_NOTE());
   // Entries are told apart by their notes and times, and the note may have been deleted in this very moment.
-  const isKept = note !== null && Boolean(history.archiveDeletedNote({ ...note, id: createId("note") }));
+  const isKept = note !== null && Boolean(history.archiveDeletedNotes([{ ...note, id: createId("note") }]));
   if (changed && isKept) history.deleteAutoDeletedNote(entry.id);
   return isKept;
 }

@@ -153,8 +153,8 @@ export function LivePinEditor(props: LivePinEditorProps) {
             onShowInfo={() => openOverlay("pinInfo")}
             onClear={clearShownPin}
             onDelete={() => {
-              // What can't be kept in the history isn't deleted. A blank pin would take the place of what somebody wrote.
-              if (hasContent && !props.onArchiveDeletedNote(note)) return;
+              // What can't be kept in the history isn't deleted.
+              if (!props.onArchiveDeletedNotes([note])) return;
               setDocument((current, renamed) => deleteSavedPin(current, renamed.get(note.id) ?? note.id));
             }}
           />

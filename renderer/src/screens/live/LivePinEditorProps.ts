@@ -31,7 +31,7 @@ export interface LivePinEditorProps {
   onDocumentChange: (change: DocumentChange) => LiveDocument;
   onEditingChange: ReportEditing;
   onAutoDelete: (deadline: number) => void;
-  onArchiveDeletedNote: (note: NuvrelNote) => unknown;
+  onArchiveDeletedNotes: (notes: readonly NuvrelNote[]) => unknown;
   onChangeDeletedNote: (noteId: string, change: LateChange) => boolean;
   onPreferencesChange: (patch: Partial<DesktopPreferences>) => void;
   onOpenPairingScreen: () => void;

@@ -71,7 +71,7 @@ export function MainWindow() {
         onDocumentChange={setDocument}
         onEditingChange={session.setEditing}
         onAutoDelete={session.requestAutoDelete}
-        onArchiveDeletedNote={session.archiveDeletedNote}
+        onArchiveDeletedNotes={session.archiveDeletedNotes}
         onChangeDeletedNote={(noteId, change) => changeDeletedNote(session, noteId, change)}
         onPreferencesChange={changePreferences}
         onOpenPairingScreen={pairing.openAddDevice}

@@ -2,10 +2,14 @@ import {
   type AutoDeletedNote,
   archiveHomelessNotes,
   type ClientMessage,
+  createManualDeleteHistoryEntry,
   dropOldest,
   findNote,
+  hasNuvrelNoteContent,
+  MAX_AUTO_DELETED_NOTES,
   MAX_HISTORY_TOMBSTONES,
   mergeAutoDeletedNotes,
+  type NoteColor,
   type NuvrelNote,
   restoreAutoDeletedHistory,
   type WithoutEnvelope,
@@ -60,6 +64,17 @@ export const listHistory = (state: HistoryState): AutoDeletedNote[] =>
     state.confirmed.filter((entry) => !isDeleted(state, entry)),
     listWaiting(state),
   );
+
+/** For the last of the pins, as many as the history keeps. A blank one would take the place of what somebody wrote. */
+export const createDeletionEntries = (
+  pins: readonly NuvrelNote[],
+  defaultColor: NoteColor,
+  now?: number,
+): AutoDeletedNote[] =>
+  pins
+    .filter(hasNuvrelNoteContent)
+    .slice(-MAX_AUTO_DELETED_NOTES)
+    .map((pin) => createManualDeleteHistoryEntry(pin, defaultColor, now));
 
 export const archiveEntries = (state: HistoryState, entries: readonly AutoDeletedNote[]): HistoryState =>
   changeOwn(state, { archives: mergeAutoDeletedNotes(state.own.archives, entries) });

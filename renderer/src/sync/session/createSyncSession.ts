@@ -60,7 +60,7 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
       finishSending: bind(finishSending),
       setEditing: bind(operations.setEditing),
       requestAutoDelete: bind(operations.requestAutoDelete),
-      archiveDeletedNote: bind(operations.archiveDeletedNote),
+      archiveDeletedNotes: bind(operations.archiveDeletedNotes),
       restoreAutoDeletedNote: bind(operations.restoreAutoDeletedNote),
       deleteAutoDeletedNote: bind(operations.deleteAutoDeletedNote),
       clearError: bind(clearError),

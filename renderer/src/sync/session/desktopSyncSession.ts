@@ -107,8 +107,8 @@ export interface SyncSessionOperations {
   setEditing(isEditing: boolean, selection?: TextSelection, activeNoteId?: string): void;
   /** Clears the live note if it is due at that deadline. */
   requestAutoDelete(deadline: number): void;
-  /** Null: it could not be stored, and nothing changed. */
-  archiveDeletedNote(note: NuvrelNote): AutoDeletedNote | null;
+  /** The new entries of the history: blank pins have none, nor have more than it keeps. Null: they could not be stored. */
+  archiveDeletedNotes(notes: readonly NuvrelNote[]): AutoDeletedNote[] | null;
   restoreAutoDeletedNote(historyId: string): NuvrelNote | null;
   deleteAutoDeletedNote(historyId: string): void;
   clearError(): void;

@@ -1,15 +1,20 @@
-import {
-  type AutoDeletedNote,
-  createManualDeleteHistoryEntry,
-  type LiveDocument,
-  type NoteColor,
-  type NoteRenames,
-  type NuvrelNote,
-  type TextSelection,
+import type {
+  AutoDeletedNote,
+  LiveDocument,
+  NoteColor,
+  NoteRenames,
+  NuvrelNote,
+  TextSelection,
 } from "@vantorel/protocol";
 import { clearDueNote, editDocument } from "../document/editDocument.js";
 import { joinDocuments, type KeepElsewhere } from "../document/joinDocuments.js";
-import { archiveEntries, archiveHomeless, deleteEntry, restoreEntry } from "../history/historyState.js";
+import {
+  archiveEntries,
+  archiveHomeless,
+  createDeletionEntries,
+  deleteEntry,
+  restoreEntry,
+} from "../history/historyState.js";
 import { archive, changeDocuments, changeHistory } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
 
@@ -83,12 +88,14 @@ export function requestAutoDelete(context: SessionContext, deadline: number): vo
     changeDocuments(context, cleared.state);
 }
 
-/** Files a pin that the user deletes. Null: it could not be stored, and nothing changed. */
-export function archiveDeletedNote(context: SessionContext, note: NuvrelNote): AutoDeletedNote | null {
+/** Files pins that the user deletes. Null: they could not be stored, and nothing changed. */
+export function archiveDeletedNotes(
+  context: SessionContext,
+  notes: readonly NuvrelNote[],
+): AutoDeletedNote[] | null {
   const { documents, environment, history } = context;
-  const now = environment.clock.now();
-  const entry = createManualDeleteHistoryEntry(note, documents.document.defaultColor, now);
-  return archive(context, archiveEntries(history, [entry])) ? entry : null;
+  const entries = createDeletionEntries(notes, documents.document.defaultColor, environment.clock.now());
+  return archive(context, archiveEntries(history, entries)) ? entries : null;
 }
 
 /** Brings a deleted pin back as the first one. Null: there is no such entry, or no room for it. */

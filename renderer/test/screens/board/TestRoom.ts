@@ -1,6 +1,5 @@
 import {
   type AutoDeletedNote,
-  createManualDeleteHistoryEntry,
   EMPTY_DOCUMENT,
   type LiveDocument,
   MAX_SYNC_PINS,
@@ -9,6 +8,7 @@ import {
   restoreAutoDeletedHistory,
 } from "@vantorel/protocol";
 import type { BoardHost } from "../../../src/screens/board/state/boardState.js";
+import { createDeletionEntries } from "../../../src/sync/history/historyState.js";
 
 /** What a session gives to the board, over a document that only the test shares. */
 export class TestRoom {
@@ -39,10 +39,10 @@ export class TestRoom {
         if (!this.isFull && next.pins.length <= MAX_SYNC_PINS) this.#show(next);
         return this.document;
       },
-      archiveDeletedNote: (note) => {
-        const entry = createManualDeleteHistoryEntry(note, this.document.defaultColor);
-        this.#show(this.document, mergeAutoDeletedNotes(this.history, [entry]));
-        return entry;
+      archiveDeletedNotes: (notes) => {
+        const entries = createDeletionEntries(notes, this.document.defaultColor);
+        this.#show(this.document, mergeAutoDeletedNotes(this.history, entries));
+        return entries;
       },
       restoreAutoDeletedNote: (id) => {
         const restored = restoreAutoDeletedHistory(this.document, this.history, id, `restored-${id}`);

@@ -1,4 +1,4 @@
-import { MAX_SYNC_PINS, type NuvrelNote } from "@vantorel/protocol";
+import { createManualDeleteHistoryEntry, MAX_SYNC_PINS, type NuvrelNote } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { movePins } from "../../../src/screens/board/cards/dragging.js";
 import { keepFirstLayout } from "../../../src/screens/board/state/arrivals.js";
@@ -208,27 +208,27 @@ test("undoing leaves alone what others did meanwhile, and pins that arrived or w
   expect(textsOf()).toEqual(["a phone", "b", "new"]);
 });
 
-test("a deleted pin comes back once, with what others wrote in it until they heard of the deletion", () => {
-  for (const bringBack of [
-    (_: Board) => {},
-    (board: Board) => restoreHistoryPinToBoard(board, board.host.autoDeletedNotes[0]!),
-  ]) {
-    const { board, room, follow, textsOf } = open("a");
-    deletePins(board, ["id of a"]);
-    // Their words are in an entry of their own, in place of the first one.
-    room.history = room.history.map(({ note, ...entry }) => ({
-      ...entry,
-      id: "later",
-      note: { ...note, text: "a and more" },
-    }));
-    follow();
-    bringBack(board);
-    follow();
-    undoBoardChange(board);
-    expect(textsOf()).toEqual(["a and more"]);
-    expect(room.history).toEqual([]);
-  }
-});
+test.each(["a", ""])(
+  "the deleted pin '%s' comes back once, with what others wrote in it until they heard",
+  (text) => {
+    for (const bringBack of [
+      (_: Board) => {},
+      (board: Board) => restoreHistoryPinToBoard(board, board.host.autoDeletedNotes[0]!),
+    ]) {
+      const { board, room, follow, textsOf } = open(text);
+      const written = { ...room.document.pins[0]!, text: `${text} and more` };
+      deletePins(board, [written.id]);
+      // Their words are in an entry of their own, in place of the first one.
+      room.history = [{ ...createManualDeleteHistoryEntry(written, "default"), id: "later" }];
+      follow();
+      bringBack(board);
+      follow();
+      undoBoardChange(board);
+      expect(textsOf()).toEqual([written.text]);
+      expect(room.history).toEqual([]);
+    }
+  },
+);
 
 test("a blank pin takes no place in the history, and comes back all the same", () => {
   const { board, room, textsOf } = open("", "a");
@@ -327,7 +327,7 @@ test("what was written in a pin that somebody deletes meanwhile is in the histor
 
   board.change(openPinInPlace("id of b"));
   const written = write(board, "id of b", (text) => `${text}!`)!;
-  room.host.archiveDeletedNote(written); // the other device had it all
+  room.host.archiveDeletedNotes([written]); // the other device had it all
   receive(() => []);
   expect(room.history.map(({ note }) => note.text).sort()).toEqual(["a written here", "b!"]);
 });

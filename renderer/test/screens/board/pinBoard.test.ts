@@ -256,7 +256,7 @@ it("a word that is being composed in a pin when others delete it is in the histo
   await devTools.send("Input.imeSetComposition", { text: "なべ", selectionStart: 2, selectionEnd: 2 });
   const history = await page.evaluate(() => {
     const { room, receive } = window.board;
-    room.host.archiveDeletedNote(room.document.pins.find(({ id }) => id === "Soup")!);
+    room.host.archiveDeletedNotes(room.document.pins.filter(({ id }) => id === "Soup"));
     receive((document) => ({ ...document, pins: document.pins.filter(({ id }) => id !== "Soup") }));
     return room.history.map(({ note }) => note.text);
   });

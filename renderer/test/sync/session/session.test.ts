@@ -1,5 +1,6 @@
 import {
   type Attachment,
+  type AutoDeletedNote,
   createManualDeleteHistoryEntry,
   type LiveDocument,
   MAX_REVOKED_DEVICE_IDS_PER_HELLO,
@@ -439,7 +440,9 @@ test.each([
 ])("a pin is restored before the relay tells of its entry, which %s", async (_, text, reloads, deletions) => {
   await window.connect({ document: room("") });
   window.lose();
-  const cleared = window.session.operations.archiveDeletedNote(note("pin", "milk"))!;
+  const [cleared] = window.session.operations.archiveDeletedNotes([note("pin", "milk")])! as [
+    AutoDeletedNote,
+  ];
   await window.greet();
   window.session.operations.restoreAutoDeletedNote(cleared.id);
   expect(window.take("history:delete")).toEqual([]);
@@ -456,7 +459,9 @@ test.each([
 ])(
   "the board restores an entry and closes before the relay tells of it: %s, also when the main window starts again",
   async (_, text, deletions) => {
-    const cleared = window.session.operations.archiveDeletedNote(note("pin", "milk"))!;
+    const [cleared] = window.session.operations.archiveDeletedNotes([note("pin", "milk")])! as [
+      AutoDeletedNote,
+    ];
     const board = new TestWindow({ auxiliary: true }, window.storage, window.clock);
     board.session.operations.restoreAutoDeletedNote(cleared.id);
     board.close();
@@ -472,7 +477,9 @@ test.each([
 
 test("an entry deleted while its archiving is on the way goes as soon as the relay has told of it", async () => {
   await window.connect({ document: room("") });
-  const archived = window.session.operations.archiveDeletedNote(note("pin", "milk"))!;
+  const [archived] = window.session.operations.archiveDeletedNotes([note("pin", "milk")])! as [
+    AutoDeletedNote,
+  ];
   const { id } = archived;
   window.session.operations.deleteAutoDeletedNote(id);
   expect(window.take("history:delete")).toEqual([]);
@@ -504,7 +511,7 @@ test("the pin board shows what the main window has cleared without a relay, and 
     },
     reopen,
   });
-  window.session.operations.archiveDeletedNote(note("pin", "deleted"));
+  window.session.operations.archiveDeletedNotes([note("pin", "deleted")]);
   tell("nuvrel.historyArchiveOutbox.123456");
   expect(board.state.autoDeletedNotes).toMatchObject([{ note: { text: "deleted" } }]);
   for (const [code, times] of [
@@ -526,7 +533,7 @@ test("the pin board has nothing archived again that the main window had archived
       return () => {};
     },
   });
-  const cleared = board.session.operations.archiveDeletedNote(note("pin", "milk"))!;
+  const [cleared] = board.session.operations.archiveDeletedNotes([note("pin", "milk")])! as [AutoDeletedNote];
   await window.connect({ document: room("") });
   window.receive({
     type: "history:archived",
@@ -616,12 +623,12 @@ test("a letter in a saved pin is stored without the other pins, by both windows,
 
 test("a pin that can't be kept in the history isn't filed", () => {
   window.storage.capacity = 100;
-  expect(window.session.operations.archiveDeletedNote(note("pin", "text"))).toBeNull();
+  expect(window.session.operations.archiveDeletedNotes([note("pin", "text")])).toBeNull();
   expect(window.state.autoDeletedNotes).toEqual([]);
   window.storage.capacity = Number.POSITIVE_INFINITY;
-  expect(window.session.operations.archiveDeletedNote(note("pin", "text"))).toMatchObject({
-    deletionReason: "manual",
-  });
+  expect(window.session.operations.archiveDeletedNotes([note("pin", "text")])).toMatchObject([
+    { deletionReason: "manual" },
+  ]);
   expect(window.state.autoDeletedNotes).toHaveLength(1);
 });
 

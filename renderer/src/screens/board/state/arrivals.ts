@@ -7,7 +7,6 @@ import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import { keepPresent, selectOnlyPin } from "./boardState.js";
 import { cardOf, reachAllPins } from "./extent.js";
-import { filePins } from "./pinActions.js";
 
 /**
  * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them unless the user
@@ -78,7 +77,8 @@ export function leaveDeletedPins(board: Board): void {
   const present = new Set(board.document.pins.map(({ id }) => id));
   if (selection.every((id) => present.has(id)) && (editing === null || present.has(editing))) return;
   const { written } = board;
-  if (written && !present.has(written.id) && !isFiled(board, written)) filePins(board, [written]);
+  if (written && !present.has(written.id) && !isFiled(board, written))
+    board.host.archiveDeletedNotes([written]);
   board.change(keepPresent(board.getState(), (id) => present.has(id)));
 }
 

@@ -67,7 +67,7 @@ export interface BoardHost {
   readonly primaryJournalArrivalRevision: number;
   /** Returns the document after the change; the same one when it was refused. */
   setDocument(change: DocumentChange): LiveDocument;
-  archiveDeletedNote(note: NuvrelNote): AutoDeletedNote | null;
+  archiveDeletedNotes(notes: readonly NuvrelNote[]): AutoDeletedNote[] | null;
   restoreAutoDeletedNote(historyId: string): NuvrelNote | null;
   deleteAutoDeletedNote(historyId: string): void;
 }

@@ -5,9 +5,7 @@ import {
   createId,
   createNoteLayout,
   getAutoClearSeconds,
-  hasNuvrelNoteContent,
   type LiveDocument,
-  MAX_AUTO_DELETED_NOTES,
   MAX_SYNC_PINS,
   type NuvrelNote,
 } from "@vantorel/protocol";
@@ -188,15 +186,6 @@ export function forgetPins(board: Board, ids: ReadonlySet<string>): void {
   });
 }
 
-/**
- * Files the pins in their order. The history would drop all but the last ones at once, and a blank one would take the place
- * of what somebody wrote.
- */
-export function filePins(board: Board, pins: readonly NuvrelNote[]): (AutoDeletedNote | null)[] {
-  const kept = new Set(pins.filter(hasNuvrelNoteContent).slice(-MAX_AUTO_DELETED_NOTES));
-  return pins.map((pin) => (kept.has(pin) ? board.host.archiveDeletedNote(pin) : null));
-}
-
 /** The pins go to the history, from where an undo brings them back. */
 export function deletePins(board: Board, ids: readonly string[]): void {
   board.catchUp();
@@ -204,12 +193,14 @@ export function deletePins(board: Board, ids: readonly string[]): void {
   const removed = board.document.pins.filter(({ id }) => wanted.has(id));
   if (removed.length === 0) return;
   const before = board.layout;
-  const entries = filePins(board, removed);
+  const entries = board.host.archiveDeletedNotes(removed);
+  // What can't be kept in the history isn't deleted.
+  if (!entries) return;
   board.setDocument((document) => removePins(document, wanted));
   forgetPins(board, wanted);
   const notes: NoteChanges = new Map(
-    removed.map((pin, index) => {
-      const historyId = entries[index]?.id;
+    removed.map((pin) => {
+      const historyId = entries.find(({ note }) => note.id === pin.id)?.id;
       return [pin.id, { note: [pin, null], ...(historyId !== undefined && { historyId }) }];
     }),
   );
@@ -220,7 +211,7 @@ export function deletePins(board: Board, ids: readonly string[]): void {
 export function clearPinBoard(board: Board): void {
   board.catchUp();
   const { pins } = board.document;
-  filePins(board, pins);
+  if (!board.host.archiveDeletedNotes(pins)) return;
   const ids = new Set(pins.map(({ id }) => id));
   board.setDocument((document) => removePins(document, ids));
   board.change({ positions: new Map(), sizes: new Map(), order: [], panel: null, ...NOTHING_SELECTED });

@@ -2,7 +2,7 @@ import { createId, hasSameContent, MAX_SYNC_PINS, type NuvrelNote } from "@vanto
 import { repeatChange } from "../../undo/noteHistory.js";
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
-import { explainRefusal, filePins, removePins } from "./pinActions.js";
+import { explainRefusal, removePins } from "./pinActions.js";
 import {
   applyLayout,
   type BoardHistory,
@@ -108,7 +108,7 @@ function archivePins(board: Board, step: BoardStep, side: 0 | 1): BoardStep {
     const pin = change.note?.[side] === null ? board.findPin(change.id) : undefined;
     if (!pin || !made || (!step.isDeletion && hasSameContent(pin, made))) return change;
     const { historyId: _, ...rest } = change;
-    const [entry] = filePins(board, [pin]);
+    const [entry] = board.host.archiveDeletedNotes([pin]) ?? [];
     const note = side === 0 ? ([null, pin] as const) : ([pin, null] as const);
     return { ...rest, note, ...(entry && { historyId: entry.id }) };
   });

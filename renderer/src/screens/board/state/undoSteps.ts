@@ -118,8 +118,7 @@ function restoreOrder(current: readonly string[], wanted: readonly string[]): re
  * deletion, or what others have put in its place.
  */
 export function forgetDeletion({ done, undone }: BoardHistory, entry: AutoDeletedNote): BoardHistory {
-  const isIt = ({ id, historyId }: PinChange) =>
-    historyId !== undefined && (historyId === entry.id || id === entry.note.id);
+  const isIt = ({ id, historyId }: PinChange) => historyId === entry.id || id === entry.note.id;
   const forget = (step: BoardStep): BoardStep =>
     step.pins.some(isIt) ? { ...step, pins: step.pins.filter((change) => !isIt(change)) } : step;
   return { done: done.map(forget), undone: undone.map(forget) };

@@ -130,7 +130,13 @@ export class EditorRegion {
   #findFirstLetter(): TextSelection {
     const { element } = this;
     const { top } = element.getBoundingClientRect();
-    const index = [...element.children].findIndex((line) => line.getBoundingClientRect().bottom > top);
+    // By halves: in a note of 10,000 lines, to ask them all takes 10 ms at each letter of somebody else.
+    let [index, last] = [0, element.children.length - 1];
+    while (index < last) {
+      const middle = (index + last) >> 1;
+      if (element.children[middle]!.getBoundingClientRect().bottom > top) last = middle;
+      else index = middle + 1;
+    }
     const start = viewLinesOf(element).offsetOf(element, index);
     return { start, end: start + 1 };
   }

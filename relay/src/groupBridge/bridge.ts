@@ -9,7 +9,8 @@ import { mirrorGroup } from "./mirrorGroup.js";
 import { openCheckpoint } from "./openCheckpoint.js";
 import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
 import { readRoomContent } from "./roomContent.js";
-import { prepareSandboxPairing } from "./sandbox/prepareSandboxPairing.js";
+import { startMesh } from "./runtime.js";
+import { prepareSandboxPairing } from "./sandboxPairing.js";
 
 /** Opens the group of a room, or makes one; nothing runs before `start`. Fails with a text for the user. */
 export async function createGroupSyncBridge(
@@ -24,7 +25,7 @@ export async function createGroupSyncBridge(
   const files = new CheckpointFiles(stateFile, fileSystem, callbacks.log, () => callbacks.onBase(null));
   const context = { options, parts, room, callbacks, local: { deviceId, fingerprintBase64 }, files, now };
   const stored = await openCheckpoint(context);
-  const bridge = { ...context, busy: 1, isClosing: false } as BridgeState; // until it starts
+  const bridge = { ...context, busy: 1, settlesFrom: 0, isClosing: false } as BridgeState; // until it starts
   openGroup(bridge, stored);
   return presentBridge(bridge);
 }
@@ -101,6 +102,7 @@ async function start(bridge: BridgeState): Promise<void> {
   mirrorGroup(bridge);
   // Before the others are heard: it is the same then as if it had never been apart from the group.
   await shareOwnContent(bridge);
+  if (!bridge.isQuarantined) await startMesh(bridge.runtime);
   await settleStandalone(bridge);
 }
 

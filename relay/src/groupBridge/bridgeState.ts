@@ -64,6 +64,9 @@ export interface BridgeState extends BridgeContext {
   /** Changes on their way from the room into the group, and the start. Meanwhile the room stays as it is. */
   busy: number;
 
+  /** Not before that time this desktop tries again to go alone: people write on, and each letter would begin it. */
+  settlesFrom: number;
+
   isClosing: boolean;
   /** The runtime is being replaced; nothing may be changed until the next one is there. */
   isRetiring: boolean;

@@ -51,8 +51,7 @@ export function whileBusy(bridge: BridgeState, operation: () => Promise<void>): 
       bridge.busy--;
       if (bridge.busy === 0) {
         if (bridge.shown !== bridge.runtime.read()) mirrorGroup(bridge);
-        // The change is made, whatever comes of this; the next message tries it again.
-        await settleStandalone(bridge).catch(bridge.callbacks.onError);
+        await settleStandalone(bridge);
       }
     }
   };

@@ -8,7 +8,6 @@ import {
   realFileSystem,
   removeLeftovers,
   replaceFile,
-  syncFolderOf,
 } from "@vantorel/files";
 import { SerialQueue } from "@vantorel/protocol";
 import type { GroupLog } from "../model/group.js";
@@ -55,8 +54,7 @@ export class CheckpointFiles {
   }
 
   /** Resolves when the file holds exactly this value, power cut included. A failure leaves the old one. */
-  async write(value: unknown, ending = ""): Promise<void> {
-    if (ending !== "") return this.#replace(this.path + ending, JSON.stringify(value));
+  async write(value: unknown): Promise<void> {
     this.#known = undefined;
     await this.#writing.run(() => this.#writeWhole(value));
     this.#known = value as GroupSyncCheckpoint;
@@ -110,35 +108,20 @@ export class CheckpointFiles {
   }
 
   async #writeWhole(value: unknown): Promise<void> {
-    const { log } = this;
+    const { fileSystem, log, path } = this;
     const count = log?.changes.length ?? 0;
     // After a power cut the group must not have what the room lacks: its client would send that again, as something new.
     await this.settle();
-    await this.#replace(this.path, JSON.stringify(value));
-    log?.forget(count);
-  }
-
-  async #replace(path: string, text: string): Promise<void> {
-    const { fileSystem } = this;
-    const content = Buffer.from(text);
+    const content = Buffer.from(JSON.stringify(value));
     await replaceFile(path, content, { fileSystem });
     if (!content.equals(await fileSystem.readFile(path)))
       throw new Error("The group checkpoint could not be verified.");
+    log?.forget(count);
   }
 
   /** Leaves a file that is there as it is. */
   async writeOnce(value: unknown, ending: string): Promise<void> {
     await createFileOnce(this.path + ending, JSON.stringify(value), { fileSystem: this.fileSystem });
-  }
-
-  /** Puts the checkpoint aside, under its own name with this ending. */
-  async retire(ending: string): Promise<void> {
-    await this.fileSystem.rename(this.path, this.path + ending);
-    await syncFolderOf(this.path, this.fileSystem);
-  }
-
-  async remove(ending: string): Promise<void> {
-    await this.fileSystem.rm(this.path + ending, { force: true });
   }
 
   /** To be called first: makes the folder, and tidies up after a process that was killed. */

@@ -6,6 +6,9 @@ import { mirrorGroup } from "./mirrorGroup.js";
 import { createOwnGroup } from "./newGroup.js";
 import { openRuntime, startMesh } from "./runtime.js";
 
+/** The disk may have space again without anybody freeing it here. */
+const RETRY_MS = 30_000;
+
 /**
  * Whether all others have left the group, or this desktop has made it while its clock was ahead: nobody would take it in until
  * then.
@@ -24,12 +27,13 @@ const mustSettle = (bridge: BridgeState): boolean =>
   !bridge.isQuarantined &&
   !bridge.isClosing &&
   bridge.busy === 0 &&
-  // An attempt that failed half-way is made again, and so is the start of a mesh.
-  (bridge.isRetiring || !bridge.runtime.isMeshStarted || needsStandalone(bridge));
+  bridge.now() >= bridge.settlesFrom &&
+  (!bridge.runtime.isMeshStarted || needsStandalone(bridge));
 
 /**
- * Lets the mesh make its links, and gives a desktop that was left alone a group of its own, with all its notes. Resolves at once
- * when there is nothing to do; whoever asks while it runs waits for the same end.
+ * Gives a desktop that was left alone a group of its own, with all its notes. Never fails: where the disk doesn't take that,
+ * people go on in the former one, and it is tried again. Resolves at once when there is nothing to do; whoever asks while it runs
+ * waits for the same end.
  */
 export async function settleStandalone(bridge: BridgeState): Promise<void> {
   if (bridge.exchange || mustSettle(bridge)) await runOnce(bridge, () => settle(bridge));
@@ -44,23 +48,32 @@ export function runOnce(bridge: BridgeState, exchange: () => Promise<void>): Pro
 }
 
 async function settle(bridge: BridgeState): Promise<void> {
-  const { files, options, runtime } = bridge;
-  if (!bridge.isRetiring) await startMesh(runtime);
-  await runtime.node.drain();
-  if (!mustSettle(bridge)) return;
-  await exchangeGroup(bridge, async (former) => {
-    // Somebody may have joined in the last moment.
-    if (!needsStandalone(bridge)) return former;
-    const checkpoint = createOwnGroup(former.checkpoint, bridge);
-    const journal = retireGroupMeshJournal(former.journal, former.checkpoint.state);
-    // After a kill in between the next start does it again.
-    await options.saveJournal(journal);
-    await files.write(checkpoint);
-    return { checkpoint, journal };
-  });
+  const { callbacks, now, runtime } = bridge;
+  try {
+    await startMesh(runtime);
+    await runtime.node.drain();
+    if (mustSettle(bridge)) await exchangeGroup(bridge, (former) => storeOwnGroup(bridge, former));
+  } catch (error) {
+    bridge.settlesFrom = now() + RETRY_MS;
+    callbacks.onError(error);
+  }
 }
 
-/** Closes the group that runs and opens what `makeNext` has stored in its place. Until then nothing may be changed. */
+async function storeOwnGroup(bridge: BridgeState, former: StoredGroup): Promise<StoredGroup> {
+  // Somebody may have joined in the last moment.
+  if (!needsStandalone(bridge)) return former;
+  const checkpoint = createOwnGroup(former.checkpoint, bridge);
+  const journal = retireGroupMeshJournal(former.journal, former.checkpoint.state);
+  // After a kill in between the next start does it again.
+  await bridge.options.saveJournal(journal);
+  await bridge.files.write(checkpoint);
+  return { checkpoint, journal };
+}
+
+/**
+ * Closes the group that runs and opens what `makeNext` has stored in its place; the same one again where that fails. Until then
+ * nothing may be changed.
+ */
 export async function exchangeGroup(
   bridge: BridgeState,
   makeNext: (former: StoredGroup) => Promise<StoredGroup>,
@@ -73,15 +86,17 @@ export async function exchangeGroup(
   await node.drain();
   node.close();
   presence.close();
-  const next = await makeNext({
-    checkpoint: { ...checkpoint, state: node.shared },
-    journal: mesh.privateState,
-  });
-  if (bridge.isClosing) return;
-  openGroup(bridge, next);
-  // Before anybody may write again: the notes have other ids now.
-  mirrorGroup(bridge);
-  if (!bridge.isQuarantined) await startMesh(bridge.runtime);
+  let next: StoredGroup = { checkpoint: { ...checkpoint, state: node.shared }, journal: mesh.privateState };
+  try {
+    next = await makeNext(next);
+  } finally {
+    if (!bridge.isClosing) {
+      openGroup(bridge, next);
+      // Before anybody may write again: the notes have other ids now.
+      mirrorGroup(bridge);
+      if (!bridge.isQuarantined) await startMesh(bridge.runtime);
+    }
+  }
 }
 
 /** Opens a stored group; from then on the room follows it. */
@@ -102,5 +117,5 @@ function followGroup(bridge: BridgeState): void {
     // The state is stored, and the others must get it whatever becomes of this room.
     callbacks.onError(error);
   }
-  settleStandalone(bridge).catch(callbacks.onError);
+  void settleStandalone(bridge);
 }

@@ -2,7 +2,7 @@ import type { GroupService } from "../model/group.js";
 import { createGroupSyncBridge } from "./bridge.js";
 import { CheckpointFiles } from "./checkpointFiles.js";
 import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
-import { inspectSandboxState } from "./sandbox/recoverSandboxPairing.js";
+import { inspectSandboxState } from "./sandboxPairing.js";
 
 /** Joins the room of a desktop to its group. The options that the relay passes on must be `GroupBridgeOptions`. */
 export const createGroupService = (parts: GroupBridgeParts): GroupService => ({

@@ -63,7 +63,7 @@ function inviteThroughMesh(request: ClientRequest, sharing: Sharing, inviteCode:
     answer(request, pairingCode, pairingUrl);
   };
   host().catch(async (error: unknown) => {
-    await bridge.settleStandalone().catch(() => {});
+    await bridge.settleStandalone();
     if (!isCurrent()) return;
     sharing.inviteCode = undefined;
     answer(request, inviteCode, undefined, describeFailure(error, "Secure pairing is unavailable."));

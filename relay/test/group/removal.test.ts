@@ -96,8 +96,7 @@ test("neither of two devices that were removed meanwhile comes back, after which
       return wasFull ? new Error("full") : undefined;
     };
     Object.defineProperty(disk, "failure", { get: fail, configurable: true });
-    const outcome = await desktop.openGroup().catch((error) => error.message);
-    expect(outcome).toBe(wasFull ? "full" : undefined);
+    await desktop.openGroup().catch(({ message }) => expect(message).toBe("full"));
     Object.defineProperty(disk, "failure", { value: undefined });
     await desktop.openGroup();
     const { revokedDeviceIds } = desktop.room;

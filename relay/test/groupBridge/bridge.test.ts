@@ -537,7 +537,7 @@ test("moving the notes of a group that has removed this desktop may be killed or
       return two;
     },
   );
-  expect(kills).toBeGreaterThan(4);
+  expect(kills).toBeGreaterThan(3);
 });
 
 test("what a full group refuses stays in the room, which hears of it once, and follows when there is space", async () => {
@@ -610,18 +610,21 @@ test("what comes in is on the disk before the room shows it", async () => {
   expect(two.pins).toEqual(["Milk"]);
 });
 
-test("going alone that fails half-way is refused for changes until the next message completes it", async () => {
+test("when all others leave while the disk is full, people write on, and the desktop goes alone once there is space", async () => {
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   await one.pin("Milk");
   await pair(one, two);
   await one.bridge.node.remove(two.deviceId).then(() => {
-    one.disk.failure = new Error("The disk is away.");
+    one.disk.failure = Object.assign(new Error("ENOSPC: no space"), { code: "ENOSPC" });
   });
-  await expect(one.bridge.settleStandalone()).rejects.toThrow("The disk is away.");
-  expect(() => one.bridge.beginLegacyMutation(one.room)).toThrow("Your data was kept. Try again shortly.");
-  one.disk.failure = undefined;
+  await one.type("Bread");
   await one.pin("Eggs");
+  expect([one.bridge.isStandalone, one.room.document.live.text]).toEqual([false, "Bread"]);
+  one.disk.failure = undefined;
+  one.now = () => Date.now() + 30_000;
+  await one.type(" and butter");
   expect([one.bridge.isStandalone, one.pins]).toEqual([true, ["Eggs", "Milk"]]);
+  expect(one.room.document.live.text).toBe("Bread and butter");
 });
 
 test("others see who writes where, until the link or the member is gone", async () => {

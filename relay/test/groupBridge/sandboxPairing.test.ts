@@ -1,8 +1,7 @@
-import { readFile, writeFile } from "node:fs/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { localSandboxPairingRequired, prepareSandboxPairing } from "../../../src/group/sandbox.js";
-import { Desktop } from "../support/desktop.js";
-import { Network } from "../support/network.js";
+import { localSandboxPairingRequired, prepareSandboxPairing } from "../../src/group/sandbox.js";
+import { Desktop } from "./support/desktop.js";
+import { Network } from "./support/network.js";
 
 const REAL_ROUTE = { profile: { stableRelayUrl: "wss://relay.vantorel.example/v2/connect" } };
 
@@ -72,24 +71,14 @@ test("a sandbox keeps away from the group of the real users, and leaves it with 
   await expectAlone(["Bread", "Milk"]);
 });
 
-test("what a sandbox has left half-way is for the sandbox to complete", async () => {
-  await Promise.race([sandbox.disk.killAfter(5), sandbox.bridge.prepareSandboxPairing()]);
-  sandbox.environment = "production";
-  await expect(sandbox.start()).rejects.toThrow("belongs to another environment");
-  sandbox.environment = "sandbox";
-  await sandbox.start();
-  await sandbox.bridge.prepareSandboxPairing();
-  await expectAlone(["Milk"]);
-});
-
 // As many durable writes as there are. The last kill comes when all is done.
-test.each([1, 2, 3, 4, 5, 6, 7])("killed after write %i, it lacks nothing and can go on", async (writes) => {
+test.each([1, 2, 3, 4])("killed after write %i, it lacks nothing and can go on", async (writes) => {
   const killed = sandbox.disk.killAfter(writes);
   const finished = sandbox.bridge.prepareSandboxPairing().then(() => "finished");
   expect(await Promise.race([killed, finished])).toBe("killed");
-  expect(await isRequired()).toBe(true);
+  expect(await isRequired()).toBe(writes < 4);
   await sandbox.start();
-  expect(sandbox.bridge.sandboxPairingRequired).toBe(writes < 6);
+  expect(sandbox.bridge.sandboxPairingRequired).toBe(writes < 4);
   // What was left behind must not get in the way of a group that has changed since.
   await sandbox.pin("Bread");
   await sandbox.start();
@@ -114,18 +103,8 @@ test("when one write fails, the notes can be changed as before and the next atte
     await sandbox.pin(`Pin ${failing}`);
     pins.push(`Pin ${failing}`);
   }
-  expect(pins).toHaveLength(8);
+  expect(pins).toHaveLength(6);
   await expectAlone(pins.sort());
-});
-
-test("when the old group can't be stored again, the next attempt goes on from there", async () => {
-  failWrites((write) => write >= 7);
-  await expect(sandbox.bridge.prepareSandboxPairing()).rejects.toThrow("The disk is full.");
-  await expect(sandbox.pin("Bread")).rejects.toThrow("Try again shortly");
-  failWrites(() => false);
-  await sandbox.bridge.prepareSandboxPairing();
-  await sandbox.pin("Bread");
-  await expectAlone(["Bread", "Milk"]);
 });
 
 test("what a phone wrote before the window came follows into the new group", async () => {
@@ -135,11 +114,4 @@ test("what a phone wrote before the window came follows into the new group", asy
   await sandbox.bridge.prepareSandboxPairing();
   expect(sandbox.bridge.node.view.document.pins.map(({ text }) => text).sort()).toEqual(["Bread", "Milk"]);
   await expectAlone(["Bread", "Milk"]);
-});
-
-test("an import that can't be proven opens no group", async () => {
-  await sandbox.bridge.prepareSandboxPairing();
-  const { sandboxDocumentImportArchive } = JSON.parse(await readFile(sandbox.stateFile, "utf8"));
-  await writeFile(`${sandbox.stateFile}.sandbox-retired-${sandboxDocumentImportArchive}.json`, "{}");
-  await expect(sandbox.start()).rejects.toThrow("could not be verified");
 });

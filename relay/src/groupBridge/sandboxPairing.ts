@@ -1,0 +1,76 @@
+import { randomBytes } from "node:crypto";
+import { importMapping, isGroupSyncStateStandalone } from "@vantorel/protocol/group";
+import { emptyGroupMeshJournal } from "@vantorel/protocol/mesh";
+import { assertSandboxRelayEndpointAllowed, sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
+import type { SandboxState } from "../model/group.js";
+import type { BridgeContext, BridgeState, StoredGroup } from "./bridgeState.js";
+import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
+import { exchangeGroup, runOnce } from "./goAlone.js";
+import { createFreshId, valueHash } from "./identifiers.js";
+import { createOwnGroup, findLocalMember } from "./newGroup.js";
+
+/**
+ * Ends the quarantine: the desktop goes on with all its notes in a group of its own, and the old one is put aside.
+ * Resolves at once when there is nothing to do; whoever asks while it runs waits for the same end.
+ */
+export async function prepareSandboxPairing(bridge: BridgeState): Promise<void> {
+  if (bridge.exchange || bridge.isQuarantined) await runOnce(bridge, () => leaveQuarantine(bridge));
+}
+
+async function leaveQuarantine(bridge: BridgeState): Promise<void> {
+  const { environment, relayUrl } = bridge.options;
+  if (bridge.isClosing || bridge.busy > 0)
+    throw new Error("Vantorel is saving local data. Try Connect again.");
+  assertSandboxRelayEndpointAllowed(environment, relayUrl);
+  await exchangeGroup(bridge, async ({ checkpoint }) => {
+    const own = isPrepared(checkpoint, bridge) ? checkpoint : await moveNotes(bridge, checkpoint);
+    // Until this is stored, the quarantine goes on, and the next attempt begins here.
+    const journal = emptyGroupMeshJournal();
+    await bridge.options.saveJournal(journal);
+    return { checkpoint: own, journal };
+  });
+}
+
+const isPrepared = (
+  { sandboxDocumentImport, state }: GroupSyncCheckpoint,
+  { local }: Pick<BridgeContext, "local">,
+): boolean =>
+  sandboxDocumentImport !== undefined &&
+  isGroupSyncStateStandalone(state, local.deviceId, local.fingerprintBase64);
+
+/** Stores the group of its own. The real one stays beside it for good, with the secrets of its links. */
+async function moveNotes(
+  context: BridgeContext,
+  source: StoredGroup["checkpoint"],
+): Promise<GroupSyncCheckpoint> {
+  const { files, options } = context;
+  const suffix = randomBytes(12).toString("hex");
+  await options.archiveJournal(suffix, { requireVerified: true });
+  await files.writeOnce(source, `.sandbox-retired-${suffix}.json`);
+  const own = createOwnGroup(source, context, { incarnationId: createFreshId() });
+  const checkpoint: GroupSyncCheckpoint = {
+    ...own,
+    sandboxDocumentImport: importMapping(source.state.document.groupId, own.state.document.groupId),
+    sandboxDocumentImportArchive: suffix,
+    sandboxDocumentImportSourceHash: valueHash(source),
+  };
+  await files.write(checkpoint);
+  return checkpoint;
+}
+
+/** What the files say of a desktop in a room, without changing them. */
+export async function inspectSandboxState(
+  { files, local, options }: Pick<BridgeContext, "files" | "local" | "options">,
+  roomCode: string,
+): Promise<SandboxState> {
+  const { deviceId, fingerprintBase64 } = local;
+  const checkpoint = await files.read();
+  const isOwn =
+    isGroupSyncCheckpoint(checkpoint) &&
+    checkpoint.localDeviceId === deviceId &&
+    checkpoint.roomCode === roomCode &&
+    findLocalMember(checkpoint.state, local) !== undefined;
+  if (!isOwn) return "none";
+  if (sandboxRelayPairingRequired("sandbox", await options.loadJournal())) return "pairingRequired";
+  return isGroupSyncStateStandalone(checkpoint.state, deviceId, fingerprintBase64) ? "standalone" : "none";
+}

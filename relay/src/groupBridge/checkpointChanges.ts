@@ -1,10 +1,9 @@
 import { applyDifference, type Difference, findDifference, NO_DIFFERENCE } from "@vantorel/protocol";
-import type { GroupDocumentReplicaState, GroupStateDeltaOperation } from "@vantorel/protocol/group";
+import type { GroupDocumentReplicaState } from "@vantorel/protocol/group";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
-import { takeFormerSteps } from "./formerLog.js";
 
-/** How a document differs from the one of that name. Earlier versions told the steps from one checkpoint to the next. */
-type NotedChange = readonly [before: string, change: Difference | GroupStateDeltaOperation[]];
+/** How a document differs from the one of that name. */
+type NotedChange = readonly [before: string, change: Difference];
 
 /**
  * Names a document by its group and by how many writes it knows. Each change knows at least one more, and a computer has one
@@ -41,18 +40,14 @@ export function takeInChanges(
   try {
     for (const text of changes) {
       const last = taken.at(-1)!;
+      const { document } = last.state;
       const [before, change] = JSON.parse(text) as NotedChange;
-      if (before === nameDocument(last.state.document)) taken.push(takeIn(last, change));
+      if (before === nameDocument(document))
+        taken.push(withDocument(last, applyDifference(document, change) as GroupDocumentReplicaState));
     }
   } catch {
     isWhole = false;
   }
   const sound = taken.findLast(isGroupSyncCheckpoint) ?? checkpoint;
   return { checkpoint: sound, isWhole: isWhole && sound === taken.at(-1) };
-}
-
-function takeIn(checkpoint: GroupSyncCheckpoint, change: NotedChange[1]): GroupSyncCheckpoint {
-  if (Array.isArray(change)) return takeFormerSteps(checkpoint, change) as GroupSyncCheckpoint;
-  const { document } = checkpoint.state;
-  return withDocument(checkpoint, applyDifference(document, change) as GroupDocumentReplicaState);
 }

@@ -13,7 +13,6 @@ import { SerialQueue } from "@vantorel/protocol";
 import type { GroupLog } from "../model/group.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
 import { describeChange, takeInChanges } from "./checkpointChanges.js";
-import { readFormerLog, removeFormerLogs } from "./formerLog.js";
 
 /** So long after the last change the checkpoint itself follows. */
 const PAUSE_MS = 2000;
@@ -44,13 +43,13 @@ export class CheckpointFiles {
   /** The parsed content; null when there is no file. */
   async read(ending = ""): Promise<unknown> {
     const text = await readIfPresent(this.path + ending, this.fileSystem);
-    if (!text || ending !== "") return text && JSON.parse(text.toString());
-    const value = await readFormerLog(this.path, text, this.fileSystem);
-    if (!isGroupSyncCheckpoint(value)) return value;
+    const value: unknown = text && JSON.parse(text.toString());
+    if (ending !== "" || !isGroupSyncCheckpoint(value)) return value;
     const { checkpoint, isWhole } = takeInChanges(value, this.log?.changes ?? []);
+    // What follows in the log would build upon what can't be read.
+    this.#known = isWhole ? checkpoint : undefined;
     if (!isWhole) this.onGap();
-    this.#known = forgetClearedTexts(checkpoint);
-    return this.#known;
+    return checkpoint;
   }
 
   /** Resolves when the file holds exactly this value, power cut included. A failure leaves the old one. */
@@ -130,21 +129,5 @@ export class CheckpointFiles {
     await fileSystem.mkdir(dirname(path), { recursive: true, mode: 0o700 });
     const isOwn = (name: string) => name.startsWith(`${basename(path)}.`) && isInterruptedWrite(name);
     await removeLeftovers(dirname(path), isOwn, fileSystem);
-    const stored = await readIfPresent(path, fileSystem);
-    const value = await this.read();
-    if (isGroupSyncCheckpoint(value) && JSON.stringify(value) !== stored?.toString())
-      try {
-        await this.write(value);
-      } catch {
-        // On a full disk the notes stay where they are.
-        return;
-      }
-    await removeFormerLogs(path, fileSystem);
   }
 }
-
-/** Earlier versions kept texts of notes that were gone. */
-const forgetClearedTexts = ({
-  clearedTexts: _,
-  ...checkpoint
-}: GroupSyncCheckpoint & { clearedTexts?: unknown }): GroupSyncCheckpoint => checkpoint;

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import { type DocumentUpdateMessage, IS_IN_HISTORY, type LiveDocument } from "@vantorel/protocol";
 import { afterEach, expect, test, vi } from "vitest";
@@ -465,9 +465,6 @@ test("what was cleared before a restart and is deleted from the history after it
   });
   const readFile = () => readFileSync(desktop.stateFile, "utf8");
   await desktop.bridge.close();
-  // Earlier versions kept it there as well.
-  const clearedTexts = [{ actor: "cleared", counter: 0, value: { text: live.text, attachments: [] } }];
-  writeFileSync(desktop.stateFile, JSON.stringify({ ...JSON.parse(readFile()), clearedTexts }));
   await persistNow(desktop.relay);
   await desktop.start();
   await change({ autoDeletedNotes: [] });

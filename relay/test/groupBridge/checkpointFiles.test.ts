@@ -1,4 +1,4 @@
-import { changeLogPath, type FileSystem } from "@vantorel/files";
+import type { FileSystem } from "@vantorel/files";
 import { renameGroupControlMember } from "@vantorel/protocol/group";
 import { expect, test } from "vitest";
 import { MemoryDisk } from "../../../testing/test/people/memoryDisk.js";
@@ -110,6 +110,7 @@ test("killed at any moment, the next process finds the newest change that was st
       const where = `killed after step ${step + 1}, when step ${failing} had failed`;
       expect(possible.map(describe), where).toContain(describe(found as GroupSyncCheckpoint));
       await files.removeLeftovers();
+      await files.close();
       expect(JSON.parse((await disk.fileSystem.readFile(PATH)).toString()), where).toEqual(found);
     }
 });
@@ -147,19 +148,12 @@ test("whoever goes on typing while a slow disk is busy doesn't have the checkpoi
   expect(writes).toBe(2);
 });
 
-/** A change to `write(first, 10)` as earlier versions told it. */
-const FORMER_STEPS = [
-  { op: "set", path: ["state", "document", "clock", "pc"], value: 10 },
-  { op: "set", path: ["state", "document", "documentVersion"], value: 10 },
-];
-
 test("of what the log tells, all before a change that makes no sense is taken in, and the room hears of the gap", async () => {
   const { fileSystem } = new MemoryDisk();
   await new CheckpointFiles(PATH, fileSystem).write(first);
   const [ten, eleven, twelve] = [write(first, 10), write(first, 11), write(first, 12)];
   const tell = (before: GroupSyncCheckpoint, after: GroupSyncCheckpoint) => describeChange(before, after)!;
-  const [name] = JSON.parse(tell(first, ten));
-  const changes = [JSON.stringify([name, FORMER_STEPS]), tell(ten, eleven), tell(eleven, twelve)];
+  const changes = [tell(first, ten), tell(ten, eleven), tell(eleven, twelve)];
   const senseless = tell(eleven, write(first, -12));
   for (const [log, expected, gaps] of [
     [changes, twelve, 0],
@@ -171,18 +165,4 @@ test("of what the log tells, all before a change that makes no sense is taken in
     expect(await files.read()).toEqual(expected);
     expect(heard).toBe(gaps);
   }
-});
-
-test("what an earlier version left in a log of its own is there, and the computer goes on under another name", async () => {
-  const { fileSystem } = new MemoryDisk();
-  const text = JSON.stringify(first);
-  for (const [path, content] of [
-    [PATH, text],
-    [changeLogPath(PATH, text), `"start"\n${JSON.stringify(FORMER_STEPS)}\n[{"op":`],
-  ] as const)
-    await (await fileSystem.open(path, "wx")).writeFile(content);
-  const files = new CheckpointFiles(PATH, fileSystem, createLog());
-  await files.removeLeftovers();
-  expect(await files.read()).toEqual({ ...write(first, 10), writer: 1 });
-  expect(await fileSystem.readdir("/group")).toEqual(["group-sync-v1.json"]);
 });

@@ -37,12 +37,7 @@ export {
   groupStateDeltaBytes,
   isGroupStateDeltaSnapshot,
 } from "./delta/json.js";
-export {
-  applyOperations,
-  GROUP_STATE_DELTA_MAX_BYTES,
-  GROUP_STATE_DELTA_MAX_OPS,
-  type GroupStateDeltaOperation,
-} from "./delta/operations.js";
+export { GROUP_STATE_DELTA_MAX_BYTES, GROUP_STATE_DELTA_MAX_OPS } from "./delta/operations.js";
 export { repairGroupDocumentReplicaOrigins } from "./document/aliases.js";
 export * from "./document/errors.js";
 export { groupDocumentActor } from "./document/identities.js";

@@ -27,26 +27,24 @@ export function createBridgeCallbacks(
     for (const { socket } of primaryConnectionsOf(room, localDeviceId)) send(socket, message);
   };
   const followBase = followGroupBase(relay, room);
-  const noteUnshared = (reason?: string) => {
+  const tellPeople = (message: string) =>
+    broadcast(room, { type: "error", code: "invalid_message", message });
+  const onUnshared = (reason?: string) => {
+    if (room.sharing?.unsharedReason === reason) return; // once, not at every letter
+    if (reason !== undefined) tellPeople(reason);
     if (room.sharing) room.sharing.unsharedReason = reason;
     for (const { socket } of windowsOf(room, localDeviceId)) send(socket, { type: "group:unshared", reason });
   };
-  const tellPeople = (message: string) =>
-    broadcast(room, { type: "error", code: "invalid_message", message });
   const retractInvite = () => retractGroupInvite(room, localDeviceId);
 
   return {
-    log: createGroupLog(relay, room),
+    log: createGroupLog(relay, room, onUnshared),
     onView: (view, findNoteId) => mirrorGroupView(relay, room, localDeviceId, view, findNoteId),
     onBase(base) {
       followBase(base);
-      if (base === undefined && room.sharing?.unsharedReason !== undefined) noteUnshared();
+      if (base === undefined) onUnshared();
     },
-    onUnshared(reason) {
-      if (room.sharing?.unsharedReason === reason) return; // once, not at every letter
-      tellPeople(reason);
-      noteUnshared(reason);
-    },
+    onUnshared,
     onPresentationChange() {
       const { document } = room;
       const shared = room.sharing?.bridge.node.view.document;

@@ -3,8 +3,18 @@ import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { noteChanges } from "../state/persistence.js";
 
-/** The room's log as its group uses it; undefined where the relay stores nothing. */
-export function createGroupLog(relay: RelayState, room: RelayRoom): GroupLog | undefined {
+const DISK_FULL =
+  "Storage is full. Free some space and keep Vantorel open, or your latest changes will be lost.";
+const NOT_STORED = "Your changes can't be saved for your other computers at the moment. Your data was kept.";
+
+const isFull = (failure: unknown): boolean => ["ENOSPC", "EDQUOT", "EFBIG"].includes(Object(failure).code);
+
+/** The room's log as its group uses it; undefined where the relay stores nothing. `onUnshared` hears why others get nothing. */
+export function createGroupLog(
+  relay: RelayState,
+  room: RelayRoom,
+  onUnshared: (reason?: string) => void,
+): GroupLog | undefined {
   const log = relay.persistence?.changes;
   if (!log) return undefined;
   return {
@@ -12,19 +22,16 @@ export function createGroupLog(relay: RelayState, room: RelayRoom): GroupLog | u
       return room.groupChanges;
     },
     add(change, isFromRoom) {
-      const { groupBase, groupChanges, sharing } = room;
-      const before = sharing?.before;
-      room.groupChanges = [...groupChanges, change];
+      room.groupChanges = [...room.groupChanges, change];
       // With this line both have the same again.
       if (isFromRoom) {
         room.groupBase = undefined;
-        if (sharing) sharing.before = undefined;
+        if (room.sharing) room.sharing.before = undefined;
       }
       const failure = log.note(relay.rooms);
-      if (failure === undefined) return;
-      Object.assign(room, { groupBase, groupChanges });
-      if (sharing) sharing.before = before;
-      throw failure;
+      if (failure === undefined || room.sharing?.unsharedReason !== undefined) return;
+      onUnshared(isFull(failure) ? DISK_FULL : NOT_STORED);
+      void log.whenSafe().then(() => room.groupBase === undefined && onUnshared());
     },
     forget(count) {
       room.groupChanges = room.groupChanges.slice(count);

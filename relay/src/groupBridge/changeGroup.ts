@@ -6,10 +6,6 @@ import { joinHistories, STORAGE_FULL } from "./leftOut.js";
 import { joinToGroup, mirrorGroup } from "./mirrorGroup.js";
 import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
 
-const DISK_FULL =
-  "Storage is full. Free some space and keep Vantorel open, or your latest changes will be lost.";
-const NOT_STORED = "Your changes can't be saved for your other computers at the moment. Your data was kept.";
-
 /**
  * Begins a change of the room, which is the caller's to make. The result writes into the group what has changed; it
  * fails when the group's own content must be shown again.
@@ -69,10 +65,12 @@ async function shareRoom(
     await writeChange(bridge, before, readRoomContent(room), observed, runtime.persistRoomChange);
     if (hasOwn) callbacks.onBase(undefined);
   } catch (error) {
-    const reason = describeRefusal(error);
-    if (reason === undefined) throw error;
+    const { code, message, syscall } = Object(error);
+    // Any other change would be refused as well.
+    const isFull = code === "replica_limit" || message === STORAGE_FULL || syscall !== undefined;
+    if (!isFull) throw error;
     if (!hasOwn) callbacks.onBase(before);
-    callbacks.onUnshared(reason);
+    callbacks.onUnshared(STORAGE_FULL);
   }
 }
 
@@ -108,12 +106,4 @@ async function writeChange(
     if (node.shared.document.groupId === groupId) throw error;
     await writeChange(bridge, before, after, observed, persist);
   }
-}
-
-/** What people have to hear when the change itself was right, but the group has no space for it or the disk doesn't take it. */
-function describeRefusal(error: unknown): string | undefined {
-  const { code, message, syscall } = Object(error);
-  if (code === "replica_limit" || message === STORAGE_FULL) return STORAGE_FULL;
-  if (["ENOSPC", "EDQUOT", "EFBIG"].includes(code)) return DISK_FULL;
-  return syscall === undefined ? undefined : NOT_STORED;
 }

@@ -53,10 +53,17 @@ export class CheckpointFiles {
   }
 
   /** Resolves when the file holds exactly this value, power cut included. A failure leaves the old one. */
-  async write(value: unknown): Promise<void> {
-    this.#known = undefined;
-    await this.#writing.run(() => this.#writeWhole(value));
-    this.#known = value as GroupSyncCheckpoint;
+  async write(value: GroupSyncCheckpoint): Promise<void> {
+    await this.#writing.run(async () => {
+      try {
+        await this.#writeWhole(value);
+        this.#known = value;
+      } catch (error) {
+        // It may be there all the same.
+        await this.read();
+        throw error;
+      }
+    });
   }
 
   /**
@@ -106,7 +113,7 @@ export class CheckpointFiles {
     this.#known = undefined;
   }
 
-  async #writeWhole(value: unknown): Promise<void> {
+  async #writeWhole(value: GroupSyncCheckpoint): Promise<void> {
     const { fileSystem, log, path } = this;
     const count = log?.changes.length ?? 0;
     // After a power cut the group must not have what the room lacks: its client would send that again, as something new.

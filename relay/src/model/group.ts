@@ -79,9 +79,8 @@ export interface GroupSyncBridge {
   close(): Promise<void>;
   settleStandalone(): Promise<void>;
   /**
-   * Marks the bridge busy; the finisher writes what changed in the room. What the group has no space for, or the disk
-   * doesn't take, stays in the room, whose people are told; for any other refusal it fails, and the room must show the
-   * group again.
+   * Marks the bridge busy; the finisher writes what changed in the room. What the group has no space for stays in the room,
+   * whose people are told; for any other refusal it fails, and the room must show the group again.
    */
   beginLegacyMutation(room: GroupRoom): () => Promise<void>;
   /** Writes what only the room has, if anything. Never fails; only while no change is being made. */
@@ -101,13 +100,13 @@ export interface GroupLog {
   /** What has changed since the group's own file was written, oldest first, as JSON that only the group reads. */
   readonly changes: readonly string[];
   /**
-   * Notes one more; with `isFromRoom` it holds what the room has changed, and both are noted in one line. Throws, and the log is
-   * as before, when the disk doesn't take it.
+   * Notes one more; with `isFromRoom` it holds what the room has changed, and both are noted in one line. On a disk that takes
+   * nothing, people go on with what is in memory.
    */
   add(change: string, isFromRoom: boolean): void;
   /** The group's own file has that many of the oldest. */
   forget(count: number): void;
-  /** Resolves when a power cut can't take what is noted by now: on a disk that fails, when it works again. */
+  /** Resolves when a power cut can't take what was to be noted by now: on a disk that fails, when it works again. */
   whenSafe(): Promise<void>;
 }
 

@@ -38,6 +38,8 @@ export class ChangeLog {
   #logs: readonly LogFile[] = [];
   /** How many notes there are, and up to which of them a power cut can't take any more. */
   #noted = 0;
+  /** The disk didn't take the last note. The next one tells it as well. */
+  #isBehind = false;
   #safe = 0;
   /** Who waits until that many are safe, in the order of the notes. */
   #waiting: { readonly noted: number; readonly tell: () => void }[] = [];
@@ -54,22 +56,23 @@ export class ChangeLog {
   }
 
   /**
-   * Notes what differs in the rooms since the last call. Returns what has kept the disk from taking it: then the next note
-   * tells it as well.
+   * Notes what differs in the rooms since the last call. Returns what has kept the disk from taking it.
    */
   note(rooms: Rooms): unknown {
     try {
-      if (tell(this.#logs, rooms)) this.#noted++;
+      if (tell(this.#logs, rooms) || this.#isBehind) this.#noted++;
+      this.#isBehind = false;
     } catch (error) {
+      this.#isBehind = true;
       return error;
     }
     if (this.#noted > this.#safe) this.#syncing ??= this.#sync();
     return undefined;
   }
 
-  /** Resolves when a power cut can't take what is noted by now: on a disk that fails, when it works again. */
+  /** Resolves when a power cut can't take what was to be noted by now: on a disk that fails, when it works again. */
   whenSafe(): Promise<void> {
-    const noted = this.#noted;
+    const noted = this.#noted + Number(this.#isBehind);
     if (noted <= this.#safe) return Promise.resolve();
     return new Promise((tell) => this.#waiting.push({ noted, tell }));
   }

@@ -2,6 +2,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import { type DocumentUpdateMessage, IS_IN_HISTORY, type LiveDocument } from "@vantorel/protocol";
 import { afterEach, expect, test, vi } from "vitest";
+import { STORAGE_FULL } from "../../src/groupBridge/leftOut.js";
 import { createTextHistory } from "../../src/merging/textHistory.js";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
@@ -10,6 +11,8 @@ import { autoDeleteNote, changeRoom } from "../../src/rooms/changeRoom.js";
 import { cancelScheduledPersistence, persistNow } from "../../src/state/persistence.js";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
+
+const GROUP_IS_FULL = Object.assign(new Error("full"), { code: "replica_limit" });
 
 const desktops: Desktop[] = [];
 async function startDesktops(count: number, network = new Network()): Promise<Desktop[]> {
@@ -270,12 +273,10 @@ test("of a change that the group refuses nobody hears, but of what others have w
     runInMutationScope(one.relay, one.room, async () => {
       const { document } = one.room;
       await meanwhile();
-      one.disk.failure = new Error("refused");
+      one.network.refusals.set(one.deviceId, new Error("refused"));
       const live = { ...document.live, text: "Bread" };
       changeRoom(one.relay, one.room, { document: { ...document, live, active: live } });
-    }).finally(() => {
-      one.disk.failure = undefined;
-    });
+    }).finally(() => one.network.refusals.clear());
   await expect(refuse(async () => {})).rejects.toThrow("refused");
   expect([one.window.types, one.room.document.live.text]).toEqual([[], ""]);
   const receive = async () => {
@@ -290,9 +291,9 @@ test("of a change that the group refuses nobody hears, but of what others have w
     { type: "peers:updated" },
   ]);
   // The same with a word that the group had no place for.
-  one.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
+  one.network.refusals.set(one.deviceId, GROUP_IS_FULL);
   await one.type(" Tea");
-  one.disk.failure = undefined;
+  one.network.refusals.clear();
   const receivePin = async () => {
     await two.pin("Eggs");
     await vi.waitFor(() => expect(one.bridge.node.view.document.pins).toHaveLength(1));
@@ -540,13 +541,13 @@ test("moving the notes of a group that has removed this desktop may be killed or
 test("what a full group refuses stays in the room, which hears of it once, and follows when there is space", async () => {
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   await pair(one, two);
-  one.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
+  one.network.refusals.set(one.deviceId, GROUP_IS_FULL);
   await one.type("Milk");
   await one.type(" and eggs");
   expect(one.room.document.live.text).toBe("Milk and eggs");
-  expect(one.errors).toEqual([expect.stringContaining("Storage is full.")]);
+  expect(one.errors).toEqual([STORAGE_FULL]);
 
-  one.disk.failure = undefined;
+  one.network.refusals.clear();
   // The others' changes come in beside it.
   await two.pin("Bread");
   await vi.waitFor(() => expect(one.pins).toEqual(["Bread"]));

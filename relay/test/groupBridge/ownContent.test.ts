@@ -10,6 +10,8 @@ import { Network } from "./support/network.js";
 
 // What a room has and its group lacks: written while the group was closed, or when it had no space.
 
+const GROUP_IS_FULL = Object.assign(new Error("full"), { code: "replica_limit" });
+
 const desktops: Desktop[] = [];
 afterEach(async () => {
   for (const desktop of desktops.splice(0)) await desktop.stop();
@@ -129,12 +131,12 @@ test("what only this computer's history has is there after a restart, and when t
   await one.type("Salt");
   await one.start();
   const { relay, room } = one;
-  one.disk.failure = new Error("refused");
+  one.network.refusals.set(one.deviceId, new Error("refused"));
   const [{ id }] = room.autoDeletedNotes as [AutoDeletedNote];
   const restoring = runInMutationScope(relay, room, () => restoreAutoDeletedNote(relay, room, id, "window"));
   await expect(restoring).rejects.toThrow("refused");
   expect([one.pins, room.autoDeletedNotes]).toMatchObject([["Milk"], [{ id }]]);
-  one.disk.failure = undefined;
+  one.network.refusals.clear();
   await runInMutationScope(relay, room, () => restoreAutoDeletedNote(relay, room, id, "window"));
   expect([one.pins, room.autoDeletedNotes]).toEqual([["Eggs", "Milk"], []]);
 });
@@ -157,11 +159,11 @@ test("what only this computer's history has takes no entry from the others'", as
   await change([entry("k", 40), ...room.autoDeletedNotes.slice(0, 9)]);
   await vi.waitFor(() => expect(ids(two)).toBe("k j i h g f e d c b"));
   // So it is when the group takes that only later.
-  one.disk.failure = Object.assign(new Error("ENOSPC"), { code: "ENOSPC" });
+  one.network.refusals.set(one.deviceId, GROUP_IS_FULL);
   await one.type("!");
   one.bridge.mirror();
   await change(room.autoDeletedNotes.filter(({ id }) => id !== "h"));
-  one.disk.failure = undefined;
+  one.network.refusals.clear();
   await one.type("?");
   await vi.waitFor(() => expect(ids(two)).toBe("k j i g f e d c b"));
   expect(ids(one)).toBe(`k ${leftOut.id} j i g f e d c b`);
@@ -172,16 +174,24 @@ const failures: [code: string, told: string][] = [
   ["EBUSY", "Your changes can't be saved for your other computers at the moment. Your data was kept."],
 ];
 
-test.each(failures)("what the disk kept out of the group (%s) is there after a kill", async (code, told) => {
-  const [one, two] = await startPair();
-  one.disk.failure = Object.assign(new Error("no"), { code, syscall: "rename" });
-  await one.type("Eggs");
-  expect(one.errors).toEqual([told]);
-  one.disk.failure = undefined;
-  await one.start();
-  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Eggs"));
-  expect([one.room.document.live.text, one.pins, two.pins]).toEqual(["Eggs", ["Milk"], ["Milk"]]);
-});
+test.each(failures)(
+  "while the disk takes nothing (%s), people see what others write, and go on",
+  async (code, told) => {
+    const [one, two] = await startPair();
+    one.disk.failure = Object.assign(new Error("no"), { code, syscall: "write" });
+    await one.type("Eggs");
+    await one.type(" and");
+    expect(one.errors).toEqual([told]);
+    await two.pin("Bread");
+    await vi.waitFor(() => expect(one.pins).toEqual(["Bread", "Milk"]));
+    expect(two.room.document.live.text).toBe("");
+    one.disk.failure = undefined;
+    await one.type(" salt");
+    await one.start();
+    await vi.waitFor(() => expect(two.room.document.live.text).toBe("Eggs and salt"));
+    expect([one.room.document.live.text, one.pins]).toEqual(["Eggs and salt", two.pins]);
+  },
+);
 
 /** With fake timers: lets the next attempts come until the desktop's live note says that. */
 async function retryUntilShown({ room }: Desktop, text: string): Promise<void> {
@@ -191,7 +201,7 @@ async function retryUntilShown({ room }: Desktop, text: string): Promise<void> {
   }
 }
 
-test("what the disk kept out of the group follows by itself when there is space, and its window knows how long that lasts", async () => {
+test("what the disk didn't take follows by itself when there is space, and its window knows how long that lasts", async () => {
   const [one, two] = await startPair();
   const told = () =>
     one.window.received.flatMap((message) => (message.type === "group:unshared" ? [message.reason] : []));
@@ -209,7 +219,7 @@ test("what the disk kept out of the group follows by itself when there is space,
   }
 });
 
-test("a note whose time ran out while the disk was full is cleared when there is space", async () => {
+test("a note whose time ran out while the group took nothing is cleared later", async () => {
   const desktop = new Desktop(0, new Network());
   desktops.push(desktop);
   await desktop.start();
@@ -222,10 +232,10 @@ test("a note whose time ran out while the disk was full is cleared when there is
       const live = { ...document.live, text: "Secret" };
       return { ...document, live, active: live, autoClearSeconds: 15, autoClearDeadline: deadline };
     });
-    desktop.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
+    desktop.network.refusals.set(desktop.deviceId, GROUP_IS_FULL);
     autoDeleteNote(desktop.relay, desktop.room, deadline);
     while (warn.mock.calls.length === 0) await new Promise((resolve) => setImmediate(resolve));
-    desktop.disk.failure = undefined;
+    desktop.network.refusals.clear();
     await retryUntilShown(desktop, "");
   } finally {
     warn.mockRestore();

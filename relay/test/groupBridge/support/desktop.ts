@@ -25,7 +25,7 @@ const fingerprint = (index: number): string => `${"ABCDEFGHIJ"[index]}${"A".repe
 /** What a kill can't take away, and which ends the process at a given write. */
 class Disk {
   journal: GroupMeshJournal | null = null;
-  /** Thrown by every write of the group's files. */
+  /** Thrown by every write. */
   failure: Error | undefined;
   writes = 0;
   /** After so many the next one fails, once. */
@@ -74,8 +74,11 @@ class Disk {
       /** A process that was killed while it stored its rooms doesn't put them in place any more. */
       roomFiles: {
         ...realFileSystem,
-        rename: (from: string, to: string) =>
-          life === this.#life ? realFileSystem.rename(from, to) : new Promise<never>(() => {}),
+        rename: async (from: string, to: string) => {
+          if (life !== this.#life) return new Promise<never>(() => {});
+          if (this.failure) throw this.failure;
+          return realFileSystem.rename(from, to);
+        },
       },
       loadJournal: async () => deepCopy(this.journal),
       saveJournal: (journal: GroupMeshJournal) =>
@@ -98,7 +101,10 @@ class Disk {
             if (!count()) throw new Error("killed");
             return failure;
           } catch (error) {
-            return error;
+            const fail = () => {
+              throw error;
+            };
+            return note({ [Symbol.iterator]: fail } as never);
           }
         };
       },
@@ -220,7 +226,7 @@ export class Desktop {
     });
     // Its windows hear of it then, and other computers when it is safe.
     noteChanges();
-    await relay.persistence!.changes.whenSafe();
+    if (!this.disk.failure) await relay.persistence!.changes.whenSafe();
   }
 
   pin(text: string): Promise<void> {

@@ -42,6 +42,8 @@ export class Network {
   readonly #computers = new Map<string, Computer>();
   readonly #hosts = new Map<string, Computer>();
   readonly #pairings = new Set<Pairing>();
+  /** By device id, why that computer's group takes no changes. */
+  readonly refusals = new Map<string, Error>();
   readonly #carry: Carry;
 
   constructor(carry: Carry = (_way, arrive) => queueMicrotask(arrive)) {
@@ -51,6 +53,10 @@ export class Network {
   createMesh = (options: GroupMeshOptions): GroupMesh => {
     const computer: Computer = { options, isOpen: false, links: new Map() };
     const { localDeviceId, node, onPaired, persist } = options;
+    node.setControlCommitHandler(async () => {
+      const refusal = this.refusals.get(localDeviceId);
+      if (refusal) throw refusal;
+    });
     let journal: GroupMeshJournal = options.journal ?? emptyGroupMeshJournal();
     const save = async (next: GroupMeshJournal) => {
       await persist(next);

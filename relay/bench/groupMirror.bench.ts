@@ -34,25 +34,24 @@ async function measureLetter(pins: number, text = ""): Promise<Letter> {
   const { bridge, room, window } = desktop;
   // What windows do with it is their own affair.
   window.send = () => {};
-  // While a change of the room is under way, nothing but the call below mirrors the group.
-  const finish = bridge.beginLegacyMutation(room);
   const write = (change: (document: LiveDocument) => LiveDocument) =>
     bridge.node.updateDocument(room.document, change(room.document), room.autoDeletedNotes, [
       ...room.deletedPinIds,
     ]);
   const times: number[] = [];
   const all = await measure(60, async () => {
+    // While a change of the room is under way, the group waits with what it has.
+    const finish = bridge.beginLegacyMutation(room, () => {});
     await write((document) => {
       const live = { ...document.live, text: `${document.live.text}x`, updatedAt: Date.now() };
       return { ...document, live, active: live };
     });
     const start = performance.now();
-    bridge.mirror();
+    await finish();
     times.push(performance.now() - start);
   });
   expect(room.document.live.text).toHaveLength(text.length + times.length);
   const noted = room.groupChanges.at(-1)!.length;
-  await finish();
   await desktop.stop();
   return { whole: median(all), mirrored: median(times.slice(-40)), noted };
 }

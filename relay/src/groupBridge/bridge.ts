@@ -74,9 +74,8 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
       await bridge.leaving;
       await settleStandalone(bridge);
     },
-    beginLegacyMutation: (room) => beginRoomChange(bridge, room),
+    beginLegacyMutation: (room, restore) => beginRoomChange(bridge, room, restore),
     shareOwnContent: () => shareOwnContent(bridge),
-    mirror: () => mirrorGroup(bridge),
     findNoteId: (id) => bridge.shown.ids.noteId(id),
     publishPresence: (presence) => bridge.runtime.presence.publish(presence),
     bootstrapFor(deviceId) {

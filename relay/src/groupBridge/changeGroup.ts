@@ -7,17 +7,26 @@ import { joinToGroup, mirrorGroup } from "./mirrorGroup.js";
 import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
 
 /**
- * Begins a change of the room, which is the caller's to make. The result writes into the group what has changed; it
- * fails when the group's own content must be shown again.
+ * Begins a change of the room, which is the caller's to make. The result writes into the group what has changed. When that fails,
+ * `restore` gives the room back what it had.
  */
-export function beginRoomChange(bridge: BridgeState, room: GroupRoom): () => Promise<void> {
+export function beginRoomChange(
+  bridge: BridgeState,
+  room: GroupRoom,
+  restore: () => void,
+): () => Promise<void> {
   if (bridge.isRetiring || bridge.isClosing)
     throw new Error("Vantorel is preparing Connect. Your data was kept. Try again shortly.");
   const before = readRoomContent(room);
   // What comes in from now on is unknown to the author of this change.
   const { observed } = bridge.shown;
   return whileBusy(bridge, async () => {
-    if (!hasSameContent(before, readRoomContent(room))) await shareRoom(bridge, before, observed);
+    const after = readRoomContent(room);
+    if (hasSameContent(before, after)) return;
+    await shareRoom(bridge, before, after, observed).catch((error) => {
+      restore();
+      throw error;
+    });
   });
 }
 
@@ -33,7 +42,8 @@ export async function shareOwnContent(bridge: BridgeState): Promise<void> {
   const { callbacks, local, room, shown } = bridge;
   const isMember = shown.view.group.members.some(({ deviceId }) => deviceId === local.deviceId);
   if (room.groupBase === undefined || !isMember || bridge.isRetiring || bridge.isClosing) return;
-  const share = () => shareRoom(bridge, readRoomContent(room), shown.observed);
+  const content = readRoomContent(room);
+  const share = () => shareRoom(bridge, content, content, shown.observed);
   await whileBusy(bridge, share)().catch(callbacks.onError);
 }
 
@@ -57,12 +67,13 @@ export function whileBusy(bridge: BridgeState, operation: () => Promise<void>): 
 async function shareRoom(
   bridge: BridgeState,
   before: RoomContent,
+  after: RoomContent,
   observed: ObservedGroupState,
 ): Promise<void> {
   const { callbacks, room, runtime } = bridge;
   const hasOwn = room.groupBase !== undefined;
   try {
-    await writeChange(bridge, before, readRoomContent(room), observed, runtime.persistRoomChange);
+    await writeChange(bridge, before, after, observed, runtime.persistRoomChange);
     if (hasOwn) callbacks.onBase(undefined);
   } catch (error) {
     const { code, message, syscall } = Object(error);

@@ -1,5 +1,5 @@
 import type { RelayMessage } from "@vantorel/protocol";
-import type { RelayRoom, Sharing } from "../model/room.js";
+import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers } from "../rooms/broadcast.js";
 import { scheduleAutoDelete } from "../rooms/changeRoom.js";
@@ -32,46 +32,34 @@ export async function runInMutationScope<Result>(
 ): Promise<Result> {
   const { sharing } = room;
   if (!sharing) return change();
-  const finish = sharing.bridge.beginLegacyMutation(room);
   const before = { ...room };
-  Object.assign(sharing, { before, heldMessages: [] });
-  try {
-    return await change();
-  } finally {
-    await closeScope(relay, room, sharing, finish, before);
-  }
-}
-
-async function closeScope(
-  relay: RelayState,
-  room: RelayRoom,
-  sharing: Sharing,
-  finish: () => Promise<void>,
-  before: RelayRoom,
-): Promise<void> {
-  const { heldMessages: held = [] } = sharing;
+  const held: RelayMessage[] = [];
   const release = () => Object.assign(sharing, { before: undefined, heldMessages: undefined });
-  try {
-    await finish();
-  } catch (error) {
+  const finish = sharing.bridge.beginLegacyMutation(room, () => {
     release();
     // Neither clients nor the disk have heard of it.
     for (const name of CHANGED) Object.assign(room, { [name]: before[name] });
     scheduleAutoDelete(relay, room);
-    // What others have written meanwhile.
-    sharing.bridge.mirror();
-    // Who came or went meanwhile, and what was uploaded, has nothing to do with the change that failed.
-    if (held.some(({ type }) => type === "peers:updated"))
-      broadcast(room, { type: "peers:updated", peers: getPeers(room) });
-    broadcast(room, ...held.filter(({ type }) => type === "asset:available"));
-    throw error;
+  });
+  Object.assign(sharing, { before, heldMessages: held });
+  try {
+    return await change();
+  } finally {
+    await finish().catch((error) => {
+      release();
+      // Who came or went meanwhile, and what was uploaded, has nothing to do with the change that failed.
+      if (held.some(({ type }) => type === "peers:updated"))
+        broadcast(room, { type: "peers:updated", peers: getPeers(room) });
+      broadcast(room, ...held.filter(({ type }) => type === "asset:available"));
+      throw error;
+    });
+    release();
+    // Of what the group has no place for, or doesn't share, the disk learns only now. Most messages, as each move of a cursor,
+    // change nothing that is stored.
+    if (room.document !== before.document || room.autoDeletedNotes !== before.autoDeletedNotes)
+      schedulePersistence(relay);
+    broadcast(room, ...held.map((message) => rebase(room, message)));
   }
-  release();
-  // Of what the group has no place for, or doesn't share, the disk learns only now. Most messages, as each move of a cursor,
-  // change nothing that is stored.
-  if (room.document !== before.document || room.autoDeletedNotes !== before.autoDeletedNotes)
-    schedulePersistence(relay);
-  broadcast(room, ...held.map((message) => rebase(room, message)));
 }
 
 /** The group may have merged more into the room meanwhile, and what clients get must be its newest state. */

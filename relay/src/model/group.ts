@@ -80,12 +80,11 @@ export interface GroupSyncBridge {
   settleStandalone(): Promise<void>;
   /**
    * Marks the bridge busy; the finisher writes what changed in the room. What the group has no space for stays in the room,
-   * whose people are told; for any other refusal it fails, and the room must show the group again.
+   * whose people are told. For any other refusal it fails, and `restore` must give the room back what it had.
    */
-  beginLegacyMutation(room: GroupRoom): () => Promise<void>;
+  beginLegacyMutation(room: GroupRoom, restore: () => void): () => Promise<void>;
   /** Writes what only the room has, if anything. Never fails; only while no change is being made. */
   shareOwnContent(): Promise<void>;
-  mirror(): void;
   /** The id by which the room shows a note now: when groups join or part, notes get others. */
   findNoteId(id: string): string;
   publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;

@@ -161,10 +161,10 @@ test("what only this computer's history has takes no entry from the others'", as
   // So it is when the group takes that only later.
   one.network.refusals.set(one.deviceId, GROUP_IS_FULL);
   await one.type("!");
-  one.bridge.mirror();
-  await change(room.autoDeletedNotes.filter(({ id }) => id !== "h"));
   one.network.refusals.clear();
-  await one.type("?");
+  await two.pin("Bread");
+  await vi.waitFor(() => expect(one.pins).toContain("Bread"));
+  await change(room.autoDeletedNotes.filter(({ id }) => id !== "h"));
   await vi.waitFor(() => expect(ids(two)).toBe("k j i g f e d c b"));
   expect(ids(one)).toBe(`k ${leftOut.id} j i g f e d c b`);
 });

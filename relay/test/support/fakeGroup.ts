@@ -102,7 +102,7 @@ export class FakeBridge implements GroupSyncBridge {
     this.#needsMirror = false;
     this.callbacks.onView(this.view);
   }
-  beginLegacyMutation(room: GroupRoom): () => Promise<void> {
+  beginLegacyMutation(room: GroupRoom, restore: () => void): () => Promise<void> {
     const before = viewOf(room);
     this.#busy++;
     return async () => {
@@ -111,6 +111,7 @@ export class FakeBridge implements GroupSyncBridge {
         if (deepEqualSameKeys({ ...before, group: 0 }, { ...after, group: 0 })) return;
         await this.node.updateDocument(before.document, after.document, after.history, after.deletedPinIds);
       } catch (error) {
+        restore();
         this.#needsMirror = true;
         throw error;
       } finally {

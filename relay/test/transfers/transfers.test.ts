@@ -476,7 +476,7 @@ test("news of an attachment outlive a change that fails in the group meanwhile",
   const fail = async () => {
     throw new Error("Sync storage is full.");
   };
-  const bridge = { beginLegacyMutation: () => fail, mirror() {} } as unknown as GroupSyncBridge;
+  const bridge = { beginLegacyMutation: () => fail } as unknown as GroupSyncBridge;
   room.sharing = { bridge };
   const change = runInMutationScope(relay, room, async () => void (await client.upload("t", TEXT)));
   await expect(change).rejects.toThrow("Sync storage is full.");

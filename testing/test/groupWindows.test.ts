@@ -1,4 +1,4 @@
-import { MEDIA_PLACEHOLDER } from "@vantorel/protocol";
+import { MEDIA_PLACEHOLDER, setRichTextMarks } from "@vantorel/protocol";
 import { createWindowMedia } from "@vantorel/renderer/media/createWindowMedia";
 import { ManualClock } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -93,6 +93,30 @@ test("pins that windows delete by the id from before a pairing are gone on all c
   expect([one.texts, two.texts]).toEqual([[], []]);
   const history = one.window.getState().autoDeletedNotes.map(({ note }) => note.text);
   expect(history.sort()).toEqual(["Oat", "Rye"]);
+});
+
+test("bold that one takes away while others type in the note is gone in all windows", async () => {
+  const { pairingCode } = await one.bridge.mesh.host("654321");
+  await two.bridge.mesh.join({ pairingCode });
+  one.savePin("Oat");
+  await comeToRest(one, two);
+  const format = (bold: boolean) =>
+    one.window.operations.setDocument((document) => ({
+      ...document,
+      pins: document.pins.map((pin) => ({
+        ...pin,
+        richText: setRichTextMarks(pin.text, pin.richText, { start: 0, end: 3 }, { bold }),
+      })),
+    }));
+  format(true);
+  await comeToRest(one, two);
+  format(false);
+  two.write("Oat", "s");
+  await comeToRest(one, two);
+  for (const { document } of [one, two]) {
+    expect(document.pins[0]!.text).toBe("Oats");
+    expect(document.pins[0]!.richText?.ranges ?? []).toEqual([]);
+  }
 });
 
 test("a pin that was restored at once is there once, also when somebody writes in it before the relay has answered", async () => {

@@ -18,6 +18,8 @@ export interface TextLetters {
   readonly seen: readonly number[];
   /** Three numbers for each stretch: whose it is, counted as in `seen`, its first letter, and how many they are. */
   readonly runs: readonly number[];
+  /** Of each computer, the last version in here that has formatted letters anew. Missing where a writer doesn't tell. */
+  readonly formatted?: Readonly<Record<string, number>>;
 }
 
 interface StoredText {
@@ -95,10 +97,14 @@ function parseLetters(actor: string, length: number, stored: TextLetters): Lette
 }
 
 /** A version with its letters, as far as they can be stored. */
-export function withLetters<Version extends StoredText>(version: Version, letters: Letters): Version {
+export function withLetters<Version extends StoredText>(
+  version: Version,
+  letters: Letters,
+  formatted: TextLetters["formatted"],
+): Version {
   const stored = storeLetters(version.actor, letters);
   if (!stored) return version;
-  const lettered = { ...version, letters: stored };
+  const lettered = { ...version, letters: { ...stored, ...(formatted && { formatted }) } };
   readBefore.set(lettered, letters);
   return lettered;
 }

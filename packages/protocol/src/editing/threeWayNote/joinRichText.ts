@@ -9,6 +9,8 @@ import {
 import { findParagraphAt, splitParagraphs } from "../richText/paragraphs.js";
 import type { TextPiece, TextVersions } from "./joinTextChanges.js";
 
+export type FormattedText = Pick<NuvrelNote, "text" | "richText">;
+
 type Sides<T> = Record<keyof TextVersions, T>;
 
 /** What the incoming side changed, else what the current one has. */
@@ -17,25 +19,26 @@ const chooseChanged = <T>({ base, current, incoming }: Sides<T>): T =>
 
 /** The formatting of a joined text, each mark and each setting of a line by itself; undefined where there is none. */
 export function joinRichText(
-  notes: Sides<NuvrelNote>,
+  notes: Sides<FormattedText>,
   text: string,
   pieces: readonly TextPiece[],
 ): RichText | undefined {
   const sides = [notes.base, notes.current, notes.incoming];
   if (pieces.length === 0 || sides.every((note) => note.richText === undefined)) return undefined;
-  const readAll = <T>(read: (note: NuvrelNote) => T): Sides<T> => ({
+  const readAll = <T>(read: (note: FormattedText) => T): Sides<T> => ({
     base: read(notes.base),
     current: read(notes.current),
     incoming: read(notes.incoming),
   });
 
   const runs = readAll((note) => readMarkRuns(note.text.length, note.richText));
+  let common: TextPiece | undefined;
   const ranges = rangesFromMarkRuns(
-    pieces.flatMap((piece, index) => {
+    pieces.flatMap((piece) => {
       if (piece.from === "blank") return [];
-      return piece.from === "base"
-        ? joinMarkRuns(runs, piece)
-        : readOwnMarks(runs, piece, piece.from, pieces[index - 1]);
+      if (piece.from !== "base") return readOwnMarks(runs, piece, piece.from, common);
+      common = piece;
+      return joinMarkRuns(runs, piece);
     }),
   );
   const settings = readAll((note) => readParagraphSettings(note.text, note.richText));
@@ -47,8 +50,8 @@ const cutRuns = (runs: Sides<readonly MarkRun[]>, side: keyof TextVersions, piec
   cutMarkRuns(runs[side], piece[side], piece[side] + piece.length, piece.at - piece[side]);
 
 /**
- * The marks of text that one side has written. Where it goes on with a mark of the letter before it, and the other side
- * has changed that, it changes too: else a word made plain again would keep a bold ending.
+ * The marks of text that one side has written. Where it goes on with a mark of the common letter before it, and the other
+ * side has changed that, it changes too: else a word made plain again would keep a bold ending.
  */
 function readOwnMarks(
   runs: Sides<readonly MarkRun[]>,
@@ -57,7 +60,7 @@ function readOwnMarks(
   previous: TextPiece | undefined,
 ): MarkRun[] {
   const own = cutRuns(runs, side, piece);
-  if (previous?.from !== "base") return own;
+  if (!previous) return own;
   const last = (side: keyof TextVersions) => cutRuns(runs, side, previous).at(-1)!.marks;
   const [before, after] = [last("base"), last(side === "current" ? "incoming" : "current")];
   return own.map((run) => {

@@ -6,10 +6,10 @@ import { GroupDocumentReplicaError } from "./errors.js";
 import { readView } from "./materialize.js";
 import { keepImportedPins, mergeNote } from "./notes.js";
 import {
-  type CausalClock,
   compareVersion,
   type Dot,
   entryOf,
+  joinClocks,
   keepKnown,
   mergeRegister,
   sortedMap,
@@ -18,14 +18,6 @@ import { joinTombstones, keepHistoryTombstones, keepTombstones } from "./tombsto
 import { assertState } from "./validate.js";
 
 type State = GroupDocumentReplicaState;
-
-const joinClocks = (left: CausalClock, right: CausalClock): CausalClock =>
-  sortedMap(
-    [...new Set([...Object.keys(left), ...Object.keys(right)])].map((actor) => [
-      actor,
-      Math.max(entryOf(left, actor) ?? 0, entryOf(right, actor) ?? 0),
-    ]),
-  );
 
 function joinMaps<Value>(
   left: Readonly<Record<string, Value>>,

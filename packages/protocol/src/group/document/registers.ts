@@ -50,6 +50,15 @@ export const compareVersion = (left: Dot, right: Dot): number =>
 export const hasSeen = (clock: CausalClock, { actor, counter }: Dot): boolean =>
   (entryOf(clock, actor) ?? 0) >= counter;
 
+/** What either has seen. */
+export const joinClocks = (left: CausalClock, right: CausalClock): CausalClock =>
+  sortedMap(
+    [...new Set([...Object.keys(left), ...Object.keys(right)])].map((actor) => [
+      actor,
+      Math.max(entryOf(left, actor) ?? 0, entryOf(right, actor) ?? 0),
+    ]),
+  );
+
 export const winner = <Value>(register: CausalRegister<Value>): Value => register.at(-1)!.value;
 
 export const write = <Value>({ actor, counter }: Dot, value: Value): CausalRegister<Value> => [

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
+import { setRichTextColor, setRichTextMarks } from "../../../src/editing/richText/selectionMarks.js";
+import { setRichTextAlignment } from "../../../src/editing/richText/selectionParagraphs.js";
 import { DocumentWriter } from "../../../src/group/channel/texts/documentWriter.js";
 import { joinVersions } from "../../../src/group/channel/texts/joinVersions.js";
 import { continueClearedNote } from "../../../src/group/channel/texts/keepTexts.js";
@@ -17,7 +19,7 @@ import {
   updateGroupDocumentReplica,
 } from "../../../src/group/index.js";
 import { MEDIA_PLACEHOLDER } from "../../../src/note/attachment.js";
-import type { Attachment, NuvrelNote } from "../../../src/note/types.js";
+import type { Attachment, NuvrelNote, RichText } from "../../../src/note/types.js";
 import { type Letters, readLetters, writeLetters } from "../../../src/texts/letters.js";
 import { Runs } from "../../../src/texts/runs.js";
 import { asset } from "../../note/samples.js";
@@ -157,6 +159,7 @@ test("two who type the same word at once see both words right away, not only wit
   expect([one.text, two.text]).toEqual(["Milk Milk", "Milk Milk"]);
 });
 
+const WORD = { start: 0, end: 4 };
 const NOTHING: Letters = { ground: "", runs: Runs.of([]), seen: new Map() };
 const begin = (text: string, name: string, letters = NOTHING) => ({
   value: { text, attachments: [] },
@@ -330,6 +333,36 @@ test("a member that claims to have read letters without end stops nobody from wr
   one.connect(forger);
   await settle(10);
   expect([one.text, one.node.view.document.pins]).toEqual(["4Milk123", []]);
+});
+
+test.each<[string, (text: string, richText: RichText | undefined, isOn: boolean) => RichText]>([
+  ["bold", (text, known, bold) => setRichTextMarks(text, known, WORD, { bold })],
+  ["a colour", (text, known, isOn) => setRichTextColor(text, known, WORD, isOn ? "red" : null)],
+  ["an alignment", (text, known, isOn) => setRichTextAlignment(text, known, WORD, isOn ? "center" : "left")],
+])("%s that one takes away doesn't come back with what others were typing", async (_, format) => {
+  const desktops = createDesktops(3, "Milk") as [Desktop, Desktop, Desktop];
+  const [one, two, three] = desktops;
+  const links = [one.connect(two)[0], one.connect(three)[0]];
+  await one.format((text, known) => setRichTextMarks(text, known, { start: 0, end: 1 }, { italic: true }));
+  await one.format((text, known) => format(text, known, true));
+  await settle(10);
+  for (const link of links) link.close();
+  for (const letter of "ab") await two.typeLive((text) => text + letter);
+  await three.typeLive((text) => `${text}c`);
+  await one.format((text, known) => format(text, known, false));
+  two.connect(three);
+  await settle(10);
+  one.connect(three);
+  await settle(10);
+  for (const { node } of desktops) {
+    const { text, richText } = node.view.document.live;
+    expect([...text].sort().join("")).toBe(" Milkabc".split("").sort().join(""));
+    expect(richText).toEqual({
+      version: 1,
+      ranges: [{ start: 0, end: 1, marks: { italic: true } }],
+      paragraphs: [],
+    });
+  }
 });
 
 test("what others wrote in a note is in the history when somebody deletes it who hasn't seen that", async () => {

@@ -12,7 +12,7 @@ import { isPinned, keepDrawings, newNote } from "../../document/notes.js";
 import { type Dot, entryOf, replaceEntries, sortedMap, winner, write } from "../../document/registers.js";
 import { keepHistoryTombstones } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
-import type { LetteredText } from "./joinVersions.js";
+import type { LetteredText } from "./letteredText.js";
 
 type State = GroupDocumentReplicaState;
 
@@ -38,10 +38,15 @@ export class DocumentWriter {
   }
 
   /** The text in place of all versions. Those that can't stand there go on as pins. */
-  writeText(id: string, { value, letters }: LetteredText, apart: readonly TextVersion[] = []): void {
+  writeText(
+    id: string,
+    { value, letters, formatted }: LetteredText,
+    apart: readonly TextVersion[] = [],
+  ): void {
     const note = this.#document.notes[id]!;
     for (const version of apart) this.#addConflictPin(note, version);
-    this.#putNote(id, { ...note, content: [withLetters<TextVersion>({ ...this.#dot, value }, letters)] });
+    const version = withLetters<TextVersion>({ ...this.#dot, value }, letters, formatted);
+    this.#putNote(id, { ...note, content: [version] });
   }
 
   /** Every computer derives the same id for it. What has no place on a full board goes to the history. */

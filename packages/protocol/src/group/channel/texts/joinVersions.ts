@@ -7,13 +7,9 @@ import type { Attachment, NuvrelNote } from "../../../note/types.js";
 import { hasSeenLetters, haveSameGround, joinLetterRuns, type Letters } from "../../../texts/letters.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import type { NoteContent } from "../../document/notes.js";
+import { findFormerText, joinFormatted } from "./formatting.js";
 import { joinLetters } from "./joinLetters.js";
-
-/** A text with its letters. */
-export interface LetteredText {
-  readonly value: NoteContent;
-  readonly letters: Letters;
-}
+import type { LetteredText } from "./letteredText.js";
 
 export const isEmptyText = ({ text, attachments }: NoteContent): boolean =>
   text === "" && attachments.length === 0;
@@ -44,19 +40,18 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
     return addsContent(theirs, [ours]) ? null : current;
   }
   const pieces = joinLetters(ourLetters, theirLetters);
-  const baseText = pieces
-    .filter(({ from }) => from === "base")
-    .map((piece) => ours.text.substr(piece.current, piece.length))
-    .join("");
-  // Nobody knows any more how it was formatted. So whatever either side has formatted counts as its change.
-  const base = {
-    ...noteOf({ text: baseText, attachments: [] }),
+  const base = noteOf({
+    ...findFormerText(current, incoming, pieces),
     attachments: findBaseAttachments(current, incoming),
-  };
+  });
   const notes = { base, current: ours, incoming: theirs };
   const { bundle, kept } = composeNoteTexts(notes, separateWords(readTexts(notes), pieces));
   if (!isValidNuvrelNoteForSync(noteOf(bundle))) return null;
-  return { value: bundle, letters: joinLetterRuns(kept, ourLetters, theirLetters) };
+  return {
+    value: bundle,
+    letters: joinLetterRuns(kept, ourLetters, theirLetters),
+    formatted: joinFormatted(current, incoming),
+  };
 }
 
 /** The same for two notes: the text that they make together, with its letters. */

@@ -14,7 +14,6 @@ import {
   readLetters,
   writeLetters,
 } from "../../../texts/letters.js";
-import { Runs } from "../../../texts/runs.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import { noteOrigin } from "../../document/identities.js";
 import {
@@ -28,15 +27,12 @@ import { isPinned, noteContent } from "../../document/notes.js";
 import { type CausalClock, entryOf, hasSeen } from "../../document/registers.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
 import type { DocumentWriter } from "./documentWriter.js";
-import { isEmptyText, joinVersions, type LetteredText } from "./joinVersions.js";
+import { followFormatted } from "./formatting.js";
+import { isEmptyText, joinVersions } from "./joinVersions.js";
+import { EMPTY_TEXT, type LetteredText, readVersion } from "./letteredText.js";
 import { shareLetters, takeLetters } from "./roomLetters.js";
 
 type State = GroupDocumentReplicaState;
-
-const readVersion = (version: TextVersion): LetteredText => ({
-  value: version.value,
-  letters: readLetters(version),
-});
 
 /** The version that everybody sees. */
 export function findShown(content: readonly TextVersion[]): TextVersion {
@@ -97,16 +93,19 @@ export function keepUnreadTexts(writer: DocumentWriter, known: State, edit: Loca
     const ownId = findOwnId(edit, written.groupId, id, note);
     const parent =
       findText(shared, edit.before && findNote(edit.before, ownId)) ?? (observed && findShown(observed));
+    const before = parent ? readVersion(parent) : EMPTY_TEXT;
     const told = edit.letters?.get(ownId);
     const letters =
-      (told && goOn(parent, shareLetters(told, note.origin), own)) ?? writeOwnLetters(parent, own, shared);
+      (told && goOn(before, shareLetters(told, note.origin), own)) ?? writeOwnLetters(before, own, shared);
     // Several computers may have written what he began with: it is nothing that others have done since.
     const isKnown = (version: TextVersion) =>
-      deepEqualSameKeys(version.value, parent?.value) && hasSeenLetters(letters, readLetters(version));
+      deepEqualSameKeys(version.value, before.value) && hasSeenLetters(letters, readLetters(version));
     const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
       (version) => version !== own && !isKnown(version),
     );
-    const { joined, apart } = joinAll({ value: own.value, letters }, others);
+    const typed = { value: own.value, letters };
+    const formatted = followFormatted(before, typed, own);
+    const { joined, apart } = joinAll({ ...typed, formatted }, others);
     writer.writeText(id, joined, apart);
   }
   // What somebody wrote in a note that another has deleted meanwhile.
@@ -143,14 +142,8 @@ function findText(versions: readonly TextVersion[], before: NuvrelNote | undefin
   );
 }
 
-const EMPTY_TEXT: LetteredText = {
-  value: { text: "", attachments: [] },
-  letters: { ground: "", runs: Runs.of([]), seen: new Map([["", -1]]) },
-};
-
 /** The letters that are told of an edit, as those of the text that it began with. Nothing when they don't know that one. */
-function goOn(parent: TextVersion | undefined, told: Letters, own: TextVersion): Letters | undefined {
-  const { letters } = parent ? readVersion(parent) : EMPTY_TEXT;
+function goOn({ letters }: LetteredText, told: Letters, own: TextVersion): Letters | undefined {
   const isKnown = hasSeenLetters(told, letters) && told.runs.length === own.value.text.length;
   return isKnown ? { ...told, ground: letters.ground } : undefined;
 }
@@ -160,11 +153,10 @@ function goOn(parent: TextVersion | undefined, told: Letters, own: TextVersion):
  * the same ground.
  */
 function writeOwnLetters(
-  parent: TextVersion | undefined,
+  { value, letters }: LetteredText,
   own: TextVersion,
   known: readonly TextVersion[],
 ): Letters {
-  const { value, letters } = parent ? readVersion(parent) : EMPTY_TEXT;
   const changes = findTypedWords(value, own.value);
   const isTyped = changes.some(({ nextStart, nextEnd }) => nextStart < nextEnd);
   return writeLetters(letters, changes, isTyped ? chooseName(letters, own, known) : undefined);

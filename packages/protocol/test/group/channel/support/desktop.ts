@@ -1,9 +1,10 @@
 import { findNote } from "../../../../src/document/findNote.js";
 import type { LiveDocument } from "../../../../src/document/types.js";
+import { remapRichTextAfterEdit } from "../../../../src/editing/richText/remapRichTextAfterEdit.js";
 import { findTypedWords } from "../../../../src/editing/threeWayNote/findTextChanges.js";
 import { GroupSyncNode, type GroupSyncView } from "../../../../src/group/channel/index.js";
 import type { GroupSyncState } from "../../../../src/group/index.js";
-import type { NuvrelNote } from "../../../../src/note/types.js";
+import type { NuvrelNote, RichText } from "../../../../src/note/types.js";
 import { hasSeenLetters, type Letters, writeLetters } from "../../../../src/texts/letters.js";
 import { Runs } from "../../../../src/texts/runs.js";
 import { Computer, documentOf, emptyNote, fingerprint, standaloneState } from "../../support/computers.js";
@@ -137,10 +138,22 @@ export class Desktop implements Identity {
 
   type(noteId: string, write: (text: string) => string): Promise<void> {
     return this.edit((document) => {
-      const typed = (note: NuvrelNote) =>
-        note.id === noteId ? { ...note, text: write(note.text), updatedAt: this.now() } : note;
+      const typed = (note: NuvrelNote) => {
+        if (note.id !== noteId) return note;
+        const text = write(note.text);
+        const richText = note.richText && remapRichTextAfterEdit(note.text, text, note.richText);
+        return { ...note, text, ...(richText && { richText }), updatedAt: this.now() };
+      };
       const live = typed(document.live);
       return { ...document, live, active: live, pins: document.pins.map(typed) };
+    });
+  }
+
+  /** Formats the live note, whose text may have any formatting. */
+  format(change: (text: string, richText: RichText | undefined) => RichText): Promise<void> {
+    return this.edit((document) => {
+      const live = { ...document.live, richText: change(document.live.text, document.live.richText) };
+      return { ...document, live, active: live };
     });
   }
 

@@ -1,4 +1,6 @@
 import { createRandom, ManualClock, pick, type Random } from "@vantorel/testing";
+import { setRichTextMarks } from "../../../../src/editing/richText/selectionMarks.js";
+import { setRichTextAlignment } from "../../../../src/editing/richText/selectionParagraphs.js";
 import { hasNuvrelNoteContent } from "../../../../src/note/note.js";
 import type { NuvrelNote } from "../../../../src/note/types.js";
 import { emptyNote } from "../../support/computers.js";
@@ -41,6 +43,8 @@ interface Letter {
 /** Computers whose owners write at the same time, over links that are as bad as links can be. */
 export class People {
   readonly random: Random;
+  /** In every other life. */
+  private readonly formats: boolean;
   readonly clock = new ManualClock();
   readonly desktops: Desktop[];
   readonly letters = new Map<string, Letter>();
@@ -55,6 +59,7 @@ export class People {
     seed: number,
     private readonly isTold = false,
   ) {
+    this.formats = seed % 2 === 1;
     this.random = createRandom(seed);
     this.desktops = createDesktops(2 + Math.floor(this.random() * 3), START, this.clock.now);
     for (const letter of START)
@@ -65,7 +70,8 @@ export class People {
     const { random } = this;
     const desktop = pick(random, this.desktops);
     const chance = random();
-    if (chance < 0.5) this.write(desktop);
+    if (this.formats && random() < 0.2) this.format(desktop);
+    else if (chance < 0.5) this.write(desktop);
     else if (chance < 0.56) this.erase(desktop);
     else if (chance < 0.59) this.saveLive(desktop);
     else if (chance < 0.61) this.deleteNote(desktop);
@@ -109,6 +115,21 @@ export class People {
     desktop
       .type(note.id, (text) => text.slice(0, at) + typed + text.slice(at))
       .then(() => (letter.isKept = true))
+      .catch((error) => this.log.push(`failed: ${error.message}`));
+  }
+
+  private format(desktop: Desktop): void {
+    const { random } = this;
+    const start = Math.floor(random() * 5);
+    const selection = { start, end: start + 1 + Math.floor(random() * 5) };
+    const [bold, color] = [random() < 0.5, pick(random, ["red", "blue", null])];
+    const alignment = pick(random, ["left", "center", "right"] as const);
+    this.note(desktop, `formats ${desktop.room.document.live.text}`);
+    desktop
+      .format((text, known) => {
+        const marked = setRichTextMarks(text, known, selection, random() < 0.5 ? { bold } : { color });
+        return random() < 0.3 ? setRichTextAlignment(text, marked, selection, alignment) : marked;
+      })
       .catch((error) => this.log.push(`failed: ${error.message}`));
   }
 

@@ -1,0 +1,31 @@
+import { type Letters, readLetters } from "../../../texts/letters.js";
+import { Runs } from "../../../texts/runs.js";
+import { isRecord, isWholeNumber } from "../../../values/primitives.js";
+import type { NoteContent } from "../../document/notes.js";
+import type { CausalClock } from "../../document/registers.js";
+import type { TextVersion } from "../../records.js";
+
+/** A text with its letters. */
+export interface LetteredText {
+  readonly value: NoteContent;
+  readonly letters: Letters;
+  /** Of each computer, the last version in here that has formatted letters anew. Missing where nobody can tell. */
+  readonly formatted?: CausalClock | undefined;
+}
+
+export const EMPTY_TEXT: LetteredText = {
+  value: { text: "", attachments: [] },
+  letters: { ground: "", runs: Runs.of([]), seen: new Map([["", -1]]) },
+  formatted: {},
+};
+
+export function readVersion(version: TextVersion): LetteredText {
+  const formatted: unknown = version.letters?.formatted;
+  // A peer's record may make no sense.
+  const isClock = isRecord(formatted) && Object.values(formatted).every((counter) => isWholeNumber(counter));
+  return {
+    value: version.value,
+    letters: readLetters(version),
+    ...(isClock && { formatted: formatted as CausalClock }),
+  };
+}

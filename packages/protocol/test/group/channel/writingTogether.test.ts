@@ -173,6 +173,20 @@ test("what two begin in an empty note is one text, also when only one of them kn
   expect(joinVersions(unknown, known)?.value.text).toBe("Milk Eggs");
 });
 
+test("letters that two computers have in another order come to one, whoever joins them", () => {
+  const [one, two] = [begin("Milk", "1 one"), begin("Eggs", "1 two")];
+  const stand = (first: typeof one, last: typeof one) => ({
+    value: { text: first.value.text + last.value.text, attachments: [] },
+    letters: {
+      ground: "",
+      runs: first.letters.runs.concat(last.letters.runs),
+      seen: new Map([...one.letters.seen, ...two.letters.seen]),
+    },
+  });
+  const [left, right] = [stand(one, two), stand(two, one)];
+  expect(joinVersions(left, right)?.value).toEqual(joinVersions(right, left)?.value);
+});
+
 test("a word that two have written together stays whole beside what a third one writes in the same place", () => {
   const end = begin("lk", "3 three");
   const word = begin("Mi", "1 one", end.letters);

@@ -5,6 +5,7 @@ import { type NoteTextBundle, noteTextBundle } from "../../../merge/noteComparis
 import { isValidNuvrelNoteForSync } from "../../../note/note.js";
 import type { Attachment, NuvrelNote } from "../../../note/types.js";
 import { hasSeenLetters, haveSameGround, joinLetterRuns, type Letters } from "../../../texts/letters.js";
+import { canonicalJson } from "../../../values/canonicalJson.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import type { NoteContent } from "../../document/notes.js";
 import { findFormerText, joinFormatted } from "./formatting.js";
@@ -26,19 +27,20 @@ const noteOf = ({ text, attachments, richText }: NoteContent): NuvrelNote => ({
 });
 
 /**
- * The first text with all that was written in the other one. Null when they didn't begin as the same text, or make one
+ * All that was written in either text, the same whichever comes first. Null when they didn't begin as the same text, or make one
  * that is too long.
  */
-export function joinVersions(current: LetteredText, incoming: LetteredText): LetteredText | null {
-  const [ourLetters, theirLetters] = [current.letters, incoming.letters];
-  if (hasSeenLetters(ourLetters, theirLetters) && deepEqualSameKeys(current.value, incoming.value))
-    return current;
-  const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
-  if (!haveSameGround(ourLetters, theirLetters)) {
-    if (hasSeenLetters(ourLetters, theirLetters)) return current;
-    if (hasSeenLetters(theirLetters, ourLetters) || isEmptyText(current.value)) return incoming;
-    return addsContent(theirs, [ours]) ? null : current;
+export function joinVersions(one: LetteredText, other: LetteredText): LetteredText | null {
+  if (hasSeenLetters(one.letters, other.letters) && deepEqualSameKeys(one.value, other.value)) return one;
+  if (!haveSameGround(one.letters, other.letters)) {
+    if (hasSeenLetters(one.letters, other.letters)) return one;
+    if (hasSeenLetters(other.letters, one.letters) || isEmptyText(one.value)) return other;
+    return addsContent(noteOf(other.value), [noteOf(one.value)]) ? null : one;
   }
+  // Of letters in two orders, one must hold everywhere. Else computers would go on writing each other's for ever.
+  const [current, incoming] = isFirst(one.value, other.value) ? [one, other] : [other, one];
+  const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
+  const [ourLetters, theirLetters] = [current.letters, incoming.letters];
   const pieces = joinLetters(ourLetters, theirLetters);
   const base = noteOf({
     ...findFormerText(current, incoming, pieces),
@@ -53,6 +55,9 @@ export function joinVersions(current: LetteredText, incoming: LetteredText): Let
     formatted: joinFormatted(current, incoming),
   };
 }
+
+const isFirst = (one: NoteContent, other: NoteContent): boolean =>
+  one.text === other.text ? canonicalJson(one) < canonicalJson(other) : one.text < other.text;
 
 /** The same for two notes: the text that they make together, with its letters. */
 export function joinNoteVersions(

@@ -54,6 +54,8 @@ export interface SettledSubmission {
 export interface WritingPlace {
   activeNoteId?: string;
   selection?: TextSelection;
+  /** What was selected there just before. */
+  selected?: TextSelection | undefined;
 }
 
 /** Whether a text has letters of which nobody knows who typed them: the other one may have the same by other names. */
@@ -190,16 +192,16 @@ export class JoinedTexts implements NoteJoins {
 
   /** Where the client has written before, and where its caret was for what it has written now. */
   #findWriters(letters: Letters, before: NuvrelNote, after: NuvrelNote): Writers {
-    const { activeNoteId, selection } = this.place ?? {};
+    const { selection, selected } = this.place?.activeNoteId === after.id ? this.place : {};
     const length = after.text.length - before.text.length;
-    const carets =
-      selection && activeNoteId === after.id && length > 0 ? [caretAt(selection.end - length)] : [];
+    const carets = selection && length > 0 ? [caretAt(selection.end - length)] : [];
     return {
       findWritten: (start, end) => [
         ...findWritten(letters, (name) => isNameOf(this.author, name), start, end),
         ...carets,
       ],
       isOfOne: (start, end) => countAuthors(letters.runs.cut(start, end)) === 1,
+      selected,
     };
   }
 

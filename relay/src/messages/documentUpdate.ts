@@ -42,7 +42,7 @@ export function updateDocument(
     input.last,
     relay.options.now(),
     relay.options.computer,
-    sender.peer,
+    { ...sender.peer, selected: sender.selected },
   );
   if ("refusal" in update) return update.refusal;
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;

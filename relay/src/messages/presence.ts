@@ -14,8 +14,10 @@ export function updatePresence(
   room.sharing?.bridge.publishPresence(present);
 
   const shown = isEditing ? present : { isEditing };
-  const peer = room.clients.get(clientId)?.peer;
-  if (peer) {
+  const client = room.clients.get(clientId);
+  if (client) {
+    const { peer } = client;
+    client.selected = peer.activeNoteId === activeNoteId ? peer.selection : undefined;
     delete peer.selection;
     delete peer.activeNoteId;
     Object.assign(peer, shown);

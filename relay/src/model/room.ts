@@ -5,6 +5,7 @@ import type {
   RelayMessage,
   RoomDocumentState,
   RoomPeer,
+  TextSelection,
 } from "@vantorel/protocol";
 import type { GroupDocumentView } from "@vantorel/protocol/group";
 import type { Submission } from "../merging/submissions.js";
@@ -91,4 +92,6 @@ export interface RoomConnection {
   lastSeenAt: number;
   relocateToRoom(room: RelayRoom): void;
   peer: RoomPeer;
+  /** What its user had selected just before the place that `peer` tells. */
+  selected?: TextSelection | undefined;
 }

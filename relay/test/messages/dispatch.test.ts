@@ -1,4 +1,4 @@
-import type { LiveDocument } from "@vantorel/protocol";
+import { caretAt, type LiveDocument, type TextSelection } from "@vantorel/protocol";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createFakeGateway } from "../support/fakeGateway.js";
 import { hello, startRelay, type TestClient, type TestRelay } from "../support/relay.js";
@@ -73,6 +73,28 @@ test("a client may go on from its last confirmation without a base, however much
   await desktop.settle();
   const { document } = await relay.join("three");
   expect([document.live.text, document.pins]).toEqual([`Milk${"!".repeat(100)}`, []]);
+});
+
+test("the letter that two leave of a word is there once, when they have selected only the rest of it", async () => {
+  const write = (clientId: string, document: LiveDocument, text: string, selected?: TextSelection) => {
+    const live = { ...document.live, text, updatedAt: Date.now() };
+    const carets = [selected, caretAt(selected?.start ?? text.length)].filter(Boolean);
+    return [
+      ...carets.map((selection) =>
+        request(clientId, "presence:update", { isEditing: true, selection, activeNoteId: live.id }),
+      ),
+      request(clientId, "document:update", { document: { ...document, active: live, live } }),
+    ];
+  };
+  for (const message of write("one", desktop.document, "Milk")) desktop.send(message);
+  const { document } = await desktop.next("document:updated");
+  await other.next("document:updated");
+  for (const client of [desktop, other])
+    for (const message of write(client === other ? "two" : "one", document, "M", { start: 1, end: 4 }))
+      client.send(message);
+  await desktop.settle();
+  await other.settle();
+  expect((await relay.join("three")).document.live.text).toBe("M");
 });
 
 test("a document that can't be written back is refused, and the room works on", async () => {

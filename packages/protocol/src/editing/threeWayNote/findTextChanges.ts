@@ -82,7 +82,7 @@ export const findKeptRuns = (earlier: PlacedText, later: PlacedText): readonly T
 /**
  * The same for what somebody typed. Whoever selects "milk" to write "mint" has "m" first, and that is a new letter: the old one
  * goes with its word when somebody else replaces it, too. So is a letter read that stands alone where the rest of its word
- * went at once, unless somebody else had typed it there: it's his, and who deletes that word has typed nothing.
+ * went at once, unless it wasn't selected with that, or somebody else had typed it there: who deletes his word has typed nothing.
  */
 export function findTypedChanges(
   previous: PlacedText,
@@ -95,12 +95,15 @@ export function findTypedChanges(
   if (!first || !last || last.end - first.start < 2) return changes;
   // One stretch was deleted, or two around a single letter.
   if (changes.length > 2 || last.nextEnd - first.nextStart !== changes.length - 1) return changes;
-  const { isOfOne = () => true } = writers;
+  const { isOfOne = () => true, selected } = writers;
+  const mayBeNew = (offset: number) =>
+    !selected || selected.start === selected.end || (selected.start <= offset && offset < selected.end);
   const before = { from: first.start - 1, to: first.nextStart - 1 };
   const behind = { from: first.end, to: first.nextEnd };
   for (const { from, to } of first === last ? [before, behind] : [behind]) {
     const [start, end] = [Math.min(first.start, from), Math.max(last.end, from + 1)];
-    if (standsAlone(next.text, to) && !standsAlone(previous.text, from) && isOfOne(start, end))
+    const isAlone = standsAlone(next.text, to) && !standsAlone(previous.text, from);
+    if (isAlone && mayBeNew(from) && isOfOne(start, end))
       return [{ start, end, nextStart: to, nextEnd: to + 1 }];
   }
   return changes;

@@ -92,6 +92,8 @@ export interface Writers {
   findWritten?: FindWritten | undefined;
   /** Whether one person has typed a whole stretch. */
   isOfOne?: (start: number, end: number) => boolean;
+  /** What that person had selected, if anything: it was deleted or typed over. */
+  selected?: TextSelection | undefined;
 }
 
 /** The same letters in the later text, in order, wherever others have written between them; a caret when none is left. */

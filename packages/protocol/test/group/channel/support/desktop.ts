@@ -4,7 +4,7 @@ import { remapRichTextAfterEdit } from "../../../../src/editing/richText/remapRi
 import { findTypedWords } from "../../../../src/editing/threeWayNote/findTextChanges.js";
 import { GroupSyncNode, type GroupSyncView } from "../../../../src/group/channel/index.js";
 import type { GroupSyncState } from "../../../../src/group/index.js";
-import type { NuvrelNote, RichText } from "../../../../src/note/types.js";
+import type { NuvrelNote, RichText, TextSelection } from "../../../../src/note/types.js";
 import { hasSeenLetters, type Letters, writeLetters } from "../../../../src/texts/letters.js";
 import { Runs } from "../../../../src/texts/runs.js";
 import { Computer, documentOf, emptyNote, fingerprint, standaloneState } from "../../support/computers.js";
@@ -93,7 +93,11 @@ export class Desktop implements Identity {
   }
 
   /** The letters of a note after an edit, as the relay names them. */
-  private write(before: NuvrelNote | undefined, { id, text }: NuvrelNote): Letters {
+  private write(
+    before: NuvrelNote | undefined,
+    { id, text }: NuvrelNote,
+    selected: TextSelection | undefined,
+  ): Letters {
     const own = (before && this.letters.get(id)) ?? EMPTY_LETTERS;
     // Whoever was writing in a note that was cleared goes on in the next one with all of its text.
     const cleared = before?.text ? undefined : this.earlier.find((note) => text.includes(note.text));
@@ -102,7 +106,8 @@ export class Desktop implements Identity {
     const isOpen = (name: string) => name.endsWith(author) && Number.parseInt(name, 10) > this.parted;
     const name = [...letters.seen.keys()].find(isOpen) ?? `${++this.count}${author}`;
     const place = (text = "") => ({ text, attachments: [] });
-    return writeLetters(letters, findTypedWords(place((cleared ?? before)?.text), place(text)), name);
+    const changes = findTypedWords(place((cleared ?? before)?.text), place(text), { selected });
+    return writeLetters(letters, changes, name);
   }
 
   connect(other: Desktop, wire?: Wire) {
@@ -116,6 +121,7 @@ export class Desktop implements Identity {
   async edit(
     change: (document: LiveDocument) => LiveDocument,
     deleted: readonly string[] = [],
+    selected?: TextSelection,
   ): Promise<void> {
     const { room, observed, node } = this;
     const after = { ...change(room.document), version: room.document.version + 1 };
@@ -125,7 +131,7 @@ export class Desktop implements Identity {
     const letters = new Map(this.letters);
     for (const note of [after.live, ...after.pins]) {
       const known = findNote(room.document, note.id);
-      if (known?.text !== note.text) letters.set(note.id, this.write(known, note));
+      if (known?.text !== note.text) letters.set(note.id, this.write(known, note, selected));
     }
     this.letters = letters;
     try {
@@ -136,8 +142,8 @@ export class Desktop implements Identity {
     }
   }
 
-  type(noteId: string, write: (text: string) => string): Promise<void> {
-    return this.edit((document) => {
+  type(noteId: string, write: (text: string) => string, selected?: TextSelection): Promise<void> {
+    const change = (document: LiveDocument) => {
       const typed = (note: NuvrelNote) => {
         if (note.id !== noteId) return note;
         const text = write(note.text);
@@ -146,7 +152,8 @@ export class Desktop implements Identity {
       };
       const live = typed(document.live);
       return { ...document, live, active: live, pins: document.pins.map(typed) };
-    });
+    };
+    return this.edit(change, [], selected);
   }
 
   /** Formats the live note, whose text may have any formatting. */

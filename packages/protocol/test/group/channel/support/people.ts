@@ -142,7 +142,7 @@ export class People {
     this.note(desktop, `erases ${erased} of ${note.text}`);
     this.forget(erased);
     desktop
-      .type(note.id, (text) => text.slice(0, at) + text.slice(end))
+      .type(note.id, (text) => text.slice(0, at) + text.slice(end), { start: at, end })
       .catch((error) => this.log.push(`failed: ${error.message}`));
   }
 

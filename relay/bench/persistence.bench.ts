@@ -27,7 +27,11 @@ test("a burst of changes makes one write, and noting each costs about what its b
   };
   const watched = countWrites();
   const rooms = new Map([[room.code, room]]);
-  const persistence = await openPersistence(join(folder.path, "relay-state.json"), new Map(), watched.files);
+  const persistence = await openPersistence(
+    join(folder.path, "relay-state.json"),
+    { rooms: new Map() },
+    watched.files,
+  );
   const relay = { rooms, closing: false, persistence };
 
   const bare = await measure(CHANGES, () => appendFileSync(join(folder.path, "bare"), change()));

@@ -96,26 +96,12 @@ const TEMPORARY_NAME = /\.\d+\.[\w.-]+\.tmp$/;
 /** Whether a file has the name of a write that was killed. */
 export const isInterruptedWrite = (name: string): boolean => TEMPORARY_NAME.test(name);
 
-/**
- * The name of the log that notes what has changed since `path` got this text. It belongs to exactly that one: beside any
- * other it means nothing.
- */
-export const changeLogPath = (path: string, text: string | Uint8Array): string =>
-  `${path}.${findHash(text).slice(0, 32)}.changes`;
-
-/** Each step of a write needs the log's name, and to hash 2 MB takes longer than all else that a letter needs. */
-const hashes = new WeakMap<Uint8Array, string>();
-
-function findHash(text: string | Uint8Array): string {
-  const known = typeof text === "string" ? undefined : hashes.get(text);
-  if (known) return known;
-  const hash = createHash("sha256").update(text).digest("hex");
-  if (typeof text !== "string") hashes.set(text, hash);
-  return hash;
-}
+/** Earlier versions noted what had changed since `path` got this text in a log of that text alone. */
+export const formerLogPath = (path: string, text: string | Uint8Array): string =>
+  `${path}.${createHash("sha256").update(text).digest("hex").slice(0, 32)}.changes`;
 
 /** Whether a file has the name of such a log, or of a part of one. */
-export const isChangeLog = (name: string): boolean => /\.[0-9a-f]{32}\.changes(\.tmp)?$/.test(name);
+export const isFormerLog = (name: string): boolean => /\.[0-9a-f]{32}\.changes(\.tmp)?$/.test(name);
 
 /**
  * Removes what killed writes left in a folder, or whatever else `isLeftover` names. Call it once at start, before the

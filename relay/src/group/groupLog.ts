@@ -1,7 +1,7 @@
 import type { GroupLog } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
-import { noteChanges } from "../state/persistence.js";
+import { noteChanges, schedulePersistence } from "../state/persistence.js";
 
 const DISK_FULL =
   "Storage is full. Free some space and keep Vantorel open, or your latest changes will be lost.";
@@ -29,6 +29,8 @@ export function createGroupLog(
         if (room.sharing) room.sharing.before = undefined;
       }
       const failure = log.note(relay.rooms);
+      // The state file follows, also where the room shows nothing new: it makes safe what the log couldn't.
+      schedulePersistence(relay);
       if (failure === undefined || room.sharing?.unsharedReason !== undefined) return;
       onUnshared(isFull(failure) ? DISK_FULL : NOT_STORED);
       void log.whenSafe().then(() => room.groupBase === undefined && onUnshared());

@@ -47,7 +47,8 @@ export async function createRelayState(
   };
   const relay = Object.assign(known, { assets: services.createAssetTransfers(known) });
   skipLostVersions(rooms);
-  // Before anybody hears of the new numbers: else the next power cut could take them as well. With a full disk people go on.
+  // Before anybody hears of the new numbers: else the next power cut could take them as well. With a full disk people go on. A
+  // file of an earlier version gets today's form with that, without credentials in the clear.
   if (rooms.size > 0) await persistNow(relay);
   return relay;
 }
@@ -58,8 +59,9 @@ async function openStoredState(
   fileSystem: FileSystem | undefined,
 ): Promise<Pick<RelayState, "rooms" | "persistence" | "assetStore">> {
   const { stateFile, recoverInvalidStateFile } = options;
-  const rooms = await loadRooms(stateFile, recoverInvalidStateFile === true, options.now(), fileSystem);
-  const persistence = stateFile ? await openPersistence(stateFile, rooms, fileSystem) : undefined;
+  const stored = await loadRooms(stateFile, recoverInvalidStateFile === true, options.now(), fileSystem);
+  const persistence = stateFile ? await openPersistence(stateFile, stored, fileSystem) : undefined;
+  const { rooms } = stored;
   const directory =
     options.assetDirectory ?? (stateFile ? join(dirname(stateFile), "assets") : ".nuvrel-assets");
   await mkdir(directory, { recursive: true });

@@ -1,19 +1,32 @@
-import { closeSync, existsSync, fstatSync, ftruncateSync, openSync, rmSync, writeSync } from "node:fs";
+import {
+  closeSync,
+  fstatSync,
+  ftruncateSync,
+  openSync,
+  readSync,
+  renameSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
 import type { FileHandle } from "node:fs/promises";
-import { basename, dirname } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import {
-  changeLogPath,
   type FileSystem,
-  isChangeLog,
   PRIVATE_FILE_MODE,
   realFileSystem,
-  replaceFile,
   syncFolderOf,
+  temporaryPath,
 } from "@vantorel/files";
 import type { RelayRoom, Rooms } from "../model/room.js";
-import { describeChange, describeEnd } from "./roomChanges.js";
-import { findStored, withoutMemory } from "./storedRoom.js";
+import { describeChanges } from "./roomChanges.js";
+import {
+  changeLogOf,
+  createChangeName,
+  encodeRelayState,
+  type StoredRooms,
+  writeStateFile,
+} from "./stateFile.js";
+import { findStorable, findStored } from "./storedRoom.js";
 
 /** An endless burst is summed up in the state file before it fills the disk. */
 const MAX_LENGTH = 64 * 1024 * 1024;
@@ -22,53 +35,93 @@ const MAX_LENGTH = 64 * 1024 * 1024;
 const copyRooms = (rooms: Rooms, read = (room: RelayRoom) => room): Rooms =>
   new Map(Array.from(rooms, ([code, room]) => [code, { ...read(room) }]));
 
-const describeRooms = (rooms: Rooms, known: Rooms): Buffer[] => [
-  ...[...rooms.values()].flatMap((room) => describeChange(room, known.get(room.code))),
-  ...[...known.keys()].flatMap((code) => (rooms.has(code) ? [] : [describeEnd(code)])),
-];
-
 /**
  * What has changed since the state file was written. That file follows a burst of changes only when the burst has ended, but
  * the windows and phones of this computer are told of each change at once. So every change is noted here first, in one line
  * with what the room's group has of it. The line outlives the process at once, and a power cut as soon as it is synced: other
  * computers wait for that.
+ *
+ * Each line has a name and tells which one it goes on from, and the state file tells the last one that it holds. So wherever a
+ * kill or a power cut ends a write, no line is taken in twice, or without the one before it.
  */
 export class ChangeLog {
-  /** One, and while the state file is being written a second: only the outcome shows which of them counts. */
-  #logs: readonly LogFile[] = [];
-  /** How many notes there are, and up to which of them a power cut can't take any more. */
+  readonly #path: string;
+  /** The rooms as the state file and this log tell them together, and the last line of that. */
+  #known: Rooms;
+  #last: string | undefined;
+  /** How many lines there are, and up to which of them a power cut can't take any more. */
   #noted = 0;
-  /** The disk didn't take the last note. The next one tells it as well. */
-  #isBehind = false;
   #safe = 0;
-  /** Who waits until that many are safe, in the order of the notes. */
+  /** The disk didn't take the last one. The next one tells it as well. */
+  #isBehind = false;
+  /** Who waits until that many are safe, in the order of the lines. */
   #waiting: { readonly noted: number; readonly tell: () => void }[] = [];
   #syncing: Promise<void> | undefined;
+  /** The system may have dropped what it couldn't write, and take the next sync for a good one. */
+  #hasFailed = false;
+
+  /** Kept open: to open and close it takes longer than a note, and as long as a sync. */
+  #notes: number | undefined;
+  /** In bytes, up to the end of the last line. */
+  #length = 0;
+  /** The same file once more, as syncs don't keep this thread waiting. Opened by the first one. */
+  #syncs: Promise<FileHandle> | undefined;
+  /** A power cut may still take its name, and all of it with that. */
+  #hasNewName = true;
 
   constructor(
     readonly stateFile: string,
+    { rooms, lastChange }: StoredRooms,
     readonly files: FileSystem = realFileSystem,
-  ) {}
+  ) {
+    this.#path = changeLogOf(stateFile);
+    this.#known = copyRooms(rooms);
+    this.#last = lastChange;
+  }
 
   /** Whether the state file should follow, though the changes go on. */
   get isLong(): boolean {
-    return this.#logs.some(({ length }) => length > MAX_LENGTH);
+    return this.#length > MAX_LENGTH;
   }
 
-  /**
-   * Notes what differs in the rooms since the last call. Returns what has kept the disk from taking it.
-   */
+  /** Notes what differs in the rooms since the last call. Returns what has kept the disk from taking it. */
   note(rooms: Rooms): unknown {
     try {
-      if (tell(this.#logs, rooms) || this.#isBehind) this.#noted++;
+      const stored = copyRooms(rooms, findStored);
+      const changes = describeChanges(stored, this.#known);
+      if (changes.length > 0) {
+        const name = createChangeName();
+        // The line break comes first: so a line that was cut off doesn't spoil this one.
+        this.#append(`\n${JSON.stringify({ after: this.#last ?? null, name, rooms: changes })}`);
+        this.#known = stored;
+        this.#last = name;
+      }
+      if (changes.length > 0 || this.#isBehind) this.#noted++;
       this.#isBehind = false;
     } catch (error) {
       this.#isBehind = true;
       return error;
     }
-    if (this.#noted > this.#safe) this.#syncing ??= this.#sync();
+    if (this.#noted > this.#safe && !this.#hasFailed) this.#syncing ??= this.#sync();
     return undefined;
   }
+
+  #append(line: string): void {
+    const file = this.#open();
+    const text = Buffer.from(line);
+    const { size } = fstatSync(file);
+    try {
+      // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.
+      for (let written = 0; written < text.length; ) written += writeSync(file, text, written);
+    } catch (error) {
+      // That part would take the place of the next line.
+      ftruncateSync(file, size);
+      throw error;
+    }
+    this.#length = size + text.length;
+  }
+
+  #open = (): number => (this.#notes ??= openSync(this.#path, "a+", PRIVATE_FILE_MODE));
 
   /** Resolves when a power cut can't take what was to be noted by now: on a disk that fails, when it works again. */
   whenSafe(): Promise<void> {
@@ -87,151 +140,68 @@ export class ChangeLog {
     while (this.#noted > this.#safe) {
       // Others get the change first: to begin a sync keeps this thread busy.
       await setImmediate();
-      const [logs, noted] = [this.#logs, this.#noted];
-      const outcomes = await Promise.allSettled(logs.map((log) => log.sync(this.files)));
-      // One that was removed just before it was opened is there again, and empty.
-      for (const log of logs) if (!this.#logs.includes(log)) log.remove();
-      if (outcomes.some(({ status }) => status === "rejected")) break;
-      this.#tellSafe(noted);
+      const noted = this.#noted;
+      try {
+        this.#syncs ??= this.files.open(this.#path, "a", PRIVATE_FILE_MODE);
+        await (await this.#syncs).sync();
+        if (this.#hasNewName) await syncFolderOf(this.#path, this.files);
+        this.#hasNewName = false;
+        this.#tellSafe(noted);
+      } catch {
+        this.#hasFailed = true;
+        break;
+      }
     }
     this.#syncing = undefined;
+  }
+
+  /** Writes the state file, which makes all safe that was noted before. A failure leaves the earlier one, with this log beside it. */
+  async store(rooms: Rooms): Promise<void> {
+    const isNoted = this.note(rooms) === undefined;
+    const stored = new Map(Array.from(rooms, ([code, room]) => [code, findStorable(room)]));
+    const isKnown =
+      isNoted && [...stored].every(([code, room]) => room.document === this.#known.get(code)?.document);
+    // What the log couldn't take, no line of it may build upon.
+    const last = isKnown ? this.#last : createChangeName();
+    const [noted, length, known] = [this.#noted, this.#length, copyRooms(stored)];
+    await writeStateFile(this.stateFile, encodeRelayState(stored, last), this.files);
+    if (!isKnown) [this.#known, this.#last] = [known, last];
+    if (!isKnown || noted === this.#noted) this.#clear();
+    else if (this.isLong) this.#dropUntil(length);
+    this.#tellSafe(noted);
+    this.note(rooms);
+  }
+
+  #clear(): void {
+    try {
+      ftruncateSync(this.#open(), 0);
+      this.#length = 0;
+      this.#hasFailed = false;
+      this.#closeFiles();
+    } catch {
+      // What is in it means nothing any more.
+    }
+  }
+
+  /** Begins the file anew with what came after that. */
+  #dropUntil(length: number): void {
+    const left = Buffer.alloc(this.#length - length);
+    readSync(this.#open(), left, 0, left.length, length);
+    const temporary = temporaryPath(this.#path);
+    writeFileSync(temporary, left, { mode: PRIVATE_FILE_MODE, flush: true });
+    renameSync(temporary, this.#path);
+    this.#closeFiles();
+    this.#length = left.length;
+    this.#hasNewName = true;
   }
 
   /** Closes the log when all of it is safe; a later note opens it again. */
   async close(): Promise<void> {
     await this.#syncing;
-    for (const log of this.#logs) log.close();
+    this.#closeFiles();
   }
 
-  /**
-   * Begins the log of a text that the state file is about to get: with what has no place in that file. `stored` are the rooms as
-   * the text has them. Call the returned function when the file has it; where that isn't sure, find out and call `attach`.
-   */
-  async begin(stateText: Buffer, stored: Rooms, rooms: Rooms): Promise<() => void> {
-    this.note(rooms);
-    const noted = this.#noted;
-    const path = changeLogPath(this.stateFile, stateText);
-    let next = this.#logs.find((log) => log.path === path);
-    if (!next) {
-      const known = copyRooms(stored);
-      const lines = describeRooms(known, copyRooms(known, withoutMemory));
-      await this.files.mkdir(dirname(path), { recursive: true });
-      if (lines.length > 0 || existsSync(path))
-        await replaceFile(path, Buffer.concat(lines), { fileSystem: this.files });
-      next = new LogFile(path, known);
-      this.#logs = [...this.#logs, next];
-      // What came meanwhile.
-      tell([next], rooms);
-    }
-    await next.sync(this.files);
-    const current = next;
-    return () => {
-      this.#keepOnly(current);
-      this.#tellSafe(noted);
-      // What the earlier log couldn't take.
-      this.note(rooms);
-    };
-  }
-
-  /** Whether a file beside the state file is a log, or a part of one, that means nothing any more. */
-  isOutdated(name: string): boolean {
-    return isChangeLog(name) && !this.#logs.some(({ path }) => basename(path) === name);
-  }
-
-  /** Goes on beside this text, which the state file was found to hold. `known` are the rooms as the disk tells them. */
-  attach(stateText: string | Uint8Array, known: Rooms = new Map()): void {
-    const path = changeLogPath(this.stateFile, stateText);
-    this.#keepOnly(this.#logs.find((log) => log.path === path) ?? new LogFile(path, copyRooms(known)));
-  }
-
-  #keepOnly(current: LogFile): void {
-    for (const log of this.#logs) if (log !== current) log.remove();
-    this.#logs = [current];
-  }
-}
-
-/** Each log gets what it lacks, or none gets anything. Returns whether there was something new. */
-function tell(logs: readonly LogFile[], rooms: Rooms): boolean {
-  const stored = copyRooms(rooms, findStored);
-  const notes = logs.map(({ known }) => describeRooms(stored, known));
-  try {
-    for (const [index, log] of logs.entries()) log.append(notes[index]!);
-  } catch (error) {
-    for (const log of logs) log.takeBack();
-    throw error;
-  }
-  for (const log of logs) log.keep(stored);
-  return notes.some((lines) => lines.length > 0);
-}
-
-/** The changes after one text of the state file. */
-class LogFile {
-  /** Kept open: to open and close it takes longer than a note, and as long as a sync. */
-  #notes: number | undefined;
-  /** The same file once more, as syncs don't keep this thread waiting. Opened by the first one. */
-  #syncs: Promise<FileHandle> | undefined;
-  /** A power cut may still take its name, and all of it with that. */
-  #hasNewName = false;
-  /** In bytes, up to the end of the last whole note. */
-  length = 0;
-  /** What is half written and stays can't be built upon. */
-  #isTorn = false;
-  #syncFailure: unknown;
-
-  constructor(
-    readonly path: string,
-    /** The rooms as the state file and this log tell them together. */
-    public known: Rooms,
-  ) {}
-
-  append(lines: readonly Buffer[]): void {
-    if (lines.length === 0) return;
-    if (this.#isTorn) throw new Error("The change log is damaged.");
-    const file = this.#open();
-    const text = Buffer.concat(lines);
-    // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.
-    for (let written = 0; written < text.length; ) written += writeSync(file, text, written);
-  }
-
-  #open(): number {
-    if (this.#notes === undefined) {
-      this.#hasNewName = !existsSync(this.path);
-      this.#notes = openSync(this.path, "a", PRIVATE_FILE_MODE);
-      this.length = fstatSync(this.#notes).size;
-    }
-    return this.#notes;
-  }
-
-  keep(known: Rooms): void {
-    this.known = known;
-    if (this.#notes !== undefined) this.length = fstatSync(this.#notes).size;
-  }
-
-  /** Of a note that doesn't fit, a full disk takes a part, and has no space for the next one then. */
-  takeBack(): void {
-    try {
-      if (this.#notes !== undefined) ftruncateSync(this.#notes, this.length);
-    } catch {
-      this.#isTorn = true;
-    }
-  }
-
-  async sync(files: FileSystem): Promise<void> {
-    // The system may have dropped what it couldn't write, and take the next sync for a good one.
-    if (this.#syncFailure) throw this.#syncFailure;
-    if (this.#notes === undefined) return;
-    try {
-      this.#syncs ??= files.open(this.path, "a", PRIVATE_FILE_MODE);
-      await (await this.#syncs).sync();
-      if (this.#hasNewName) await syncFolderOf(this.path, files);
-      this.#hasNewName = false;
-    } catch (error) {
-      this.#syncFailure = error;
-      throw error;
-    }
-  }
-
-  close(): void {
+  #closeFiles(): void {
     // It waits for a sync that is under way.
     this.#syncs?.then((syncs) => syncs.close()).catch(() => {});
     this.#syncs = undefined;
@@ -241,13 +211,5 @@ class LogFile {
       // A network disk tells here once more what a sync has told or will tell.
     }
     this.#notes = undefined;
-  }
-
-  /** One that can't be removed now means nothing any more, and goes at the next start. */
-  remove(): void {
-    this.close();
-    try {
-      rmSync(this.path, { force: true });
-    } catch {}
   }
 }

@@ -34,10 +34,6 @@ export const readTexts = (value: unknown, maximum = Number.POSITIVE_INFINITY): S
 export const readIdentifiers = (value: unknown, maximum: number): Set<string> =>
   new Set(readList(value).filter(isStoredIdentifier).slice(-maximum));
 
-/** What only the group reads. */
-export const readGroupChanges = (value: unknown): string[] =>
-  readList(value).map((change) => JSON.stringify(change));
-
 /** The stored protections of pins that the document still holds. */
 export function readProtectedPins(value: unknown, { pins }: LiveDocument): Map<string, number> {
   const saved = new Set(pins.map(({ id }) => id));
@@ -48,24 +44,14 @@ export function readProtectedPins(value: unknown, { pins }: LiveDocument): Map<s
   return new Map(entries);
 }
 
-/**
- * Device id to credential hash. Credentials that an older version stored in the clear come out hashed;
- * `requiresRewrite` tells that the file still holds them, or something else that doesn't belong there.
- */
-export function normalizePersistedDeviceCredentials(value: unknown): {
-  values: Map<string, string>;
-  requiresRewrite: boolean;
-} {
-  const values = new Map<string, string>();
-  let requiresRewrite = value !== undefined && !Array.isArray(value);
-  for (const entry of readList(value)) {
-    const hash = isRecord(entry) ? readCredentialHash(entry) : null;
-    if (isRecord(entry) && hash !== null && isStoredIdentifier(entry.deviceId)) {
-      values.set(entry.deviceId, hash);
-      requiresRewrite ||= Object.hasOwn(entry, "credential");
-    } else requiresRewrite = true;
+/** Device id to credential hash. Credentials that an older version stored in the clear come out hashed. */
+export function normalizePersistedDeviceCredentials(value: unknown): Map<string, string> {
+  const hashes = new Map<string, string>();
+  for (const entry of readList(value).filter(isRecord)) {
+    const hash = readCredentialHash(entry);
+    if (hash !== null && isStoredIdentifier(entry.deviceId)) hashes.set(entry.deviceId, hash);
   }
-  return { values, requiresRewrite };
+  return hashes;
 }
 
 function readCredentialHash(entry: Record<string, unknown>): string | null {

@@ -14,20 +14,18 @@ import type { ClientSubmission, RelayRoom } from "../model/room.js";
 import { normalizeAutoDeletedNotes } from "./normalize.js";
 
 /**
- * What clients submitted last and how the texts have changed, as the change log tells it. Mostly lists of numbers, since
+ * What clients submitted last and how the texts have changed, as the disk has it. Mostly lists of numbers, since
  * this is written at every keystroke: with names it takes twice the time.
  */
 interface NotedTexts {
-  /** Whatever the log has told before means nothing any more. */
-  isWhole?: true;
-  /** The submitter alone where the log has told its submission before. */
+  /** The submitter alone where its submission was told before. */
   submissions: (string | NotedSubmission)[];
   since: number;
-  /** The steps that the log hasn't told before. */
+  /** Those that weren't told before. */
   steps: NotedStep[];
-  /** The present letters of the notes whose text has changed. Earlier versions had none, and told other steps. */
-  texts?: [noteId: string, NotedLetters][];
-  /** What the room had in common with its group, where the log hasn't told it before. */
+  /** The present letters of the notes whose text has changed. */
+  texts: [noteId: string, NotedLetters][];
+  /** What the room had in common with its group, where that wasn't told before. */
   base?: NotedBase;
 }
 
@@ -46,49 +44,47 @@ type NotedSubmission = [
 
 type NotedChange = [start: number, end: number, ...runs: [author: string, first: number, length: number][]];
 
-/** Whole, or without a ground: then by their difference to the room's, or to those that the log told last of the note. */
+/** Whole, or without a ground: then by their difference to the room's, or to those that were told last of the note. */
 type NotedLetters = [ground: string | null, changes: NotedChange[], seen: [author: string, last: number][]];
 
 /** Last comes what the note had before: its letters, or another id. */
 type NotedStep = [version: number, noteId: string, before: NotedLetters | null | string];
 
-/** What the state file has no place for, so that the log alone tells it. */
+/** What a room remembers of those who write in it. */
 export type RoomMemory = Readonly<Pick<RelayRoom, "submissions" | "textHistory" | "groupBase">>;
 
-/** What the state file has no place for, as JSON, without what the log has told of it before. Undefined when nothing is new. */
-export function encodeTexts(room: RelayRoom, before?: RelayRoom): string | undefined {
+/** What is new of that since the room was as in `before`; undefined when nothing is. */
+export function describeTexts(room: RelayRoom, before: RelayRoom): NotedTexts | undefined {
   const { groupBase, submissions, textHistory } = room;
   const isKnown = ([submitter, submission]: [string, ClientSubmission]) =>
-    before?.submissions.get(submitter) === submission;
+    before.submissions.get(submitter) === submission;
   if (
-    textHistory === before?.textHistory &&
+    textHistory === before.textHistory &&
     groupBase === before.groupBase &&
     submissions.size === before.submissions.size &&
     [...submissions].every(isKnown)
   )
     return undefined;
-  const noted: NotedTexts = {
-    ...(!before && { isWhole: true }),
+  return {
     submissions: Array.from(submissions, (submission) =>
       isKnown(submission) ? submission[0] : describe(...submission, room),
     ),
-    ...describeHistory(textHistory, before?.textHistory),
-    ...(groupBase !== before?.groupBase && { base: describeBase(room) }),
+    ...describeHistory(textHistory, before.textHistory),
+    ...(groupBase !== before.groupBase && { base: describeBase(room) }),
   };
-  return JSON.stringify(noted);
 }
 
-type NotedHistory = Required<Pick<NotedTexts, "since" | "steps" | "texts">>;
+type NotedHistory = Pick<NotedTexts, "since" | "steps" | "texts">;
 
 /** The letters of a note are told in the order in which it had them, each time by what is different. */
-function describeHistory({ since, letters, steps }: TextHistory, told?: TextHistory): NotedHistory {
-  const known = new Map(told?.letters);
+function describeHistory({ since, letters, steps }: TextHistory, told: TextHistory): NotedHistory {
+  const known = new Map(told.letters);
   const tell = (noteId: string, own: Letters): NotedLetters => {
     const noted = describeLetters(own, known.get(noteId));
     known.set(noteId, own);
     return noted;
   };
-  const last = told?.steps.at(-1);
+  const last = told.steps.at(-1);
   const added = steps.slice(last ? steps.lastIndexOf(last) + 1 : 0);
   const noted = added.map(({ version, noteId, formerId, before }): NotedStep => {
     return [version, noteId, formerId ?? (before ? tell(noteId, before) : null)];
@@ -113,7 +109,7 @@ function readChange([start, end, ...runs]: NotedChange): RunChange {
   return { start, end, runs: Runs.of(runs.map(([author, first, length]) => ({ author, first, length }))) };
 }
 
-/** Each new log tells the last hundreds of steps again: to compare them all takes 50 ms, in which nobody's letter comes in. */
+/** Each state file tells the last hundreds of steps again: to compare them all takes 50 ms, in which nobody's letter comes in. */
 const described = new WeakMap<Letters, { known: Letters | undefined; noted: NotedLetters }>();
 
 function describeLetters(letters: Letters, known: Letters | undefined): NotedLetters {
@@ -179,14 +175,10 @@ function describe(
 }
 
 /** A room as it is stored. */
-interface NotedRoom {
-  document?: unknown;
-  autoDeletedNotes?: unknown;
-}
+type NotedRoom = Readonly<Record<string, unknown>>;
 
 /**
- * What the log has told after one more line; `room` is the room by then. A line that makes no sense ends all that
- * was known.
+ * What the disk has told by now; `room` is the room by then. What makes no sense ends all that was known.
  */
 export function followNotedTexts(
   told: RoomMemory | undefined,
@@ -195,24 +187,21 @@ export function followNotedTexts(
 ): RoomMemory | undefined {
   if (noted === undefined) return told;
   try {
-    const { isWhole, submissions, since, texts, steps, base } = noted as NotedTexts;
-    const earlier = isWhole ? undefined : told;
-    const begun = createTextHistory(document as LiveDocument);
-    const known = earlier?.textHistory ?? begun;
-    const textHistory = texts
-      ? followHistory(known, { since, steps, texts })
-      : { ...begun, steps: [...known.steps, ...steps.flatMap(readFormerStep)] };
+    const { submissions, base, ...history } = noted as NotedTexts;
+    const textHistory = followHistory(
+      told?.textHistory ?? createTextHistory(document as LiveDocument),
+      history,
+    );
     return {
       submissions: new Map(
         submissions.flatMap((submission): [string, ClientSubmission][] => {
-          if (typeof submission !== "string")
-            return [readSubmission(texts ? submission : forgetLetters(submission), document, textHistory)];
-          const submitted = earlier?.submissions.get(submission);
+          if (typeof submission !== "string") return [readSubmission(submission, document, textHistory)];
+          const submitted = told?.submissions.get(submission);
           return submitted ? [[submission, submitted]] : [];
         }),
       ),
       textHistory,
-      groupBase: base ? readBase(base, { document, autoDeletedNotes }) : earlier?.groupBase,
+      groupBase: base ? readBase(base, { document, autoDeletedNotes }) : told?.groupBase,
     };
   } catch {
     return undefined;
@@ -236,25 +225,6 @@ function followHistory(known: TextHistory, { since, steps, texts }: NotedHistory
   return { since, letters, steps: [...known.steps, ...added].filter(({ version }) => version > since) };
 }
 
-/** Of those that an earlier version has told, only the ids that notes had before mean anything. */
-const readFormerStep = ([version, noteId, ...told]: NotedStep): TextStep[] => {
-  const formerId = told.at(-1);
-  return typeof formerId === "string" ? [{ version, noteId, formerId }] : [];
-};
-
-/**
- * One that an earlier version has told: its texts are compared once. What the client calls its notes comes last there too, and
- * stays known, or it would seem to have deleted them.
- */
-const forgetLetters = ([submitter, deviceId, difference, ...former]: NotedSubmission): NotedSubmission => [
-  submitter,
-  deviceId,
-  difference,
-  -1,
-  [],
-  former.at(-1) as NotedSubmission[5],
-];
-
 function readSubmission(
   [submitter, deviceId, difference, originVersion, letters, renames]: NotedSubmission,
   current: unknown,
@@ -272,7 +242,7 @@ function readSubmission(
   return [submitter, submission];
 }
 
-/** What a room that was stored with this document knows, from what the log has told. */
+/** What a room that was stored with this document knows, from what the disk has told. */
 export function readNotedTexts(told: unknown, document: LiveDocument): RoomMemory {
   if (!isRecord(told)) return { submissions: new Map(), textHistory: createTextHistory(document) };
   const { submissions, textHistory, groupBase } = told as unknown as RoomMemory;

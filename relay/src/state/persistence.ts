@@ -1,10 +1,10 @@
 import { mkdir } from "node:fs/promises";
 import { basename, dirname } from "node:path";
-import { type FileSystem, isInterruptedWrite, readIfPresent, removeLeftovers } from "@vantorel/files";
+import { type FileSystem, isFormerLog, isInterruptedWrite, removeLeftovers } from "@vantorel/files";
 import { SerialQueue } from "@vantorel/protocol";
 import type { Rooms } from "../model/room.js";
 import { ChangeLog } from "./changeLog.js";
-import { storeRooms } from "./stateFile.js";
+import type { StoredRooms } from "./stateFile.js";
 
 /** A burst of changes makes one write, this long after the last of them. */
 export const PERSISTENCE_DEBOUNCE_MS = 200;
@@ -35,19 +35,18 @@ export interface PersistentState {
 /** Goes on with the rooms that were loaded, and tidies up beside the state file. */
 export async function openPersistence(
   stateFile: string,
-  rooms: Rooms,
+  stored: StoredRooms,
   files?: FileSystem,
 ): Promise<Persistence> {
   // The first change is noted before the first write makes the folder.
   await mkdir(dirname(stateFile), { recursive: true }).catch(() => {});
-  const changes = new ChangeLog(stateFile, files);
-  changes.attach((await readIfPresent(stateFile)) ?? "", rooms);
-  const isBesideIt = (name: string) => name.startsWith(`${basename(stateFile)}.`);
+  const isOutdated = (name: string) =>
+    isInterruptedWrite(name) || (stored.lastChange !== undefined && isFormerLog(name));
   await removeLeftovers(
     dirname(stateFile),
-    (name) => isBesideIt(name) && (isInterruptedWrite(name) || changes.isOutdated(name)),
+    (name) => name.startsWith(`${basename(stateFile)}.`) && isOutdated(name),
   );
-  return { changes, queue: new SerialQueue() };
+  return { changes: new ChangeLog(stateFile, stored, files), queue: new SerialQueue() };
 }
 
 /** Relays with changes that aren't noted yet. */
@@ -106,11 +105,9 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
   const { changes } = persistence;
   clearTimeout(persistence.retryTimer);
   try {
-    await storeRooms(changes, rooms);
+    await changes.store(rooms);
     persistence.retryTimer = undefined;
   } catch (error) {
-    // The new text may be in place already.
-    await attachChanges(persistence, rooms);
     if (!relay.closing)
       persistence.retryTimer = setTimeout(() => persistNow(relay), PERSISTENCE_RETRY_MS).unref();
     throw error;
@@ -119,13 +116,4 @@ async function writeRooms(relay: PersistentState, persistence: Persistence): Pro
   }
   // What came beside a change that waits for its group isn't stored yet.
   if ([...rooms.values()].some(({ sharing }) => sharing?.before)) schedulePersistence(relay);
-}
-
-/** Goes on beside what the state file holds now, whoever wrote it. */
-async function attachChanges({ changes }: Persistence, rooms: Rooms): Promise<void> {
-  // Where the file can't be read, the notes go on beside each text that it may hold.
-  const text = await readIfPresent(changes.stateFile).catch(() => undefined);
-  if (text === undefined) return;
-  changes.attach(text ?? "");
-  changes.note(rooms);
 }

@@ -1,86 +1,107 @@
-import { applyDifference, findDifference, isRecord } from "@vantorel/protocol";
-import type { RelayRoom } from "../model/room.js";
-import { encodeTexts, followNotedTexts, type RoomMemory } from "./notedSubmissions.js";
-import { encodeMembers, encodeRoom, isStoredRoom, type StoredRoom, writeMembers } from "./storedRoom.js";
+import { applyDifference, findDifference } from "@vantorel/protocol";
+import { createTextHistory } from "../merging/textHistory.js";
+import type { RelayRoom, Rooms } from "../model/room.js";
+import { describeTexts, followNotedTexts, type RoomMemory } from "./notedSubmissions.js";
+import { isStoredRoom, listMembers, type StoredRoom } from "./storedRoom.js";
 
-// What a line of the change log tells of a room, and the room that has followed such lines.
+// What the disk is told of rooms, and the rooms that follow from that. The state file tells each room whole, a line of the change
+// log what is new in some.
 
-const LINE_BREAK = Buffer.from("\n");
-
-/** What is new in a room since it was as in `before`; nothing when nothing is. Without that, the line tells all of the room. */
-export function describeChange(room: RelayRoom, before?: RelayRoom): Buffer[] {
-  const known = before && encodeMembers(before);
-  const line: [string, string | Buffer][] = Object.entries(
-    known ? encodeMembers(room) : encodeRoom(room),
-  ).filter(([name, text]) => name === "code" || text !== known?.[name as keyof typeof known]);
-  const notes = before && findDifference(readNotes(before), readNotes(room));
-  if (notes) line.push(["notes", JSON.stringify(notes)]);
-  // Those that the group's own file has are gone from the beginning of the list.
-  const last = before?.groupChanges.at(-1);
-  const groupChanges = room.groupChanges.slice(
-    last === undefined ? 0 : room.groupChanges.lastIndexOf(last) + 1,
-  );
-  // They are JSON already.
-  if (groupChanges.length > 0) line.push(["groupChanges", `[${groupChanges.join()}]`]);
-  const texts = encodeTexts(room, before);
-  if (texts !== undefined) line.push(["notedTexts", texts]);
-  // The line break comes first: a log may end without one, where its torn end was taken away.
-  return line.length > 1 ? [LINE_BREAK, ...writeMembers(line)] : [];
+/** All of a room. */
+export function describeRoom(room: RelayRoom) {
+  const textHistory = createTextHistory(room.document);
+  const unknown = { submissions: new Map(), textHistory, groupBase: undefined, groupChanges: [] };
+  return { ...listMembers(room), ...describeMemory(room, { ...room, ...unknown }) };
 }
 
-/** A room that is no more. */
-export const describeEnd = (code: string): Buffer =>
-  Buffer.from(`\n${JSON.stringify({ code, isGone: true })}`);
+/** What is new in the rooms since they were as in `known`. */
+export const describeChanges = (rooms: Rooms, known: Rooms): object[] => [
+  ...Array.from(rooms.values()).flatMap((room) => {
+    const before = known.get(room.code);
+    return before ? describeChange(room, before) : [describeRoom(room)];
+  }),
+  ...[...known.keys()].filter((code) => !rooms.has(code)).map((code) => ({ code, isGone: true })),
+];
 
-const readNotes = ({ document, autoDeletedNotes }: RelayRoom) => ({ document, autoDeletedNotes });
+function describeChange(room: RelayRoom, known: RelayRoom): object[] {
+  const { document, autoDeletedNotes, ...members } = listMembers(room);
+  const before: Record<string, unknown> = listMembers(known);
+  const notes = findDifference(
+    { document: before.document, autoDeletedNotes: before.autoDeletedNotes },
+    { document, autoDeletedNotes },
+  );
+  const changes = Object.entries({ ...members, notes, ...describeMemory(room, known) }).filter(
+    ([name, value]) => value !== undefined && value !== before[name],
+  );
+  return changes.length > 0 ? [{ code: room.code, ...Object.fromEntries(changes) }] : [];
+}
 
-/**
- * The rooms with what a log has noted after them, and how much of it means anything. A line goes on from the one before: where one
- * was torn, or a power cut has taken a part, nothing after it does. A document that can't be read stays as it was stored.
- */
-export function followLog(
-  rooms: readonly StoredRoom[],
-  log: string,
-): { rooms: StoredRoom[]; readableLog: string } {
-  const stored = new Map<unknown, StoredRoom>(rooms.map((room) => [room.code, room]));
-  const changed = new Map<unknown, Record<string, unknown>>(stored);
-  const lines = log.split("\n");
-  const end = lines.findIndex((line) => line !== "" && !followLine(changed, line));
+function describeMemory(room: RelayRoom, known: RelayRoom) {
+  // Those that the group's own file has are gone from the beginning of the list.
+  const last = known.groupChanges.at(-1);
+  const added = room.groupChanges.slice(last === undefined ? 0 : room.groupChanges.lastIndexOf(last) + 1);
   return {
-    rooms: [...changed].flatMap(
-      ([code, room]) =>
-        [room, { ...room, document: stored.get(code)?.document, notedTexts: undefined }].find(isStoredRoom) ??
-        [],
-    ),
-    readableLog: end < 0 ? log : lines.slice(0, end).join("\n"),
+    groupChanges: added.length > 0 ? added : undefined,
+    notedTexts: describeTexts(room, known),
   };
 }
 
-/** Changes the room that the line tells of. False where the line makes no sense. */
-function followLine(rooms: Map<unknown, Record<string, unknown>>, line: string): boolean {
-  try {
-    const { code, isGone, notes, groupChanges, notedTexts, ...members } = JSON.parse(line);
-    if (isGone) return rooms.delete(code);
-    const texts = isRecord(notedTexts) ? notedTexts : {};
-    const told = rooms.get(code) ?? {};
-    // A whole line goes on from nothing that the log has told before.
-    const earlier = texts.isWhole ? { ...told, groupChanges: [], notedTexts: undefined } : told;
-    const { document, autoDeletedNotes, groupChanges: known = [] } = earlier;
-    const room = {
-      ...earlier,
-      ...members,
-      ...(notes && (applyDifference({ document, autoDeletedNotes }, notes) as object)),
-    };
-    // Earlier versions had the group's changes beside the texts.
-    const added = texts.changes ?? groupChanges ?? [];
-    rooms.set(code, {
-      ...room,
-      code,
-      groupChanges: [...(known as unknown[]), ...(added as unknown[])],
-      notedTexts: followNotedTexts(earlier.notedTexts as RoomMemory | undefined, notedTexts, room),
-    });
-    return true;
-  } catch {
-    return false;
-  }
+/** What the disk has told of a room by now. */
+type ToldRoom = Record<string, unknown> & { groupChanges?: unknown[]; notedTexts?: RoomMemory | undefined };
+
+/** The rooms of a state file with what the log has noted after them, and the name of the last change in them. */
+export function followLog(
+  { rooms, lastChange }: { rooms: readonly StoredRoom[]; lastChange?: string | undefined },
+  log: string,
+): { rooms: StoredRoom[]; lastChange?: string | undefined } {
+  const told = new Map<unknown, ToldRoom>();
+  for (const room of rooms) followRoom(told, room);
+  const stored = new Map(told);
+  let last = lastChange;
+  let isTorn = false;
+  for (const line of log.split("\n").filter((text) => text !== ""))
+    try {
+      const change = JSON.parse(line);
+      // Those of earlier versions just follow each other.
+      const {
+        after,
+        name,
+        rooms: changed,
+      } = "name" in change ? change : { after: last, name: last, rooms: [change] };
+      if ((after ?? undefined) !== last || (name === last && isTorn)) continue;
+      for (const room of changed) followRoom(told, room);
+      last = name;
+    } catch {
+      isTorn = true;
+    }
+  // A document that can't be read stays as it was stored.
+  const readable = [...told].flatMap(
+    ([code, room]) =>
+      [room, { ...room, document: stored.get(code)?.document, notedTexts: undefined }].find(isStoredRoom) ??
+      [],
+  );
+  return { rooms: readable, lastChange: last };
+}
+
+/** What only the group reads. Earlier versions had it as it is. */
+const readGroupChange = (change: unknown): string =>
+  typeof change === "string" ? change : JSON.stringify(change);
+
+/** Takes in what `describeChange` has told. Throws where it makes no sense. */
+function followRoom(rooms: Map<unknown, ToldRoom>, change: Record<string, unknown>): void {
+  const { code, isGone, notes, groupChanges = [], notedTexts, ...members } = change;
+  if (isGone) return void rooms.delete(code);
+  const earlier = ("document" in members ? undefined : rooms.get(code)) ?? {};
+  const { document, autoDeletedNotes, groupChanges: known = [] } = earlier;
+  const room: ToldRoom = {
+    ...earlier,
+    ...members,
+    ...(notes !== undefined && (applyDifference({ document, autoDeletedNotes }, notes) as object)),
+  };
+  rooms.set(code, {
+    ...room,
+    code,
+    groupChanges: [...known, ...(groupChanges as unknown[]).map(readGroupChange)],
+    notedTexts: followNotedTexts(earlier.notedTexts, notedTexts, room),
+  });
 }

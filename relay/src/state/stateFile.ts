@@ -1,62 +1,65 @@
 import { randomBytes } from "node:crypto";
-import { rename, truncate } from "node:fs/promises";
+import { rename } from "node:fs/promises";
+import { dirname } from "node:path";
 import {
-  changeLogPath,
   createFileOnce,
   type FileSystem,
+  formerLogPath,
+  isMissing,
   readIfPresent,
   realFileSystem,
   replaceFile,
   temporaryPath,
 } from "@vantorel/files";
 import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
+import { encodeDocument } from "../model/encodedDocument.js";
 import type { RelayRoom, Rooms } from "../model/room.js";
-import { ChangeLog } from "./changeLog.js";
-import { followLog } from "./roomChanges.js";
-import {
-  encodeRoom,
-  findStorable,
-  isStoredRoom,
-  readStoredRoom,
-  type StoredRoom,
-  writeMembers,
-} from "./storedRoom.js";
+import { describeRoom, followLog } from "./roomChanges.js";
+import { findStorable, isStoredRoom, readStoredRoom, type StoredRoom } from "./storedRoom.js";
 
 export const RELAY_STATE_SCHEMA_VERSION = 2;
 
+/** The log of what has changed since the state file was written: see `ChangeLog`. */
+export const changeLogOf = (stateFile: string): string => `${stateFile}.changes`;
+
+/** The name of a change, which no other one ever has. */
+export const createChangeName = (): string => randomBytes(9).toString("base64url");
+
+/** The rooms as the disk tells them, and the last change that they hold. */
+export interface StoredRooms {
+  readonly rooms: Map<string, RelayRoom>;
+  readonly lastChange?: string | undefined;
+}
+
 /** The text of the state file for rooms as `findStorable` gives them. */
-export function encodeRelayState(rooms: Rooms): Buffer {
-  const texts = Array.from(rooms.values(), (room, index) => [
-    Buffer.from(index === 0 ? "" : ","),
-    ...writeMembers(Object.entries(encodeRoom(room))),
-  ]);
-  const head = `{"version":${RELAY_STATE_SCHEMA_VERSION},"pinSchemaVersion":${PIN_SCHEMA_VERSION},"rooms":[`;
-  return Buffer.concat([Buffer.from(head), ...texts.flat(), Buffer.from("]}")]);
+export function encodeRelayState(rooms: Rooms, lastChange?: string): Buffer {
+  const head = { version: RELAY_STATE_SCHEMA_VERSION, pinSchemaVersion: PIN_SCHEMA_VERSION, lastChange };
+  const texts = Array.from(rooms.values(), (room, index) => {
+    const { code, group, deviceCredentials, document, ...others } = describeRoom(room);
+    const begin = JSON.stringify({ code, group, deviceCredentials }).slice(0, -1);
+    // Clients have got that text already: to write thousands of strokes once more would take longer than all else here.
+    const written = encodeDocument(room, document);
+    return [index === 0 ? "" : ",", begin, ',"document":', written, ",", JSON.stringify(others).slice(1)];
+  });
+  const parts = [JSON.stringify({ ...head, rooms: [] }).slice(0, -2), ...texts.flat(), "]}"];
+  return Buffer.concat(parts.map((part) => (typeof part === "string" ? Buffer.from(part) : part)));
 }
 
 /** Puts the text in place of the state file's own, in one step. */
 export async function writeStateFile(
   stateFile: string,
-  text: string | Uint8Array,
+  text: Uint8Array,
   files: FileSystem = realFileSystem,
 ): Promise<void> {
+  await files.mkdir(dirname(stateFile), { recursive: true });
   const temporary = temporaryPath(stateFile, randomBytes(6).toString("hex"));
   await replaceFile(stateFile, text, { fileSystem: files, temporary });
 }
 
-/** Stores the rooms, and what has no place in that file in a log of its own. A failure leaves the earlier file as it was. */
-export async function storeRooms(log: ChangeLog, rooms: Rooms): Promise<void> {
-  const stored = new Map(Array.from(rooms, ([code, room]) => [code, findStorable(room)]));
-  const text = encodeRelayState(stored);
-  const settle = await log.begin(text, stored, rooms);
-  await writeStateFile(log.stateFile, text, log.files);
-  settle();
-}
-
-/** The same where no log is open; resolves when the rooms outlive a power cut. */
+/** Stores the rooms where no log is open. What one has noted before means nothing any more. */
 export async function persistRooms(stateFile: string, rooms: Rooms, files?: FileSystem): Promise<void> {
-  const log = new ChangeLog(stateFile, files);
-  await storeRooms(log, rooms).finally(() => log.close());
+  const stored = new Map(Array.from(rooms, ([code, room]) => [code, findStorable(room)]));
+  await writeStateFile(stateFile, encodeRelayState(stored, createChangeName()), files);
 }
 
 /**
@@ -67,37 +70,56 @@ export async function loadRooms(
   stateFile: string | undefined,
   recoverInvalidStateFile = false,
   now: number = Date.now(),
-  files?: FileSystem,
-): Promise<Map<string, RelayRoom>> {
-  if (!stateFile) return new Map();
-  const text = (await readIfPresent(stateFile).catch(refuseToStart))?.toString() ?? null;
-  const logPath = changeLogPath(stateFile, text ?? "");
-  const log = (await readIfPresent(logPath).catch(() => null))?.toString() ?? "";
-  if (text === null && log === "") return new Map();
-
+  files: FileSystem = realFileSystem,
+): Promise<StoredRooms> {
+  if (!stateFile) return { rooms: new Map() };
+  const text = (await readIfPresent(stateFile, files).catch(refuseToStart))?.toString();
   let state: RelayState;
   try {
-    state = text === null ? { version: RELAY_STATE_SCHEMA_VERSION, rooms: [] } : parseRelayState(text);
+    state = text === undefined ? { version: RELAY_STATE_SCHEMA_VERSION, rooms: [] } : parseRelayState(text);
   } catch (error) {
     if (!recoverInvalidStateFile) return refuseToStart(error);
     await archiveInvalidRelayState(stateFile, now);
-    return new Map();
+    await archiveInvalidRelayState(changeLogOf(stateFile), now).catch(() => {}); // there may be none
+    return { rooms: new Map() };
   }
-  const rooms = new Map<string, RelayRoom>();
-  let requiresRewrite = state.version !== RELAY_STATE_SCHEMA_VERSION;
-  const followed = followLog(state.rooms, log);
-  // What comes next must follow a line that can be read.
-  if (followed.readableLog !== log)
-    await truncate(logPath, Buffer.byteLength(followed.readableLog)).catch(() => {});
-  for (const stored of followed.rooms) {
-    const loaded = readStoredRoom(stored, now);
-    rooms.set(stored.code, loaded.room);
-    requiresRewrite ||= loaded.requiresRewrite;
-  }
-  if (text !== null && state.version !== RELAY_STATE_SCHEMA_VERSION)
+  if (text !== undefined && state.version !== RELAY_STATE_SCHEMA_VERSION)
     await writeMigrationBackup(stateFile, text, state.version);
-  if (requiresRewrite) await persistRooms(stateFile, rooms, files);
-  return rooms;
+
+  const path = changeLogOf(stateFile);
+  const paths = state.lastChange === undefined ? [formerLogPath(stateFile, text ?? ""), path] : [path];
+  const logs = await Promise.all(paths.map((log) => readLog(log, files)));
+  const followed = followLog(state, logs.map((log) => log.text).join("\n"));
+  const rooms = new Map(followed.rooms.map((room) => [room.code, readStoredRoom(room, now)]));
+  if (logs.every(({ isWhole }) => isWhole)) return { rooms, lastChange: followed.lastChange };
+  // Nothing can follow there. What could be read is stored first, and the rest may still be of use to somebody.
+  await persistRooms(stateFile, rooms, files);
+  for (const [index, { isWhole }] of logs.entries())
+    if (!isWhole) await archiveInvalidRelayState(paths[index]!, now);
+  return loadRooms(stateFile, recoverInvalidStateFile, now, files);
+}
+
+const BLOCK_LENGTH = 64 * 1024;
+
+/** As much of a log as the disk still gives. */
+async function readLog(path: string, files: FileSystem): Promise<{ text: string; isWhole: boolean }> {
+  const blocks: Buffer[] = [];
+  let isWhole = true;
+  try {
+    const file = await files.open(path, "r");
+    try {
+      for (let isEnd = false; !isEnd; ) {
+        const { buffer, bytesRead } = await file.read(Buffer.alloc(BLOCK_LENGTH));
+        blocks.push(buffer.subarray(0, bytesRead));
+        isEnd = bytesRead === 0;
+      }
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    isWhole = isMissing(error);
+  }
+  return { text: Buffer.concat(blocks).toString(), isWhole };
 }
 
 function refuseToStart(cause: unknown): never {
@@ -109,18 +131,19 @@ function refuseToStart(cause: unknown): never {
 interface RelayState {
   version: number;
   rooms: StoredRoom[];
+  lastChange?: string | undefined;
 }
 
 function parseRelayState(text: string): RelayState {
   const state: unknown = JSON.parse(text);
-  const { version, pinSchemaVersion, rooms } = isRecord(state) ? state : {};
+  const { version, pinSchemaVersion, rooms, lastChange } = isRecord(state) ? state : {};
   if (version !== 1 && version !== RELAY_STATE_SCHEMA_VERSION)
     throw new Error(`Unsupported relay-state schema version: ${version}.`);
   if (!Array.isArray(rooms)) throw new Error("Relay-state rooms are missing or malformed.");
   if (version !== 1 && pinSchemaVersion !== PIN_SCHEMA_VERSION)
     throw new Error(`Unsupported Pin schema version: ${pinSchemaVersion}.`);
   if (!rooms.every(isStoredRoom)) throw new Error("Relay-state contains an invalid room or Pin document.");
-  return { version, rooms };
+  return { version, rooms, lastChange: typeof lastChange === "string" ? lastChange : undefined };
 }
 
 /** Keeps the text of a file in an older form. The first backup ever made stays. */

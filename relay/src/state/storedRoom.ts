@@ -10,14 +10,11 @@ import {
   type NuvrelNote,
   rememberEach,
 } from "@vantorel/protocol";
-import { createTextHistory } from "../merging/textHistory.js";
-import { encodeDocument } from "../model/encodedDocument.js";
 import type { RelayRoom } from "../model/room.js";
 import {
   normalizeAutoDeletedNotes,
   normalizePersistedDeviceCredentials,
   normalizePersistedPairingGroup,
-  readGroupChanges,
   readIdentifiers,
   readProtectedPins,
   readTexts,
@@ -44,19 +41,15 @@ function isSameNote({ text, ...others }: NuvrelNote, live: NuvrelNote): boolean 
   return text === liveText && JSON.stringify(others) === JSON.stringify(liveOthers);
 }
 
-/** Builds the room that the relay works with. `requiresRewrite`: the file should get the mended form at once. */
-export function readStoredRoom(
-  stored: StoredRoom,
-  now: number,
-): { room: RelayRoom; requiresRewrite: boolean } {
+/** Builds the room that the relay works with. */
+export function readStoredRoom(stored: StoredRoom, now: number): RelayRoom {
   const { document, removedPinIds } = healGeneratedEmptyConflictPins(joinOpenNote(stored.document));
   const tombstones = readIdentifiers(stored.deletedPinIds, MAX_SYNC_PINS);
-  const credentials = normalizePersistedDeviceCredentials(stored.deviceCredentials);
   const { lastActiveAt } = stored;
-  const room: RelayRoom = {
+  return {
     code: stored.code,
     group: normalizePersistedPairingGroup(stored.group),
-    deviceCredentials: credentials.values,
+    deviceCredentials: normalizePersistedDeviceCredentials(stored.deviceCredentials),
     document,
     documentHistory: new Map([[document.version, document]]),
     autoDeletedNotes: normalizeAutoDeletedNotes(stored.autoDeletedNotes),
@@ -65,67 +58,34 @@ export function readStoredRoom(
     protectedRestoredPins: readProtectedPins(stored.protectedRestoredPins, document),
     clients: new Map(),
     ...readNotedTexts(stored.notedTexts, document),
-    groupChanges: readGroupChanges(stored.groupChanges),
+    groupChanges: [...readTexts(stored.groupChanges)],
     revokedDeviceIds: readTexts(stored.revokedDeviceIds),
     lastActiveAt: Number.isFinite(lastActiveAt) ? (lastActiveAt as number) : now,
   };
-  return { room, requiresRewrite: credentials.requiresRewrite || removedPinIds.length > 0 };
 }
 
-/** JSON, as a string or in UTF-8. */
-type JsonText = string | Buffer;
+// What a room stores is replaced, never changed in place: so what is the same is the very same object here, too.
+const listItems = rememberEach((items: ReadonlySet<string>) => [...items]);
+const listCredentials = rememberEach((hashes: ReadonlyMap<string, string>) =>
+  Array.from(hashes, ([deviceId, credentialHash]) => ({ deviceId, credentialHash })),
+);
+const listProtectedPins = rememberEach((versions: ReadonlyMap<string, number>) =>
+  Array.from(versions, ([pinId, restoredAtVersion]) => ({ pinId, restoredAtVersion })),
+);
 
-/** Member to JSON. */
-type RoomTexts = Readonly<Record<string, JsonText>>;
-
-// What a room stores is replaced, never changed in place: so it is written as JSON once, and what is the same has the very
-// same text.
-const writeValue = rememberEach((value: object) => JSON.stringify(value));
-const writeList = rememberEach((items: ReadonlySet<string>) => JSON.stringify([...items]));
-const writeTable = (keyName: string, valueName: string) =>
-  rememberEach((table: ReadonlyMap<string, unknown>) =>
-    JSON.stringify(Array.from(table, ([key, value]) => ({ [keyName]: key, [valueName]: value }))),
-  );
-const writeCredentials = writeTable("deviceId", "credentialHash");
-const writeProtectedPins = writeTable("pinId", "restoredAtVersion");
-
-/** What is stored of a room beside its notes. */
-export const encodeMembers = (room: RelayRoom) => ({
-  code: JSON.stringify(room.code),
-  group: writeValue(room.group),
-  deviceCredentials: writeCredentials(room.deviceCredentials),
-  consumedHistoryIds: writeList(room.consumedHistoryIds),
-  deletedPinIds: writeList(room.deletedPinIds),
-  protectedRestoredPins: writeProtectedPins(room.protectedRestoredPins),
-  revokedDeviceIds: writeList(room.revokedDeviceIds),
-  lastActiveAt: JSON.stringify(room.lastActiveAt),
+/** What is stored of a room, in the order of the file, but for what it remembers of those who write in it. */
+export const listMembers = (room: RelayRoom) => ({
+  code: room.code,
+  group: room.group,
+  deviceCredentials: listCredentials(room.deviceCredentials),
+  document: room.document,
+  autoDeletedNotes: room.autoDeletedNotes,
+  consumedHistoryIds: listItems(room.consumedHistoryIds),
+  deletedPinIds: listItems(room.deletedPinIds),
+  protectedRestoredPins: listProtectedPins(room.protectedRestoredPins),
+  revokedDeviceIds: listItems(room.revokedDeviceIds),
+  lastActiveAt: room.lastActiveAt,
 });
-
-/** What is stored of a room, in the order of the file. */
-export function encodeRoom(room: RelayRoom): RoomTexts {
-  const { code, group, deviceCredentials, ...others } = encodeMembers(room);
-  const notes = {
-    document: encodeDocument(room, room.document),
-    autoDeletedNotes: writeValue(room.autoDeletedNotes),
-  };
-  return { code, group, deviceCredentials, ...notes, ...others };
-}
-
-/** A JSON object of members that are JSON already, in UTF-8 and in pieces: long texts are not copied. */
-export function writeMembers(members: readonly (readonly [string, JsonText])[]): Buffer[] {
-  const pieces: Buffer[] = [];
-  let text = "{";
-  for (const [index, [name, value]] of members.entries()) {
-    text += `${index === 0 ? "" : ","}"${name}":`;
-    if (typeof value === "string") text += value;
-    else {
-      pieces.push(Buffer.from(text), value);
-      text = "";
-    }
-  }
-  pieces.push(Buffer.from(`${text}}`));
-  return pieces;
-}
 
 /**
  * The room as the disk gets it. While a change is on its way into the group, that is the room before: so the disk has either both
@@ -138,15 +98,6 @@ export const findStored = (room: RelayRoom): RelayRoom => {
 
 /** Whether a document can be read back. */
 const isStorable = rememberEach((document: LiveDocument) => isValidLiveDocument(document));
-
-/** The room without all for which the state file has no place. */
-export const withoutMemory = (room: RelayRoom): RelayRoom => ({
-  ...room,
-  submissions: new Map(),
-  textHistory: createTextHistory(room.document),
-  groupBase: undefined,
-  groupChanges: [],
-});
 
 /**
  * The room as the state file gets it, with the newest document that can be read back. One that can't be would take all rooms with it

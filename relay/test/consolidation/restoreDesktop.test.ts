@@ -1,4 +1,3 @@
-import { cpSync } from "node:fs";
 import { join } from "node:path";
 import {
   createPairingGroupState,
@@ -19,6 +18,7 @@ import { changeRoom } from "../../src/rooms/changeRoom.js";
 import { acquireRoomMutationBarrier } from "../../src/rooms/mutationBarrier.js";
 import { cancelScheduledPersistence, noteChanges, persistNow } from "../../src/state/persistence.js";
 import { loadRooms } from "../../src/state/stateFile.js";
+import { changeDuring } from "../support/changeDuring.js";
 import { addClient, addRoom, createTestState, FakeSocket } from "../support/context.js";
 
 const PHONE_ROOM = "111111";
@@ -125,7 +125,7 @@ test("a phone brings the desktop back into its group, with everything that both 
     "peers:updated",
   ]);
   expect([relay.pairingInvites.size, relay.roomMutationBarriers.size]).toEqual([0, 0]);
-  const stored = await loadRooms(relay.options.stateFile);
+  const { rooms: stored } = await loadRooms(relay.options.stateFile);
   expect([...stored.keys()]).toEqual([PHONE_ROOM]);
   expect(stored.get(PHONE_ROOM)!.document).toEqual(phoneRoom.document);
 });
@@ -148,27 +148,16 @@ test("what ends in the phone's room while the rooms are being merged stays ended
 
 test("what others write in another room while the rooms are being merged outlives a kill at any moment", async () => {
   const other = addRoom(relay, { code: "444444" });
-  const killed = await temporaryFolder();
-  const versions: number[] = [];
-  let isOver = false;
-  const restoration = sayHello().finally(() => {
-    isOver = true;
-  });
-  while (!isOver) {
+  const restoration = sayHello();
+  const { versions, found } = await changeDuring(restoration, relay.options.stateFile!, other.code, () => {
     const { document } = other;
     const version = document.version + 1;
     changeRoom(relay, other, { document: { ...document, version } });
     noteChanges();
-    cpSync(folder.path, join(killed.path, `${version}`), { recursive: true });
-    versions.push(version);
-    await new Promise((resolve) => setImmediate(resolve));
-  }
+    return version;
+  });
   expect((await restoration).outcome).toBe("restored");
-  for (const version of versions) {
-    const stored = await loadRooms(join(killed.path, `${version}`, "relay-state.json"));
-    expect(stored.get("444444")?.document.version).toBe(version);
-  }
-  await killed.remove();
+  expect(found).toEqual(versions);
 });
 
 const ELSEWHERE = "This phone is already paired with another Vantorel group. Pairing was left unchanged.";

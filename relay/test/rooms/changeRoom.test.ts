@@ -72,7 +72,7 @@ test.each(CHANGES)("%s is on the disk when clients hear of it", (_, change) => {
     const disk = readdirSync(stateFolder)
       .map((name) => readFileSync(join(stateFolder, name), "utf8"))
       .join();
-    const told = JSON.parse(disk.slice(disk.lastIndexOf("\n")));
+    const [told] = JSON.parse(disk.slice(disk.lastIndexOf("\n"))).rooms;
     for (const name of ["document", "group", "autoDeletedNotes"] as const)
       if (name in message) {
         heard++;

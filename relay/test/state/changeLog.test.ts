@@ -1,7 +1,7 @@
-import { mkdir, readdir, readFile, stat, truncate, writeFile } from "node:fs/promises";
+import { readFile, stat, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { changeLogPath, realFileSystem } from "@vantorel/files";
+import { realFileSystem } from "@vantorel/files";
 import type { NuvrelNote } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { drawStroke } from "@vantorel/testing/drawStroke";
@@ -11,12 +11,14 @@ import { beginLetters } from "../../src/merging/textHistory.js";
 import type { GroupSyncBridge } from "../../src/model/group.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { ChangeLog } from "../../src/state/changeLog.js";
-import { loadRooms, storeRooms } from "../../src/state/stateFile.js";
+import { loadRooms } from "../../src/state/stateFile.js";
+import { changeDuring } from "../support/changeDuring.js";
 import { limitFiles } from "../support/limitFiles.js";
 
 const room = createRoom("123456", [], 1);
 const rooms = new Map([[room.code, room]]);
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
+let stateFile: string;
 let log: ChangeLog;
 /** Ends the sync that is under way, well or with a failure. */
 let endSync: ((error?: Error) => void) | undefined;
@@ -38,8 +40,8 @@ beforeEach(async () => {
       });
     return Object.assign(file, flags === "a" && isDiskSlow && { sync });
   };
-  log = new ChangeLog(join(folder.path, "relay-state.json"), { ...realFileSystem, open });
-  log.attach("");
+  stateFile = join(folder.path, "relay-state.json");
+  log = new ChangeLog(stateFile, { rooms: new Map() }, { ...realFileSystem, open });
 });
 afterEach(async () => {
   await log.close();
@@ -85,44 +87,56 @@ test("after a failed sync nothing is safe before the state file has it", async (
   change("three");
   await pass();
   expect([safe, endSync]).toEqual([[], undefined]);
-  await storeRooms(log, rooms);
+  await log.store(rooms);
   await pass();
   expect(safe).toEqual(["one", "two", "three"]);
-  const stored = await loadRooms(join(folder.path, "relay-state.json"));
+  const { rooms: stored } = await loadRooms(stateFile);
   expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
 });
 
 test("the state file makes safe what the log couldn't", async () => {
   change("one");
   await awaitSync();
-  const settle = await log.begin(Buffer.from("{}"), rooms, rooms);
-  await failSync();
-  settle();
+  await log.store(rooms);
   await pass();
   expect(safe).toEqual(["one"]);
+  await failSync();
 });
 
-test("a nearly full disk tells why it doesn't take a change, and takes the next one, also without a place for the state file", async () => {
+test("a nearly full disk tells why it doesn't take a change, and takes the next one", async () => {
   isDiskSlow = false;
   change("one");
-  const [file] = await readdir(folder.path);
-  const { size } = await stat(join(folder.path, file!));
+  const { size } = await stat(`${stateFile}.changes`);
   limitFiles(size + 10);
   room.lastActiveAt++;
   expect(log.note(rooms)).toMatchObject({ code: "EFBIG" });
-  await log.begin(Buffer.from("{}"), rooms, rooms);
-  log.attach("");
-  limitFiles(size + 100);
+  limitFiles(size + 150);
   room.lastActiveAt++;
   const failure = log.note(rooms);
   limitFiles("unlimited");
   expect(failure).toBeUndefined();
-  const stored = await loadRooms(join(folder.path, "relay-state.json"));
+  const { rooms: stored } = await loadRooms(stateFile);
   expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
 });
 
+test("whatever is noted while the state file is written outlives a kill at any step of that", async () => {
+  isDiskSlow = false;
+  const { document } = room;
+  const write = () => {
+    const { live, version } = room.document;
+    const next = { ...live, text: `${live.text}.` };
+    Object.assign(room, { document: { ...document, live: next, active: next, version: version + 1 } });
+    log.note(rooms);
+    return version + 1;
+  };
+  const storing = log.store(rooms).then(() => log.store(rooms));
+  const { versions, found } = await changeDuring(storing, stateFile, room.code, write);
+  expect(versions.length).toBeGreaterThan(5);
+  expect(found).toEqual(versions);
+  Object.assign(room, { document });
+});
+
 test("what the log couldn't take and the state file has isn't told as new once more", async () => {
-  const stateFile = join(folder.path, "relay-state.json");
   const { document } = room;
   const write = (text: string) =>
     Object.assign(room, { document: { ...room.document, live: { ...document.live, text } } });
@@ -132,53 +146,33 @@ test("what the log couldn't take and the state file has isn't told as new once m
   write("Milk");
   expect(log.note(rooms)).toMatchObject({ code: "EFBIG" });
   limitFiles("unlimited");
-  await storeRooms(log, rooms);
+  await log.store(rooms);
   write("Milk and bread");
   log.note(rooms);
-  const stored = await loadRooms(stateFile);
+  const { rooms: stored } = await loadRooms(stateFile);
   expect(stored.get(room.code)!.document.live.text).toBe("Milk and bread");
   Object.assign(room, { document });
 });
 
-test("when the same text is stored once more, its log goes on", async () => {
-  isDiskSlow = false;
-  room.groupChanges = ['"ours"'];
-  change("one");
-  const settle = await log.begin(Buffer.from(""), rooms, rooms);
-  settle();
-  const stored = await loadRooms(join(folder.path, "relay-state.json"));
-  expect(stored.get(room.code)?.groupChanges).toEqual(room.groupChanges);
-  room.groupChanges = [];
-});
-
-test("what the log alone has isn't safe because the same text is stored once more", async () => {
+test("after a failed sync, other computers wait only until the state file has what they are to hear", async () => {
+  await log.store(rooms);
   room.groupChanges = ['"ours"'];
   change("one");
   await awaitSync();
   await failSync();
-  await expect(log.begin(Buffer.from(""), rooms, rooms).then((settle) => settle())).rejects.toThrow("EIO");
-  expect(safe).toEqual([]);
-  room.groupChanges = [];
-});
-
-test("a group's change that only one of two logs has taken doesn't come back beside the one after it", async () => {
-  const stateFile = join(folder.path, "relay-state.json");
-  isDiskSlow = false;
-  await log.begin(Buffer.from("{}"), rooms, rooms);
-  await mkdir(changeLogPath(stateFile, "{}"));
-  room.groupChanges = ['"refused"'];
-  expect(log.note(rooms)).toMatchObject({ code: "EISDIR" });
-  log.attach("");
-  room.groupChanges = ['"ours"'];
-  log.note(rooms);
-  const stored = await loadRooms(stateFile);
-  expect(stored.get(room.code)?.groupChanges).toEqual(room.groupChanges);
+  await log.store(rooms);
+  await pass();
+  expect(safe).toEqual(["one"]);
+  change("two");
+  await awaitSync();
+  endSync!();
+  await pass();
+  expect(safe).toEqual(["one", "two"]);
   room.groupChanges = [];
 });
 
 test("while a change waits for the group, the disk has neither part of it, and then both", async () => {
-  const stateFile = join(folder.path, "relay-state.json");
-  const load = async () => (await loadRooms(stateFile)).get(room.code)!;
+  const load = async () => (await loadRooms(stateFile)).rooms.get(room.code)!;
   isDiskSlow = false;
   change("before");
   const before = { ...room };
@@ -192,7 +186,7 @@ test("while a change waits for the group, the disk has neither part of it, and t
   room.groupChanges = ['"theirs"'];
   log.note(rooms);
   expect(await load()).toMatchObject({ lastActiveAt, groupChanges: ['"theirs"'] });
-  await storeRooms(log, rooms);
+  await log.store(rooms);
   expect(await load()).toMatchObject({ lastActiveAt, textHistory, groupChanges: ['"theirs"'] });
   room.groupChanges = ['"theirs"', '"ours"'];
   room.sharing = undefined;
@@ -216,18 +210,17 @@ test("the log tells the letters that a client has of a pin which is gone from th
   const submission = { document, deviceId: "device", originVersion: 1, letters, renames: new Map() };
   room.submissions = new Map([["one", submission]]);
   log.note(rooms);
-  const stored = (await loadRooms(join(folder.path, "relay-state.json"))).get(room.code)!;
+  const stored = (await loadRooms(stateFile)).rooms.get(room.code)!;
   expect(stored.submissions.get("one")?.letters).toEqual(letters);
   room.submissions = new Map();
 });
 
 test("wherever a power cut ends the log, or takes a line out of it, the room is as it once was", async () => {
-  const stateFile = join(folder.path, "relay-state.json");
   isDiskSlow = false;
   const { document, autoDeletedNotes } = room;
   const known: unknown[] = [undefined];
   const load = async () => {
-    const stored = (await loadRooms(stateFile)).get(room.code);
+    const stored = (await loadRooms(stateFile)).rooms.get(room.code);
     return stored && [stored.document, stored.autoDeletedNotes, stored.lastActiveAt];
   };
   const { live } = document;
@@ -253,8 +246,7 @@ test("wherever a power cut ends the log, or takes a line out of it, the room is 
     change("next");
     known.push(await load());
   }
-  const [name] = await readdir(folder.path);
-  const file = join(folder.path, name!);
+  const file = `${stateFile}.changes`;
   const whole = await readFile(file);
   expect(new Set(known.map((state) => JSON.stringify(state))).size).toBe(changes.length + 1);
   for (let length = whole.length, left = known.length - 1; length >= 0; length -= 97) {

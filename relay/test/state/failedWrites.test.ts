@@ -31,9 +31,9 @@ test.each(["open", "write", "sync", "rename"] as const)(
     const stateFile = join(data, "relay-state.json");
     const { fileSystem, failing } = watchFileSystem();
     const room = createRoom("123456", [], 1);
-    const persistence = await openPersistence(stateFile, new Map(), fileSystem);
+    const persistence = await openPersistence(stateFile, { rooms: new Map() }, fileSystem);
     const relay = { rooms: new Map([[room.code, room]]), closing: false, persistence };
-    const readActivity = async () => (await loadRooms(stateFile)).get(room.code)?.lastActiveAt;
+    const readActivity = async () => (await loadRooms(stateFile)).rooms.get(room.code)?.lastActiveAt;
 
     await persistNow(relay);
     room.lastActiveAt = 2;
@@ -46,7 +46,7 @@ test.each(["open", "write", "sync", "rename"] as const)(
     failing.step = undefined;
     vi.advanceTimersByTime(PERSISTENCE_RETRY_MS);
     await persistence.queue.settled();
-    expect(await readdir(data)).toEqual(["relay-state.json"]);
+    expect(await readdir(data)).toEqual(["relay-state.json", "relay-state.json.changes"]);
     expect(await readActivity()).toBe(2);
     warn.mockRestore();
     vi.useRealTimers();
@@ -71,7 +71,7 @@ test("what is typed after a start on a disk that has no place for the whole boar
   noteChanges();
   limitFiles("unlimited");
   expect(warn).toHaveBeenCalledOnce();
-  expect((await loadRooms(stateFile)).get(room.code)?.document.live.text).toMatch(/and bread$/);
+  expect((await loadRooms(stateFile)).rooms.get(room.code)?.document.live.text).toMatch(/and bread$/);
   cancelScheduledPersistence(relay);
   await relay.persistence!.changes.close();
   warn.mockRestore();

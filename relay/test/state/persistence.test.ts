@@ -1,10 +1,8 @@
 import { readdir, readFile, stat, truncate, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { isChangeLog } from "@vantorel/files";
 import { Runs } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
-import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTextHistory } from "../../src/merging/textHistory.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
@@ -17,7 +15,7 @@ import {
   persistNow,
   schedulePersistence,
 } from "../../src/state/persistence.js";
-import { encodeRelayState, loadRooms, persistRooms } from "../../src/state/stateFile.js";
+import { loadRooms } from "../../src/state/stateFile.js";
 import { countWrites } from "../support/countWrites.js";
 
 const room = createRoom("123456", [], 1);
@@ -32,7 +30,11 @@ beforeEach(async () => {
   folder = await temporaryFolder();
   stateFile = join(folder.path, "relay-state.json");
   watched = countWrites();
-  relay = { rooms, closing: false, persistence: await openPersistence(stateFile, new Map(), watched.files) };
+  relay = {
+    rooms,
+    closing: false,
+    persistence: await openPersistence(stateFile, { rooms: new Map() }, watched.files),
+  };
 });
 afterEach(async () => {
   room.submissions = new Map();
@@ -70,7 +72,7 @@ test("what is written without a pause outlives a power cut as well, one sync aft
   const { open } = watched.files;
   const syncs: { text: string; end: () => void }[] = [];
   watched.files.open = async (path, flags, mode) => {
-    if (!isChangeLog(basename(path))) return open(path, flags, mode);
+    if (!basename(path).endsWith(".changes")) return open(path, flags, mode);
     const sync = async () => {
       const text = await readFile(path, "utf8");
       await new Promise<void>((end) => void syncs.push({ text, end }));
@@ -112,16 +114,16 @@ test("a power cut doesn't take a new log by its name", async () => {
 
 test("what is in a log, and may outlive a power cut already, stays there when the next process goes on with it, but for a torn line", async () => {
   change();
-  const log = join(folder.path, (await readdir(folder.path)).find(isChangeLog)!);
+  const log = `${stateFile}.changes`;
   const readLog = () => readFile(log, "utf8");
   const before = await readLog();
   await relay.persistence!.changes.close();
   await writeFile(log, '\n{"code":"123', { flag: "a" });
-  await loadRooms(stateFile);
-  relay = { rooms, closing: false, persistence: await openPersistence(stateFile, rooms, watched.files) };
+  const stored = await loadRooms(stateFile);
+  relay = { rooms, closing: false, persistence: await openPersistence(stateFile, stored, watched.files) };
   change();
   expect((await readLog()).startsWith(before)).toBe(true);
-  expect((await loadRooms(stateFile)).get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
+  expect((await loadRooms(stateFile)).rooms.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
 });
 
 test("a change during a write is written after it", async () => {
@@ -202,22 +204,23 @@ test.each(SITUATIONS)("a change %s survives a kill, and what clients submitted l
   submit("one", "Milk and bread");
   revoke(room, "lost");
   change();
-  const loaded = (await loadRooms(stateFile)).get(room.code)!;
+  const loaded = (await loadRooms(stateFile)).rooms.get(room.code)!;
   expect([loaded.lastActiveAt, [...loaded.revokedDeviceIds]]).toEqual([room.lastActiveAt, ["lost"]]);
   expect([loaded.document, loaded.group]).toEqual([room.document, room.group]);
   expect([loaded.submissions, loaded.textHistory]).toEqual([room.submissions, room.textHistory]);
   // Without a change in between, the next start finds it too.
-  expect((await loadRooms(stateFile)).get(room.code)!.submissions).toEqual(room.submissions);
-  expect(encodeRelayState(rooms).toString()).not.toContain("Milk");
+  expect((await loadRooms(stateFile)).rooms.get(room.code)!.submissions).toEqual(room.submissions);
 });
 
 test("a full disk neither keeps the relay from starting again nor costs a change", async () => {
   await persistNow(relay);
   change();
-  watched.files.open = () => Promise.reject(new Error("ENOSPC"));
+  const { open } = watched.files;
+  watched.files.open = (path, flags) =>
+    flags === "r" ? open(path, flags) : Promise.reject(new Error("ENOSPC"));
   for (let start = 0; start < 2; start++) {
     const loaded = await loadRooms(stateFile, false, 0, watched.files);
-    expect(loaded.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
+    expect(loaded.rooms.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
     await openPersistence(stateFile, loaded);
   }
 });
@@ -230,7 +233,7 @@ test("a damaged document takes no other change with it", async () => {
   revoke(room, "stolen");
   change();
   Object.assign(room, { document });
-  const loaded = (await loadRooms(stateFile)).get(room.code)!;
+  const loaded = (await loadRooms(stateFile)).rooms.get(room.code)!;
   // The earlier document doesn't hold what was submitted since.
   expect(loaded.submissions.size).toBe(0);
   expect([loaded.document, loaded.revokedDeviceIds.has("stolen")]).toEqual([document, true]);
@@ -246,53 +249,26 @@ test("what is written after a damaged document survives a kill, though the state
   const version = document.version + 1;
   Object.assign(room, { document: { ...document, version } });
   change();
-  expect((await loadRooms(stateFile)).get(room.code)!.document.version).toBe(version);
+  expect((await loadRooms(stateFile)).rooms.get(room.code)!.document.version).toBe(version);
   expect(warn).toHaveBeenCalledOnce();
   Object.assign(room, { document });
   warn.mockRestore();
 });
 
-test("a log with submissions that make no sense doesn't keep the relay from starting", async () => {
+test("submissions that make no sense don't keep the relay from starting", async () => {
+  submit("one", "Milk");
   await persistNow(relay);
-  change();
-  const log = (await readdir(folder.path)).find((name) => name.endsWith(".changes"))!;
-  const notedTexts = [
-    { submissions: [["one", "device", { live: 1 }]], since: 1, steps: [] },
+  const { lastChange, rooms: stored } = JSON.parse(await readFile(stateFile, "utf8"));
+  for (const notedTexts of [
+    { submissions: [["one", "device", { live: 1 }]], since: 1, steps: [], texts: [] },
     { steps: 4 },
     5,
-  ];
-  const line = notedTexts
-    .map((texts) => `\n${JSON.stringify({ code: room.code, notedTexts: texts })}`)
-    .join("");
-  await writeFile(join(folder.path, log), line, { flag: "a" });
-  const loaded = (await loadRooms(stateFile)).get(room.code)!;
-  expect([loaded.lastActiveAt, loaded.submissions.size]).toEqual([room.lastActiveAt, 0]);
-});
-
-test("a log of an earlier version still tells what clients submitted and what the room had in common with its group", async () => {
-  await persistNow(relay);
-  change();
-  const log = (await readdir(folder.path)).find((name) => name.endsWith(".changes"))!;
-  const { id } = room.document.live;
-  const runs = [0, 0, 4];
-  const renames = [["a", "b"]];
-  const notedTexts = {
-    isWhole: true,
-    submissions: [["one", "device", { live: { text: ["Milk"] } }, 1, [[id, 1, runs]], [[id, 0, 4]], renames]],
-    since: 1,
-    steps: [
-      [2, id, runs],
-      [2, id, runs, "former"],
-    ],
-    base: [null],
-  };
-  await writeFile(join(folder.path, log), `\n${JSON.stringify({ code: room.code, notedTexts })}`, {
-    flag: "a",
-  });
-  const { submissions, groupBase, textHistory } = (await loadRooms(stateFile)).get(room.code)!;
-  const { document, renames: known } = submissions.get("one")!;
-  expect([document.live.text, [...known!], groupBase]).toEqual(["Milk", renames, null]);
-  expect(textHistory.steps).toEqual([{ version: 2, noteId: id, formerId: "former" }]);
+  ]) {
+    const text = { version: 2, pinSchemaVersion: 1, lastChange, rooms: [{ ...stored[0], notedTexts }] };
+    await writeFile(stateFile, JSON.stringify(text));
+    const loaded = (await loadRooms(stateFile)).rooms.get(room.code)!;
+    expect([loaded.document, loaded.submissions.size]).toEqual([room.document, 0]);
+  }
 });
 
 test("a burst without an end never fills the disk: the state file follows before it ends", async () => {
@@ -309,15 +285,14 @@ test("a burst without an end never fills the disk: the state file follows before
   await relay.persistence!.queue.settled();
   const files = await Promise.all((await readdir(folder.path)).map((name) => stat(join(folder.path, name))));
   expect(files.reduce((sum, { size }) => sum + size, 0)).toBeLessThan(11_000_000);
-  expect((await loadRooms(stateFile)).get(room.code)!.document.version).toBe(9);
+  expect((await loadRooms(stateFile)).rooms.get(room.code)!.document.version).toBe(9);
 });
 
 test("a disk that has no place for the state file isn't asked again at each letter of a long burst", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const rename = vi.spyOn(watched.files, "rename").mockRejectedValue(new Error("ENOSPC"));
-  change();
-  const [log] = await readdir(folder.path);
-  await truncate(join(folder.path, log!), 65 * 1024 * 1024);
+  await writeFile(`${stateFile}.changes`, "");
+  await truncate(`${stateFile}.changes`, 65 * 1024 * 1024);
   for (let letter = 0; letter < 5; letter++) {
     change();
     await relay.persistence!.queue.settled();
@@ -326,27 +301,27 @@ test("a disk that has no place for the state file isn't asked again at each lett
   warn.mockRestore();
 });
 
-test("changes noted for another content of the state file mean nothing, and go", async () => {
+test("changes that the state file has, or that were noted for another one, mean nothing", async () => {
   await persistNow(relay);
-  const earlier = await readFile(stateFile);
   change();
-  const [log] = (await readdir(folder.path)).filter((name) => name.endsWith(".changes"));
-  const noted = await readFile(join(folder.path, log!));
+  const noted = await readFile(`${stateFile}.changes`);
+  change();
   await persistNow(relay);
-  expect(await readdir(folder.path)).toEqual(["relay-state.json"]);
+  await writeFile(`${stateFile}.changes`, noted);
+  expect((await loadRooms(stateFile)).rooms.get(room.code)?.lastActiveAt).toBe(room.lastActiveAt);
+});
 
-  await writeFile(join(folder.path, log!), noted);
-  const isStored = room.lastActiveAt;
-  expect((await loadRooms(stateFile)).get(room.code)?.lastActiveAt).toBe(isStored);
-  await writeFile(`${stateFile}.123.0123456789ab.tmp`, earlier);
-  await openPersistence(stateFile, rooms);
-  expect(await readdir(folder.path)).toEqual(["relay-state.json"]);
+test("what a killed write has left beside the state file goes with the next start", async () => {
+  await persistNow(relay);
+  await writeFile(`${stateFile}.123.0123456789ab.tmp`, "half");
+  await openPersistence(stateFile, await loadRooms(stateFile));
+  expect(await readdir(folder.path)).toEqual(["relay-state.json", "relay-state.json.changes"]);
 });
 
 test("while the relay closes, changes are noted and no write is scheduled; without a state file nothing is ever run", async () => {
   relay = { ...relay, closing: true };
   change();
-  expect((await loadRooms(stateFile)).get(room.code)?.lastActiveAt).toBe(room.lastActiveAt);
+  expect((await loadRooms(stateFile)).rooms.get(room.code)?.lastActiveAt).toBe(room.lastActiveAt);
   await pass(PERSISTENCE_DEBOUNCE_MS);
   expect(watched.writes).toBe(0);
   const memoryOnly = { rooms, closing: false };
@@ -371,14 +346,4 @@ test("a relay that ends on a disk without a place for the state file waits until
   await persistNow(relay);
   expect(isSafe).toBe(true);
   warn.mockRestore();
-});
-
-test("what a room and its group had in common is on the disk before the state file that lacks it", async () => {
-  const { document, autoDeletedNotes: history } = room;
-  room.groupBase = { document, history, deletedPinIds: [] };
-  const { fileSystem, steps } = watchFileSystem();
-  await persistRooms(stateFile, rooms, fileSystem);
-  const replacing = ["open", "write", "sync", "rename", "sync folder"];
-  expect(steps).toEqual([...replacing, ...replacing]);
-  room.groupBase = undefined;
 });

@@ -70,7 +70,7 @@ test("whatever clients do, the next start finds the rooms as they were", async (
       for (const change of changes) change(room);
       clearTimeout(room.autoClearTimer);
       await persistRooms(stateFile, relay.rooms);
-      const loaded = (await loadRooms(stateFile)).get(room.code)!;
+      const loaded = (await loadRooms(stateFile)).rooms.get(room.code)!;
       expect(describeRoom(loaded)).toEqual(describeRoom(room));
     }),
     { numRuns: 60 },
@@ -82,7 +82,7 @@ test("a damaged document never takes the stored rooms with it", async () => {
   const room = addRoom(relay, { document: liveDocument({ version: 3 }) });
   Object.assign(room, { document: { ...room.document, version: -1 } });
   await persistRooms(stateFile, relay.rooms);
-  expect((await loadRooms(stateFile)).get(room.code)?.document.version).toBe(3);
+  expect((await loadRooms(stateFile)).rooms.get(room.code)?.document.version).toBe(3);
   expect(warn).toHaveBeenCalledOnce();
   warn.mockRestore();
 });

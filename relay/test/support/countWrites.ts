@@ -1,5 +1,4 @@
-import { basename } from "node:path";
-import { type FileSystem, isChangeLog, realFileSystem } from "@vantorel/files";
+import { type FileSystem, realFileSystem } from "@vantorel/files";
 
 /** The real file system, which counts the state files that were put in place and can keep one waiting. */
 export function countWrites() {
@@ -7,7 +6,6 @@ export function countWrites() {
   const files: FileSystem = {
     ...realFileSystem,
     async rename(from, to) {
-      if (isChangeLog(basename(to))) return realFileSystem.rename(from, to);
       if (watched.isAtWork) throw new Error("Two writes overlap.");
       watched.isAtWork = true;
       await watched.hold;

@@ -1,7 +1,7 @@
 import { cpSync, readdirSync, readFileSync, statSync, truncateSync } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { type FileSystem, isChangeLog, realFileSystem } from "@vantorel/files";
+import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { createRelayServer, type RelayServerHandle } from "@vantorel/relay";
 import type { RelayServerOptions } from "@vantorel/relay/model/options";
 import type { CreateSecureGateway, SecureGatewayHost } from "@vantorel/relay/model/secureGateway";
@@ -10,6 +10,8 @@ import { type Random, temporaryFolder } from "@vantorel/testing";
 import type { Delays } from "./delays.js";
 import { Link } from "./link.js";
 import { findTakenMarks } from "./takenMarks.js";
+
+const isChangeLog = (path: string) => path.endsWith(".changes");
 
 /** The real relay, reached over links in memory. It can be closed or killed, and starts again with its own files. */
 export class RelayHost {
@@ -20,8 +22,8 @@ export class RelayHost {
   isDown = false;
   /** What the last power cut has taken from the disk. */
   takenMarks: readonly string[] = [];
-  /** How much of each change log outlives a power cut. */
-  #synced = new Map<string, number>();
+  /** What each change log had at its last sync. A log that has begun anew since has other lines. */
+  #synced = new Map<string, Buffer>();
 
   private constructor(
     readonly now: () => number,
@@ -98,23 +100,21 @@ export class RelayHost {
   #openDisk(): FileSystem {
     const synced = this.#synced;
     const sync = async (path: string) => {
-      const { size } = statSync(path);
+      const content = readFileSync(path);
       if (this.delays && !this.isDown) await new Promise<void>((end) => this.delays!.add(this, end));
-      synced.set(basename(path), size);
+      synced.set(basename(path), content);
     };
     const close = async () => {};
     return {
       ...realFileSystem,
       async open(path, flags, mode) {
-        if (isChangeLog(basename(path))) return { sync: () => sync(path), close } as FileHandle;
+        if (isChangeLog(path))
+          return flags === "r"
+            ? realFileSystem.open(path, flags)
+            : ({ sync: () => sync(path), close } as FileHandle);
         // The names of files are never lost here. The real folder would take its own time, and no run could be repeated.
         if (flags === "r") return { sync: async () => {}, close } as FileHandle;
         return realFileSystem.open(path, flags, mode);
-      },
-      async rename(from, to) {
-        await realFileSystem.rename(from, to);
-        // A new log comes whole.
-        if (isChangeLog(basename(to))) synced.set(basename(to), statSync(to).size);
       },
     };
   }
@@ -129,11 +129,12 @@ export class RelayHost {
         .map((name) => readFileSync(join(path, name)));
     const before = readAll();
     for (const name of readdirSync(path).filter(isChangeLog)) {
-      const { size } = statSync(join(path, name));
-      const synced = Math.min(size, this.#synced.get(name) ?? 0);
-      const left = synced + Math.floor(random() * (size - synced + 1));
+      const content = readFileSync(join(path, name));
+      const known = this.#synced.get(name);
+      const synced = known && content.subarray(0, known.length).equals(known) ? known.length : 0;
+      const left = synced + Math.floor(random() * (content.length - synced + 1));
       truncateSync(join(path, name), left);
-      this.#synced.set(name, left);
+      this.#synced.set(name, content.subarray(0, left));
     }
     this.takenMarks = findTakenMarks(before, readAll());
   }

@@ -1,13 +1,6 @@
-import { appendFileSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import {
-  type FileSystem,
-  PRIVATE_FILE_MODE,
-  realFileSystem,
-  replaceFile,
-  syncFolderOf,
-  temporaryPath,
-} from "@vantorel/files";
+import { type FileSystem, LineLog, realFileSystem, replaceFile } from "@vantorel/files";
 import { isRecord, isWholeNumber } from "@vantorel/protocol";
 import type { StoredRecords } from "@vantorel/renderer/bridge/desktopBridge";
 import { STORED_CHANGES_FILE_NAME, STORED_RECORDS_FILE_NAME } from "./dataFiles.js";
@@ -30,14 +23,14 @@ interface CountedRecords extends StoredRecords {
  */
 export class WindowRecords {
   readonly #path: string;
-  readonly #logPath: string;
+  readonly #log: LineLog;
   #storedAt = 0;
   #count = 0;
   #values: Map<string, string> | undefined;
-  /** Infinite where no line can follow: there is no log yet, or it lacks a change. */
-  #logLength = Number.POSITIVE_INFINITY;
-  /** What the file doesn't have that is being written. */
-  #newLines: string[] | undefined;
+  /** What the disk didn't take: the next line tells it as well. */
+  #untold: StoredRecords | undefined;
+  /** With a longer log, the file is written anew. */
+  #maxLogLength = MAX_LOG_LENGTH;
   #hasChanged = false;
   #storing: Promise<void> | undefined;
 
@@ -46,25 +39,23 @@ export class WindowRecords {
     readonly files: FileSystem = realFileSystem,
   ) {
     this.#path = join(userData, STORED_RECORDS_FILE_NAME);
-    this.#logPath = join(userData, STORED_CHANGES_FILE_NAME);
+    this.#log = new LineLog(join(userData, STORED_CHANGES_FILE_NAME), files);
   }
 
   /** Read from the file when it is first needed: a reset at start may still remove it. */
   #load(): Map<string, string> {
     if (this.#values) return this.#values;
     this.#values = new Map();
+    // Without any, the browser's own storage counts.
     const saved = parseRecords(readText(this.#path));
-    if (!saved) return this.#values; // the browser's own storage counts
-    this.#take(saved);
-    this.#count = saved.count ?? 0;
-    const log = readText(this.#logPath);
-    for (const line of log?.split("\n") ?? []) {
+    if (saved) this.#take(saved);
+    this.#count = saved?.count ?? 0;
+    for (const line of readText(this.#log.path)?.split("\n") ?? []) {
       const changes = parseRecords(line);
       if (changes?.count !== this.#count + 1) continue;
       this.#take(changes);
       this.#count++;
     }
-    if (log !== null) this.#logLength = log.length;
     return this.#values;
   }
 
@@ -91,71 +82,61 @@ export class WindowRecords {
   keep(changes: unknown): void {
     if (!isStoredRecords(changes)) throw new Error("Invalid stored records.");
     this.#take(changes);
-    // The break comes first: so a last line that was cut off doesn't spoil this one.
-    this.#note(`\n${JSON.stringify({ ...changes, count: ++this.#count })}`);
+    this.#note(changes);
     this.#hasChanged = true;
-    this.#storing ??= this.#store(MAX_LOG_LENGTH);
+    this.#storing ??= this.#store();
   }
 
-  #note(line: string): void {
-    this.#newLines?.push(line);
-    if (this.#logLength === Number.POSITIVE_INFINITY) return;
+  #note(changes: StoredRecords): void {
+    const { values, isWhole = false } = (!changes.isWhole && this.#untold) || changes;
+    const told = { ...changes, values: { ...values, ...changes.values }, isWhole };
     try {
-      appendFileSync(this.#logPath, line, { mode: PRIVATE_FILE_MODE });
-      this.#logLength += line.length;
+      this.#log.append(JSON.stringify({ ...told, count: this.#count + 1 }));
+      this.#count++;
+      this.#untold = undefined;
     } catch {
-      this.#logLength = Number.POSITIVE_INFINITY;
+      this.#untold = told;
     }
   }
 
-  /** Resolves when the disk has everything. Where it can't, as a full one, the next change tries again. */
-  async #store(maxLogLength: number): Promise<void> {
+  /** Resolves when a power cut can't take what is kept by now, or the disk can't do that: then the next change tries again. */
+  async #store(): Promise<void> {
     while (this.#hasChanged) {
       this.#hasChanged = false;
-      if (this.#logLength > maxLogLength) await this.#writeAnew().catch(() => {});
-      else
-        await this.#syncLog().catch(() => {
-          this.#logLength = Number.POSITIVE_INFINITY;
-        });
+      const isLong = this.#log.length >= this.#maxLogLength;
+      if ((!isLong && (await succeeds(this.#log.sync()))) || (await succeeds(this.#writeAnew()))) continue;
+      // A nearly full disk has no place for the whole file, and isn't asked again at each letter.
+      this.#maxLogLength = 2 * this.#log.length;
+      await succeeds(this.#log.sync());
     }
     this.#storing = undefined;
   }
 
-  async #syncLog(): Promise<void> {
-    const log = await this.files.open(this.#logPath, "a", PRIVATE_FILE_MODE);
-    try {
-      await log.sync();
-    } finally {
-      await log.close();
-    }
-  }
-
   async #writeAnew(): Promise<void> {
-    const newLines: string[] = [];
-    this.#newLines = newLines;
-    try {
-      const records = JSON.stringify({ ...this.read(), count: this.#count });
-      await replaceFile(this.#path, records, { fileSystem: this.files });
-      const log = newLines.join("");
-      const temporary = temporaryPath(this.#logPath);
-      writeFileSync(temporary, log, { mode: PRIVATE_FILE_MODE });
-      renameSync(temporary, this.#logPath);
-      this.#logLength = log.length;
-      await syncFolderOf(this.#logPath, this.files);
-    } finally {
-      this.#newLines = undefined;
-    }
+    const { length } = this.#log;
+    const records = JSON.stringify({ ...this.read(), count: this.#count });
+    await replaceFile(this.#path, records, { fileSystem: this.files });
+    this.#log.dropUntil(length);
+    this.#maxLogLength = MAX_LOG_LENGTH;
   }
 
   /** Resolves when everything is in the file, or can't be. What was removed is nowhere any more then. */
   async flush(): Promise<void> {
     await this.#storing;
-    if (this.#count === 0 || this.#logLength === 0) return;
+    if (this.#count === 0 && !this.#untold) return;
+    this.#maxLogLength = 0;
     this.#hasChanged = true;
-    this.#storing = this.#store(0);
+    this.#storing = this.#store();
     await this.#storing;
+    this.#log.close();
   }
 }
+
+const succeeds = (work: Promise<void>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  );
 
 function readText(path: string): string | null {
   try {

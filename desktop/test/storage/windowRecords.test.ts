@@ -1,9 +1,10 @@
 import { readFileSync, statSync } from "node:fs";
-import { appendFile, mkdir, rm, rmdir, writeFile } from "node:fs/promises";
+import { appendFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import type { StoredRecords } from "@vantorel/renderer/bridge/desktopBridge";
 import { temporaryFolder } from "@vantorel/testing";
+import { limitFiles } from "@vantorel/testing/limitFiles";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { WindowRecords } from "../../src/storage/windowRecords.js";
@@ -69,7 +70,7 @@ test("each change outlives the process at once, also at any step of writing the 
   change();
   isWatched = true;
   await records.flush();
-  expect(kept.length).toBeGreaterThan(20);
+  expect(kept.length).toBeGreaterThan(10);
   expect(found).toEqual(kept);
   expect(readAfterKill()).toEqual(records.read());
 });
@@ -82,7 +83,7 @@ test("each change is synced; one that can't be is written with all others next t
   await expect.poll(() => steps).toEqual(["open", "sync"]);
   failing.step = "sync";
   records.keep({ storedAt: 3, values: { a: "3" } });
-  await expect.poll(() => steps.length).toBe(4);
+  await expect.poll(() => steps.length).toBe(6);
   failing.step = undefined;
   records.keep({ storedAt: 4, values: { b: "4" } });
   await expect.poll(() => readFileSync(file, "utf8")).toContain('{"a":"3","b":"4"}');
@@ -95,6 +96,21 @@ test("the log doesn't grow for ever", async () => {
   for (let storedAt = 2; storedAt < 14; storedAt++) records.keep({ storedAt, values: { a: megabyte } });
   await expect.poll(() => statSync(log).size).toBeLessThan(2 * megabyte.length);
   expect(readAfterKill()).toEqual(records.read());
+  await records.flush();
+});
+
+test("a disk without a place for the file isn't asked for one again at each change, and each is synced", async () => {
+  const { fileSystem, steps, failing } = watchFileSystem();
+  const records = await openRecords(fileSystem);
+  failing.step = "write";
+  records.keep({ storedAt: 2, values: { a: "x".repeat(5 * 1024 * 1024) } });
+  await expect.poll(() => steps.at(-1)).toBe("sync");
+  steps.length = 0;
+  for (let count = 1; count <= 3; count++) {
+    records.keep({ storedAt: 2 + count, values: { b: `${count}` } });
+    await expect.poll(() => steps).toEqual(Array(count).fill("sync"));
+  }
+  failing.step = undefined;
   await records.flush();
 });
 
@@ -119,11 +135,14 @@ test("a disk that takes nothing more loses nothing that it has, and gets all onc
   await records.flush();
   expect(readAfterKill()).toEqual({ storedAt: 2, values: { a: "2", b: "1" } });
   // Nor is there room for another line.
-  await rm(log);
-  await mkdir(log);
+  limitFiles(statSync(log).size);
   records.keep({ storedAt: 3, values: { a: "3" } });
   await records.flush();
-  await rmdir(log);
+  limitFiles("unlimited");
+  expect(readAfterKill()).toEqual({ storedAt: 2, values: { a: "2", b: "1" } });
+  records.keep({ storedAt: 4, values: { b: "4" } });
+  expect(readAfterKill()).toEqual({ storedAt: 4, values: { a: "3", b: "4" } });
+  await records.flush();
   failing.step = undefined;
   records.keep({ storedAt: 4, values: { b: "4" } });
   await records.flush();

@@ -1,3 +1,4 @@
 export * from "./fileSystem.js";
+export * from "./lineLog.js";
 export * from "./spareFileHandles.js";
 export * from "./writeFile.js";

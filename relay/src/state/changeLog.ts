@@ -1,22 +1,5 @@
-import {
-  closeSync,
-  fstatSync,
-  ftruncateSync,
-  openSync,
-  readSync,
-  renameSync,
-  writeFileSync,
-  writeSync,
-} from "node:fs";
-import type { FileHandle } from "node:fs/promises";
 import { setImmediate } from "node:timers/promises";
-import {
-  type FileSystem,
-  PRIVATE_FILE_MODE,
-  realFileSystem,
-  syncFolderOf,
-  temporaryPath,
-} from "@vantorel/files";
+import { type FileSystem, LineLog } from "@vantorel/files";
 import type { RelayRoom, Rooms } from "../model/room.js";
 import { describeChanges } from "./roomChanges.js";
 import {
@@ -45,7 +28,7 @@ const copyRooms = (rooms: Rooms, read = (room: RelayRoom) => room): Rooms =>
  * kill or a power cut ends a write, no line is taken in twice, or without the one before it.
  */
 export class ChangeLog {
-  readonly #path: string;
+  readonly #log: LineLog;
   /** The rooms as the state file and this log tell them together, and the last line of that. */
   #known: Rooms;
   #last: string | undefined;
@@ -57,31 +40,20 @@ export class ChangeLog {
   /** Who waits until that many are safe, in the order of the lines. */
   #waiting: { readonly noted: number; readonly tell: () => void }[] = [];
   #syncing: Promise<void> | undefined;
-  /** The system may have dropped what it couldn't write, and take the next sync for a good one. */
-  #hasFailed = false;
-
-  /** Kept open: to open and close it takes longer than a note, and as long as a sync. */
-  #notes: number | undefined;
-  /** In bytes, up to the end of the last line. */
-  #length = 0;
-  /** The same file once more, as syncs don't keep this thread waiting. Opened by the first one. */
-  #syncs: Promise<FileHandle> | undefined;
-  /** A power cut may still take its name, and all of it with that. */
-  #hasNewName = true;
 
   constructor(
     readonly stateFile: string,
     { rooms, lastChange }: StoredRooms,
-    readonly files: FileSystem = realFileSystem,
+    readonly files?: FileSystem,
   ) {
-    this.#path = changeLogOf(stateFile);
+    this.#log = new LineLog(changeLogOf(stateFile), files);
     this.#known = copyRooms(rooms);
     this.#last = lastChange;
   }
 
   /** Whether the state file should follow, though the changes go on. */
   get isLong(): boolean {
-    return this.#length > MAX_LENGTH;
+    return this.#log.length > MAX_LENGTH;
   }
 
   /** Notes what differs in the rooms since the last call. Returns what has kept the disk from taking it. */
@@ -91,8 +63,7 @@ export class ChangeLog {
       const changes = describeChanges(stored, this.#known);
       if (changes.length > 0) {
         const name = createChangeName();
-        // The line break comes first: so a line that was cut off doesn't spoil this one.
-        this.#append(`\n${JSON.stringify({ after: this.#last ?? null, name, rooms: changes })}`);
+        this.#log.append(JSON.stringify({ after: this.#last ?? null, name, rooms: changes }));
         this.#known = stored;
         this.#last = name;
       }
@@ -102,26 +73,9 @@ export class ChangeLog {
       this.#isBehind = true;
       return error;
     }
-    if (this.#noted > this.#safe && !this.#hasFailed) this.#syncing ??= this.#sync();
+    if (this.#noted > this.#safe) this.#syncing ??= this.#sync();
     return undefined;
   }
-
-  #append(line: string): void {
-    const file = this.#open();
-    const text = Buffer.from(line);
-    const { size } = fstatSync(file);
-    try {
-      // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.
-      for (let written = 0; written < text.length; ) written += writeSync(file, text, written);
-    } catch (error) {
-      // That part would take the place of the next line.
-      ftruncateSync(file, size);
-      throw error;
-    }
-    this.#length = size + text.length;
-  }
-
-  #open = (): number => (this.#notes ??= openSync(this.#path, "a+", PRIVATE_FILE_MODE));
 
   /** Resolves when a power cut can't take what was to be noted by now: on a disk that fails, when it works again. */
   whenSafe(): Promise<void> {
@@ -137,21 +91,15 @@ export class ChangeLog {
 
   /** One sync after the other, each for all that was noted during the last one. After a failure, the state file makes it safe. */
   async #sync(): Promise<void> {
-    while (this.#noted > this.#safe) {
-      // Others get the change first: to begin a sync keeps this thread busy.
-      await setImmediate();
-      const noted = this.#noted;
-      try {
-        this.#syncs ??= this.files.open(this.#path, "a", PRIVATE_FILE_MODE);
-        await (await this.#syncs).sync();
-        if (this.#hasNewName) await syncFolderOf(this.#path, this.files);
-        this.#hasNewName = false;
+    try {
+      while (this.#noted > this.#safe) {
+        // Others get the change first: to begin a sync keeps this thread busy.
+        await setImmediate();
+        const noted = this.#noted;
+        await this.#log.sync();
         this.#tellSafe(noted);
-      } catch {
-        this.#hasFailed = true;
-        break;
       }
-    }
+    } catch {}
     this.#syncing = undefined;
   }
 
@@ -163,53 +111,19 @@ export class ChangeLog {
       isNoted && [...stored].every(([code, room]) => room.document === this.#known.get(code)?.document);
     // What the log couldn't take, no line of it may build upon.
     const last = isKnown ? this.#last : createChangeName();
-    const [noted, length, known] = [this.#noted, this.#length, copyRooms(stored)];
+    const [noted, length, known] = [this.#noted, this.#log.length, copyRooms(stored)];
     await writeStateFile(this.stateFile, encodeRelayState(stored, last), this.files);
-    if (!isKnown) [this.#known, this.#last] = [known, last];
-    if (!isKnown || noted === this.#noted) this.#clear();
-    else if (this.isLong) this.#dropUntil(length);
     this.#tellSafe(noted);
+    if (!isKnown) {
+      [this.#known, this.#last] = [known, last];
+      this.#log.dropUntil(this.#log.length);
+    } else if (noted === this.#noted || this.isLong) this.#log.dropUntil(length);
     this.note(rooms);
-  }
-
-  #clear(): void {
-    try {
-      ftruncateSync(this.#open(), 0);
-      this.#length = 0;
-      this.#hasFailed = false;
-      this.#closeFiles();
-    } catch {
-      // What is in it means nothing any more.
-    }
-  }
-
-  /** Begins the file anew with what came after that. */
-  #dropUntil(length: number): void {
-    const left = Buffer.alloc(this.#length - length);
-    readSync(this.#open(), left, 0, left.length, length);
-    const temporary = temporaryPath(this.#path);
-    writeFileSync(temporary, left, { mode: PRIVATE_FILE_MODE, flush: true });
-    renameSync(temporary, this.#path);
-    this.#closeFiles();
-    this.#length = left.length;
-    this.#hasNewName = true;
   }
 
   /** Closes the log when all of it is safe; a later note opens it again. */
   async close(): Promise<void> {
     await this.#syncing;
-    this.#closeFiles();
-  }
-
-  #closeFiles(): void {
-    // It waits for a sync that is under way.
-    this.#syncs?.then((syncs) => syncs.close()).catch(() => {});
-    this.#syncs = undefined;
-    try {
-      if (this.#notes !== undefined) closeSync(this.#notes);
-    } catch {
-      // A network disk tells here once more what a sync has told or will tell.
-    }
-    this.#notes = undefined;
+    this.#log.close();
   }
 }

@@ -2,6 +2,7 @@ import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AutoDeletedNote, createPairingGroupState, type NuvrelNote } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
+import { limitFiles } from "@vantorel/testing/limitFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { historyEntry, liveDocument } from "../../../packages/protocol/test/document/samples.js";
 import { asset, note } from "../../../packages/protocol/test/note/samples.js";
@@ -12,7 +13,6 @@ import type { RelayRoom } from "../../src/model/room.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import { persistRooms } from "../../src/state/stateFile.js";
 import { createTestState } from "../support/context.js";
-import { limitFiles } from "../support/limitFiles.js";
 import { storeAsset } from "../support/storeAsset.js";
 
 const HASH = `sha256:v1:${"a".repeat(64)}`;

@@ -5,6 +5,7 @@ import { realFileSystem } from "@vantorel/files";
 import type { NuvrelNote } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { drawStroke } from "@vantorel/testing/drawStroke";
+import { limitFiles } from "@vantorel/testing/limitFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { historyEntry } from "../../../packages/protocol/test/document/samples.js";
 import { beginLetters } from "../../src/merging/textHistory.js";
@@ -13,7 +14,6 @@ import { createRoom } from "../../src/rooms/createRoom.js";
 import { ChangeLog } from "../../src/state/changeLog.js";
 import { loadRooms } from "../../src/state/stateFile.js";
 import { changeDuring } from "../support/changeDuring.js";
-import { limitFiles } from "../support/limitFiles.js";
 
 const room = createRoom("123456", [], 1);
 const rooms = new Map([[room.code, room]]);

@@ -1,6 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
+import { limitFiles } from "@vantorel/testing/limitFiles";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { changeRoom } from "../../src/rooms/changeRoom.js";
@@ -14,7 +15,6 @@ import {
 } from "../../src/state/persistence.js";
 import { loadRooms, persistRooms } from "../../src/state/stateFile.js";
 import { createTestState } from "../support/context.js";
-import { limitFiles } from "../support/limitFiles.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 beforeEach(async () => {

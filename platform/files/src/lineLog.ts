@@ -1,0 +1,100 @@
+import {
+  closeSync,
+  ftruncateSync,
+  openSync,
+  readSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
+import type { FileHandle } from "node:fs/promises";
+import { type FileSystem, realFileSystem, syncFolderOf } from "./fileSystem.js";
+import { PRIVATE_FILE_MODE, temporaryPath } from "./writeFile.js";
+
+/**
+ * What has changed since another file was written, in lines. A line outlives the process at once, and a power cut as soon as it is
+ * synced; that file follows now and then. A kill may leave lines that it has by then: they have to tell that by themselves.
+ */
+export class LineLog {
+  /** Kept open: to open and close it takes longer than a line, and as long as a sync. */
+  #lines: number | undefined;
+  /** The same file once more, as syncs don't keep this thread waiting. */
+  #syncs: Promise<FileHandle> | undefined;
+  /** A power cut may still take its name, and all of it with that. */
+  #hasNewName = true;
+  #syncFailure: unknown;
+
+  constructor(
+    readonly path: string,
+    readonly files: FileSystem = realFileSystem,
+  ) {}
+
+  /** In bytes. */
+  get length(): number {
+    return statSync(this.path, { throwIfNoEntry: false })?.size ?? 0;
+  }
+
+  /** Throws when the disk doesn't take all of it. */
+  append(line: string): void {
+    const file = this.#open();
+    const { length } = this;
+    // The break comes first: so a line that was cut off doesn't spoil this one.
+    const text = Buffer.from(`\n${line}`);
+    try {
+      // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.
+      for (let written = 0; written < text.length; ) written += writeSync(file, text, written);
+    } catch (error) {
+      // That part would take the place of the next line.
+      ftruncateSync(file, length);
+      throw error;
+    }
+  }
+
+  #open = (): number => (this.#lines ??= openSync(this.path, "a+", PRIVATE_FILE_MODE));
+
+  /** Resolves when a power cut can't take what is in it by now. After a failure, only the other file makes that safe. */
+  async sync(): Promise<void> {
+    // The system may have dropped what it couldn't write, and take the next sync for a good one.
+    if (this.#syncFailure) throw this.#syncFailure;
+    try {
+      this.#syncs ??= this.files.open(this.path, "a", PRIVATE_FILE_MODE);
+      await (await this.#syncs).sync();
+      const hadNewName = this.#hasNewName;
+      this.#hasNewName = false;
+      if (hadNewName) await syncFolderOf(this.path, this.files);
+    } catch (error) {
+      this.#syncFailure = error;
+      throw error;
+    }
+  }
+
+  /** Forgets all up to that length: the other file has it. */
+  dropUntil(length: number): void {
+    const file = this.#open();
+    const left = Buffer.alloc(this.length - length);
+    if (left.length === 0) ftruncateSync(file, 0);
+    else {
+      readSync(file, left, 0, left.length, length);
+      const temporary = temporaryPath(this.path);
+      writeFileSync(temporary, left, { mode: PRIVATE_FILE_MODE, flush: true });
+      renameSync(temporary, this.path);
+      this.#hasNewName = true;
+    }
+    this.close();
+    this.#syncFailure = undefined;
+  }
+
+  /** A later line opens it again. */
+  close(): void {
+    // It waits for a sync that is under way.
+    this.#syncs?.then((syncs) => syncs.close()).catch(() => {});
+    this.#syncs = undefined;
+    try {
+      if (this.#lines !== undefined) closeSync(this.#lines);
+    } catch {
+      // A network disk tells here once more what a sync has told or will tell.
+    }
+    this.#lines = undefined;
+  }
+}

@@ -8,7 +8,7 @@ import { isStoredRoom, listMembers, type StoredRoom } from "./storedRoom.js";
 // log what is new in some.
 
 /** All of a room. */
-export function describeRoom(room: RelayRoom) {
+export function describeWholeRoom(room: RelayRoom) {
   const textHistory = createTextHistory(room.document);
   const unknown = { submissions: new Map(), textHistory, groupBase: undefined, groupChanges: [] };
   return { ...listMembers(room), ...describeMemory(room, { ...room, ...unknown }) };
@@ -18,7 +18,7 @@ export function describeRoom(room: RelayRoom) {
 export const describeChanges = (rooms: Rooms, known: Rooms): object[] => [
   ...Array.from(rooms.values()).flatMap((room) => {
     const before = known.get(room.code);
-    return before ? describeChange(room, before) : [describeRoom(room)];
+    return before ? describeChange(room, before) : [describeWholeRoom(room)];
   }),
   ...[...known.keys()].filter((code) => !rooms.has(code)).map((code) => ({ code, isGone: true })),
 ];
@@ -62,15 +62,11 @@ export function followLog(
   for (const line of log.split("\n").filter((text) => text !== ""))
     try {
       const change = JSON.parse(line);
-      // Those of earlier versions just follow each other.
-      const {
-        after,
-        name,
-        rooms: changed,
-      } = "name" in change ? change : { after: last, name: last, rooms: [change] };
-      if ((after ?? undefined) !== last || (name === last && isTorn)) continue;
+      const { after, name, rooms: changed = [change] } = change;
+      // Those of earlier versions have no names, and just follow each other.
+      if (name === undefined ? isTorn : (after ?? undefined) !== last) continue;
       for (const room of changed) followRoom(told, room);
-      last = name;
+      last = name ?? last;
     } catch {
       isTorn = true;
     }

@@ -14,7 +14,7 @@ import {
 import { isRecord, PIN_SCHEMA_VERSION } from "@vantorel/protocol";
 import { encodeDocument } from "../model/encodedDocument.js";
 import type { RelayRoom, Rooms } from "../model/room.js";
-import { describeRoom, followLog } from "./roomChanges.js";
+import { describeWholeRoom, followLog } from "./roomChanges.js";
 import { findStorable, isStoredRoom, readStoredRoom, type StoredRoom } from "./storedRoom.js";
 
 export const RELAY_STATE_SCHEMA_VERSION = 2;
@@ -35,7 +35,7 @@ export interface StoredRooms {
 export function encodeRelayState(rooms: Rooms, lastChange?: string): Buffer {
   const head = { version: RELAY_STATE_SCHEMA_VERSION, pinSchemaVersion: PIN_SCHEMA_VERSION, lastChange };
   const texts = Array.from(rooms.values(), (room, index) => {
-    const { code, group, deviceCredentials, document, ...others } = describeRoom(room);
+    const { code, group, deviceCredentials, document, ...others } = describeWholeRoom(room);
     const begin = JSON.stringify({ code, group, deviceCredentials }).slice(0, -1);
     // Clients have got that text already: to write thousands of strokes once more would take longer than all else here.
     const written = encodeDocument(room, document);

@@ -7,7 +7,7 @@ import type { RelayState } from "../../src/relayState.js";
 import { sendSnapshot } from "../../src/rooms/broadcast.js";
 import { describeRoom } from "../../src/rooms/describeRoom.js";
 import { readShared } from "../../src/rooms/outbox.js";
-import { describeRoom as describeStored, followLog } from "../../src/state/roomChanges.js";
+import { describeWholeRoom, followLog } from "../../src/state/roomChanges.js";
 import { readStoredRoom } from "../../src/state/storedRoom.js";
 import { addClient } from "./context.js";
 import { readRelayMessage } from "./relay.js";
@@ -113,7 +113,7 @@ export const scriptedLine = (relay: RelayState, room: RelayRoom, clientId: strin
 export function restart(room: RelayRoom, lines: readonly Line<RoomClient>[], now: number): void {
   const connected = lines.filter((line) => line.window.send);
   for (const line of lines) line.disconnect(true);
-  const stored = JSON.parse(JSON.stringify(describeStored(room)));
+  const stored = JSON.parse(JSON.stringify(describeWholeRoom(room)));
   const { rooms } = followLog({ rooms: [stored] }, "");
   Object.assign(room, readStoredRoom(rooms[0]!, now));
   for (const line of connected) line.connect();

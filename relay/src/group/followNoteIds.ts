@@ -12,6 +12,7 @@ import {
   renameNotes,
 } from "@vantorel/protocol";
 import type { MergingRoom } from "../merging/findBase.js";
+import { isCleared } from "../merging/noteRenames.js";
 import { renameSubmission, type Submission } from "../merging/submissions.js";
 import type { GroupSyncBridge } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
@@ -98,10 +99,8 @@ export function findFormerIds(
   }
   const isMoved = [...formerIds.values()].includes(before.live.id);
   // Whoever is writing in a live note that the timer has cleared goes on in the next one.
-  const isCleared = () =>
-    before.live.id !== after.live.id &&
-    history.some(({ note, deletionReason }) => note.id === before.live.id && deletionReason !== "manual");
-  if (!isMoved && (isLiveNoteContinued(before, after) || isCleared()))
+  const isGone = before.live.id !== after.live.id && isCleared(history, before.live.id);
+  if (!isMoved && (isLiveNoteContinued(before, after) || isGone))
     formerIds.set(after.live.id, before.live.id);
   return formerIds;
 }

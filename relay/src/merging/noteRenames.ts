@@ -1,5 +1,6 @@
 import {
-  createAutoDeleteEntryId,
+  type AutoDeletedNote,
+  addsContent,
   findNewNoteId,
   findNote,
   hasNuvrelNoteContent,
@@ -40,13 +41,12 @@ function findSameLiveNote(
   const [ours, theirs] = [current.live.id, incoming.live.id];
   if (!base || [base, incoming].some((document) => findNote(document, ours)) || findNote(current, theirs))
     return new Map();
-  const isCleared = () =>
-    autoDeletedNotes.some(({ note, deletionReason }) => note.id === theirs && deletionReason !== "manual");
   const isContinued = () =>
     textHistory.steps.some(({ noteId, formerId }) => noteId === ours && formerId === theirs);
   const isNew = !findNote(base, theirs);
   const isGone =
-    base.live.id === theirs && (!hasNuvrelNoteContent(base.live) || isCleared() || isContinued());
+    base.live.id === theirs &&
+    (!hasNuvrelNoteContent(base.live) || isCleared(autoDeletedNotes, theirs) || isContinued());
   return new Map(isNew || isGone ? [[theirs, ours]] : []);
 }
 
@@ -77,74 +77,40 @@ export function followNextId(
  * old one means the same note. The deletion itself must stay, since clients repeat the deletions that they know.
  */
 function findReusedIds(
-  room: Readonly<RoomDocumentState>,
+  { document: current, autoDeletedNotes }: Readonly<RoomDocumentState>,
   incoming: LiveDocument,
   base: LiveDocument | undefined,
   deletedPinIds: ReadonlySet<string>,
 ): NoteRenames {
-  const current = room.document;
   const renames = new Map<string, string>();
   for (const note of [incoming.live, ...incoming.pins]) {
     if (!deletedPinIds.has(note.id)) continue;
-    // Whoever has had both knows that they are two.
-    const isFree = (id: string) =>
-      ![incoming, base].some((document) => document && findNote(document, id)) &&
-      ![...renames.values()].includes(id);
     const known = findNote(current, note.id);
-    const earlierId = known ? undefined : findEarlierId(current, note.id, deletedPinIds, isFree);
-    const isSavedSince =
-      note !== incoming.live && (known === current.live || isWrittenAfterClearing(room, note, base));
-    const renamed = earlierId ?? (isSavedSince ? findNewId(current, note, deletedPinIds, isFree) : undefined);
-    if (renamed) renames.set(note.id, renamed);
+    // Whoever has had both of two notes knows that they are two.
+    const others = [incoming, base, known && current].filter((document) => document !== undefined);
+    const taken = new Set([...deletedPinIds, current.live.id, ...renames.values()]);
+    const id = findNewNoteId(
+      note.id,
+      (next) => !taken.has(next) && !others.some((document) => findNote(document, next)),
+    );
+    const isSavedByOthers = findNote(current, id) !== undefined;
+    // A pin that was deleted by hand stays deleted, whatever others were writing in it.
+    const isWrittenSince = () =>
+      base !== undefined &&
+      isCleared(autoDeletedNotes, note.id) &&
+      addsContent(note, [findNote(base, note.id), ...findArchived(autoDeletedNotes, note.id)]);
+    const isSaved = note !== incoming.live && (known ? known === current.live : isWrittenSince());
+    if (isSavedByOthers || (isSaved && hasNuvrelNoteContent(note))) renames.set(note.id, id);
   }
   return renames;
 }
 
-/** The new id under which someone has saved the note already. */
-function findEarlierId(
-  { pins }: LiveDocument,
-  noteId: string,
-  deletedPinIds: ReadonlySet<string>,
-  isFree: (id: string) => boolean,
-): string | undefined {
-  for (const id of newNoteIds(noteId)) {
-    const isSaved = pins.some((pin) => pin.id === id);
-    if (isSaved && isFree(id)) return id;
-    if (!isSaved && !deletedPinIds.has(id)) return undefined;
-  }
-}
+/** Whether the timer has cleared a note, as far as the history tells. */
+export const isCleared = (history: readonly AutoDeletedNote[], noteId: string): boolean =>
+  history.some(({ note, deletionReason }) => note.id === noteId && deletionReason !== "manual");
 
-function findNewId(
-  current: LiveDocument,
-  note: NuvrelNote,
-  deletedPinIds: ReadonlySet<string>,
-  isFree: (id: string) => boolean,
-): string | undefined {
-  if (!hasNuvrelNoteContent(note)) return undefined;
-  return findNewNoteId(note.id, (id) => !deletedPinIds.has(id) && !findNote(current, id) && isFree(id));
-}
-
-/**
- * Whether a pin that the timer cleared holds something that is neither in the history nor a stale copy. A pin that
- * was deleted by hand stays deleted, whatever others were writing in it.
- */
-function isWrittenAfterClearing(
-  { autoDeletedNotes, consumedHistoryIds }: Readonly<RoomDocumentState>,
-  pin: NuvrelNote,
-  base: LiveDocument | undefined,
-): boolean {
-  const entryPrefix = createAutoDeleteEntryId(pin.id, 0).slice(0, -1);
-  const historyIds = [...autoDeletedNotes.map(({ id }) => id), ...consumedHistoryIds];
-  if (!base || !historyIds.some((id) => id.startsWith(entryPrefix))) return false;
-  const copies = [findNote(base, pin.id), ...autoDeletedNotes.map(({ note }) => note)];
-  return !copies.some(
-    (copy) =>
-      copy?.id === pin.id &&
-      copy.text === pin.text &&
-      copy.attachments.length === pin.attachments.length &&
-      copy.drawings.length === pin.drawings.length,
-  );
-}
+const findArchived = (history: readonly AutoDeletedNote[], noteId: string): NuvrelNote[] =>
+  history.map(({ note }) => note).filter(({ id }) => id === noteId);
 
 /** Of the notes that `renameNotes` gives new ids, the former ones. */
 export const findRenamed = (document: LiveDocument, renames: NoteRenames): ReadonlyMap<string, string> =>

@@ -694,9 +694,9 @@ test("what another client wrote in the live note meanwhile goes into the saved p
 
 test("text written in a saved pin that the timer has just cleared isn't lost, a stale copy is gone", () => {
   const pin = note("pin", "Old");
-  const room = roomOf(documentOf(note("live"), [note("pin")], { version: 6 }), {
+  const room = roomOf(documentOf(note("live"), [], { version: 6 }), {
     deletedPinIds: new Set(["pin"]),
-    consumedHistoryIds: new Set(["auto-delete:pin:9000"]),
+    autoDeletedNotes: [{ id: "auto-delete:pin:9000", note: pin, deletedAt: 9000, autoClearSeconds: 15 }],
   });
   const before = documentOf(note("live"), [pin]);
   const write = (text: string) => ({ ...before, pins: [note("pin", text)], active: note("pin", text) });

@@ -5,7 +5,6 @@ import {
   type DocumentUpdateMessage,
   findNote,
   findOfflineTimerOffRecovery,
-  type Letters,
   type LiveDocument,
   mergePinTombstonesStrict,
   NO_RENAMES,
@@ -17,7 +16,7 @@ import {
 } from "@vantorel/protocol";
 import { findNoteRenames, findRenamed } from "./noteRenames.js";
 import { type BaseLetters, renameSubmission, type Submission } from "./submissions.js";
-import { findLetters, findPresentLetters, renameTexts, type TextHistory } from "./textHistory.js";
+import { renameTexts, type TextHistory } from "./textHistory.js";
 
 /** The part of a room that a submission is merged into. */
 export interface MergingRoom extends Readonly<RoomDocumentState> {
@@ -33,8 +32,6 @@ export interface StartedSubmission {
   base?: LiveDocument;
   baseLetters: BaseLetters;
   textHistory: TextHistory;
-  /** What the client submitted before. */
-  last?: Submission | undefined;
   /** What the client gave as its base; it may have submitted more since. */
   sentBase?: LiveDocument;
   renames: NoteRenames;
@@ -68,11 +65,12 @@ export function findBase(
 
   const decidedDeletions = findDecidedDeletions(room, message);
   const deletedPinIds = mergePinTombstonesStrict(room.deletedPinIds, decidedDeletions);
-  const missing = new Map([
-    ...(unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, deletedPinIds) : []),
-    ...(startedFrom ? findRestoredPins(room, startedFrom, sent) : []),
-  ]);
-  const known = startedFrom && addMissingNotes(startedFrom, missing);
+  const forgotten =
+    unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, deletedPinIds) : [];
+  const known =
+    startedFrom && forgotten.length > 0
+      ? { ...startedFrom, pins: [...forgotten, ...startedFrom.pins] }
+      : startedFrom;
 
   const recovered = sentBase ? findOfflineTimerOffRecovery(room, sent, sentBase) : null;
   const renames: NoteRenames = recovered ? NO_RENAMES : findNoteRenames(room, sent, known, deletedPinIds);
@@ -86,18 +84,18 @@ export function findBase(
   const allFormerIds = new Map(Array.from(renames, ([from, to]) => [to, from]));
   const textHistory = renameTexts(room.textHistory, room.document, allFormerIds, room.document.version + 1);
   const earlier = last && renameSubmission(last, renames);
-  const texts = unanswered && earlier ? earlier : { letters: new Map(), originVersion: base?.version ?? -1 };
+  const { letters, originVersion } =
+    unanswered && earlier ? earlier : { letters: new Map(), originVersion: base?.version ?? -1 };
   return {
     current,
     submitted,
     incoming,
     base,
-    baseLetters: addMissingTexts(texts, missing, renames, (note, version) => {
-      const present = findNote(current, note.id);
-      return present && findLetters(textHistory, note, version, findPresentLetters(textHistory, present));
-    }),
+    baseLetters: {
+      letters: new Map([...letters, ...forgotten.map(({ id }) => [renames.get(id) ?? id, null] as const)]),
+      originVersion,
+    },
     textHistory,
-    last: earlier,
     sentBase: sentBase && renameNotes(sentBase, renames),
     renames: composeRenames(ownIds, renames),
     formerIds,
@@ -105,44 +103,6 @@ export function findBase(
     deletedPinIds: dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds,
     recovered,
   };
-}
-
-/** By its id, a note that the client began with, though what it started from lacks it. Of some, the version is known. */
-type MissingNote = [noteId: string, { note: NuvrelNote; version?: number }];
-type MissingNotes = ReadonlyMap<string, MissingNote[1]>;
-
-const addMissingNotes = (document: LiveDocument, missing: MissingNotes): LiveDocument =>
-  missing.size === 0
-    ? document
-    : { ...document, pins: [...Array.from(missing.values(), ({ note }) => note), ...document.pins] };
-
-function addMissingTexts(
-  { letters, originVersion }: BaseLetters,
-  missing: MissingNotes,
-  renames: NoteRenames,
-  find: (note: NuvrelNote, version: number) => Letters | undefined,
-): BaseLetters {
-  const added = Array.from(missing.values(), ({ note, version = -1 }) => {
-    const id = renames.get(note.id) ?? note.id;
-    return [id, find({ ...note, id }, version) ?? null] as const;
-  });
-  return { letters: new Map([...letters, ...added]), originVersion };
-}
-
-/**
- * Who restores a pin has it at once, and may write in it before the relay's answer has come. So what the client started
- * from lacks the pin that it began with: the restored one.
- */
-function findRestoredPins(
-  { protectedRestoredPins, documentHistory }: MergingRoom,
-  startedFrom: LiveDocument,
-  sent: LiveDocument,
-): MissingNote[] {
-  return [...protectedRestoredPins].flatMap(([id, version]) => {
-    const isMissing = findNote(sent, id) && !findNote(startedFrom, id);
-    const note = isMissing && documentHistory.get(version)?.pins.find((pin) => pin.id === id);
-    return note ? [[id, { note, version }]] : [];
-  });
 }
 
 /**
@@ -153,10 +113,7 @@ const findForgottenNotes = (
   last: LiveDocument,
   { live, pins }: LiveDocument,
   deletedPinIds: ReadonlySet<string>,
-): MissingNote[] =>
-  [live, ...pins]
-    .filter(({ id }) => deletedPinIds.has(id) && !findNote(last, id))
-    .map((note) => [note.id, { note }]);
+): NuvrelNote[] => [live, ...pins].filter(({ id }) => deletedPinIds.has(id) && !findNote(last, id));
 
 /**
  * The deletions that the message decides. Clients repeat all deletions they know, so one that is older than the

@@ -1,16 +1,12 @@
 import {
   caretAt,
-  compareBetween,
   composeRuns,
   createComparingBudget,
   createNoteFinder,
   findChangesBetween,
   findCommonLetters,
-  findNote,
   findRunsBetween,
-  findSeen,
   findSeenRuns,
-  findTextChanges,
   findTypedWords,
   findWritten,
   holdsRuns,
@@ -143,47 +139,21 @@ export class JoinedTexts implements NoteJoins {
     return joined?.bundle ?? null;
   };
 
-  /** The letters that the client began with, and what the room still has of them. */
+  /** The letters that the client began with, and what the room still has of them. Undefined where nobody knows them. */
   #findBase(
     base: NuvrelNote,
     current: NuvrelNote,
     present: Letters,
   ): { letters: Letters; kept: readonly TextRun[] } | undefined {
-    const { baseLetters, textHistory, renames } = this.start;
+    const { baseLetters, textHistory } = this.start;
     const letters =
       base.text === ""
         ? beginLetters(present.ground, base)
-        : (findBaseLetters(baseLetters, textHistory, base, present) ??
-          this.#recallBase(base, current, present));
-    if (!letters) return undefined;
-    const kept = findCommonLetters(letters, present);
-    if (hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text)) return { letters, kept };
-    // A note with another id is another one, as after the timer: whoever writes on in it has all of it back.
-    if (letters.ground !== present.ground || [...renames.values()].includes(base.id)) return undefined;
-    // A power cut took that version, and what the room lacks of it is gone.
-    const compared = this.#compare(present, current, base);
-    return { letters: compared, kept: findCommonLetters(compared, present) };
-  }
-
-  /**
-   * After a long absence nobody knows all letters of that version any more, but those that the client had when it last wrote
-   * there. What others wrote after that is found by comparing, and has the names that it has in the room: under new ones,
-   * whoever is writing there would find his words deleted.
-   */
-  #recallBase(base: NuvrelNote, current: NuvrelNote, present: Letters): Letters | undefined {
-    const { last } = this.start;
-    const letters = last?.letters.get(base.id);
-    const note = letters && findNote(last!.document, base.id);
-    if (!letters || !note) return undefined;
-    const recalled = this.#compare(letters, note, base);
-    const changes = compareBetween(findCommonLetters(recalled, present), base, current, this.#budget);
-    const kept = findRunsBetween(changes, base.text.length);
-    const parts = {
-      current: kept.map(({ from, to, length }) => ({ from: to, to: from, length })),
-      incoming: changes.map(({ start, end }) => ({ from: start, to: start, length: end - start })),
-    };
-    const { runs } = joinLetterRuns(parts, present, recalled);
-    return { ground: recalled.ground, runs, seen: findSeen(runs) };
+        : findBaseLetters(baseLetters, textHistory, base, present);
+    const kept = letters && findCommonLetters(letters, present);
+    // A power cut may have taken that version.
+    const isSound = kept && hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text);
+    return isSound ? { letters, kept } : undefined;
   }
 
   get #version(): number {
@@ -216,10 +186,6 @@ export class JoinedTexts implements NoteJoins {
   get #unknown(): string {
     return nameAuthor(this.#version, this.author.slice(this.author.indexOf(" ")));
   }
-
-  /** The letters of a text of which nobody knows more than that it's a version of another one. */
-  #compare = (letters: Letters, known: NuvrelNote, note: NuvrelNote): Letters =>
-    writeLetters(letters, findTextChanges(known, note, undefined, this.#budget), this.#unknown);
 
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledSubmission {

@@ -25,7 +25,10 @@ export interface TextHistory {
   readonly since: number;
   /** By note id, of the present texts. One that has no entry hasn't changed. */
   readonly letters: ReadonlyMap<string, Letters>;
-  /** Oldest first. */
+  /**
+   * Oldest first. They outlive the relay: of a hundred people who write while it starts again, one or two would find their words
+   * torn apart.
+   */
   readonly steps: readonly TextStep[];
 }
 

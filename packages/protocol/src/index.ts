@@ -43,7 +43,6 @@ export * from "./editing/richText/selectionParagraphs.js";
 export * from "./editing/richText/textEditSpan.js";
 export * from "./editing/richText/textSelection.js";
 export * from "./editing/richText/trimTrailingBlankLines.js";
-export * from "./editing/threeWayNote/compareBetween.js";
 export {
   type ComparingBudget,
   createComparingBudget,

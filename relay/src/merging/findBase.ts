@@ -12,10 +12,11 @@ import {
   type NuvrelNote,
   normalizeTimerOff,
   type RoomDocumentState,
+  renameKeys,
   renameNotes,
 } from "@vantorel/protocol";
 import { findNoteRenames, findRenamed } from "./noteRenames.js";
-import { type BaseLetters, renameSubmission, type Submission } from "./submissions.js";
+import type { BaseLetters, Submission } from "./submissions.js";
 import { renameTexts, type TextHistory } from "./textHistory.js";
 
 /** The part of a room that a submission is merged into. */
@@ -83,17 +84,15 @@ export function findBase(
   // Also of notes that are gone: the client goes on in the one that has taken their place.
   const allFormerIds = new Map(Array.from(renames, ([from, to]) => [to, from]));
   const textHistory = renameTexts(room.textHistory, room.document, allFormerIds, room.document.version + 1);
-  const earlier = last && renameSubmission(last, renames);
-  const { letters, originVersion } =
-    unanswered && earlier ? earlier : { letters: new Map(), originVersion: base?.version ?? -1 };
+  const letters = [...(unanswered?.letters ?? []), ...forgotten.map(({ id }) => [id, null] as const)];
   return {
     current,
     submitted,
     incoming,
     base,
     baseLetters: {
-      letters: new Map([...letters, ...forgotten.map(({ id }) => [renames.get(id) ?? id, null] as const)]),
-      originVersion,
+      letters: renameKeys(new Map(letters), renames),
+      originVersion: unanswered?.originVersion ?? base?.version ?? -1,
     },
     textHistory,
     sentBase: sentBase && renameNotes(sentBase, renames),

@@ -2,34 +2,27 @@ import { setTimeout } from "node:timers/promises";
 import {
   type AssetClientMessage,
   type AssetRelayMessage,
+  MAX_ASSET_WINDOW_CHUNKS,
   PASSING_ASSET_REFUSALS,
   SerialQueue,
 } from "@vantorel/protocol";
 import { noteHeldAssets, noteWantedAsset } from "../assets/abandonedAssets.js";
-import type { StoredAssetMetadata } from "../assets/storedAsset.js";
 import { findStoredAsset } from "../assets/verification.js";
 import { type ApplicationSocket, SOCKET_OPEN } from "../model/applicationSocket.js";
 import { AssetHttpError, type AssetTransfers } from "../model/assets.js";
 import type { ApplicationConnection } from "../model/connection.js";
 import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
-import { broadcast } from "../rooms/broadcast.js";
 import { findOwnConnection } from "../rooms/members.js";
 import { deliver } from "../rooms/outbox.js";
-import {
-  type AssetDownloads,
-  type AssetReceiver,
-  acknowledgeAssetChunk,
-  beginAssetDownload,
-  endAssetDownload,
-  stopUnacknowledgedDownload,
-} from "./downloads.js";
+import { AssetSender, type ServedReceiver } from "./downloads.js";
 import { handOver } from "./group/handOver.js";
-import { attachLink, detachLink, type GroupAssets } from "./group/links.js";
+import { announceAsset, attachLink, detachLink, type GroupAssets } from "./group/links.js";
 import { type RelayedDownload, startRelayedDownload } from "./group/relayedDownload.js";
 import { serveMember } from "./group/serveMember.js";
 import { handleAssetRequest } from "./httpApi.js";
 import { createWindowAttachments } from "./ownWindows.js";
+import { Pace } from "./pace.js";
 import { describeRefusal } from "./refusal.js";
 import {
   type AssetUploads,
@@ -50,10 +43,9 @@ const DRAIN_CHECK_MS = 5;
 /** What one connection has under way. */
 interface ConnectionTransfers {
   readonly uploads: ConnectionUploads;
-  readonly downloads: AssetDownloads;
+  readonly sender: AssetSender;
   /** Downloads of what only another computer of the group has. */
   readonly relayed: Set<RelayedDownload>;
-  readonly receiver: AssetReceiver;
   /** Its messages of attachments, in turn and beside all others: disks are slow. */
   readonly queue: SerialQueue;
   isClosed: boolean;
@@ -63,15 +55,23 @@ interface ConnectionTransfers {
 export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTransfers {
   const { assetStore: store, rooms, roomMutationBarriers } = relay;
   const uploads: AssetUploads = { store, secureAssetLocks: new Map() };
+  const group: GroupAssets = {
+    relay,
+    uploads,
+    links: new Map(),
+    onlyHere: new Set(),
+    loading: new Map(),
+    relayed: new Set(),
+  };
   const state: TransferState = {
     relay,
     connections: new WeakMap(),
-    group: { relay, uploads, announce: announceAsset, links: new Map(), onlyHere: new Set() },
-    relayed: new Set(),
+    group,
     pendingMutations: new Set(),
     uploads,
   };
-  const api = { store, rooms, roomMutationBarriers, announce: announceAsset };
+  const announce = announceAsset.bind(null, group);
+  const api = { store, rooms, roomMutationBarriers, announce };
   return {
     handleRequest: (request, response) => handleAssetRequest(api, request, response),
     handleMessage: (connection, message) => handleAssetMessage(state, connection, message),
@@ -82,15 +82,14 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
       void noteHeldAssets(store);
     },
     meshConnectionChanged(connection, online) {
-      const { group } = state;
       if (online) attachLink(group, connection, (link, request) => serveMember(group, link, request));
       else detachLink(group, connection);
     },
-    handOver: () => handOver(state.group),
-    windows: createWindowAttachments(state.group, state.relayed),
+    handOver: () => handOver(group),
+    windows: createWindowAttachments(group),
     async close() {
-      for (const running of state.relayed) for (const download of running) download.end();
-      for (const connection of state.group.links.keys()) detachLink(state.group, connection);
+      for (const running of group.relayed) for (const download of running) download.end();
+      for (const connection of group.links.keys()) detachLink(group, connection);
       const running = [...state.uploads.secureAssetLocks.values()];
       await Promise.all(running.map((upload) => abandonSecureAssetUpload(state.uploads, upload)));
     },
@@ -101,15 +100,9 @@ interface TransferState {
   readonly relay: Pick<RelayState, "closing">;
   readonly connections: WeakMap<ApplicationConnection, ConnectionTransfers>;
   readonly group: GroupAssets;
-  /** Those of every connection that is there. */
-  readonly relayed: Set<Set<RelayedDownload>>;
   /** One for each message that may change an asset, from its arrival until it was handled. */
   readonly pendingMutations: Set<{ roomCode: string }>;
   readonly uploads: AssetUploads;
-}
-
-function announceAsset(room: RelayRoom, { assetId, size, mimeType, kind }: StoredAssetMetadata): void {
-  broadcast(room, { type: "asset:available", assetId, size, mimeType, kind });
 }
 
 function isWritingTo({ uploads, pendingMutations }: TransferState, roomCode: string): boolean {
@@ -121,16 +114,16 @@ function isWritingTo({ uploads, pendingMutations }: TransferState, roomCode: str
 }
 
 function findTransfers(
-  { connections, relayed }: TransferState,
+  { connections, group: { relayed } }: TransferState,
   connection: ApplicationConnection,
 ): ConnectionTransfers {
   const known = connections.get(connection);
   if (known) return known;
   const transfers: ConnectionTransfers = {
     uploads: new Map(),
-    downloads: new Map(),
+    // The first ones all at once, as it has asked for them.
+    sender: new AssetSender(createReceiver(connection.socket), new Pace(MAX_ASSET_WINDOW_CHUNKS)),
     relayed: new Set(),
-    receiver: createReceiver(connection.socket),
     queue: new SerialQueue(),
     isClosed: false,
   };
@@ -139,13 +132,16 @@ function findTransfers(
   return transfers;
 }
 
-const createReceiver = (socket: ApplicationSocket): AssetReceiver => ({
+const createReceiver = (socket: ApplicationSocket): ServedReceiver => ({
   get isOpen() {
     return socket.readyState === SOCKET_OPEN;
   },
   send: (message) => deliver(socket, { message, write: () => encodeReply(message) }),
   async drained() {
     while (this.isOpen && socket.bufferedAmount > MAX_UNREAD_BYTES) await setTimeout(DRAIN_CHECK_MS);
+  },
+  refuse(request, error) {
+    if (this.isOpen) this.send(describeRefusal(request, error));
   },
 });
 
@@ -165,10 +161,9 @@ function handleAssetMessage(
   const { socket, clientId } = connection;
   const room = connection.room!;
   const transfers = findTransfers(state, connection);
+  const { receiver } = transfers.sender;
   const mutation = { roomCode: room.code };
   if (/^asset:(upload|transfer):/.test(message.type)) state.pendingMutations.add(mutation);
-  if (message.type === "asset:transfer:cancel")
-    stopUnacknowledgedDownload(transfers.downloads, message.transferId);
 
   void transfers.queue.run(async () => {
     try {
@@ -176,11 +171,11 @@ function handleAssetMessage(
       const client = findOwnConnection(room, clientId, socket);
       // Its client is back on another connection already and goes on there with what this one leaves.
       if (!client)
-        return refuse(transfers, message, new AssetHttpError(401, PASSING_ASSET_REFUSALS.notAuthenticated));
+        return receiver.refuse(message, new AssetHttpError(401, PASSING_ASSET_REFUSALS.notAuthenticated));
       await handleInTurn(state, { room, deviceId: client.deviceId, transfers }, message);
     } catch (error) {
       await endTransfer(state, transfers, message);
-      refuse(transfers, message, error);
+      receiver.refuse(message, error);
     } finally {
       state.pendingMutations.delete(mutation);
     }
@@ -199,7 +194,8 @@ async function handleInTurn(
   message: AssetClientMessage,
 ): Promise<void> {
   const { uploads } = state;
-  const { receiver, downloads, relayed } = transfers;
+  const { sender, relayed } = transfers;
+  const { receiver } = sender;
   switch (message.type) {
     case "asset:head": {
       const { requestId, assetId } = message;
@@ -210,12 +206,12 @@ async function handleInTurn(
     case "asset:download:start": {
       const isHere = typeof (await findStoredAsset(uploads.store, room.code, message.assetId)) === "object";
       if (!isHere && (await startRelayedDownload(state.group, room, receiver, relayed, message))) return;
-      return beginAssetDownload(uploads.store, room.code, receiver, downloads, message);
+      return sender.begin(uploads.store, room.code, message);
     }
     case "asset:download:ack":
       for (const download of relayed)
         if (download.isCalled(message.transferId)) return download.acknowledge(message.nextIndex);
-      return acknowledgeAssetChunk(receiver, downloads, message);
+      return sender.acknowledge(message);
     case "asset:upload:start": {
       const { transferId } = message;
       const uploader = { roomCode: room.code, deviceId, uploads: transfers.uploads };
@@ -233,7 +229,7 @@ async function handleInTurn(
       const { assetId, sha256, created } = stored;
       receiver.send({ type: "asset:upload:complete", transferId, assetId, sha256, created });
       if (created) state.group.onlyHere.add(assetId);
-      return announceAsset(room, stored);
+      return announceAsset(state.group, room, stored);
     }
     case "asset:transfer:cancel":
       return endTransfer(state, transfers, message);
@@ -256,16 +252,12 @@ async function endTransfer(
   const upload = transfers.uploads.get(message.transferId);
   if (upload) await abandonSecureAssetUpload(uploads, upload);
   for (const download of transfers.relayed) if (download.isCalled(message.transferId)) download.end();
-  endAssetDownload(transfers.downloads, message.transferId);
-}
-
-function refuse({ receiver }: ConnectionTransfers, message: AssetClientMessage, error: unknown): void {
-  if (receiver.isOpen) receiver.send(describeRefusal(message, error));
+  transfers.sender.end(message.transferId);
 }
 
 /** Ends what the connection had under way, when its last message has been handled. Resumable uploads wait for the next. */
 async function closeConnection(
-  { connections, relayed, uploads }: TransferState,
+  { connections, group, uploads }: TransferState,
   connection: ApplicationConnection,
 ): Promise<void> {
   const transfers = connections.get(connection);
@@ -273,8 +265,8 @@ async function closeConnection(
   transfers.isClosed = true;
   await transfers.queue.settled();
   for (const download of transfers.relayed) download.end();
-  relayed.delete(transfers.relayed);
-  transfers.downloads.clear();
+  group.relayed.delete(transfers.relayed);
+  await transfers.sender.close();
   for (const upload of transfers.uploads.values())
     if (upload.isResumable) upload.holder = null;
     else await abandonSecureAssetUpload(uploads, upload);

@@ -187,6 +187,18 @@ test("a computer that is switched off first hands over what nobody else has, and
   expect(await isWaiting()).toBe(false);
 });
 
+test("a computer loads what a note holds as soon as another one has it, and nothing else", async () => {
+  link(reader, first);
+  link(reader, second);
+  await first.client.upload("t", CONTENT);
+  await first.client.upload("u", CONTENT, { assetId: "other" });
+  // Each tells its own clients when it has it.
+  for (const { client } of [reader, second])
+    expect(await client.next("asset:available")).toMatchObject({ assetId: "asset" });
+  expect(CONTENT.equals(await second.client.download("asset"))).toBe(true);
+  await expect(reader.client.download("other", 8)).rejects.toThrow("Attachment not found.");
+});
+
 test("more clients than a link serves at once get theirs in turn", async () => {
   await first.client.upload("t", CONTENT);
   link(reader, first);

@@ -429,11 +429,12 @@ test("a download goes on where it was cut, and only in turn", async () => {
   const start = { type: "asset:download:start", requestId: "r", assetId: "asset" } as const;
   client.send({ ...start, acknowledgedChunks: true, windowChunks: 8 });
   const { transferId } = await client.next("asset:download:meta");
+  for (let index = 0; index < 8; index++) await client.next("asset:download:chunk");
   client.send({ type: "asset:download:ack", requestId: "r", transferId, nextIndex: 2 });
   await expect(client.next("asset:download:complete")).rejects.toThrow(
     "Attachment acknowledgement is out of sequence.",
   );
-  expect(client.socket.types.filter((type) => type === "asset:download:chunk")).toHaveLength(8);
+  expect(client.socket.types).not.toContain("asset:download:chunk");
   client.send({ type: "asset:download:ack", requestId: "r", transferId, nextIndex: 1 });
   await expect(client.next("asset:download:complete")).rejects.toThrow(
     "Attachment transfer was not started.",

@@ -20,7 +20,7 @@ export async function handOver(assets: GroupAssets): Promise<void> {
     const now = Date.now();
     const room = findGroupRoom(assets);
     const computers = [...links.values()].filter((link) => isToComputer(assets, link));
-    if (computers.some(({ downloads }) => downloads.size > 0)) lastAskedAt = now;
+    if (computers.some(({ sender }) => sender.size > 0)) lastAskedAt = now;
     // No computer asks another one for previews.
     const shown = room && collectDurableAssetIds(room);
     const isWanted = computers.length > 0 && [...onlyHere].some((id) => shown?.has(id));

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import {
   type AssetClientMessage,
   type AssetRelayMessage,
+  type AssetTransferError,
   isRecord,
   SerialQueue,
   type WithoutEnvelope,
@@ -11,7 +12,9 @@ import { collectDurableAssetIds } from "../../assets/durableAssetIds.js";
 import type { StoredAssetMetadata } from "../../assets/storedAsset.js";
 import type { RelayRoom } from "../../model/room.js";
 import type { RelayState } from "../../relayState.js";
-import type { AssetDownloads, AssetReceiver } from "../downloads.js";
+import { broadcast } from "../../rooms/broadcast.js";
+import { AssetSender } from "../downloads.js";
+import { Pace } from "../pace.js";
 import type { AssetUploads } from "../uploads.js";
 
 /** How long the other computers may take to say whether they have an asset. */
@@ -19,6 +22,9 @@ const SOURCE_ANSWER_MS = 3000;
 
 /** Downloads that run at once in each direction of a link. The computer at its other end refuses any more. */
 export const MAX_LINK_DOWNLOADS = 4;
+
+/** What has become of an asset that another computer was asked for; "passed by" could be had, but not kept. */
+export type Loaded = "stored" | "passed by" | AssetTransferError;
 
 /** A link to another computer of the group: it asks for attachments here, and is asked for its own. */
 export interface GroupAssetLink {
@@ -32,20 +38,21 @@ export interface GroupAssetLink {
   readonly queue: SerialQueue;
   /** Its requests that wait or run. */
   requests: number;
-  /** What it loads from here. */
-  readonly downloads: AssetDownloads;
-  readonly receiver: AssetReceiver;
+  /** Sends it what it loads from here. */
+  readonly sender: AssetSender;
   readonly subscriptions: (() => void)[];
 }
 
 export interface GroupAssets {
   readonly relay: Pick<RelayState, "rooms" | "group" | "assetStore" | "closing">;
   readonly uploads: AssetUploads;
-  /** Tells a room what has been stored. */
-  announce(room: RelayRoom, asset: StoredAssetMetadata): void;
   readonly links: Map<GroupPeerConnection, GroupAssetLink>;
   /** Ids of what clients have brought here, until another computer of the group has loaded it. */
   readonly onlyHere: Set<string>;
+  /** What this computer loads for itself, under its lock keys. */
+  readonly loading: Map<string, Promise<Loaded>>;
+  /** What it passes on or loads: one set for each client that is there, and for each such load. */
+  readonly relayed: Set<ReadonlySet<{ end(): void }>>;
 }
 
 /** The room that is shared with the group. */
@@ -70,6 +77,19 @@ export function refersToAsset(room: RelayRoom, assetId: string): boolean {
   return ids.has(assetId) || (assetId.endsWith("-preview") && ids.has(assetId.slice(0, -"-preview".length)));
 }
 
+/** Tells whoever may want it that an asset is here now: the room's clients, and the other computers of its group. */
+export function announceAsset(
+  assets: GroupAssets,
+  room: RelayRoom,
+  { assetId, size, mimeType, kind }: StoredAssetMetadata,
+): void {
+  const news = { type: "asset:available", assetId, size, mimeType, kind } as const;
+  broadcast(room, news);
+  if (room !== findGroupRoom(assets) || !refersToAsset(room, assetId)) return;
+  for (const link of assets.links.values())
+    if (isToComputer(assets, link) && isLinked(assets, link)) link.sender.receiver.send(news);
+}
+
 /** Takes a link into use, on which the mesh has let in a member. */
 export function attachLink(
   assets: GroupAssets,
@@ -85,14 +105,24 @@ export function attachLink(
     loading: [],
     queue: new SerialQueue(),
     requests: 0,
-    downloads: new Map(),
-    receiver: {
-      get isOpen() {
-        return connection.isOpen && isLinked(assets, link);
+    sender: new AssetSender(
+      {
+        get isOpen() {
+          return connection.isOpen && isLinked(assets, link);
+        },
+        send: (message) => void connection.send(message).catch(() => {}),
+        drained: () => connection.flush(),
+        refuse: ({ requestId, transferId }) =>
+          link.sender.receiver.send({
+            type: "asset:transfer:error",
+            requestId,
+            transferId,
+            code: "not_found",
+            message: "This attachment is not available on the connected desktop.",
+          }),
       },
-      send: (message) => void connection.send(message).catch(() => {}),
-      drained: () => connection.flush(),
-    },
+      new Pace(),
+    ),
     subscriptions: [],
   };
   assets.links.set(connection, link);
@@ -117,7 +147,7 @@ export function detachLink({ links }: GroupAssets, connection: GroupPeerConnecti
   if (!link) return;
   links.delete(connection);
   for (const end of link.subscriptions) end();
-  link.downloads.clear();
+  void link.sender.close();
   for (const [requestId, reply] of [...link.replies])
     reply({
       type: "asset:transfer:error",

@@ -7,7 +7,7 @@ import {
   finishSecureAssetUpload,
   type SecureAssetUpload,
 } from "../uploads.js";
-import type { GroupAssets } from "./links.js";
+import { announceAsset, type GroupAssets } from "./links.js";
 
 /**
  * Stores an attachment of another computer while a client downloads it: the client would have to bring it back otherwise.
@@ -18,7 +18,7 @@ export class PassingCopy {
   #sha256 = "";
 
   constructor(
-    private readonly assets: Pick<GroupAssets, "uploads" | "announce">,
+    private readonly assets: GroupAssets,
     private readonly room: RelayRoom,
   ) {}
 
@@ -26,12 +26,12 @@ export class PassingCopy {
   async take(message: AssetRelayMessage): Promise<void> {
     try {
       if (message.type === "asset:download:meta") await this.#begin(message);
-      const { uploads, announce } = this.assets;
+      const { uploads } = this.assets;
       const [upload] = this.#uploads.values();
       if (!upload) return;
       if (message.type === "asset:download:chunk") await appendSecureAssetChunk(uploads, upload, message);
       if (message.type === "asset:download:complete")
-        announce(this.room, await finishSecureAssetUpload(uploads, upload, this.#sha256));
+        announceAsset(this.assets, this.room, await finishSecureAssetUpload(uploads, upload, this.#sha256));
     } catch {
       await this.end();
     }

@@ -1,6 +1,6 @@
-import { type AssetClientMessage, isClientMessage } from "@vantorel/protocol";
+import { type AssetClientMessage, isAssetRelayMessage, isClientMessage } from "@vantorel/protocol";
+import { collectDurableAssetIds } from "../../assets/durableAssetIds.js";
 import { findStoredAsset } from "../../assets/verification.js";
-import { acknowledgeAssetChunk, beginAssetDownload, endAssetDownload } from "../downloads.js";
 import {
   findGroupRoom,
   type GroupAssetLink,
@@ -10,38 +10,48 @@ import {
   MAX_LINK_DOWNLOADS,
   refersToAsset,
 } from "./links.js";
+import { loadAsset } from "./loadAsset.js";
 
 /** Of one link that wait or run. */
 const MAX_REQUESTS = 64;
 
-/** Answers what another computer of the group asks of the attachments here. Whatever else it sends is ignored. */
+/**
+ * Answers what another computer of the group asks of the attachments here, and loads those that it has got. Whatever else
+ * it sends is ignored.
+ */
 export function serveMember(
   assets: GroupAssets,
   link: GroupAssetLink,
   request: Record<string, unknown>,
 ): void {
+  if (isAssetRelayMessage(request) && request.type === "asset:available")
+    return void hearOfAsset(assets, link, request.assetId).catch(() => {}); // a window tries it again
   if (!isClientMessage(request) || link.requests >= MAX_REQUESTS) return;
   const message = request as AssetClientMessage;
   link.requests++;
   void link.queue.run(async () => {
     try {
       if (isLinked(assets, link)) await answer(assets, link, message);
-    } catch {
-      link.receiver.send({
-        type: "asset:transfer:error",
-        requestId: "requestId" in message ? message.requestId : undefined,
-        transferId: "transferId" in message ? message.transferId : undefined,
-        code: "not_found",
-        message: "This attachment is not available on the connected desktop.",
-      });
+    } catch (error) {
+      link.sender.receiver.refuse(message, error);
     } finally {
       link.requests--;
     }
   });
 }
 
+/** Its note may have been here for a while, and whoever asked for the asset was told that nobody had it. */
+async function hearOfAsset(assets: GroupAssets, link: GroupAssetLink, assetId: string): Promise<void> {
+  const room = findGroupRoom(assets);
+  if (!room || !isToComputer(assets, link)) return;
+  assets.onlyHere.delete(assetId);
+  if (!collectDurableAssetIds(room).has(assetId)) return;
+  const stored = await findStoredAsset(assets.relay.assetStore, room.code, assetId);
+  if (stored === "missing") await loadAsset(assets, room, assetId);
+}
+
 async function answer(assets: GroupAssets, link: GroupAssetLink, message: AssetClientMessage): Promise<void> {
-  const { downloads, receiver } = link;
+  const { sender } = link;
   const { assetStore } = assets.relay;
   const room = findGroupRoom(assets);
   if (!room) throw new Error("room_closed");
@@ -51,25 +61,19 @@ async function answer(assets: GroupAssets, link: GroupAssetLink, message: AssetC
       const exists =
         refersToAsset(room, assetId) &&
         typeof (await findStoredAsset(assetStore, room.code, assetId)) === "object";
-      return receiver.send({ type: "asset:head:result", requestId, assetId, exists });
+      return sender.receiver.send({ type: "asset:head:result", requestId, assetId, exists });
     }
     case "asset:download:start":
       if (
         !message.acknowledgedChunks ||
-        downloads.size >= MAX_LINK_DOWNLOADS ||
+        sender.size >= MAX_LINK_DOWNLOADS ||
         !refersToAsset(room, message.assetId)
       )
         throw new Error("refused");
-      return beginAssetDownload(assetStore, room.code, receiver, downloads, message);
-    case "asset:download:ack": {
-      const { transferId } = message;
-      const assetId = downloads.get(transferId)?.metadata.assetId;
-      await acknowledgeAssetChunk(receiver, downloads, message);
-      if (assetId && !downloads.has(transferId) && isToComputer(assets, link))
-        assets.onlyHere.delete(assetId);
-      return;
-    }
+      return sender.begin(assetStore, room.code, message);
+    case "asset:download:ack":
+      return sender.acknowledge(message);
     case "asset:transfer:cancel":
-      return endAssetDownload(downloads, message.transferId);
+      return sender.end(message.transferId);
   }
 }

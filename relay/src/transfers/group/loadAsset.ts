@@ -1,0 +1,66 @@
+import { MAX_ASSET_WINDOW_CHUNKS } from "@vantorel/protocol";
+import { getAssetLockKey } from "../../assets/store.js";
+import { findStoredAsset } from "../../assets/verification.js";
+import type { RelayRoom } from "../../model/room.js";
+import { type AssetReceiver, requireStoredAsset } from "../downloads.js";
+import { describeRefusal } from "../refusal.js";
+import { createRequestId, type GroupAssets, type Loaded } from "./links.js";
+import { type RelayedDownload, startRelayedDownload } from "./relayedDownload.js";
+
+/** Loads an asset from another computer of the group to this one; once, however many want it. */
+export function loadAsset(assets: GroupAssets, room: RelayRoom, assetId: string): Promise<Loaded> {
+  const { loading, relayed } = assets;
+  const key = getAssetLockKey(room.code, assetId);
+  const running = loading.get(key);
+  if (running !== undefined) return running;
+  const downloads = new Set<RelayedDownload>();
+  relayed.add(downloads);
+  const started = loadFromGroup(assets, room, assetId, downloads).finally(() => {
+    for (const download of downloads) download.end();
+    relayed.delete(downloads);
+    loading.delete(key);
+  });
+  loading.set(key, started);
+  return started;
+}
+
+/** The relay as a client of its own: what passes to a client is stored. */
+async function loadFromGroup(
+  assets: GroupAssets,
+  room: RelayRoom,
+  assetId: string,
+  downloads: Set<RelayedDownload>,
+): Promise<Loaded> {
+  const { relay, uploads } = assets;
+  const requestId = createRequestId("download");
+  const outcome = await new Promise<Loaded>((end) => {
+    const receiver: AssetReceiver = {
+      get isOpen() {
+        return !relay.closing;
+      },
+      send(message) {
+        if (message.type === "asset:download:complete") end("stored");
+        else if (message.type === "asset:transfer:error") end(message);
+        else if (!uploads.secureAssetLocks.has(getAssetLockKey(room.code, assetId))) end("passed by");
+        else if (message.type === "asset:download:chunk")
+          for (const download of downloads) download.acknowledge(message.index + 1);
+      },
+    };
+    const request = {
+      type: "asset:download:start",
+      requestId,
+      assetId,
+      acknowledgedChunks: true,
+      windowChunks: MAX_ASSET_WINDOW_CHUNKS,
+    } as const;
+    startRelayedDownload(assets, room, receiver, downloads, request)
+      .then(async (isStarted) => {
+        if (isStarted) return;
+        await requireStoredAsset(relay.assetStore, room.code, assetId); // a client may have brought it meanwhile
+        end("stored");
+      })
+      .catch((error: unknown) => end(describeRefusal({ requestId }, error)));
+  });
+  const isStored = typeof (await findStoredAsset(relay.assetStore, room.code, assetId)) === "object";
+  return outcome === "stored" && !isStored ? "passed by" : outcome;
+}

@@ -4,8 +4,8 @@ import { findGroupRoom, type GroupAssets, isToComputer } from "./links.js";
 
 /** The other computers ask for an attachment as soon as its note says that it has been sent. */
 const ASKED_WITHIN_MS = 1500;
-/** Nobody sees that the application is still there, but the computer may be about to shut down. */
-const HANDED_OVER_WITHIN_MS = 20_000;
+/** 150 MB over a line of 8 Mbit/s. Nobody sees that the application is still there, and who starts it again has it at once. */
+const HANDED_OVER_WITHIN_MS = 5 * 60_000;
 const LOOK_INTERVAL_MS = 50;
 
 /**

@@ -91,8 +91,10 @@ export function keepUnreadTexts(writer: DocumentWriter, known: State, edit: Loca
     const observed = findSameNote(edit.observed, id, note.origin)?.content;
     const shared = [...(observed ?? []), ...earlier];
     const ownId = findOwnId(edit, written.groupId, id, note);
+    const shown = edit.before && findNote(edit.before, ownId);
     const parent =
-      findText(shared, edit.before && findNote(edit.before, ownId)) ?? (observed && findShown(observed));
+      shared.find(({ value }) => shown && deepEqualSameKeys(value, noteContent(shown))) ??
+      (observed && findShown(observed));
     const before = parent ? readVersion(parent) : EMPTY_TEXT;
     const told = edit.letters?.get(ownId);
     const letters =
@@ -131,16 +133,6 @@ const findSameNote = (
   origin = noteOrigin(groupId, id),
 ): ReplicatedNote | undefined =>
   entryOf(notes, id) ?? Object.values(notes).find((note) => note.origin === origin);
-
-/** The version that an edit began with. */
-function findText(versions: readonly TextVersion[], before: NuvrelNote | undefined): TextVersion | undefined {
-  if (!before) return undefined;
-  const content = noteContent(before);
-  return (
-    versions.find(({ value }) => deepEqualSameKeys(value, content)) ??
-    versions.find(({ value }) => value.text === before.text)
-  );
-}
 
 /** The letters that are told of an edit, as those of the text that it began with. Nothing when they don't know that one. */
 function goOn({ letters }: LetteredText, told: Letters, own: TextVersion): Letters | undefined {

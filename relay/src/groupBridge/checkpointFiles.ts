@@ -60,6 +60,7 @@ export class CheckpointFiles {
         this.#known = value;
       } catch (error) {
         // It may be there all the same.
+        this.#known = undefined;
         await this.read();
         throw error;
       }
@@ -78,8 +79,12 @@ export class CheckpointFiles {
     this.#known = next;
     clearTimeout(this.#timer);
     const length = log.changes.reduce((sum, { length }) => sum + length, 0);
-    // Should it fail, the log still tells everything.
-    const catchUp = () => this.catchUp().catch(() => {});
+    // Should it fail, the log still tells everything. A disk that takes no letter has no space for all of them.
+    const catchUp = () =>
+      void log
+        .whenSafe()
+        .then(() => this.catchUp())
+        .catch(() => {});
     this.#timer = setTimeout(catchUp, length > MAX_NOTED_CHARS ? 0 : PAUSE_MS).unref();
   }
 

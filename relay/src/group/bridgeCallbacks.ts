@@ -6,7 +6,7 @@ import type { RelayState } from "../relayState.js";
 import { broadcast, getPeers, send } from "../rooms/broadcast.js";
 import { scheduleAutoDelete } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
-import { followGroupBase } from "./followGroupBase.js";
+import { schedulePersistence } from "../state/persistence.js";
 import { createGroupLog } from "./groupLog.js";
 import { mirrorGroupView } from "./mirrorGroupView.js";
 import { primaryConnectionsOf, retractGroupInvite, windowsOf } from "./ownWindows.js";
@@ -22,11 +22,11 @@ export function createBridgeCallbacks(
   room: RelayRoom,
   localDeviceId: string,
 ): GroupSyncBridgeCallbacks {
-  const { runningJoins } = relay.group;
+  const { applicationQueue, runningJoins } = relay.group;
   const tellWindows = (message: RelayMessage) => {
     for (const { socket } of primaryConnectionsOf(room, localDeviceId)) send(socket, message);
   };
-  const followBase = followGroupBase(relay, room);
+  let isSharing = false;
   const tellPeople = (message: string) =>
     broadcast(room, { type: "error", code: "invalid_message", message });
   const onUnshared = (reason?: string) => {
@@ -41,8 +41,16 @@ export function createBridgeCallbacks(
     log: createGroupLog(relay, room, onUnshared),
     onView: (view, findNoteId) => mirrorGroupView(relay, room, localDeviceId, view, findNoteId),
     onBase(base) {
-      followBase(base);
+      room.groupBase = base;
+      schedulePersistence(relay);
       if (base === undefined) onUnshared();
+      if (base === undefined || isSharing) return;
+      isSharing = true;
+      // Others have changed something: there may be space for it now.
+      void applicationQueue.run(async () => {
+        isSharing = false;
+        if (!relay.closing) await room.sharing?.bridge.shareOwnContent();
+      });
     },
     onUnshared,
     onPresentationChange() {

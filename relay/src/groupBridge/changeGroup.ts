@@ -37,11 +37,11 @@ export const changeGroupDocument = (
   after: RoomContent,
 ): Promise<void> => whileBusy(bridge, () => writeChange(bridge, before, after, bridge.shown.observed))();
 
-/** Writes what the room has and the group lacks, if anything. */
+/** Writes what the room has and the group lacks, if anything. A change that is under way does that too. */
 export async function shareOwnContent(bridge: BridgeState): Promise<void> {
-  const { callbacks, local, room, shown } = bridge;
+  const { busy, callbacks, local, room, shown } = bridge;
   const isMember = shown.view.group.members.some(({ deviceId }) => deviceId === local.deviceId);
-  if (room.groupBase === undefined || !isMember || bridge.isRetiring || bridge.isClosing) return;
+  if (room.groupBase === undefined || busy > 0 || !isMember || bridge.isRetiring || bridge.isClosing) return;
   const content = readRoomContent(room);
   const share = () => shareRoom(bridge, content, content, shown.observed);
   await whileBusy(bridge, share)().catch(callbacks.onError);

@@ -552,7 +552,6 @@ test("what a full group refuses stays in the room, which hears of it once, and f
   await two.pin("Bread");
   await vi.waitFor(() => expect(one.pins).toEqual(["Bread"]));
   expect(one.room.document.live.text).toBe("Milk and eggs");
-  await one.start();
   await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk and eggs"));
   expect([one.room.document.live.text, one.pins, two.pins]).toEqual(["Milk and eggs", ["Bread"], ["Bread"]]);
 });

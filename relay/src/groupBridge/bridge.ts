@@ -9,7 +9,7 @@ import { mirrorGroup } from "./mirrorGroup.js";
 import { openCheckpoint } from "./openCheckpoint.js";
 import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
 import { readRoomContent } from "./roomContent.js";
-import { startMesh } from "./runtime.js";
+import { closeRuntime, startMesh } from "./runtime.js";
 import { prepareSandboxPairing } from "./sandboxPairing.js";
 
 /** Opens the group of a room, or makes one; nothing runs before `start`. Fails with a text for the user. */
@@ -106,23 +106,13 @@ async function start(bridge: BridgeState): Promise<void> {
 }
 
 async function close(bridge: BridgeState): Promise<void> {
+  const { files } = bridge;
   bridge.isClosing = true;
-  bridge.runtime.presence.close();
   await bridge.exchange?.catch(() => {});
-  // That may have opened another one meanwhile.
-  const { mesh, node, presence } = bridge.runtime;
-  presence.close();
-  await node.drain();
+  await bridge.runtime.node.drain();
   // The others are to have the last letter before the links end.
-  await bridge.files.settle();
-  try {
-    await mesh.close();
-  } finally {
-    node.close();
-    // What it was still storing.
-    await node.drain();
-    await bridge.files.close();
-  }
+  await files.settle();
+  await closeRuntime(bridge.runtime).finally(() => files.close());
 }
 
 /**

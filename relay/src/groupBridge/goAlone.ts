@@ -4,7 +4,7 @@ import { sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
 import type { BridgeState, StoredGroup } from "./bridgeState.js";
 import { mirrorGroup } from "./mirrorGroup.js";
 import { createOwnGroup } from "./newGroup.js";
-import { openRuntime, startMesh } from "./runtime.js";
+import { closeRuntime, openRuntime, startMesh } from "./runtime.js";
 
 /** The disk may have space again without anybody freeing it here. */
 const RETRY_MS = 30_000;
@@ -78,14 +78,10 @@ export async function exchangeGroup(
   bridge: BridgeState,
   makeNext: (former: StoredGroup) => Promise<StoredGroup>,
 ): Promise<void> {
-  const { checkpoint, mesh, node, presence } = bridge.runtime;
+  const { checkpoint, mesh, node } = bridge.runtime;
   bridge.callbacks.onInvitationInvalidated();
   bridge.isRetiring = true;
-  await node.drain();
-  await mesh.close();
-  await node.drain();
-  node.close();
-  presence.close();
+  await closeRuntime(bridge.runtime);
   let next: StoredGroup = { checkpoint: { ...checkpoint, state: node.shared }, journal: mesh.privateState };
   try {
     next = await makeNext(next);

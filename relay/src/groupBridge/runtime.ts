@@ -137,3 +137,16 @@ export async function startMesh(runtime: GroupRuntime): Promise<void> {
   await runtime.mesh.start();
   runtime.isMeshStarted = true;
 }
+
+/** Resolves when all links have ended and nothing more is being stored. */
+export async function closeRuntime({ mesh, node, presence }: GroupRuntime): Promise<void> {
+  presence.close();
+  await node.drain();
+  try {
+    await mesh.close();
+  } finally {
+    // What came over them until then.
+    await node.drain();
+    node.close();
+  }
+}

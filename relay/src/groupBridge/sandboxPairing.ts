@@ -22,32 +22,16 @@ async function leaveQuarantine(bridge: BridgeState): Promise<void> {
   if (bridge.isClosing || bridge.busy > 0)
     throw new Error("Vantorel is saving local data. Try Connect again.");
   assertSandboxRelayEndpointAllowed(environment, relayUrl);
-  await exchangeGroup(bridge, async ({ checkpoint }) => {
-    const own = isPrepared(checkpoint, bridge) ? checkpoint : await moveNotes(bridge, checkpoint);
-    // Until this is stored, the quarantine goes on, and the next attempt begins here.
-    const journal = emptyGroupMeshJournal();
-    await bridge.options.saveJournal(journal);
-    return { checkpoint: own, journal };
-  });
+  await exchangeGroup(bridge, ({ checkpoint }) => moveNotes(bridge, checkpoint));
 }
 
-const isPrepared = (
-  { sandboxDocumentImport, state }: GroupSyncCheckpoint,
-  { local }: Pick<BridgeContext, "local">,
-): boolean =>
-  sandboxDocumentImport !== undefined &&
-  isGroupSyncStateStandalone(state, local.deviceId, local.fingerprintBase64);
-
 /** Stores the group of its own. The real one stays beside it for good, with the secrets of its links. */
-async function moveNotes(
-  context: BridgeContext,
-  source: StoredGroup["checkpoint"],
-): Promise<GroupSyncCheckpoint> {
+async function moveNotes(context: BridgeContext, source: GroupSyncCheckpoint): Promise<StoredGroup> {
   const { files, options } = context;
+  const own = createOwnGroup(source, context, { incarnationId: createFreshId() });
   const suffix = randomBytes(12).toString("hex");
   await options.archiveJournal(suffix, { requireVerified: true });
   await files.writeOnce(source, `.sandbox-retired-${suffix}.json`);
-  const own = createOwnGroup(source, context, { incarnationId: createFreshId() });
   const checkpoint: GroupSyncCheckpoint = {
     ...own,
     sandboxDocumentImport: importMapping(source.state.document.groupId, own.state.document.groupId),
@@ -55,7 +39,10 @@ async function moveNotes(
     sandboxDocumentImportSourceHash: valueHash(source),
   };
   await files.write(checkpoint);
-  return checkpoint;
+  // Until this is stored, the quarantine goes on, and the next attempt does the same with the new group.
+  const journal = emptyGroupMeshJournal();
+  await options.saveJournal(journal);
+  return { checkpoint, journal };
 }
 
 /** What the files say of a desktop in a room, without changing them. */

@@ -163,7 +163,7 @@ it("letters that are typed while a button has the focus, or after moving the win
   await page.keyboard.type("a");
   await page.keyboard.press("Tab");
   await page.keyboard.type("bc");
-  await page.getByText("Vantorel", { exact: true }).click();
+  await page.mouse.click(4, 15); // the title bar
   await page.keyboard.type(" d");
   expect((await paper()).text).toEqual(["abc d"]);
 });

@@ -115,14 +115,14 @@ export class AssetSender {
 
   /** Tells the receiver what comes, and sends as much as it has asked for. */
   async begin(folder: AssetFolder, roomCode: string, message: AssetDownloadStartMessage): Promise<void> {
-    const { requestId, assetId, acknowledgedChunks, startIndex = 0, windowChunks } = message;
+    const { requestId, assetId, acknowledgedChunks, startIndex = 0, windowChunks, chunksAhead } = message;
     const { metadata, path } = await requireStoredAsset(folder, roomCode, assetId);
     const descriptor = describeAsset(metadata);
     const { chunkCount } = descriptor;
     if (startIndex > chunkCount) throw new AssetHttpError(400, "Attachment resume position is invalid.");
     if (this.size >= MAX_DOWNLOADS) throw new AssetHttpError(429, PASSING_ASSET_REFUSALS.tooMany);
     const transferId = `download_${randomBytes(18).toString("base64url")}`;
-    const window = createAssetSendWindow(startIndex, chunkCount, windowChunks);
+    const window = createAssetSendWindow(startIndex, chunkCount, chunksAhead ?? windowChunks);
     const underWay = acknowledgedChunks ? [] : null;
     this.#downloads.set(transferId, { requestId, transferId, metadata, path, window, underWay });
     this.receiver.send({ type: "asset:download:meta", requestId, transferId, ...descriptor });

@@ -1,9 +1,9 @@
+import { MAX_ASSET_CHUNKS_AHEAD } from "@vantorel/protocol";
+
 /** So much longer may what people type take because chunks of attachments lie before it on the line. */
 const MAX_WAIT_MS = 50;
 /** One is on the line while the answer to the one before comes back. */
 const MIN_CHUNKS = 2;
-/** 1 MiB: what a fast line from one side of the earth to the other carries in that time. */
-const MAX_CHUNKS = 32;
 /** By the median of so many a computer that is busy for a moment doesn't pass for a slow line. */
 const KNOWN_GAPS = 15;
 
@@ -28,6 +28,6 @@ export class Pace {
     const gap = this.#gaps.toSorted((left, right) => left - right)[this.#gaps.length >> 1];
     if (gap === undefined) return;
     const carried = Math.floor((this.#quickest + MAX_WAIT_MS) / gap);
-    this.chunks = Math.min(MAX_CHUNKS, Math.max(MIN_CHUNKS, carried));
+    this.chunks = Math.min(MAX_ASSET_CHUNKS_AHEAD, Math.max(MIN_CHUNKS, carried));
   }
 }

@@ -1,4 +1,4 @@
-import { MAX_ASSET_WINDOW_CHUNKS } from "../messages/assetTransfer.js";
+import { MAX_ASSET_CHUNKS_AHEAD } from "../messages/assetTransfer.js";
 import { isWholeNumber } from "../values/primitives.js";
 
 /** Which chunks of a download may leave: no more are on their way than the receiver has asked for. */
@@ -16,7 +16,7 @@ export function createAssetSendWindow(startIndex: number, chunkCount: number, ca
   const isValid =
     isWholeNumber(chunkCount) &&
     isWholeNumber(startIndex, chunkCount) &&
-    isWholeNumber(capacity, MAX_ASSET_WINDOW_CHUNKS) &&
+    isWholeNumber(capacity, MAX_ASSET_CHUNKS_AHEAD) &&
     capacity > 0;
   if (!isValid) throw new Error("Invalid attachment transfer window.");
   let sent = startIndex;

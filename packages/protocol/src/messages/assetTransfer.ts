@@ -26,6 +26,8 @@ export const MAX_SECURE_ASSET_CHUNK_BASE64_LENGTH = 44_000;
 export const CHUNKS_PER_PIECE = 8;
 /** Chunks that may be on their way before the receiver acknowledges one. */
 export const MAX_ASSET_WINDOW_CHUNKS = 8;
+/** The same between computers, whose lines may be long: 1 MiB, as much as 5 MB/s carry in 0.2 s. */
+export const MAX_ASSET_CHUNKS_AHEAD = 32;
 
 export const countAssetChunks = (byteLength: number): number =>
   Math.ceil(byteLength / SECURE_ASSET_CHUNK_BYTES);
@@ -79,6 +81,8 @@ export interface AssetDownloadStartMessage extends ClientEnvelope<"asset:downloa
   acknowledgedChunks?: true;
   /** 1 to `MAX_ASSET_WINDOW_CHUNKS`; 1 unless given. */
   windowChunks?: number;
+  /** Takes the place of the window for those who know it; earlier versions go by the window. */
+  chunksAhead?: number;
   startIndex?: number;
 }
 
@@ -220,6 +224,7 @@ type Rule = (message: Record<string, unknown>) => boolean;
 
 const isIndex = (value: unknown): boolean => isWholeNumber(value);
 const isWindowSize = (value: unknown): boolean => isWholeNumber(value, MAX_ASSET_WINDOW_CHUNKS) && value > 0;
+const isSizeAhead = (value: unknown): boolean => isWholeNumber(value, MAX_ASSET_CHUNKS_AHEAD) && value > 0;
 
 const namesTransfer: Rule = ({ transferId }) => isBoundedIdentifier(transferId);
 const namesDownload: Rule = ({ requestId, transferId }) =>
@@ -251,6 +256,7 @@ export const ASSET_CLIENT_RULES: { readonly [Type in AssetClientMessage["type"]]
   "asset:download:start": (message) =>
     asksForAsset(message) &&
     isAbsentOr(message.acknowledgedChunks, isTrue) &&
+    isAbsentOr(message.chunksAhead, isSizeAhead) &&
     // Without acknowledgements there is neither a window nor a place to go on from.
     (message.acknowledgedChunks
       ? isAbsentOr(message.windowChunks, isWindowSize) && isAbsentOr(message.startIndex, isIndex)

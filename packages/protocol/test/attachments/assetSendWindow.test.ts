@@ -24,7 +24,7 @@ test("nothing to send is complete at once; impossible windows are refused", () =
     [4, 3, 1],
     [-1, 3, 1],
     [0, 3, 0],
-    [0, 3, 9],
+    [0, 3, 33],
   ] as const)
     expect(() => createAssetSendWindow(start, count, capacity)).toThrow(
       "Invalid attachment transfer window.",

@@ -1,4 +1,4 @@
-import { MAX_ASSET_WINDOW_CHUNKS } from "@vantorel/protocol";
+import { MAX_ASSET_CHUNKS_AHEAD, MAX_ASSET_WINDOW_CHUNKS } from "@vantorel/protocol";
 import { getAssetLockKey } from "../../assets/store.js";
 import { findStoredAsset } from "../../assets/verification.js";
 import type { RelayRoom } from "../../model/room.js";
@@ -52,6 +52,7 @@ async function loadFromGroup(
       assetId,
       acknowledgedChunks: true,
       windowChunks: MAX_ASSET_WINDOW_CHUNKS,
+      chunksAhead: MAX_ASSET_CHUNKS_AHEAD,
     } as const;
     startRelayedDownload(assets, room, receiver, downloads, request)
       .then(async (isStarted) => {

@@ -72,7 +72,7 @@ export class RelayedDownload {
   }
 
   begin(link: GroupAssetLink): void {
-    const { acknowledgedChunks, assetId, windowChunks } = this.message;
+    const { acknowledgedChunks, assetId, windowChunks, chunksAhead } = this.message;
     const startIndex = this.#acknowledged;
     const requestId = createRequestId("download");
     const source: Source = {
@@ -81,7 +81,7 @@ export class RelayedDownload {
       acknowledged: startIndex,
       begin: () => {
         this.#touch();
-        const request = { requestId, assetId, acknowledgedChunks, windowChunks, startIndex };
+        const request = { requestId, assetId, acknowledgedChunks, windowChunks, chunksAhead, startIndex };
         this.#send(source, { type: "asset:download:start", ...request });
       },
     };

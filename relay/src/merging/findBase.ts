@@ -66,11 +66,14 @@ export function findBase(
 
   const decidedDeletions = findDecidedDeletions(room, message);
   const deletedPinIds = mergePinTombstonesStrict(room.deletedPinIds, decidedDeletions);
-  const forgotten =
-    unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, deletedPinIds) : [];
+  // What the client began with, though what it started from lacks it.
+  const missing = [
+    ...(unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, deletedPinIds) : []),
+    ...(startedFrom ? findRestoredPins(room, startedFrom, sent) : []),
+  ];
   const known =
-    startedFrom && forgotten.length > 0
-      ? { ...startedFrom, pins: [...forgotten, ...startedFrom.pins] }
+    startedFrom && missing.length > 0
+      ? { ...startedFrom, pins: [...missing, ...startedFrom.pins] }
       : startedFrom;
 
   const recovered = sentBase ? findOfflineTimerOffRecovery(room, sent, sentBase) : null;
@@ -84,7 +87,7 @@ export function findBase(
   // Also of notes that are gone: the client goes on in the one that has taken their place.
   const allFormerIds = new Map(Array.from(renames, ([from, to]) => [to, from]));
   const textHistory = renameTexts(room.textHistory, room.document, allFormerIds, room.document.version + 1);
-  const letters = [...(unanswered?.letters ?? []), ...forgotten.map(({ id }) => [id, null] as const)];
+  const letters = [...(unanswered?.letters ?? []), ...missing.map(({ id }) => [id, null] as const)];
   return {
     current,
     submitted,
@@ -103,6 +106,17 @@ export function findBase(
     recovered,
   };
 }
+
+/** Who restores a pin has it at once, and may write in it before the relay's answer has come. */
+const findRestoredPins = (
+  { protectedRestoredPins, documentHistory }: MergingRoom,
+  startedFrom: LiveDocument,
+  sent: LiveDocument,
+): NuvrelNote[] =>
+  [...protectedRestoredPins].flatMap(([id, version]) => {
+    const isMissing = findNote(sent, id) && !findNote(startedFrom, id);
+    return (isMissing && documentHistory.get(version)?.pins.find((pin) => pin.id === id)) || [];
+  });
 
 /**
  * Notes that have left the history for good, and with that the last submission (`rooms/forgetDeletedNotes.ts`). Yet the client

@@ -505,6 +505,17 @@ test("what somebody writes in a deleted pin doesn't go into the next live note, 
   ]);
 });
 
+test("who restores a pin and writes in it before the answer has come has it once", () => {
+  const before = documentOf(note("live"));
+  const restored = documentOf(note("live"), [note("pin", "Milk")], { version: 6 });
+  const room = roomOf(restored, { protectedRestoredPins: new Map([["pin", 6]]) });
+  room.documentHistory.set(before.version, before);
+  for (const text of ["Milk!", "Mi!lk", "Mil"])
+    expect(textsOf(accept(room, { document: { ...before, pins: [note("pin", text)] } }).document)).toEqual([
+      text,
+    ]);
+});
+
 test("who was writing in a live note that another one saves under a new id goes on there, letter by letter", () => {
   const written = (text: string) => documentOf(note("old", text));
   // The timer has cleared it before.

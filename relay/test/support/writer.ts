@@ -4,6 +4,7 @@ import {
   type KeptTexts,
   type LiveDocument,
   type NuvrelNote,
+  type TextSelection,
 } from "@vantorel/protocol";
 import {
   EMPTY_HISTORY,
@@ -51,9 +52,9 @@ interface Progress {
  */
 export class Writer {
   #progress: Progress;
-  /** As the window remembers it, and how far this person had come before each of the changes. */
+  /** As the window remembers it, and how far this person had come before each step: that keeps its first selection. */
   #history = EMPTY_HISTORY;
-  #earlier: Progress[] = [];
+  readonly #earlier = new Map<TextSelection, Progress>();
   #shown: NuvrelNote;
   #undos = 0;
   readonly sentence: string;
@@ -90,7 +91,7 @@ export class Writer {
     this.look();
     const { typed, left, unwanted } = this.#progress;
     const chance = random();
-    if (chance < 0.05 && this.#earlier.length > 0 && this.#undos++ < 12) this.#undo(now);
+    if (chance < 0.05 && this.#history.own.length > 0 && this.#undos++ < 12) this.#undo(now);
     else if (chance < 0.15 && typed !== "") this.#type(-1, now);
     else if (unwanted.length > 0 && (left === "" || chance < 0.2)) this.#deleteWord(unwanted[0]!, now);
     else if (left !== "") this.#type(1, now);
@@ -110,8 +111,9 @@ export class Writer {
       if (start === -1) throw new Error(`${JSON.stringify(typed)} was torn apart: ${JSON.stringify(text)}`);
       const progress = { ...this.#progress, typed: next, left: all.slice(next.length) };
       if (word) Object.assign(progress, this.#without(word));
-      const rest = text.slice(start + (typed || word).length);
-      return [text.slice(0, start) + next + rest, progress, start + next.length];
+      const end = start + (typed || word).length;
+      const selected = { start: word ? start : end, end };
+      return [text.slice(0, start) + next + text.slice(end), progress, selected, start + next.length];
     });
   }
 
@@ -135,29 +137,33 @@ export class Writer {
         return [
           text,
           { ...this.#progress, unwanted: this.#progress.unwanted.filter((other) => other !== word) },
+          caretAt(0),
           0,
         ];
       return [
         text.slice(0, start) + text.slice(start + word.length),
         { ...this.#progress, ...this.#without(word) },
+        { start, end: start + word.length },
         start,
       ];
     });
   }
 
-  #edit(now: number, change: (text: string) => [string, Progress, caret: number]): void {
+  #edit(
+    now: number,
+    change: (text: string) => [string, Progress, selected: TextSelection, caret: number],
+  ): void {
     this.window.edit((document) => {
       const before = document.live;
-      const [text, progress, caret] = change(before.text);
+      const [text, progress, selectionBefore, caret] = change(before.text);
       const earlier = this.#progress;
       this.#progress = progress;
       if (text === before.text) return document;
       const after = { ...before, text, updatedAt: now };
       const made = { before, localAfter: after };
-      this.#history = recordChange(this.#history, made, { kind: "editing", selectionAfter: caretAt(caret) });
-      this.#earlier.push(earlier);
-      // Of many changes, the two oldest are one from now on.
-      if (this.#earlier.length > this.#history.own.length) this.#earlier.splice(1, 1);
+      const record = { kind: "editing", selectionBefore, selectionAfter: caretAt(caret) } as const;
+      this.#history = recordChange(this.#history, made, record);
+      this.#earlier.set(selectionBefore, earlier);
       this.#shown = after;
       return { ...document, live: after, active: after };
     });
@@ -168,14 +174,14 @@ export class Writer {
       const step = undoChange(this.#history, document.live, "recorded");
       // Nothing that this person did is left to be seen: the next would be others' changes.
       if (step?.history.undone.at(-1)?.kind !== "editing") return document;
-      const progress = this.#earlier[step.history.own.length]!;
+      const { selectionBefore } = this.#history.own[step.history.own.length]!;
+      const progress = this.#earlier.get(selectionBefore!)!;
       const live = { ...step.note, updatedAt: now };
       // The note alone tells neither who stands first in one place nor which of the same words is whose.
       const isClear =
         removeOnce(live.text, progress.typed) === removeOnce(document.live.text, this.#progress.typed);
       if (!isClear && progress.typed !== this.#progress.typed) return document;
       this.#history = step.history;
-      this.#earlier.length = step.history.own.length;
       this.#progress = progress;
       this.#shown = live;
       return { ...document, live, active: live };

@@ -5,8 +5,8 @@ import {
   type ChangeRecord,
   canUndo,
   EMPTY_HISTORY,
+  findContinuedStep,
   type HistoryStep,
-  isDrawnFurther,
   type NoteHistory,
   recordChange,
   recordOthersChange,
@@ -66,7 +66,9 @@ export class NoteEditing {
       this.host().showTextLimit();
       return false;
     }
-    const isContinued = record === "continued" && isDrawnFurther(this.#history);
+    const step = record && findContinuedStep(this.#history, { before, localAfter: changed }, record);
+    // The host hasn't heard of a gesture that was only announced.
+    const isContinued = !!step && step.before !== step.localAfter;
     const note = this.host().write({ ...changed, updatedAt: Date.now() }, before, isContinued);
     if (!note) {
       this.host().dropRefused();

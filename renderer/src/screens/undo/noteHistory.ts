@@ -9,6 +9,7 @@ import {
   keepAll,
   type NuvrelNote,
   type RepeatedNoteChange,
+  rememberEach,
   repeatNoteChange,
   type TextRun,
   type TextSelection,
@@ -16,7 +17,8 @@ import {
 } from "@vantorel/protocol";
 
 /**
- * Changes of either kind that can be taken back one by one. Older ones are joined: undoing everything leads to the start.
+ * Changes of either kind that can be taken back one by one. Of more, some are joined: undoing everything leads to the
+ * start.
  */
 const MAX_STEPS = 100;
 
@@ -39,10 +41,12 @@ interface NoteChange extends EditHistoryEntry {
 export interface OwnChange extends NoteChange {
   /** The tools of drawing mode take back nothing else than drawings. */
   kind: "editing" | "drawing";
+  /** The last letter that was typed, where the change is nothing but typing. */
+  letter?: string;
 }
 
 /** How a change is remembered: as a step of its own, or as more of the drawing before it. */
-export type ChangeRecord = Omit<OwnChange, keyof EditHistoryEntry | "left"> | "continued";
+export type ChangeRecord = Omit<OwnChange, keyof EditHistoryEntry | "left" | "letter"> | "continued";
 
 /** What was taken back, and can be repeated. */
 type UndoneChange = OwnChange | (NoteChange & { kind: "others" });
@@ -74,26 +78,55 @@ export function recordChange(
   change: EditHistoryEntry,
   record: ChangeRecord,
 ): NoteHistory {
-  if (record === "continued") return continueDrawing(history, change);
-  const own = [...history.own, { ...record, ...change, left: leaveAll(change.localAfter) }];
-  return { ...history, own: joinOldest(own, record.kind), undone: [] };
+  const next = createOwnChange(change, record);
+  const own = [...history.own, next];
+  const continued = findContinuedStep(history, change, record);
+  return {
+    ...history,
+    own: continued ? joinSteps(own, continued, next) : joinSurplus(own, next.kind),
+    undone: [],
+  };
 }
 
-/** Whether the gesture that was announced last has drawn something. */
-export function isDrawnFurther({ own }: NoteHistory): boolean {
-  const newest = own.findLast(({ kind }) => kind === "drawing");
-  return newest !== undefined && newest.before !== newest.localAfter;
+function createOwnChange(change: EditHistoryEntry, record: ChangeRecord): OwnChange {
+  const made: OwnChange = { ...(record === "continued" ? { kind: "drawing" } : record), ...change };
+  const letter = findTypedLetter(made);
+  return { ...made, left: leaveAll(change.localAfter), ...(letter && { letter }) };
 }
 
-/** The newest drawing goes on: a gesture reports what it has drawn so far. */
-function continueDrawing(history: NoteHistory, next: EditHistoryEntry): NoteHistory {
-  const newest = history.own.findLast(({ kind }) => kind === "drawing");
-  if (!newest) return recordChange(history, next, { kind: "drawing" });
-  const own = history.own.map((change) =>
-    change === newest ? { ...joinChanges(newest, next), left: leaveAll(next.localAfter) } : change,
-  );
-  return { ...history, own };
+/** Undefined where the change is anything else than one letter, typed at the caret or over what was selected. */
+function findTypedLetter({ before, localAfter, ...change }: OwnChange): string | undefined {
+  const { selectionBefore, selectionAfter } = change;
+  if (!selectionBefore || !selectionAfter || before.text === localAfter.text) return undefined;
+  const { start, end } = selectionBefore;
+  const letter = localAfter.text.slice(start, selectionAfter.end);
+  const isAll = localAfter.text.length - before.text.length === letter.length - (end - start);
+  return isAll && [...letter].length === 1 ? letter : undefined;
 }
+
+/**
+ * The step that the change is more of. A gesture with a drawing tool reports what it has drawn so far, and a word grows
+ * letter by letter, up to the blanks behind it.
+ */
+export function findContinuedStep(
+  { own }: NoteHistory,
+  change: EditHistoryEntry,
+  record: ChangeRecord,
+): OwnChange | undefined {
+  if (record === "continued") return own.findLast(({ kind }) => kind === "drawing");
+  const newest = own.at(-1);
+  const { selectionBefore, letter } = createOwnChange(change, record);
+  const isSameWord =
+    newest?.letter !== undefined &&
+    letter !== undefined &&
+    (isBlank(letter) || !isBlank(newest.letter)) &&
+    newest.localAfter.text === change.before.text &&
+    selectionBefore?.start === newest.selectionAfter?.end &&
+    selectionBefore?.end === newest.selectionAfter?.end;
+  return isSameWord ? newest : undefined;
+}
+
+const isBlank = (letter: string): boolean => letter.trim() === "";
 
 /**
  * A change from elsewhere. What was taken back here can still be repeated: it would be lost otherwise. `known`: what the
@@ -266,22 +299,46 @@ function settle(state: NuvrelNote, current: NuvrelNote): NuvrelNote {
 }
 
 /** Two changes as one, without what others did between them. */
-const joinChanges = <Change extends EditHistoryEntry>(first: Change, second: EditHistoryEntry): Change => ({
-  ...first,
-  ...second,
+export const joinChanges = (first: EditHistoryEntry, second: EditHistoryEntry): EditHistoryEntry => ({
   before: hasSameContent(first.localAfter, second.before)
     ? first.before
     : repeatChange(first.localAfter, first.before, second.before),
+  localAfter: second.localAfter,
 });
 
-function joinOldest(own: OwnChange[], kind: OwnChange["kind"]): OwnChange[] {
-  const same = own.filter((change) => change.kind === kind);
-  if (same.length <= MAX_STEPS) return own;
-  const [first, second] = same as [OwnChange, OwnChange];
+function joinSteps(own: readonly OwnChange[], first: OwnChange, second: OwnChange): OwnChange[] {
   const { selectionBefore } = first;
-  const joined = { ...joinChanges(first, second), ...(selectionBefore && { selectionBefore }) };
+  const joined = { ...second, ...joinChanges(first, second), ...(selectionBefore && { selectionBefore }) };
   return own.filter((change) => change !== first).map((change) => (change === second ? joined : change));
 }
+
+/** Of too many steps of a kind, joins the two between which the least stood that is lost with that, the oldest first. */
+function joinSurplus(own: OwnChange[], kind: OwnChange["kind"]): OwnChange[] {
+  const steps = own.filter((change) => change.kind === kind);
+  if (steps.length <= MAX_STEPS) return own;
+  const losses = steps.slice(1).map((second, index) => countLost(steps[index]!, second));
+  const least = losses.indexOf(Math.min(...losses));
+  return joinSteps(own, steps[least]!, steps[least + 1]!);
+}
+
+/**
+ * Letters and drawings between two changes that may be neither before them nor after them. There are none where the second
+ * only adds something, or the first only deletes.
+ */
+export const countLost = (first: EditHistoryEntry, second: EditHistoryEntry): number =>
+  Math.min(measureChange(first).added, measureChange(second).deleted);
+
+const measureChange = rememberEach(({ before, localAfter }: EditHistoryEntry) => {
+  const { prefix, previousEnd, nextEnd } = textEditSpan(before.text, localAfter.text);
+  const countMissing = (from: NuvrelNote, to: NuvrelNote) => {
+    const kept = new Set(to.drawings);
+    return from.drawings.filter((drawing) => !kept.has(drawing)).length;
+  };
+  return {
+    added: nextEnd - prefix + countMissing(localAfter, before),
+    deleted: previousEnd - prefix + countMissing(before, localAfter),
+  };
+});
 
 /** The selection of that time where the text is the same again, else the caret behind what has changed. */
 function findSelection(

@@ -314,6 +314,19 @@ test("what others write in the open pin is joined with what is written here, and
   expect(room.document.pins[0]!.text).toBe("phone first, last");
 });
 
+test("however much is written in a pin, what it replaced comes back, and what was done before", () => {
+  const { board, textsOf } = open("original", "b");
+  deletePins(board, ["id of b"]);
+  write(board, "id of original", () => "");
+  for (let word = 0; word < 200; word++) write(board, "id of original", (text) => `${text}word `);
+  const undone = new Set<string>();
+  for (let step = 0; step < 100; step++) {
+    undoBoardChange(board);
+    undone.add(textsOf().join());
+  }
+  expect([...undone].slice(-2)).toEqual(["original", "b,original"]);
+});
+
 test("what was written in a pin that somebody deletes meanwhile is in the history, once", () => {
   const { board, room, receive } = open("a", "b");
   board.change(openPinInPlace("id of a"));

@@ -212,8 +212,9 @@ it("while a pin is open, no key moves or deletes it as a whole, and letters type
 it("who comes back from another window finds the board where it was, also when a pin elsewhere has the keyboard", async () => {
   await openSoup();
   await page.keyboard.press("Escape");
+  const { y } = await boxOf("Soup");
   for (let step = 0; step < 20; step++) await page.keyboard.press("ArrowDown");
-  await expect.poll(async () => (await boxOf("Soup")).y).toBeLessThan(0);
+  await expect.poll(async () => (await boxOf("Soup")).y).toBe(y - 20 * 80);
   const away = await boxOf("Soup");
   await page.evaluate(() => {
     for (const type of ["focusout", "focusin"])

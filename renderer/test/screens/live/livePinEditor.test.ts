@@ -260,9 +260,9 @@ it("the settings take effect at once, last beyond a restart, and give the caret 
   await button("Set auto-delete to 1 minute").click();
   // Nobody waits until they have slid away.
   await page.keyboard.press("Escape");
-  await page.keyboard.type("dd");
+  await page.keyboard.type("s ab");
   await page.keyboard.press("Control+z");
-  await expect.poll(async () => (await paper()).text).toEqual(["noted"]);
+  await expect.poll(async () => (await paper()).text).toEqual(["notes "]);
   await page.reload();
   await button("Auto-delete 1min").waitFor();
   expect(await page.locator("[role=textbox]").getAttribute("spellcheck")).toBe("false");

@@ -128,6 +128,35 @@ it("undoing everything leads back to the start, however much was written, and re
   expect(contentOf(opened.note)).toEqual(after);
 });
 
+it("a word is one step, and however much is written after it, no text that somebody replaced or deleted is skipped", () => {
+  const opened = openEditing();
+  const type = (letters: string) => {
+    for (const letter of letters) opened.type(letter);
+  };
+  const listUndone = () => {
+    const texts: string[] = [];
+    for (let step = 0; step < 300 && opened.note.text !== ""; step++) {
+      opened.editing.undo();
+      texts.push(opened.note.text);
+    }
+    return texts;
+  };
+  type("Buy milk, two");
+  expect(listUndone()).toEqual(["Buy milk, ", "Buy ", ""]);
+
+  type("The original note");
+  opened.type("x", { start: 0, end: 17 });
+  type("yz ".repeat(70));
+  opened.change(clearNote);
+  for (let word = 0; word < 120; word++) {
+    type("ab");
+    opened.receive(write(0, "."));
+  }
+  const undone = listUndone().map((text) => text.replace(/^\.*/, ""));
+  expect(undone).toContain(`xyz ${"yz ".repeat(69)}`);
+  expect(undone).toContain("The original note");
+});
+
 it("undo begins with what was done here; what arrived from elsewhere comes after it, a stroke in one step", () => {
   const opened = openEditing({ text: "note" });
   opened.change(write(4, "!"));

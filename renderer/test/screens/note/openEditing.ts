@@ -1,5 +1,6 @@
 import {
   type Attachment,
+  caretAt,
   compactRichText,
   type DrawingPath,
   EMPTY_DOCUMENT,
@@ -51,6 +52,12 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
     },
     /** As the tools and the text editor do. */
     change: (change: NoteChange, record?: ChangeRecord) => editing.change(change, record),
+    /** A letter at the end, or in place of what is selected. */
+    type(letter: string, selectionBefore = caretAt(document.active.text.length)) {
+      const { start, end } = selectionBefore;
+      const selectionAfter = caretAt(start + letter.length);
+      editing.change(write(start, letter, end - start), { kind: "editing", selectionBefore, selectionAfter });
+    },
     /** The session has the note under another id, and hasn't shown that yet. */
     rename(id: string) {
       const note = { ...document.active, id };

@@ -249,17 +249,6 @@ export function movePinInZOrder(board: Board, id: string, side: "front" | "back"
   pushUndoSnapshot(board, before, []);
 }
 
-/** More of the change before it: a gesture with a drawing tool reports what it has drawn so far. */
-function extendStep(board: Board, note: NuvrelNote): boolean {
-  const { done } = board.history;
-  const last = done.at(-1);
-  const [change] = last?.pins ?? [];
-  if (last?.pins.length !== 1 || change?.id !== note.id || !change.note?.[0]) return false;
-  const extended = { ...last, pins: [{ ...change, note: [change.note[0], note] as const }] };
-  board.history = { done: [...done.slice(0, -1), extended], undone: [] };
-  return true;
-}
-
 /** What was written in the open pin, as an action on the board. The history gets it when others have deleted the pin. */
 export function writeInPin(
   board: Board,
@@ -277,8 +266,8 @@ export function writeInPin(
   if (!written && !board.findPin(id))
     changeDeletedNote(board.host, id, (deleted) => joinChange(note, previous, { ...deleted, id }));
   if (!written || written === previous) return written;
-  if (!isContinued || !extendStep(board, written))
-    pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [current, written] }]]));
+  const step = describeStep(before, board.layout, [], new Map([[id, { note: [current, written] }]]));
+  board.history = recordStep(board.history, step, isContinued);
   return written;
 }
 

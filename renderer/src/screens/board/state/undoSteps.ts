@@ -1,9 +1,10 @@
 import type { AutoDeletedNote, NuvrelNote } from "@vantorel/protocol";
+import { countLost, joinChanges } from "../../undo/noteHistory.js";
 import type { PinCardSize, PinPosition } from "../geometry/board.js";
 import { isManualPinSize } from "../geometry/cardSize.js";
 import type { BoardLayout } from "./boardRecords.js";
 
-/** Actions that can be taken back; older ones are forgotten. */
+/** Actions that can be taken back. Of more, what was written in one pin is joined, and only then older ones are forgotten. */
 const MAX_STEPS = 100;
 
 /** Before an action, and after it. */
@@ -68,11 +69,41 @@ export function describeStep(
   return { pins, order: [before.order, after.order], isDeletion };
 }
 
-/** A new action: what was taken back before it can't be repeated any more. */
-export const recordStep = ({ done }: BoardHistory, step: BoardStep): BoardHistory => ({
-  done: [...done, step].slice(-MAX_STEPS),
-  undone: [],
-});
+/** A new action, or more of the newest: what was taken back before it can't be repeated any more. */
+export function recordStep({ done }: BoardHistory, step: BoardStep, isContinued = false): BoardHistory {
+  const newest = done.at(-1);
+  const extended = isContinued && newest ? joinWriting(newest, step) : null;
+  return { done: extended ? [...done.slice(0, -1), extended] : limitSteps([...done, step]), undone: [] };
+}
+
+function limitSteps(steps: readonly BoardStep[]): readonly BoardStep[] {
+  if (steps.length <= MAX_STEPS) return steps;
+  for (const [index, second] of steps.slice(1).entries()) {
+    const joined = joinWriting(steps[index]!, second, 0);
+    if (joined) return steps.toSpliced(index, 2, joined);
+  }
+  return steps.slice(1);
+}
+
+/**
+ * Two steps as one that wrote in the same pin; null for others, and where more letters and drawings than that have stood there
+ * only between the two.
+ */
+function joinWriting(first: BoardStep, second: BoardStep, mostLost = Infinity): BoardStep | null {
+  const [earlier, later] = [first.pins[0], second.pins[0]];
+  const [from, between] = earlier?.note ?? [];
+  const [current, to] = later?.note ?? [];
+  const isOfOne = first.pins.length === 1 && second.pins.length === 1 && earlier!.id === later!.id;
+  if (!isOfOne || !from || !between || !current || !to) return null;
+  const changes = [
+    { before: from, localAfter: between },
+    { before: current, localAfter: to },
+  ] as const;
+  if (countLost(...changes) > mostLost) return null;
+  const { before } = joinChanges(...changes);
+  const pin = { ...later!, place: [earlier!.place[0], later!.place[1]], note: [before, to] } as const;
+  return { ...second, order: [first.order[0], second.order[1]], pins: [pin] };
+}
 
 /** The layout with the step's pins where they were before it (0) or after it (1). */
 export function applyLayout<Layout extends BoardLayout>(

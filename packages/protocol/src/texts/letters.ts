@@ -46,21 +46,41 @@ export const MAX_LETTERS = 2 ** 52;
 /** Beyond them, a text no longer tells its letters. */
 const MAX_RUNS = 20_000;
 
-/** The letters of a version. One that doesn't tell them is the ground on which others go on. */
-export function readLetters(version: StoredText): Letters {
-  const known = readBefore.get(version) ?? parseVersion(version);
+/**
+ * The letters of a note's version. One that doesn't tell them is the ground on which others go on. `origin` is what the note is in
+ * every group.
+ */
+export function readLetters(version: StoredText, origin: string): Letters {
+  const known = readBefore.get(version) ?? parseVersion(version, origin);
   readBefore.set(version, known);
   return known;
 }
 
+/**
+ * Some stored names hold within one note only: those of authors who write without a room, and those of texts that were there
+ * before anybody told their letters. As a text may go on in another note, everywhere else the note stands before them.
+ */
+function nameEverywhere(name: string, origin: string): string {
+  const tag = origin.slice(0, TAG_LENGTH);
+  if (name === "") return name;
+  if (!name.includes(" ")) return `${tag} ${name}`;
+  // It begins with the number of a write. A tag is longer, and may consist of digits alone.
+  return /^\d{1,15} /.test(name) ? `${tag}:${name}` : name;
+}
+
+const nameInNote = (name: string, origin: string): string =>
+  name.startsWith(origin.slice(0, TAG_LENGTH)) ? name.slice(TAG_LENGTH + 1) : name;
+
+const TAG_LENGTH = 16;
+
 /** Versions are never altered, and to read one takes long. */
 const readBefore = new WeakMap<StoredText, Letters>();
 
-function parseVersion(version: StoredText): Letters {
+function parseVersion(version: StoredText, origin: string): Letters {
   const { actor, counter, value } = version;
-  const told = version.letters && parseLetters(actor, value.text.length, version.letters);
+  const told = version.letters && parseLetters(version.letters, actor, origin, value.text.length);
   if (told) return told;
-  const ground = `${counter} ${actor}`;
+  const ground = nameEverywhere(`${counter} ${actor}`, origin);
   return {
     ground,
     runs: Runs.of([{ author: ground, first: 0, length: value.text.length }]),
@@ -69,10 +89,10 @@ function parseVersion(version: StoredText): Letters {
 }
 
 /** Null when a peer's record makes no sense. */
-function parseLetters(actor: string, length: number, stored: TextLetters): Letters | null {
+function parseLetters(stored: TextLetters, actor: string, origin: string, length: number): Letters | null {
   try {
-    const { ground, authors, seen, runs } = stored;
-    const names = [actor, ground, ...authors];
+    const { authors, seen, runs } = stored;
+    const names = [actor, stored.ground, ...authors].map((name) => nameEverywhere(name, origin));
     const isSound =
       names.every((name) => typeof name === "string") &&
       new Set(names).size === names.length &&
@@ -90,7 +110,11 @@ function parseLetters(actor: string, length: number, stored: TextLetters): Lette
       sum += count;
     }
     if (sum !== length) return null;
-    return { ground, runs: Runs.of(parsed), seen: new Map(names.map((name, index) => [name, seen[index]!])) };
+    return {
+      ground: names[1]!,
+      runs: Runs.of(parsed),
+      seen: new Map(names.map((name, index) => [name, seen[index]!])),
+    };
   } catch {
     return null;
   }
@@ -99,35 +123,41 @@ function parseLetters(actor: string, length: number, stored: TextLetters): Lette
 /** A version with its letters, as far as they can be stored. */
 export function withLetters<Version extends StoredText>(
   version: Version,
+  origin: string,
   letters: Letters,
   formatted: TextLetters["formatted"],
 ): Version {
-  const stored = storeLetters(version.actor, letters);
+  const stored = storeLetters(letters, version.actor, origin);
   if (!stored) return version;
   const lettered = { ...version, letters: { ...stored, ...(formatted && { formatted }) } };
   readBefore.set(lettered, letters);
   return lettered;
 }
 
-function storeLetters(actor: string, { ground, runs, seen }: Letters): TextLetters | undefined {
+function storeLetters(
+  { ground, runs, seen }: Letters,
+  actor: string,
+  origin: string,
+): TextLetters | undefined {
   const all = [...runs];
   if (all.length > MAX_RUNS) return undefined;
-  const authors = [...seen.keys()].filter((name) => name !== actor && name !== ground).sort();
-  const names = [actor, ground, ...authors];
+  const own = nameEverywhere(actor, origin);
+  const authors = [...seen.keys()].filter((name) => name !== own && name !== ground).sort();
+  const names = [own, ground, ...authors];
   const numbers = new Map(names.map((name, index) => [name, index]));
   return {
-    ground,
-    authors,
+    ground: nameInNote(ground, origin),
+    authors: authors.map((name) => nameInNote(name, origin)),
     seen: names.map((name) => seen.get(name) ?? -1),
     runs: all.flatMap(({ author, first, length }) => [numbers.get(author)!, first, length]),
   };
 }
 
-/** The letters after somebody's changes of the text. Without a name, they go on with those of the ground. */
+/** The letters after somebody's changes of the text; `name` is that of the new ones. */
 export function writeLetters(
   { ground, runs, seen }: Letters,
   changes: readonly TextChange[],
-  name = ground,
+  name: string,
   first = (seen.get(name) ?? -1) + 1,
 ): Letters {
   let next = first;
@@ -136,7 +166,11 @@ export function writeLetters(
     next += length;
     return { start, end, runs: Runs.of([{ author: name, first: next - length, length }]) };
   });
-  return { ground, runs: runs.change(written), seen: new Map(seen).set(name, next - 1) };
+  return {
+    ground,
+    runs: runs.change(written),
+    seen: next === first ? seen : new Map(seen).set(name, next - 1),
+  };
 }
 
 /** Whether a text has taken in, or given up, every letter of another one. */

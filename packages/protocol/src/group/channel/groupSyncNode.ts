@@ -45,7 +45,6 @@ import {
   keepUnreadTexts,
   keepUnseenNotes,
 } from "./texts/keepTexts.js";
-import { takeLetters } from "./texts/roomLetters.js";
 
 /** Nothing that people have to read: it comes about by itself. */
 const WAITS_FOR_ROOM = "waits for room in the group";
@@ -173,7 +172,7 @@ export class GroupSyncNode {
     if (document.notes === earlier?.notes) return letters;
     for (const [id, { content, origin }] of Object.entries(document.notes))
       if (entryOf(earlier?.notes ?? {}, id)?.content !== content)
-        letters.set(id, takeLetters(readLetters(findShown(content)), origin));
+        letters.set(id, readLetters(findShown(content), origin));
     return letters;
   }
 
@@ -270,7 +269,12 @@ export class GroupSyncNode {
       async (state) => {
         const member = this.#localMember(state);
         const document = await rebase(state, this.#actorId(member));
-        const edit = { actor: this.#actorOf(state, member), observed: state.document };
+        const edit = {
+          actor: this.#actorOf(state, member),
+          before: readView(state.document).document,
+          after: readView(document).document,
+          observed: state.document,
+        };
         const writer = new DocumentWriter(document, edit.actor, state.document);
         keepUnreadTexts(writer, state.document, edit);
         return { ...state, document: writer.document };

@@ -167,7 +167,8 @@ const begin = (text: string, name: string, letters = NOTHING) => ({
 });
 
 test("what two begin in an empty note is one text, also when only one of them knew that it was there", () => {
-  const known = begin("Milk", "1 one", readLetters({ actor: "seed", counter: 1, value: { text: "" } }));
+  const empty = readLetters({ actor: "seed", counter: 1, value: { text: "" } }, "note");
+  const known = begin("Milk", "1 one", empty);
   const unknown = begin("Eggs", "1 two");
   expect(joinVersions(known, unknown)?.value.text).toBe("Milk Eggs");
   expect(joinVersions(unknown, known)?.value.text).toBe("Milk Eggs");

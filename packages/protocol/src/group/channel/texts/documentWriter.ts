@@ -41,16 +41,16 @@ export class DocumentWriter {
   writeText(
     id: string,
     { value, letters, formatted }: LetteredText,
-    apart: readonly TextVersion[] = [],
+    apart: readonly LetteredText[] = [],
   ): void {
     const note = this.#document.notes[id]!;
-    for (const version of apart) this.#addConflictPin(note, version);
-    const version = withLetters<TextVersion>({ ...this.#dot, value }, letters, formatted);
+    for (const text of apart) this.#addConflictPin(note, text);
+    const version = withLetters<TextVersion>({ ...this.#dot, value }, note.origin, letters, formatted);
     this.#putNote(id, { ...note, content: [version] });
   }
 
   /** Every computer derives the same id for it. What has no place on a full board goes to the history. */
-  #addConflictPin(note: ReplicatedNote, { value }: TextVersion): void {
+  #addConflictPin(note: ReplicatedNote, { value }: LetteredText): void {
     const { defaultColor, deletedPinIds, groupId, notes } = this.#document;
     const id = CONFLICT_PREFIX + digest([note.origin, value.text, value.attachments]);
     // Somebody may have read it and deleted it.

@@ -70,8 +70,8 @@ export function joinLetters(current: Letters, incoming: Letters): TextPiece[] {
   return pieces.all;
 }
 
-/** Whose letters they are. One goes on under the same name with another number before it. */
-const writerOf = (author: string): string => author.replace(/^\d+[: ]/, "");
+/** Whose letters they are. Before that stands since when he has had the name, or in which note. */
+const writerOf = (author: string): string => author.replace(/^\w+(:\d+)?[: ]/, "");
 
 /** Who has corrected a typing error goes on in his word too, with a later number than the very next. */
 function goesFirst(theirs: Stretch, ours: Stretch, previous: Stretch | undefined): boolean {

@@ -11,7 +11,6 @@ import {
   hasSeenLetters,
   type Letters,
   MAX_LETTERS,
-  readLetters,
   writeLetters,
 } from "../../../texts/letters.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
@@ -30,7 +29,6 @@ import type { DocumentWriter } from "./documentWriter.js";
 import { followFormatted } from "./formatting.js";
 import { isEmptyText, joinVersions } from "./joinVersions.js";
 import { EMPTY_TEXT, type LetteredText, readVersion } from "./letteredText.js";
-import { shareLetters, takeLetters } from "./roomLetters.js";
 
 type State = GroupDocumentReplicaState;
 
@@ -45,84 +43,90 @@ export function findShown(content: readonly TextVersion[]): TextVersion {
 /** A text with those of the others in it, and the versions that can't be joined. */
 function joinAll(
   first: LetteredText,
-  others: readonly TextVersion[],
-): { joined: LetteredText; apart: TextVersion[] } {
+  others: readonly LetteredText[],
+): { joined: LetteredText; apart: LetteredText[] } {
   let joined = first;
-  const apart: TextVersion[] = [];
-  for (const version of others) {
-    const next = joinVersions(joined, readVersion(version));
+  const apart: LetteredText[] = [];
+  for (const text of others) {
+    const next = joinVersions(joined, text);
     if (next) joined = next;
-    else apart.push(version);
+    else apart.push(text);
   }
   return { joined, apart };
 }
 
 /** All that people have written in a note. */
-function joinContent({ content }: ReplicatedNote) {
+function joinContent({ content, origin }: ReplicatedNote) {
   const shown = findShown(content);
+  const others = content.filter((version) => version !== shown);
   return joinAll(
-    readVersion(shown),
-    content.filter((version) => version !== shown),
+    readVersion(shown, origin),
+    others.map((version) => readVersion(version, origin)),
   );
 }
 
 export interface LocalEdit {
   readonly actor: string;
   /** The document that the author saw, and what he made of it. */
-  readonly before?: LiveDocument;
-  readonly after?: LiveDocument;
+  readonly before: LiveDocument;
+  readonly after: LiveDocument;
   /** The shared document at that time. */
   readonly observed: State;
   /** The letters of what he made of it, by note id, where they are known. */
   readonly letters?: ReadonlyMap<string, Letters> | undefined;
 }
 
-/** Keeps each text that an edit of this computer would replace unread. `known` is the document before it was written. */
+/** Keeps each text that an edit of this computer would replace or delete unread. `known` is the document before it was written. */
 export function keepUnreadTexts(writer: DocumentWriter, known: State, edit: LocalEdit): void {
-  const { actor } = edit;
+  const { actor, after, before, observed } = edit;
   const written = writer.document;
   const counter = entryOf(written.clock, actor);
   for (const { id, note } of findOthers(written.notes, known.notes)) {
-    const earlier = entryOf(known.notes, id)?.content ?? [];
-    if (note.content === earlier) continue;
     const own = note.content.find((version) => version.actor === actor && version.counter === counter);
     if (!own || own.letters) continue;
-    // Nothing of a note that others began meanwhile, though he has begun it too.
-    const observed = findSameNote(edit.observed, id, note.origin)?.content;
-    const shared = [...(observed ?? []), ...earlier];
-    const ownId = findOwnId(edit, written.groupId, id, note);
-    const shown = edit.before && findNote(edit.before, ownId);
-    const parent =
-      shared.find(({ value }) => shown && deepEqualSameKeys(value, noteContent(shown))) ??
-      (observed && findShown(observed));
-    const before = parent ? readVersion(parent) : EMPTY_TEXT;
-    const told = edit.letters?.get(ownId);
-    const letters =
-      (told && goOn(before, shareLetters(told, note.origin), own)) ?? writeOwnLetters(before, own, shared);
-    // Several computers may have written what he began with: it is nothing that others have done since.
-    const isKnown = (version: TextVersion) =>
-      deepEqualSameKeys(version.value, before.value) && hasSeenLetters(letters, readLetters(version));
-    const others = [...earlier, ...note.content.filter((version) => !earlier.includes(version))].filter(
-      (version) => version !== own && !isKnown(version),
-    );
-    const typed = { value: own.value, letters };
-    const formatted = followFormatted(before, typed, own);
-    const { joined, apart } = joinAll({ ...typed, formatted }, others);
+    const { joined, apart } = joinOwnText(edit, known, id, note, own);
     writer.writeText(id, joined, apart);
   }
   // What somebody wrote in a note that another has deleted meanwhile.
-  for (const note of edit.after ? [edit.after.live, ...edit.after.pins] : []) {
-    if (Object.hasOwn(known.notes, note.id) || findSameNote(written, note.id)) continue;
-    const before = edit.before && findNote(edit.before, note.id);
-    if (before && addsContent(note, [before])) writer.addHistory(note);
+  for (const note of [after.live, ...after.pins]) {
+    if (findSameNote(written, note.id)) continue;
+    const former = findNote(before, note.id);
+    if (former && addsContent(note, [former])) writer.addHistory(note);
   }
   // And the other way round: what others wrote in a note that he deletes without having seen it.
-  keepUnseenNotes(writer, [known, edit.observed]);
+  keepUnseenNotes(writer, [known, observed]);
+}
+
+/** The author's own version of a note, with what others have written there meanwhile. */
+function joinOwnText(edit: LocalEdit, known: State, id: string, note: ReplicatedNote, own: TextVersion) {
+  const { origin } = note;
+  const read = (version: TextVersion) => readVersion(version, origin);
+  const earlier = entryOf(known.notes, id)?.content ?? [];
+  // Nothing of a note that others began meanwhile, though he has begun it too.
+  const observed = findSameNote(edit.observed, id, origin)?.content;
+  const shared = [...(observed ?? []), ...earlier].map(read);
+  const ownId = findOwnId(edit, known.groupId, id, note);
+  const shown = findNote(edit.before, ownId);
+  const before =
+    shared.find(({ value }) => shown && deepEqualSameKeys(value, noteContent(shown))) ??
+    (observed ? read(findShown(observed)) : EMPTY_TEXT);
+  const told = edit.letters?.get(ownId);
+  const letters = (told && goOn(before, told, own)) ?? writeOwnLetters(before, read(own), own.actor, shared);
+  const typed = { value: own.value, letters };
+  // Several computers may have written what he began with: it is nothing that others have done since.
+  const isKnown = (text: LetteredText) =>
+    deepEqualSameKeys(text.value, before.value) && hasSeenLetters(letters, text.letters);
+  const versions = new Set([...earlier, ...note.content]);
+  versions.delete(own);
+  return joinAll(
+    { ...typed, formatted: followFormatted(before, typed, own) },
+    Array.from(versions, read).filter((text) => !isKnown(text)),
+  );
 }
 
 /** The author's own id of a note: where groups have become one, he may still have it under another one. */
 function findOwnId({ after }: LocalEdit, groupId: string, id: string, { origin }: ReplicatedNote): string {
-  if (!after || findNote(after, id)) return id;
+  if (findNote(after, id)) return id;
   return [after.live, ...after.pins].find((own) => noteOrigin(groupId, own.id) === origin)?.id ?? id;
 }
 
@@ -146,30 +150,21 @@ function goOn({ letters }: LetteredText, told: Letters, own: TextVersion): Lette
  */
 function writeOwnLetters(
   { value, letters }: LetteredText,
-  own: TextVersion,
-  known: readonly TextVersion[],
+  own: LetteredText,
+  actor: string,
+  known: readonly LetteredText[],
 ): Letters {
   const changes = findTypedWords(value, own.value);
-  const isTyped = changes.some(({ nextStart, nextEnd }) => nextStart < nextEnd);
-  return writeLetters(letters, changes, isTyped ? chooseName(letters, own, known) : undefined);
-}
-
-/**
- * The name under which an author's letters are numbered. Whoever has seen the last one has seen them all: so where this
- * text lacks some that he typed in another version of it, he goes on under a new name.
- */
-function chooseName(
-  { seen, ground }: Letters,
-  { actor, counter }: TextVersion,
-  known: readonly TextVersion[],
-): string {
-  const isOwn = (name: string) => name !== ground && actorOf(name) === actor;
-  const names = [actor, ...[...seen.keys()].filter(isOwn)];
-  const canGoOn = (name: string) => {
-    const last = seen.get(name) ?? -1;
-    return last < MAX_LETTERS && known.every((other) => (readLetters(other).seen.get(name) ?? -1) <= last);
-  };
-  return names.find(canGoOn) ?? `${counter} ${actor}`;
+  const { seen, ground } = letters;
+  // Whoever has seen the last one of a name has seen them all: so where this text lacks some that he typed in another version
+  // of it, he goes on under a new name.
+  const canGoOn = ([name, last]: [string, number]) =>
+    name !== ground &&
+    actorOf(name) === actor &&
+    last < MAX_LETTERS &&
+    known.every((other) => (other.letters.seen.get(name) ?? -1) <= last);
+  const [name] = [...seen].find(canGoOn) ?? [own.letters.ground];
+  return writeLetters(letters, changes, name);
 }
 
 /**
@@ -215,11 +210,10 @@ export function continueClearedNote(
     cleared.deletedHistoryIds.some((id) => id.startsWith(prefix));
   if (!isByTimer) return;
   const { value, letters } = joinContent(note).joined;
-  const { runs } = takeLetters(letters, note.origin);
-  const former = { value, letters: { ground: "", runs, seen: findSeen(runs) } };
+  const former = { value, letters: { ...letters, ground: "", seen: findSeen(letters.runs) } };
   const nextId = findNextLiveId(writer.document, groupId);
   const next = entryOf(writer.document.notes, nextId);
-  const joined = next ? joinVersions(readVersion(findShown(next.content)), former) : former;
+  const joined = next ? joinVersions(readVersion(findShown(next.content), next.origin), former) : former;
   if (joined) writer.continueLiveNote(live, nextId, joined);
 }
 

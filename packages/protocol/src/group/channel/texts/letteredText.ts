@@ -19,13 +19,13 @@ export const EMPTY_TEXT: LetteredText = {
   formatted: {},
 };
 
-export function readVersion(version: TextVersion): LetteredText {
+export function readVersion(version: TextVersion, origin: string): LetteredText {
   const formatted: unknown = version.letters?.formatted;
   // A peer's record may make no sense.
   const isClock = isRecord(formatted) && Object.values(formatted).every((counter) => isWholeNumber(counter));
   return {
     value: version.value,
-    letters: readLetters(version),
+    letters: readLetters(version, origin),
     ...(isClock && { formatted: formatted as CausalClock }),
   };
 }

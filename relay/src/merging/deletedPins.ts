@@ -15,8 +15,8 @@ interface Change {
   current: LiveDocument;
   /** As the client sent it, deleted pins included. */
   incoming: LiveDocument;
-  /** What the client started from, as far as that is known. */
-  bases: readonly LiveDocument[];
+  /** What the client started from, if that is known. */
+  base: LiveDocument | undefined;
   next: LiveDocument;
   deletedPinIds: ReadonlySet<string>;
   /** Versions of notes that lost against others and have no place on a full board. */
@@ -40,16 +40,16 @@ export function archiveUnseenContent(
   change: Change,
   now: number,
 ): AutoDeletedNote[] {
-  const { bases, next } = change;
+  const { base, next } = change;
   let history = room.autoDeletedNotes;
   for (const { note, seen } of findHomelessVersions(change)) {
     const archived = history.map((entry) => entry.note).filter(({ id }) => id === note.id);
-    const known = [...seen, ...findCopies(note, [next]), ...archived];
+    const known = [...seen, ...findCopies(note, next), ...archived];
     if (!addsContent(note, known)) continue;
     const id = createContentEntryId(note);
     if (room.consumedHistoryIds.has(id)) continue;
     // Without a base it may be a copy that is merely old. Then it mustn't push newer entries out.
-    const time = bases.length > 0 ? now : Math.min(now, note.updatedAt);
+    const time = base ? now : Math.min(now, note.updatedAt);
     // Whoever writes on until the deletion arrives replaces what came of it so far.
     history = archiveGrownNote(history, {
       ...createManualDeleteHistoryEntry(note, next.defaultColor, time),
@@ -62,7 +62,7 @@ export function archiveUnseenContent(
 function findHomelessVersions({
   current,
   incoming,
-  bases,
+  base,
   next,
   deletedPinIds,
   homeless,
@@ -72,23 +72,23 @@ function findHomelessVersions({
   const findDeleted = (pins: readonly NuvrelNote[]) => (pins === next.pins ? [] : pins.filter(isDeleted));
   const ours = findDeleted(current.pins).map((note) => {
     // Who sends a document without a pin of its base has seen what that pin held.
-    const isStillTheirs = findCopies(note, [incoming]).length > 0;
-    return { note, seen: isStillTheirs ? [] : findCopies(note, bases) };
+    const isStillTheirs = findCopies(note, incoming).length > 0;
+    return { note, seen: isStillTheirs ? [] : findCopies(note, base) };
   });
   const theirs = findDeleted(incoming.pins);
   // What is still their live note may have been saved here, and deleted. Ours keeps its id when the timer has emptied it.
-  if (isDeleted(incoming.live) && (bases.length === 0 || incoming.live.id !== current.live.id))
+  if (isDeleted(incoming.live) && (!base || incoming.live.id !== current.live.id))
     theirs.unshift(incoming.live);
   return [
     ...ours,
-    ...theirs.map((note) => ({ note, seen: findCopies(note, bases) })),
+    ...theirs.map((note) => ({ note, seen: findCopies(note, base) })),
     // Their own notes live on.
     ...homeless.map((note) => ({ note: detachHomelessNote(note), seen: [] })),
   ];
 }
 
-const findCopies = ({ id }: NuvrelNote, documents: readonly LiveDocument[]): NuvrelNote[] =>
-  documents.flatMap(({ live, pins }) => [live, ...pins].filter((note) => note.id === id));
+const findCopies = ({ id }: NuvrelNote, document?: LiveDocument): NuvrelNote[] =>
+  document ? [document.live, ...document.pins].filter((note) => note.id === id) : [];
 
 /**
  * Two devices may clear the same note at the same time, one of them with words that nobody else has. Their entries have

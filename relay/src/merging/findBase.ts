@@ -33,8 +33,6 @@ export interface StartedSubmission {
   base?: LiveDocument;
   baseLetters: BaseLetters;
   textHistory: TextHistory;
-  /** What the client gave as its base; it may have submitted more since. */
-  sentBase?: LiveDocument;
   renames: NoteRenames;
   /** Of the room's notes that get another id with this submission, the one they had. */
   formerIds: ReadonlyMap<string, string>;
@@ -76,7 +74,7 @@ export function findBase(
       ? { ...startedFrom, pins: [...missing, ...startedFrom.pins] }
       : startedFrom;
 
-  const recovered = sentBase ? findOfflineTimerOffRecovery(room, sent, sentBase) : null;
+  const recovered = message.baseDocument && known ? findOfflineTimerOffRecovery(room, sent, known) : null;
   const renames: NoteRenames = recovered ? NO_RENAMES : findNoteRenames(room, sent, known, deletedPinIds);
   const base = known && renameNotes(known, renames);
   const incoming = renameNotes(sent, renames);
@@ -98,7 +96,6 @@ export function findBase(
       originVersion: unanswered?.originVersion ?? base?.version ?? -1,
     },
     textHistory,
-    sentBase: sentBase && renameNotes(sentBase, renames),
     renames: composeRenames(ownIds, renames),
     formerIds,
     decidedDeletions,

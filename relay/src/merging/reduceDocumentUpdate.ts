@@ -81,7 +81,7 @@ export function reduceDocumentUpdate(
 function mergeSubmission(
   room: MergingRoom,
   { unknownBase }: DocumentUpdateMessage,
-  { current, submitted, base, sentBase, deletedPinIds, recovered }: StartedSubmission,
+  { current, submitted, base, deletedPinIds, recovered }: StartedSubmission,
   joins: NoteJoins,
   now: number,
 ): LiveDocument {
@@ -95,8 +95,8 @@ function mergeSubmission(
     const sides = unknownBase ? joinContinuedNotes(remaining, submitted) : ([remaining, submitted] as const);
     merged = reconcileUnknownStaleDocument(...sides, deletedPinIds, room.autoDeletedNotes);
   }
-  return recovered && sentBase
-    ? applyOfflineTimerOffRecovery(current, merged, submitted, sentBase, recovered, now)
+  return recovered && base
+    ? applyOfflineTimerOffRecovery(current, merged, submitted, base, recovered, now)
     : merged;
 }
 
@@ -104,7 +104,7 @@ function mergeSubmission(
 function settleDocument(
   room: MergingRoom,
   message: DocumentUpdateMessage,
-  { current, incoming, base, sentBase, decidedDeletions, deletedPinIds, recovered }: StartedSubmission,
+  { current, incoming, base, decidedDeletions, deletedPinIds, recovered }: StartedSubmission,
   merged: LiveDocument,
   { homeless, leaveOut }: JoinedTexts,
   now: number,
@@ -121,12 +121,7 @@ function settleDocument(
     deletedPinIds = mergePinTombstonesStrict(deletedPinIds, healed.removedPinIds);
   next = fitIntoRoom(healed.document, current, leaveOut);
 
-  const bases = [base, sentBase].filter((document) => document !== undefined);
-  const history = archiveUnseenContent(
-    room,
-    { current, incoming, bases, next, deletedPinIds, homeless },
-    now,
-  );
+  const history = archiveUnseenContent(room, { current, incoming, base, next, deletedPinIds, homeless }, now);
   // The live note, when it was saved and found no place: others would keep it where nobody sees it.
   const isLiveGone = homeless.length > 0 && !findNote(next, current.live.id);
   return {

@@ -63,7 +63,7 @@ export function reduceDocumentUpdate(
   const start = findBase(room, message, last);
   const texts = new JoinedTexts(start, authorOf(computer, start.base && message.clientId), place);
   const sides = [start.current, start.submitted];
-  const merged = startJoinedTimer(mergeSubmission(room, message, start, texts, now), sides, now);
+  const merged = startJoinedTimer(mergeSubmission(room, start, texts, now), sides, now);
   const settled = settleDocument(room, message, start, merged, texts, now);
   if (settled.document.pins.length > MAX_SYNC_PINS) return { refusal: BOARD_IS_FULL };
   // All but joined pins have been tested on their way in.
@@ -80,24 +80,22 @@ export function reduceDocumentUpdate(
 /** What both the room and the client have written. */
 function mergeSubmission(
   room: MergingRoom,
-  { unknownBase }: DocumentUpdateMessage,
   { current, submitted, base, deletedPinIds, recovered }: StartedSubmission,
   joins: NoteJoins,
   now: number,
 ): LiveDocument {
   // Deleted pins may still be there: text that the merge put into one of them would go with it.
   const remaining = applyPinTombstones(current, deletedPinIds);
-  let merged = submitted;
-  if (base) {
-    if (!deepEqualSameKeys(base, remaining))
-      merged = reconcileStaleDocument(remaining, submitted, base, joins);
-  } else if (unknownBase || submitted.version !== room.document.version) {
-    const sides = unknownBase ? joinContinuedNotes(remaining, submitted) : ([remaining, submitted] as const);
-    merged = reconcileUnknownStaleDocument(...sides, deletedPinIds, room.autoDeletedNotes);
-  }
-  return recovered && base
-    ? applyOfflineTimerOffRecovery(current, merged, submitted, base, recovered, now)
-    : merged;
+  if (!base)
+    return reconcileUnknownStaleDocument(
+      ...joinContinuedNotes(remaining, submitted),
+      deletedPinIds,
+      room.autoDeletedNotes,
+    );
+  const merged = deepEqualSameKeys(base, remaining)
+    ? submitted
+    : reconcileStaleDocument(remaining, submitted, base, joins);
+  return recovered ? applyOfflineTimerOffRecovery(current, merged, submitted, base, recovered, now) : merged;
 }
 
 /** The merged document with what the room knows better than any client: creators, deletions, the clock. */

@@ -88,8 +88,7 @@ test("after a failed sync nothing is safe before the state file has it", async (
   await pass();
   expect([safe, endSync]).toEqual([[], undefined]);
   await log.store(rooms);
-  await pass();
-  expect(safe).toEqual(["one", "two", "three"]);
+  await vi.waitFor(() => expect(safe).toEqual(["one", "two", "three"]));
   const { rooms: stored } = await loadRooms(stateFile);
   expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
 });
@@ -98,8 +97,7 @@ test("the state file makes safe what the log couldn't", async () => {
   change("one");
   await awaitSync();
   await log.store(rooms);
-  await pass();
-  expect(safe).toEqual(["one"]);
+  await vi.waitFor(() => expect(safe).toEqual(["one"]));
   await failSync();
 });
 
@@ -161,13 +159,11 @@ test("after a failed sync, other computers wait only until the state file has wh
   await awaitSync();
   await failSync();
   await log.store(rooms);
-  await pass();
-  expect(safe).toEqual(["one"]);
+  await vi.waitFor(() => expect(safe).toEqual(["one"]));
   change("two");
   await awaitSync();
   endSync!();
-  await pass();
-  expect(safe).toEqual(["one", "two"]);
+  await vi.waitFor(() => expect(safe).toEqual(["one", "two"]));
   room.groupChanges = [];
 });
 

@@ -234,7 +234,7 @@ const readAuthor = (name: string): string => name.slice(name.indexOf(":") + 1);
 export const isNameOf = (author: string, name: string): boolean => readAuthor(name) === author;
 
 /** Nobody knows who has typed these letters: they came without a base, or all at once. */
-export const isNobodys = (name: string): boolean => /: | whole$/.test(name);
+export const isNobodys = (name: string): boolean => /^\d+: | whole$/.test(name);
 
 /** How many people have typed these letters. */
 export const countAuthors = (runs: Runs): number =>

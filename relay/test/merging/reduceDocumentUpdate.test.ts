@@ -18,7 +18,15 @@ import {
   reduceDocumentUpdate,
 } from "../../src/merging/reduceDocumentUpdate.js";
 import type { Submission } from "../../src/merging/submissions.js";
-import { beginLetters, createTextHistory, followTexts } from "../../src/merging/textHistory.js";
+import {
+  authorOf,
+  beginLetters,
+  createTextHistory,
+  followTexts,
+  isNobodys,
+  nameAuthor,
+  nameWhole,
+} from "../../src/merging/textHistory.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 
 const NOW = 2_000_000;
@@ -532,6 +540,15 @@ test("who was writing in a live note that another one saves under a new id goes 
   const { document } = accept(renamed, { document: written("Milk,!") }, first.submission);
   // By the texts alone, both might be the same letter.
   expect(textsOf(document)).toEqual(["2 Milk,!!"]);
+});
+
+test("letters are somebody's also where his id ends with a colon", () => {
+  const names = [
+    nameAuthor(5, authorOf("pc", "phone:")),
+    nameAuthor(5, authorOf("pc")),
+    nameWhole(note("a", "b")),
+  ];
+  expect(names.map(isNobodys)).toEqual([false, true, true]);
 });
 
 test("the room follows the letters of a note that gets another id", () => {

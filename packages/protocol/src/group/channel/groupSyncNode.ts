@@ -101,8 +101,7 @@ export class GroupSyncNode {
     this.#options = options;
     const { createId, now, onPeer } = options;
     this.#channel = new GroupReplicaChannel<GroupSyncState>({
-      // Earlier versions left it to the author of a text to join it in.
-      initialState: this.#write(normalizeGroupSyncStateMappings(options.initialState), joinWrittenTexts),
+      initialState: normalizeGroupSyncStateMappings(options.initialState),
       sharesState: true,
       maxMessageBytes: MAX_GROUP_SYNC_STATE_BYTES,
       createId,
@@ -135,6 +134,8 @@ export class GroupSyncNode {
           (member) => member.deviceId === deviceId && member.fingerprintBase64 === fingerprintBase64,
         ),
     });
+    // Earlier versions left it to the author of a text to join it in. Should that fail, the next merge does it.
+    this.#channel.mutate((state) => this.#write(state, joinWrittenTexts)).catch(() => {});
   }
 
   get state(): GroupSyncState {

@@ -402,7 +402,9 @@ test("words that an earlier version has left behind the text that is shown are t
   const [one, two] = desktops;
   one.stored = mergeGroupSyncStates(one.stored, two.stored, two);
   one.start();
-  expect(one.room.document.live.text).toBe("Milka b");
+  await settle();
+  // Others get only what is stored: the next version may join them otherwise.
+  expect([one.text, one.stored]).toEqual(["Milka b", one.node.state]);
   one.connect(two);
   await settle(10);
   expect(two.node.state).toEqual(one.node.state);

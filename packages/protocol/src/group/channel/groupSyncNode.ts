@@ -41,6 +41,8 @@ import { DocumentWriter } from "./texts/documentWriter.js";
 import {
   continueClearedNote,
   findShown,
+  joinLiveNotes,
+  joinRestoredPins,
   joinWrittenTexts,
   keepUnreadTexts,
   keepUnseenNotes,
@@ -426,6 +428,8 @@ export class GroupSyncNode {
       // Not in the proposal: other versions work that out too, and must come to the same.
       if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0]);
       joinWrittenTexts(writer);
+      joinLiveNotes(writer, sides);
+      joinRestoredPins(writer, sides);
       keepUnseenNotes(writer, unmoved);
       if (merged.document.history !== current.document.history) writer.joinHistory();
       startSharedTimer(writer, () => sides.map((side) => readView(side).document), this.#now());

@@ -221,6 +221,27 @@ test("two who write on in a live note that was cleared bring its text into the n
   expect([one.text, two.text]).toEqual(["2 Milk, bread", "2 Milk, bread"]);
 });
 
+test("two who go on with it in live notes of their own have its text once as soon as they hear of each other", async () => {
+  const desktops = createDesktops(2, "Milk") as [Desktop, Desktop];
+  for (const [index, desktop] of desktops.entries()) {
+    await desktop.delete("live");
+    await desktop.edit((document) => {
+      const text = ["Milk, bread", "2 Milk"][index]!;
+      const live = { ...document.live, id: `next${index}`, text };
+      return { ...document, live, active: live };
+    });
+  }
+  const [one, two] = desktops;
+  one.connect(two);
+  // Letters that are typed in that moment stay with the others.
+  await Promise.all([one.typeLive((text) => `${text}!`), two.typeLive((text) => text.replace("2", "3"))]);
+  await settle(10);
+  for (const { node } of desktops) {
+    const { document, history } = node.view;
+    expect([document.live.text, document.pins, history]).toEqual(["3 Milk, bread!", [], []]);
+  }
+});
+
 test("the same when one of them was killed in between", async () => {
   const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
   const [link] = one.connect(two);
@@ -646,6 +667,27 @@ test("a pin that somebody brings back under another id is there once, also for w
     expect([document.pins.map(({ text }) => text), history]).toEqual([["Tea, Milk, bread!"], []]);
   }
 });
+
+test.each([
+  ["", "", ["Milk"]],
+  ["", ", bread", ["Milk, bread"]],
+  [", tea", "", ["Milk, tea"]],
+  [", tea", ", bread", ["Milk, tea", "Milk, bread"]],
+])(
+  "a pin that two bring back at once under ids of their own, writing %j and %j, is there as %j",
+  async (...typed) => {
+    const texts = typed.pop();
+    const desktops = createDesktops(2) as [Desktop, Desktop];
+    for (const [index, desktop] of desktops.entries()) {
+      const pin = emptyNote(`own${index}`, { text: "Milk", createdAt: 1 });
+      await desktop.edit((document) => ({ ...document, pins: [pin] }));
+      if (typed[index]) await desktop.type(pin.id, (text) => text + typed[index]);
+    }
+    desktops[0].connect(desktops[1]);
+    await settle(10);
+    for (const { node } of desktops) expect(node.view.document.pins.map(({ text }) => text)).toEqual(texts);
+  },
+);
 
 test("letters keep their names while their author still has the note under his own id", async () => {
   const [state] = createGroupStates(1, documentOf(emptyNote("own-id", { text: "Milk" })));

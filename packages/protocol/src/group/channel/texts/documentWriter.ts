@@ -10,7 +10,7 @@ import { historyOrigin } from "../../document/identities.js";
 import { latestEntry, readView, selectedGroupDocumentTimer } from "../../document/materialize.js";
 import { isPinned, keepDrawings, newNote } from "../../document/notes.js";
 import { type Dot, entryOf, replaceEntries, sortedMap, winner, write } from "../../document/registers.js";
-import { keepHistoryTombstones } from "../../document/tombstones.js";
+import { keepHistoryTombstones, keepTombstones } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
 import type { LetteredText } from "./letteredText.js";
 
@@ -88,8 +88,19 @@ export class DocumentWriter {
     });
     this.writeText(id, text);
     if (!known && isLive) this.#put({ liveId: write(this.#dot, id) });
+    this.dropNote(former.id);
     const shown = { ...former, ...text.value, attachments: [...text.value.attachments] };
     this.#dropHistory(({ note }) => note.id === former.id && !addsContent(note, [shown]));
+  }
+
+  /** Deletes a note that has nothing of its own any more. */
+  dropNote(id: string): void {
+    const { deletedPinIds, notes } = this.#document;
+    if (!Object.hasOwn(notes, id)) return;
+    this.#put({
+      notes: replaceEntries(notes, new Map([[id, undefined]])),
+      deletedPinIds: keepTombstones([...deletedPinIds, id]),
+    });
   }
 
   /**

@@ -7,6 +7,7 @@ import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
 import {
   actorOf,
+  findCommonLetters,
   findSeen,
   hasSeenLetters,
   type Letters,
@@ -215,6 +216,62 @@ export function continueClearedNote(
   const next = entryOf(writer.document.notes, nextId);
   const joined = next ? joinVersions(readVersion(findShown(next.content), next.origin), former) : former;
   if (joined) writer.continueLiveNote(live, nextId, joined);
+}
+
+/**
+ * Several who were writing in a live note when it was cleared may each have gone on with all of it in a live note of his own,
+ * before they heard of each other. Only one of those is live now: it gets what the others have, and they go. Who was writing in one
+ * that is gone already writes there, too.
+ */
+export function joinLiveNotes(writer: DocumentWriter, sides: readonly State[]): void {
+  const { importedPinIds = [], liveId } = writer.document;
+  const { id } = readView(writer.document).document.live;
+  const formerIds = new Set([
+    ...importedPinIds,
+    ...liveId.map(({ value }) => value),
+    ...sides.map((side) => readView(side).document.live.id),
+  ]);
+  formerIds.delete(id);
+  for (const formerId of formerIds) {
+    const { notes } = writer.document;
+    const live = entryOf(notes, id);
+    const former = [writer.document, ...sides]
+      .map((state) => entryOf(state.notes, formerId))
+      .find((note) => note !== undefined);
+    if (!live || !former || isPinned(former)) continue;
+    const present = joinContent(live).joined;
+    const { value, letters } = joinContent(former).joined;
+    const known = shareLetters(takeLetters(letters, former.origin), live.origin);
+    if (findCommonLetters(present.letters, known).length === 0) continue;
+    const joined = joinVersions(present, { value, letters: { ...known, ground: present.letters.ground } });
+    // Mostly one that is gone has nothing new.
+    if (joined && (joined !== present || Object.hasOwn(notes, formerId)))
+      writer.continueLiveNote(noteVariants(formerId, former).at(-1)!, id, joined);
+  }
+}
+
+/**
+ * Two who bring back one pin from the history, without having heard of each other, have one each where a phone has chosen another id
+ * for it. Both are as old as ever, and the one that adds nothing to the other goes.
+ */
+export function joinRestoredPins(writer: DocumentWriter, sides: readonly [State, State]): void {
+  const [ours, theirs] = sides.map((side, index) =>
+    findOthers(side.notes, sides[1 - index]!.notes)
+      .filter(({ id }) => !Object.hasOwn(sides[1 - index]!.notes, id))
+      .flatMap(({ id }) => {
+        const note = entryOf(writer.document.notes, id);
+        return note && isPinned(note) ? [noteVariants(id, note).at(-1)!] : [];
+      }),
+  ) as [NuvrelNote[], NuvrelNote[]];
+  for (const one of ours)
+    for (const other of theirs) {
+      if (one.createdAt === 0 || one.createdAt !== other.createdAt) continue;
+      // One that has gone for a third one holds nothing any more.
+      if (![one, other].every(({ id }) => Object.hasOwn(writer.document.notes, id))) continue;
+      const [first, last] = one.id < other.id ? [one, other] : [other, one];
+      if (!addsContent(last, [first])) writer.dropNote(last.id);
+      else if (!addsContent(first, [last])) writer.dropNote(first.id);
+    }
 }
 
 /**

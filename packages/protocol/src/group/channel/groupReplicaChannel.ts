@@ -4,12 +4,11 @@ import {
   createChannelState,
   type GroupReplicaChannelOptions,
   readClock,
-  readState,
   runInTurn,
   tellOutboundObservers,
 } from "./replica/channelState.js";
 import { commit, type Persist } from "./replica/commit.js";
-import { OFFER_TRIGGERS, offerState, offerToAll } from "./replica/offer.js";
+import { OFFER_TRIGGERS, offerState } from "./replica/offer.js";
 import { receiveMessage } from "./replica/receive.js";
 
 /** An offer without an answer for so long is lost. */
@@ -24,19 +23,14 @@ export class GroupReplicaChannel<State> {
     this.#channel = createChannelState(options);
   }
 
-  /** A copy of the last stored state. */
+  /** The last stored state, for reading only. */
   get current(): State {
-    return JSON.parse(this.#channel.state.text) as State;
-  }
-
-  /** The last stored state for reading only: no copy when the channel shares it. */
-  get shared(): State {
-    return readState(this.#channel);
+    return this.#channel.state.value;
   }
 
   /** The newest state that a power cut can't take back, for reading only: others may have no other. */
   get safe(): State {
-    return this.#channel.safe.state.read() as State;
+    return this.#channel.safe.state.value;
   }
 
   /** Rises with every change for as long as the channel lives. */
@@ -51,7 +45,7 @@ export class GroupReplicaChannel<State> {
   mutate(update: (state: State) => State | Promise<State>, persist?: Persist<State>): Promise<void> {
     const channel = this.#channel;
     return runInTurn(channel, async () =>
-      commit(channel, await update(readState(channel)), { source: "local", persist }),
+      commit(channel, await update(channel.state.value), { source: "local", persist }),
     );
   }
 
@@ -90,7 +84,6 @@ export class GroupReplicaChannel<State> {
   /** Takes up a link to another computer, until it closes or the returned function is called. */
   attach(connection: ReplicaConnection): () => void {
     const channel = this.#channel;
-    const { onPeer } = channel.options;
     const hasIdentity = connection.remoteDeviceId !== "" && connection.remoteFingerprintBase64 !== "";
     if (channel.isClosed || connection.isOpen === false || !hasIdentity) {
       connection.close();
@@ -102,7 +95,6 @@ export class GroupReplicaChannel<State> {
       for (const unsubscribe of subscriptions) unsubscribe();
       if (!channel.peers.delete(peer)) return;
       clearSnapshots(peer);
-      onPeer?.(peer.carrier, false);
       tellOutboundObservers(channel);
     };
     channel.peers.add(peer);
@@ -110,7 +102,6 @@ export class GroupReplicaChannel<State> {
       connection.onMessage((message) => receiveMessage(channel, peer, message)),
       connection.onClose(peer.detach),
     );
-    onPeer?.(peer.carrier, true);
     offerState(channel, peer, "hello", { trigger: OFFER_TRIGGERS.attach });
     return peer.detach;
   }
@@ -126,16 +117,11 @@ export class GroupReplicaChannel<State> {
     }
   }
 
-  broadcast(): void {
-    offerToAll(this.#channel);
-  }
-
   /** Ends the channel and all its links. */
   close(): void {
     const channel = this.#channel;
     if (channel.isClosed) return;
     channel.isClosed = true;
-    channel.encoder.clear();
     const peers = [...channel.peers];
     channel.peers.clear();
     for (const peer of peers) {

@@ -70,7 +70,6 @@ export interface GroupSyncNodeOptions {
   readonly onPresentationChange?: () => void;
   /** Failures that concern members only. */
   readonly onError: (error: Error) => void;
-  readonly onPeer?: (carrier: GroupSyncCarrier, isAttached: boolean) => void;
   /**
    * Keeps notes for which the group has no place, beside the group's history. False when that can't be now: the group then keeps
    * them.
@@ -101,14 +100,12 @@ export class GroupSyncNode {
 
   constructor(options: GroupSyncNodeOptions) {
     this.#options = options;
-    const { createId, now, onPeer } = options;
+    const { createId, now } = options;
     this.#channel = new GroupReplicaChannel<GroupSyncState>({
       initialState: normalizeGroupSyncStateMappings(options.initialState),
-      sharesState: true,
       maxMessageBytes: MAX_GROUP_SYNC_STATE_BYTES,
       createId,
       now,
-      onPeer,
       validate: isGroupSyncState,
       merge: (current, offered, carrier) =>
         isGroupSyncStateWrittenOn(current, offered, carrier)
@@ -122,11 +119,11 @@ export class GroupSyncNode {
       },
       onPeerClock: (carrier, sample) => {
         const before = this.autoClearPresentationDeadline;
-        this.#clocks.accept(this.#channel.shared, carrier, sample);
+        this.#clocks.accept(this.#channel.current, carrier, sample);
         if (this.autoClearPresentationDeadline !== before) options.onPresentationChange?.();
       },
       onError: (error, carrier) => {
-        const state = this.#channel.shared;
+        const state = this.#channel.current;
         const isMember = findActiveMember(state, ({ deviceId }) => deviceId === options.localDeviceId);
         if (isMember && (!carrier || findCarrier(state, carrier))) options.onError(error);
       },
@@ -141,12 +138,12 @@ export class GroupSyncNode {
   }
 
   get state(): GroupSyncState {
-    return this.#channel.current;
+    return deepCopy(this.#channel.current);
   }
 
   /** The same for reading only, without a copy. */
   get shared(): GroupSyncState {
-    return this.#channel.shared;
+    return this.#channel.current;
   }
 
   /** What others may have of it, for reading only: a power cut can't take that back any more. */
@@ -155,22 +152,18 @@ export class GroupSyncNode {
   }
 
   get view(): GroupSyncView {
-    return this.viewFrom(this.#channel.shared);
+    return deepCopy(this.sharedView);
   }
 
   /** The same for reading only. What didn't change is the same object as in the view before. */
   get sharedView(): GroupSyncView {
-    const { control, document } = this.#channel.shared;
+    const { control, document } = this.#channel.current;
     return { ...readGroup(control), ...readView(document) };
-  }
-
-  viewFrom(state: GroupSyncState): GroupSyncView {
-    return deepCopy({ ...materializeGroupControlReplica(state.control), ...readView(state.document) });
   }
 
   /** The letters of the notes that an earlier document has with another text, by note id, for `updateDocument`. */
   readLetters(earlier?: GroupDocumentReplicaState): Map<string, Letters> {
-    const { document } = this.#channel.shared;
+    const { document } = this.#channel.current;
     const letters = new Map<string, Letters>();
     if (document.notes === earlier?.notes) return letters;
     for (const [id, { content, origin }] of Object.entries(document.notes))
@@ -181,7 +174,7 @@ export class GroupSyncNode {
 
   /** When the live note is cleared, in this computer's clock. Null while the timer is off. */
   get autoClearPresentationDeadline(): number | null {
-    return this.#clocks.projectDeadline(this.#channel.shared, this.#options.localDeviceId);
+    return this.#clocks.projectDeadline(this.#channel.current, this.#options.localDeviceId);
   }
 
   /** The handler has each state before it is stored, and `state` is still the one before. */
@@ -212,7 +205,7 @@ export class GroupSyncNode {
 
   /** What an edit that begins now starts from, for `updateDocument`. */
   observe(): ObservedGroupState {
-    const { document } = this.#channel.shared;
+    const { document } = this.#channel.current;
     return { document, history: readView(document).history };
   }
 
@@ -260,32 +253,6 @@ export class GroupSyncNode {
     return this.#channel.mutate(change, persist && ((state) => this.#persist(state, persist)));
   }
 
-  /** Takes over what `rebase` makes of the document, in turn with all other changes. */
-  updateDocumentFrom(
-    rebase: (
-      state: GroupSyncState,
-      actorId: string,
-    ) => GroupDocumentReplicaState | Promise<GroupDocumentReplicaState>,
-    persist?: PersistState,
-  ): Promise<void> {
-    return this.#channel.mutate(
-      async (state) => {
-        const member = this.#localMember(state);
-        const document = await rebase(state, this.#actorId(member));
-        const edit = {
-          actor: this.#actorOf(state, member),
-          before: readView(state.document).document,
-          after: readView(document).document,
-          observed: state.document,
-        };
-        const writer = new DocumentWriter(document, edit.actor, state.document);
-        keepUnreadTexts(writer, state.document, edit);
-        return { ...state, document: writer.document };
-      },
-      persist && ((state) => this.#persist(state, persist)),
-    );
-  }
-
   rename(deviceId: string, name: string): Promise<void> {
     const operationId = this.#options.createId();
     return this.#channel.mutate((state) => ({
@@ -301,7 +268,7 @@ export class GroupSyncNode {
   }
 
   async remove(deviceId: string): Promise<void> {
-    const { shared } = this.#channel;
+    const shared = this.#channel.current;
     const [wanted, author] = [groupSyncMember(shared, deviceId), this.#localMember(shared)];
     const operationId = this.#options.createId();
     await this.#channel.mutate((state) => {

@@ -116,11 +116,6 @@ test.each<[string, unknown, (state: Words) => void]>([
   ["Invalid replicated group state.", {}, () => {}],
   ["Sync storage is full. Your data was kept.", { words: ["x".repeat(5000)] }, () => {}],
   [
-    "The persisted group state could not be verified. Synchronization was not advanced.",
-    { words: [] },
-    (state) => Object.assign(state, { words: ["other"] }),
-  ],
-  [
     "The disk is full.",
     { words: [] },
     () => {

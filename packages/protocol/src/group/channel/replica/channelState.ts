@@ -1,19 +1,15 @@
 import { startSyncTiming } from "../../../syncTiming.js";
 import { SerialQueue } from "../../../values/serialQueue.js";
-import {
-  createGroupStateDeltaEncoder,
-  type GroupStateDelta,
-  type GroupStateDeltaEncoder,
-} from "../../delta/groupStateDelta.js";
+import type { GroupStateDelta } from "../../delta/groupStateDelta.js";
 import { GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES } from "../../delta/json.js";
 import type { GroupSyncCarrier } from "../../records.js";
 import type { GroupPeerClockSample } from "../clockSample.js";
 import type { ChannelPeer } from "./channelPeer.js";
-import { freezeDeep } from "./freezeDeep.js";
 import { HeldState } from "./heldState.js";
 
 export type ChangeSource = "local" | "remote";
 
+/** All functions get the state itself, frozen: most of a large one stays the same object from change to change. */
 export interface GroupReplicaChannelOptions<State> {
   /** Stored already. */
   readonly initialState: State;
@@ -29,36 +25,29 @@ export interface GroupReplicaChannelOptions<State> {
   readonly onError: (error: Error, carrier?: GroupSyncCarrier) => void;
   readonly now?: () => number;
   readonly onPeerClock?: (carrier: GroupSyncCarrier, sample: GroupPeerClockSample) => void;
-  readonly onPeer?: (carrier: GroupSyncCarrier, isAttached: boolean) => void;
   /** Whether a peer may have the state. */
   readonly maySend?: (state: State, carrier: GroupSyncCarrier) => boolean;
   /** Of the state's text. */
   readonly maxMessageBytes?: number;
-  /**
-   * All functions get the state itself, frozen, in place of a copy: for those that alter nothing.
-   * Most of a large state then stays the same object from change to change, and needn't be read or tested again.
-   */
-  readonly sharesState?: boolean;
 }
 
-interface Revision {
-  readonly state: HeldState;
+interface Revision<State> {
+  readonly state: HeldState<State>;
   readonly revision: number;
 }
 
 /** What the steps of a channel work on. */
 export interface ChannelState<State> {
   readonly options: GroupReplicaChannelOptions<State>;
-  state: HeldState;
+  state: HeldState<State>;
   /** Rises with every change. It means nothing to others. */
   revision: number;
   /** The newest state that a power cut can't take back. Others get nothing else. */
-  safe: Revision;
+  safe: Revision<State>;
   isClosed: boolean;
   snapshotCount: number;
   readonly queue: SerialQueue;
   readonly peers: Set<ChannelPeer>;
-  readonly encoder: GroupStateDeltaEncoder;
   /** The last one that was found: mostly all peers have the same state, and get the same difference. */
   lastDelta?: { readonly base: HeldState; readonly next: HeldState; readonly delta: GroupStateDelta | null };
   /** Run whenever a peer has got further, or has gone. */
@@ -67,7 +56,7 @@ export interface ChannelState<State> {
 
 export function createChannelState<State>(options: GroupReplicaChannelOptions<State>): ChannelState<State> {
   if (!options.validate(options.initialState)) throw new Error("Invalid group journal.");
-  const state = holdState(options, JSON.parse(JSON.stringify(options.initialState)));
+  const state = new HeldState<State>(JSON.parse(JSON.stringify(options.initialState)));
   return {
     options,
     state,
@@ -77,34 +66,19 @@ export function createChannelState<State>(options: GroupReplicaChannelOptions<St
     snapshotCount: 0,
     queue: new SerialQueue(),
     peers: new Set(),
-    encoder: createGroupStateDeltaEncoder(),
     outboundObservers: new Set(),
   };
 }
 
-/** A state that nobody else alters, with what is known of it. */
-export const holdState = (
-  { sharesState }: Pick<GroupReplicaChannelOptions<never>, "sharesState">,
-  state: unknown,
-  known: { readonly bytes?: number; readonly isSnapshot?: boolean } = {},
-): HeldState =>
-  new HeldState({
-    ...known,
-    ...(sharesState ? { value: freezeDeep(state) } : { text: JSON.stringify(state) }),
-  });
-
-/** The current state, for one of the owner's functions. */
-export const readState = <State>({ state }: ChannelState<State>): State => state.read() as State;
-
 /** The way from one state to another, or null when the whole state has to be sent. */
 export function findDelta(
-  channel: Pick<ChannelState<never>, "encoder" | "lastDelta">,
+  channel: Pick<ChannelState<never>, "lastDelta">,
   base: HeldState,
   next: HeldState,
 ): GroupStateDelta | null {
-  const { encoder, lastDelta } = channel;
+  const { lastDelta } = channel;
   if (lastDelta?.base === base && lastDelta.next === next) return lastDelta.delta;
-  const delta = next.value === undefined ? encoder.create(base.text, next.text) : next.findDeltaFrom(base);
+  const delta = next.findDeltaFrom(base);
   channel.lastDelta = { base, next, delta };
   return delta;
 }

@@ -6,11 +6,9 @@ import {
   type ChannelState,
   exceedsLimit,
   findDelta,
-  holdState,
-  readState,
   tellOutboundObservers,
 } from "./channelState.js";
-import type { HeldState } from "./heldState.js";
+import { HeldState } from "./heldState.js";
 import { offerToAll } from "./offer.js";
 
 export type Persist<State> = (state: State) => void | Promise<void>;
@@ -19,7 +17,7 @@ export type Persist<State> = (state: State) => void | Promise<void>;
 interface Origin<State> {
   readonly source: ChangeSource;
   /** Who offered what. */
-  readonly offer?: { readonly peer: ChannelPeer; readonly state: HeldState };
+  readonly offer?: { readonly peer: ChannelPeer; readonly state: HeldState<State> };
   /** Stores in place of the channel's own way, also when nothing is different. */
   readonly persist?: Persist<State>;
 }
@@ -34,25 +32,25 @@ export async function commit<State>(
   if (!timeStage("group.validate", () => options.validate(next)))
     throw new Error("Invalid replicated group state.");
   // Mostly a merge leads to what was offered.
-  const isOffered = offer !== undefined && next === offer.state.value;
-  const state = isOffered ? offer.state : holdState(options, next);
+  const known = [channel.state, offer?.state].find((held) => held?.value === next);
+  const state = known ?? new HeldState(next);
   // The peers are about to get it, and here it tells how long the text is.
-  if (!isOffered && options.sharesState) findDelta(channel, channel.state, state);
+  if (!known) findDelta(channel, channel.state, state);
   const isSame = state.isSameAs(channel.state);
   recordCommit(channel, next, { source, state, isSame, offered: offer?.state });
   if (isSame) {
-    if (persist) await persistVerified(state, persist);
+    if (persist) await persist(state.value);
     if (offer) rememberOfferedState(channel, offer);
     return;
   }
   if (exceedsLimit(channel, state)) throw new Error("Sync storage is full. Your data was kept.");
-  await timeStage("group.persist", () => persistVerified(state, persist ?? options.persist));
+  await timeStage("group.persist", () => (persist ?? options.persist)(state.value));
   channel.state = state;
   const revision = ++channel.revision;
   const settling = options.whenSafe?.();
   if (settling === undefined) channel.safe = { state, revision };
   if (offer) rememberOfferedState(channel, offer);
-  timeStage("group.onState", () => options.onState(readState(channel), source, offer?.peer.carrier));
+  timeStage("group.onState", () => options.onState(state.value, source, offer?.peer.carrier));
   const offerSafe = () => timeStage("group.broadcast", () => offerToAll(channel));
   if (settling === undefined) return offerSafe();
   // The next changes don't wait for that. Those that become safe at the same time go out together.
@@ -62,14 +60,6 @@ export async function commit<State>(
     })
     .then(offerSafe)
     .catch(options.onError);
-}
-
-async function persistVerified<State>(state: HeldState, persist: Persist<State>): Promise<void> {
-  const stored = state.read() as State;
-  await persist(stored);
-  // What is frozen is stored as it is.
-  if (state.value === undefined && JSON.stringify(stored) !== state.text)
-    throw new Error("The persisted group state could not be verified. Synchronization was not advanced.");
 }
 
 /** A peer whose state is the result isn't sent it back. */
@@ -119,7 +109,7 @@ function recordCommit<State>(
   }: { source: ChangeSource; state: HeldState; isSame: boolean; offered?: HeldState },
 ): void {
   recordSyncWireDiagnostic("wire.commit", () => {
-    const [before, after] = [readState(channel), next].map(
+    const [before, after] = [channel.state.value, next].map(
       (state): Record<string, unknown> => (isRecord(state) ? state : {}),
     );
     const changes = (key: "document" | "control", keys: readonly string[]) =>

@@ -1,73 +1,44 @@
 import { findStateDelta, type GroupStateDelta } from "../../delta/groupStateDelta.js";
-import {
-  GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES,
-  groupStateDeltaBytes,
-  isGroupStateDeltaSnapshot,
-  safeJson,
-  sameJson,
-} from "../../delta/json.js";
-
-interface KnownParts {
-  readonly text?: string;
-  readonly value?: unknown;
-  readonly bytes?: number;
-  readonly isSnapshot?: boolean;
-}
+import { GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES, jsonBytes, safeJson, sameJson } from "../../delta/json.js";
+import { freezeDeep } from "./freezeDeep.js";
 
 /**
- * A state as the channel keeps it. What isn't known of it is worked out when somebody asks: a letter changes little of a
- * large state, and needs its text only where a whole state is sent.
+ * A state as the channel keeps it, frozen: whoever has it may keep it, too. What isn't known of it is worked out when somebody asks,
+ * as a letter changes little of a large state.
  */
-export class HeldState {
-  /** What the state says, frozen. Undefined where everybody reads the text for himself. */
-  readonly value: unknown;
-  #text: string | undefined;
+export class HeldState<State = unknown> {
   #bytes: number | undefined;
   #isSnapshot: boolean | undefined;
 
-  constructor({ text, value, bytes, isSnapshot }: KnownParts) {
-    this.value = value;
-    this.#text = text;
-    this.#bytes = bytes;
-    this.#isSnapshot = isSnapshot;
+  constructor(
+    readonly value: State,
+    known: { readonly bytes?: number; readonly isSnapshot?: boolean } = {},
+  ) {
+    freezeDeep(value);
+    this.#bytes = known.bytes;
+    this.#isSnapshot = known.isSnapshot;
   }
 
-  get text(): string {
-    this.#text ??= JSON.stringify(this.value);
-    return this.#text;
-  }
-
-  /** Of the text. */
+  /** Of its text. */
   get bytes(): number {
-    this.#bytes ??= groupStateDeltaBytes(this.text);
+    this.#bytes ??= jsonBytes(this.value);
     return this.#bytes;
   }
 
   /** Whether a difference can start from it. */
   get isSnapshot(): boolean {
-    this.#isSnapshot ??=
-      this.value === undefined
-        ? isGroupStateDeltaSnapshot(this.text)
-        : this.bytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES && safeJson(this.value);
+    this.#isSnapshot ??= this.bytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES && safeJson(this.value);
     return this.#isSnapshot;
-  }
-
-  read(): unknown {
-    return this.value ?? JSON.parse(this.text);
   }
 
   /** Whether both have the same text. */
   isSameAs(other: HeldState): boolean {
-    if (this === other) return true;
-    // Only what can take part in a difference is sure to be written as it is.
-    const isWritten = ({ value, isSnapshot }: HeldState) => value !== undefined && isSnapshot;
-    return isWritten(this) && isWritten(other) ? sameJson(this.value, other.value) : this.text === other.text;
+    return this === other || sameJson(this.value, other.value);
   }
 
   /** The way here from another state, where it is short. It also tells how long the text is. */
   findDeltaFrom(base: HeldState): GroupStateDelta | null {
-    if (this.value === undefined || base.value === undefined || !base.isSnapshot) return null;
-    const delta = findStateDelta(base, this.value);
+    const delta = base.isSnapshot ? findStateDelta(base, this.value) : null;
     if (delta) {
       this.#bytes = delta.nextBytes;
       this.#isSnapshot = true;

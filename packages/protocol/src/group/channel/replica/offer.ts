@@ -4,7 +4,7 @@ import { jsonBytes } from "../../delta/json.js";
 import { patchBytes } from "../../delta/operations.js";
 import { GROUP_PROTOCOL, type GroupReplicaMessage } from "../messages.js";
 import { type ChannelPeer, rememberClockRequest, rememberSnapshot } from "./channelPeer.js";
-import { type ChannelState, findDelta, readClock, readState } from "./channelState.js";
+import { type ChannelState, findDelta, readClock } from "./channelState.js";
 
 /** A slow peer holds back its own offers, nobody else's. */
 const MAX_PENDING_OFFERS = 2;
@@ -77,7 +77,7 @@ export function offerState<State>(
     if (!isWhole && peer.acknowledgedRevision >= revision) return;
     if ([...pending.values()].some((offer) => offer.revision === revision)) return;
   }
-  if (options.maySend && !options.maySend(readState(channel), peer.carrier)) return;
+  if (options.maySend && !options.maySend(channel.state.value, peer.carrier)) return;
 
   const id = options.createId();
   const header = { protocol: GROUP_PROTOCOL, id, revision, sentAt: readClock(channel) } as const;
@@ -97,7 +97,7 @@ export function offerState<State>(
         baseId: base!.id,
         patch: delta!.patch,
       };
-    const whole = { protocol: GROUP_PROTOCOL, kind, id, revision, sentAt, state: state.read() } as const;
+    const whole = { protocol: GROUP_PROTOCOL, kind, id, revision, sentAt, state: state.value } as const;
     return kind === "state" ? whole : { ...whole, capabilities: [GROUP_STATE_DELTA_CAPABILITY] };
   };
   const isSmall =

@@ -17,14 +17,12 @@ import { type ChannelPeer, rememberSnapshot, trimSnapshots } from "./channelPeer
 import {
   type ChannelState,
   exceedsLimit,
-  holdState,
   readClock,
-  readState,
   runInTurn,
   tellOutboundObservers,
 } from "./channelState.js";
 import { commit } from "./commit.js";
-import { freezeDeep } from "./freezeDeep.js";
+import { HeldState } from "./heldState.js";
 import { OFFER_TRIGGERS, offerState, send } from "./offer.js";
 
 /** Two offers may be under way, and after a while two more. Whoever sends more than that gets no answer. */
@@ -131,18 +129,16 @@ async function takeOffer<State>(
     const rebuilt = message.kind === "delta" ? readDelta(channel, peer, message) : undefined;
     if (message.kind === "delta" && !rebuilt) return;
     const value = message.kind === "delta" ? rebuilt!.value : message.state;
-    // What is found out about it is remembered then, and mostly it becomes the state.
-    if (options.sharesState) freezeDeep(value);
+    // What a delta leads to has been tested on the way.
+    const offered = new HeldState(value as State, rebuilt ? { bytes: rebuilt.bytes, isSnapshot: true } : {});
     if (!options.validate(value))
       throw new Error("This device sent an unsupported group. Both groups were kept.");
-    // What a delta leads to has been tested on the way.
-    const offered = holdState(options, value, rebuilt ? { bytes: rebuilt.bytes, isSnapshot: true } : {});
     if (exceedsLimit(channel, offered)) throw new Error("Sync storage is full. Your data was kept.");
     const known = peer.received.get(message.id);
     if (known && !known.state.isSameAs(offered))
       throw new Error("This device reused a group message ID for different state.");
     const merged = await timeStage("group.merge", () =>
-      options.merge(readState(channel), value as State, peer.carrier),
+      options.merge(channel.state.value, offered.value, peer.carrier),
     );
     await commit(channel, merged, { source: "remote", offer: { peer, state: offered } });
     if (!isAttached()) return;
@@ -201,7 +197,7 @@ function readDelta<State>(
     requestWholeState(channel, peer, id);
     return undefined;
   }
-  const state = applyToSnapshot({ value: base.state.read(), bytes: base.state.bytes }, patch);
+  const state = applyToSnapshot(base.state, patch);
   if (!state) throw new Error("This device sent an unsupported group delta. Both groups were kept.");
   return state;
 }

@@ -240,10 +240,12 @@ export function joinLiveNotes(writer: DocumentWriter, sides: readonly State[]): 
       .find((note) => note !== undefined);
     if (!live || !former || isPinned(former)) continue;
     const present = joinContent(live).joined;
-    const { value, letters } = joinContent(former).joined;
-    const known = shareLetters(takeLetters(letters, former.origin), live.origin);
-    if (findCommonLetters(present.letters, known).length === 0) continue;
-    const joined = joinVersions(present, { value, letters: { ...known, ground: present.letters.ground } });
+    const written = joinContent(former).joined;
+    if (findCommonLetters(present.letters, written.letters).length === 0) continue;
+    const joined = joinVersions(present, {
+      ...written,
+      letters: { ...written.letters, ground: present.letters.ground },
+    });
     // Mostly one that is gone has nothing new.
     if (joined && (joined !== present || Object.hasOwn(notes, formerId)))
       writer.continueLiveNote(noteVariants(formerId, former).at(-1)!, id, joined);

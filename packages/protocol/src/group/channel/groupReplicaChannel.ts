@@ -1,4 +1,4 @@
-import { clearSnapshots, createChannelPeer, type ReplicaConnection } from "./replica/channelPeer.js";
+import { createChannelPeer, type ReplicaConnection } from "./replica/channelPeer.js";
 import {
   type ChannelState,
   createChannelState,
@@ -94,7 +94,6 @@ export class GroupReplicaChannel<State> {
     peer.detach = () => {
       for (const unsubscribe of subscriptions) unsubscribe();
       if (!channel.peers.delete(peer)) return;
-      clearSnapshots(peer);
       tellOutboundObservers(channel);
     };
     channel.peers.add(peer);
@@ -126,7 +125,6 @@ export class GroupReplicaChannel<State> {
     channel.peers.clear();
     for (const peer of peers) {
       peer.detach();
-      clearSnapshots(peer);
       peer.connection.close();
     }
     tellOutboundObservers(channel);

@@ -3,9 +3,8 @@ import { GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES } from "../../delta/json.js";
 import type { GroupSyncCarrier } from "../../records.js";
 import type { HeldState } from "./heldState.js";
 
-const MAX_CLOCK_REQUESTS = 4;
-const MAX_RECEIVED_SNAPSHOTS = 3;
-const MAX_SENT_SNAPSHOTS = 2;
+/** Two offers may be under way, and both start from what came before. */
+const MAX_RECEIVED_STATES = 3;
 
 /** What the channel needs of a link. */
 export type ReplicaConnection = Pick<
@@ -13,18 +12,9 @@ export type ReplicaConnection = Pick<
   "remoteDeviceId" | "remoteFingerprintBase64" | "send" | "onMessage" | "onClose" | "close"
 > & { readonly isOpen?: boolean };
 
-/** A state that both ends keep, so that a delta can start from it. */
-export interface Snapshot {
-  /** Of the message that carried it. */
-  readonly id: string;
-  readonly revision: number;
-  readonly state: HeldState;
-  /** Rises from snapshot to snapshot. */
-  readonly order: number;
-}
-
 export interface PendingOffer {
   readonly revision: number;
+  readonly state: HeldState;
   readonly sentAt: number;
   readonly isDelta: boolean;
 }
@@ -35,17 +25,13 @@ export interface ChannelPeer {
   readonly carrier: GroupSyncCarrier;
   /** Offers without an answer yet, by message id. */
   readonly pending: Map<string, PendingOffer>;
-  /** When messages left whose answers tell the other clock. */
-  readonly clockRequests: Map<string, number>;
   /** The newest of this computer's revisions that the peer has. */
   acknowledgedRevision: number;
   isDeltaCapable: boolean;
-  readonly received: Map<string, Snapshot>;
-  readonly sent: Map<string, Snapshot>;
-  /** What the next delta starts from. */
-  acknowledged: Snapshot | null;
-  readonly resyncRequests: Set<string>;
-  resyncWindowStart: number;
+  /** What its differences may start from, by the id of the message that brought it. */
+  readonly received: Map<string, HeldState>;
+  /** What the next difference to it starts from: the peer keeps that, too. */
+  acknowledged: { readonly id: string; readonly offer: PendingOffer } | null;
   /** Its offers that wait to be merged. */
   waitingOffers: number;
   /** Since when its offers wait for this computer's disk. */
@@ -59,53 +45,23 @@ export function createChannelPeer(connection: ReplicaConnection): ChannelPeer {
     connection,
     carrier: Object.freeze({ deviceId: remoteDeviceId, fingerprintBase64: remoteFingerprintBase64 }),
     pending: new Map(),
-    clockRequests: new Map(),
     acknowledgedRevision: -1,
     isDeltaCapable: false,
     received: new Map(),
-    sent: new Map(),
     acknowledged: null,
-    resyncRequests: new Set(),
-    resyncWindowStart: 0,
     waitingOffers: 0,
     detach: () => {},
   };
 }
 
-function rememberBounded<Value>(map: Map<string, Value>, key: string, value: Value, limit: number): void {
-  map.delete(key);
-  map.set(key, value);
-  for (const oldest of map.keys()) {
-    if (map.size <= limit) break;
-    map.delete(oldest);
+/** The oldest ones go when they are too many, or take more together than one large state. */
+export function rememberReceived({ received }: ChannelPeer, id: string, state: HeldState): void {
+  received.delete(id);
+  received.set(id, state);
+  let bytes = [...received.values()].reduce((sum, known) => sum + known.bytes, 0);
+  for (const [oldest, known] of received) {
+    if (received.size <= MAX_RECEIVED_STATES && bytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) return;
+    received.delete(oldest);
+    bytes -= known.bytes;
   }
-}
-
-export const rememberClockRequest = ({ clockRequests }: ChannelPeer, id: string, sentAt: number): void =>
-  rememberBounded(clockRequests, id, sentAt, MAX_CLOCK_REQUESTS);
-
-export function rememberSnapshot(peer: ChannelPeer, side: "received" | "sent", snapshot: Snapshot): void {
-  const limit = side === "sent" ? MAX_SENT_SNAPSHOTS : MAX_RECEIVED_SNAPSHOTS;
-  rememberBounded(peer[side], snapshot.id, snapshot, limit);
-  trimSnapshots(peer);
-}
-
-/** Gives up the oldest snapshots of a peer until the others take no more than one large state. */
-export function trimSnapshots(peer: ChannelPeer): void {
-  const all = [...peer.received.values(), ...peer.sent.values()];
-  if (peer.acknowledged) all.push(peer.acknowledged);
-  let bytes = all.reduce((sum, { state }) => sum + state.bytes, 0);
-  if (bytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) return;
-  for (const snapshot of all.sort((left, right) => left.order - right.order)) {
-    if (bytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) break;
-    bytes -= snapshot.state.bytes;
-    if (peer.acknowledged === snapshot) peer.acknowledged = null;
-    else if (peer.received.get(snapshot.id) === snapshot) peer.received.delete(snapshot.id);
-    else peer.sent.delete(snapshot.id);
-  }
-}
-
-export function clearSnapshots(peer: ChannelPeer): void {
-  for (const kept of [peer.clockRequests, peer.received, peer.sent, peer.resyncRequests]) kept.clear();
-  peer.acknowledged = null;
 }

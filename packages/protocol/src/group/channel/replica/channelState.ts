@@ -45,7 +45,6 @@ export interface ChannelState<State> {
   /** The newest state that a power cut can't take back. Others get nothing else. */
   safe: Revision<State>;
   isClosed: boolean;
-  snapshotCount: number;
   readonly queue: SerialQueue;
   readonly peers: Set<ChannelPeer>;
   /** The last one that was found: mostly all peers have the same state, and get the same difference. */
@@ -63,7 +62,6 @@ export function createChannelState<State>(options: GroupReplicaChannelOptions<St
     revision: 0,
     safe: { state, revision: 0 },
     isClosed: false,
-    snapshotCount: 0,
     queue: new SerialQueue(),
     peers: new Set(),
     outboundObservers: new Set(),

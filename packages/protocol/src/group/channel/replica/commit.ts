@@ -70,7 +70,6 @@ function rememberOfferedState<State>(
   const { revision } = channel;
   if (!channel.peers.has(peer) || !state.isSameAs(channel.state)) return;
   peer.acknowledgedRevision = Math.max(peer.acknowledgedRevision, revision);
-  for (const [id, pending] of peer.pending) if (pending.revision <= revision) peer.pending.delete(id);
   tellOutboundObservers(channel);
 }
 

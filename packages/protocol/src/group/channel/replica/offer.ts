@@ -3,7 +3,7 @@ import { GROUP_STATE_DELTA_CAPABILITY } from "../../delta/groupStateDelta.js";
 import { jsonBytes } from "../../delta/json.js";
 import { patchBytes } from "../../delta/operations.js";
 import { GROUP_PROTOCOL, type GroupReplicaMessage } from "../messages.js";
-import { type ChannelPeer, rememberClockRequest, rememberSnapshot } from "./channelPeer.js";
+import type { ChannelPeer } from "./channelPeer.js";
 import { type ChannelState, findDelta, readClock } from "./channelState.js";
 
 /** A slow peer holds back its own offers, nobody else's. */
@@ -84,7 +84,7 @@ export function offerState<State>(
   const base = peer.acknowledged;
   const delta =
     kind === "state" && !isWhole && peer.isDeltaCapable && base
-      ? findDelta(channel, base.state, state)
+      ? findDelta(channel, base.offer.state, state)
       : null;
   const build = (sentAt: number): GroupReplicaMessage => {
     if (isSmall)
@@ -105,12 +105,9 @@ export function offerState<State>(
     jsonBytes({ ...header, kind: "delta", baseId: base!.id, patch: 0 }) - 1 + patchBytes(delta.patch) <
       MAX_DELTA_SHARE * (jsonBytes({ ...header, kind: "state" }) + STATE_KEY_BYTES + delta.nextBytes);
 
-  if ((peer.isDeltaCapable || kind === "hello") && state.isSnapshot)
-    rememberSnapshot(peer, "sent", { id, revision, state, order: ++channel.snapshotCount });
   const sentAt = readClock(channel);
   const message = build(sentAt);
-  pending.set(id, { revision, sentAt, isDelta: isSmall });
-  rememberClockRequest(peer, id, sentAt);
+  pending.set(id, { revision, state, sentAt, isDelta: isSmall });
   recordSyncWireDiagnostic("wire.offer", () => ({
     packet: syncWirePacketKind(message),
     bytes: jsonBytes(message),
@@ -122,11 +119,7 @@ export function offerState<State>(
     reason: OFFER_REASONS[findReason()],
     trigger,
   }));
-  send(channel, peer, message).catch(() => {
-    pending.delete(id);
-    peer.sent.delete(id);
-    peer.clockRequests.delete(id);
-  });
+  send(channel, peer, message).catch(() => pending.delete(id));
 
   function findReason(): keyof typeof OFFER_REASONS {
     if (isSmall) return "delta";

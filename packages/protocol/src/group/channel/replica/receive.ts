@@ -13,7 +13,7 @@ import {
   isGroupReplicaMessage,
   validClockTime,
 } from "../messages.js";
-import { type ChannelPeer, rememberSnapshot, trimSnapshots } from "./channelPeer.js";
+import { type ChannelPeer, rememberReceived } from "./channelPeer.js";
 import {
   type ChannelState,
   exceedsLimit,
@@ -29,8 +29,6 @@ import { OFFER_TRIGGERS, offerState, send } from "./offer.js";
 const MAX_WAITING_OFFERS = 8;
 /** Whoever offers something again, 15 seconds later, hears why there was no answer. */
 const SLOW_DISK_MS = 10_000;
-const RESYNC_WINDOW_MS = 15_000;
-const MAX_RESYNCS = 2;
 
 /** Takes one message of a peer; what isn't of this protocol is for somebody else. */
 export function receiveMessage<State>(
@@ -66,8 +64,9 @@ function receiveAck<State>(
   { id, receivedAt, sentAt, capabilities, deltaBase }: GroupAck,
   arrivedAt: number,
 ): void {
-  const sample = groupPeerClockSample(peer.clockRequests.get(id), receivedAt, sentAt, arrivedAt);
-  peer.clockRequests.delete(id);
+  const offer = peer.pending.get(id);
+  peer.pending.delete(id);
+  const sample = groupPeerClockSample(offer?.sentAt, receivedAt, sentAt, arrivedAt);
   if (sample) {
     try {
       channel.options.onPeerClock?.(peer.carrier, sample);
@@ -76,19 +75,11 @@ function receiveAck<State>(
     }
   }
   peer.isDeltaCapable ||= announcesDeltas(capabilities);
-  const snapshot = peer.sent.get(id);
-  if (
-    snapshot &&
-    deltaBase === true &&
-    peer.isDeltaCapable &&
-    snapshot.revision >= (peer.acknowledged?.revision ?? 0)
-  )
-    peer.acknowledged = { ...snapshot, order: ++channel.snapshotCount };
-  peer.sent.delete(id);
-  trimSnapshots(peer);
-  const offer = peer.pending.get(id);
-  if (offer) peer.acknowledgedRevision = Math.max(peer.acknowledgedRevision, offer.revision);
-  peer.pending.delete(id);
+  if (offer) {
+    peer.acknowledgedRevision = Math.max(peer.acknowledgedRevision, offer.revision);
+    const isNewer = offer.revision >= (peer.acknowledged?.offer.revision ?? 0);
+    if (deltaBase === true && peer.isDeltaCapable && isNewer) peer.acknowledged = { id, offer };
+  }
   offerState(channel, peer, "state", { trigger: OFFER_TRIGGERS.ack });
   tellOutboundObservers(channel);
 }
@@ -97,7 +88,6 @@ function receiveResync<State>(channel: ChannelState<State>, peer: ChannelPeer, {
   if (!peer.isDeltaCapable || !peer.pending.get(id)?.isDelta) return;
   for (const [pendingId, offer] of peer.pending) if (offer.isDelta) peer.pending.delete(pendingId);
   peer.acknowledged = null;
-  peer.sent.clear();
   offerState(channel, peer, "state", { trigger: OFFER_TRIGGERS.resync, isWhole: true });
 }
 
@@ -108,7 +98,6 @@ function receiveFailure<State>(
 ): void {
   const offer = peer.pending.get(id);
   peer.pending.delete(id);
-  peer.sent.delete(id);
   channel.options.onError(new Error(message), peer.carrier);
   // The current revision would be refused again; it waits for the next refresh.
   if (offer && offer.revision < channel.safe.revision)
@@ -135,7 +124,7 @@ async function takeOffer<State>(
       throw new Error("This device sent an unsupported group. Both groups were kept.");
     if (exceedsLimit(channel, offered)) throw new Error("Sync storage is full. Your data was kept.");
     const known = peer.received.get(message.id);
-    if (known && !known.state.isSameAs(offered))
+    if (known && !known.isSameAs(offered))
       throw new Error("This device reused a group message ID for different state.");
     const merged = await timeStage("group.merge", () =>
       options.merge(channel.state.value, offered.value, peer.carrier),
@@ -146,13 +135,9 @@ async function takeOffer<State>(
     peer.isDeltaCapable ||= message.kind === "hello" && announcesDeltas(message.capabilities);
     const { isDeltaCapable } = peer;
     const deltaBase = isDeltaCapable && offered.isSnapshot;
-    if (deltaBase) {
-      // Where both have the same now, the next one shares with this computer's state all that it doesn't change.
-      const state = offered.isSameAs(channel.state) ? channel.state : offered;
-      const { revision } = channel;
-      rememberSnapshot(peer, "received", { id: message.id, revision, state, order: ++channel.snapshotCount });
-    }
-    peer.resyncRequests.clear();
+    // Where both have the same now, the next one shares with this computer's state all that it doesn't change.
+    if (deltaBase)
+      rememberReceived(peer, message.id, offered.isSameAs(channel.state) ? channel.state : offered);
     const answer = async () => {
       if (!isAttached()) return;
       await send(channel, peer, {
@@ -194,24 +179,10 @@ function readDelta<State>(
   if (!peer.isDeltaCapable) return undefined;
   const base = peer.received.get(baseId);
   if (!base) {
-    requestWholeState(channel, peer, id);
+    send(channel, peer, { protocol: GROUP_PROTOCOL, kind: "resync", id }).catch(() => {});
     return undefined;
   }
-  const state = applyToSnapshot(base.state, patch);
+  const state = applyToSnapshot(base, patch);
   if (!state) throw new Error("This device sent an unsupported group delta. Both groups were kept.");
   return state;
-}
-
-function requestWholeState<State>(channel: ChannelState<State>, peer: ChannelPeer, id: string): void {
-  const { resyncRequests } = peer;
-  const now = readClock(channel);
-  if (now - peer.resyncWindowStart >= RESYNC_WINDOW_MS) {
-    resyncRequests.clear();
-    peer.resyncWindowStart = now;
-  }
-  if (resyncRequests.has(id) || resyncRequests.size >= MAX_RESYNCS) return;
-  resyncRequests.add(id);
-  send(channel, peer, { protocol: GROUP_PROTOCOL, kind: "resync", id }).catch(() =>
-    resyncRequests.delete(id),
-  );
 }

@@ -113,13 +113,10 @@ export class GroupSyncNode {
           : this.#mergeOffer(current, offered, carrier),
       persist: (state) => this.#persist(state, options.persist),
       whenSafe: options.whenSafe,
-      onState: (state, source) => {
-        this.#clocks.prune(state);
-        options.onState(state, source);
-      },
+      onState: options.onState,
       onPeerClock: (carrier, sample) => {
         const before = this.autoClearPresentationDeadline;
-        this.#clocks.accept(this.#channel.current, carrier, sample);
+        this.#clocks.accept(carrier, sample);
         if (this.autoClearPresentationDeadline !== before) options.onPresentationChange?.();
       },
       onError: (error, carrier) => {

@@ -8,12 +8,6 @@ import type { GroupPeerClockSample } from "./clockSample.js";
 /** After that, a newer sample counts for more than a better one. */
 const SAMPLE_LIFETIME_MS = 60_000;
 
-interface PeerClock extends GroupPeerClockSample {
-  readonly groupId: string;
-  readonly enrollmentId: string;
-  readonly fingerprintBase64: string;
-}
-
 export const findActiveMember = (
   { control }: GroupSyncState,
   isWanted: (member: GroupControlMember) => boolean,
@@ -35,35 +29,16 @@ function isNameOf({ control, document }: GroupSyncState, member: GroupControlMem
   return scopes.some((scope) => names.some((name) => groupDocumentActor(scope, name) === firstNameOf(actor)));
 }
 
-/** How the clocks of the other computers stand to this one's. */
+/** How the clocks of the other computers stand to this one's, by their fingerprints: whatever group they are in. */
 export class PeerClocks {
-  readonly #clocks = new Map<string, PeerClock>();
+  readonly #clocks = new Map<string, GroupPeerClockSample>();
 
-  accept(state: GroupSyncState, carrier: GroupSyncCarrier, sample: GroupPeerClockSample): void {
-    const member = findCarrier(state, carrier);
-    if (!member) return;
-    const known = this.#clocks.get(member.deviceId);
+  accept({ fingerprintBase64 }: GroupSyncCarrier, sample: GroupPeerClockSample): void {
+    const known = this.#clocks.get(fingerprintBase64);
     const age = known ? sample.sampledAt - known.sampledAt : 0;
-    if (
-      known &&
-      isClockOf(known, state, member) &&
-      age >= 0 &&
-      age < SAMPLE_LIFETIME_MS &&
-      sample.roundTripMs > known.roundTripMs
-    )
-      return;
-    const { enrollmentId, fingerprintBase64 } = member;
-    const { groupId } = state.control;
-    this.#clocks.set(member.deviceId, { ...sample, groupId, enrollmentId, fingerprintBase64 });
-  }
-
-  /** Forgets the clocks of those who are no members any more. */
-  prune(state: GroupSyncState): void {
-    for (const [deviceId, clock] of this.#clocks)
-      if (
-        !findActiveMember(state, (member) => member.deviceId === deviceId && isClockOf(clock, state, member))
-      )
-        this.#clocks.delete(deviceId);
+    const isKnownBetter =
+      known && age >= 0 && age < SAMPLE_LIFETIME_MS && sample.roundTripMs > known.roundTripMs;
+    if (!isKnownBetter) this.#clocks.set(fingerprintBase64, sample);
   }
 
   /** When the live note is cleared, in this computer's clock; the stored time stands in its author's. */
@@ -71,13 +46,7 @@ export class PeerClocks {
     const { actor, value } = selectedGroupDocumentTimer(state.document);
     if (value.autoClearDeadline === null || value.autoClearSeconds === 0) return null;
     const author = findActiveMember(state, (member) => isNameOf(state, member, actor));
-    const clock = author && author.deviceId !== localDeviceId && this.#clocks.get(author.deviceId);
-    if (!clock || !isClockOf(clock, state, author)) return value.autoClearDeadline;
-    return value.autoClearDeadline - clock.offsetMs;
+    const clock = author && author.deviceId !== localDeviceId && this.#clocks.get(author.fingerprintBase64);
+    return value.autoClearDeadline - (clock ? clock.offsetMs : 0);
   }
 }
-
-const isClockOf = (clock: PeerClock, { control }: GroupSyncState, member: GroupControlMember): boolean =>
-  clock.groupId === control.groupId &&
-  clock.enrollmentId === member.enrollmentId &&
-  clock.fingerprintBase64 === member.fingerprintBase64;

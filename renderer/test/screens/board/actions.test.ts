@@ -23,6 +23,7 @@ import {
   fitAllPins,
   followSearch,
   revealResult,
+  stepSearchResult,
   toggleColourFilter,
 } from "../../../src/screens/board/state/viewActions.js";
 import { BARS_BOTTOM, RESULTS_BOTTOM, ZOOM_CORNER } from "../../../src/screens/board/viewport/bars.js";
@@ -345,24 +346,53 @@ test("what was written in a pin that somebody deletes meanwhile is in the histor
   expect(room.history.map(({ note }) => note.text).sort()).toEqual(["a written here", "b!"]);
 });
 
-test("pins that arrive get a free place near the newest one and are shown, unless somebody is writing or dragging", () => {
+test("pins that arrive get a free place near the newest one and are shown; who has selected another goes on with that", () => {
   const { board, receive } = open("a");
   const { left, top } = board.positions.get("id of a")!;
   receive((pins) => [...pins, createPin("first", "first", { updatedAt: 2000 })]);
-  expect(board.getState()).toMatchObject({ selection: ["first"], anchor: "first" });
+  expect(board.getState().selection).toEqual([]);
   expect(board.positions.get("first")).toEqual({ left: left - 488, top: top - 479 });
   expect(board.order.at(-1)).toBe("first");
   expect(board.viewport.view).toMatchObject({ worldX: left - 488 + 212, worldY: top - 479 + 212.5 });
 
-  board.change(openPinInPlace("id of a"));
-  receive((pins) => [...pins, createPin("second", "second", { updatedAt: 3000 })]);
-  expect(board.getState().selection).toEqual(["id of a"]);
-  expect(board.getState().positions.has("second")).toBe(true);
-
-  board.change({ ...selectOnlyPin("id of a"), isHolding: true });
+  board.change(selectOnlyPin("id of a"));
   const { view } = board.viewport;
-  receive((pins) => [...pins, createPin("third", "third", { updatedAt: 4000 })]);
+  receive((pins) => [...pins, createPin("second", "second", { updatedAt: 3000 })]);
   expect([board.getState().selection, board.viewport.view]).toEqual([["id of a"], view]);
+  expect(board.getState().positions.has("second")).toBe(true);
+});
+
+test("whatever shows a long pin shows its beginning, to be read, and leaves the others near; one button shows all", () => {
+  const long = createPin("long", "line\n".repeat(3000), { updatedAt: 5000 });
+  const { board, room, follow, receive } = open(...Array.from({ length: 30 }, (_, index) => `pin ${index}`));
+  const { viewport } = board;
+  const look = () => {
+    const card = cardOf(board, board.findPin(board.newestFirst[0]!.id)!);
+    const { x, y } = viewport.toWindow({ x: card.left, y: card.top });
+    return { zoom: viewport.view.zoom, isBeside: x > 0 && y > BARS_BOTTOM && y < BARS_BOTTOM + 100 };
+  };
+  const isRead = { zoom: 0.5, isBeside: true };
+  fitAllPins(board);
+  receive((pins) => [...pins, long]);
+  expect(look()).toEqual(isRead);
+  createNewPin(board);
+  expect(cardOf(board, board.newestFirst[0]!).top).toBeLessThan(2000);
+  undoBoardChange(board);
+  arrangeNewestFirst(board);
+  expect(look()).toEqual(isRead);
+  const others = board.newestFirst.slice(1).map((pin) => cardOf(board, pin).top);
+  expect(Math.max(...others) - Math.min(...others)).toBeLessThan(15 * 479);
+  deletePins(board, ["long"]);
+  follow();
+  restoreHistoryPinToBoard(board, room.history[0]!);
+  expect(look()).toEqual(isRead);
+  board.change({ panel: "search", query: "line" });
+  viewport.scrollTo(0, 0);
+  stepSearchResult(board, 0);
+  expect(look()).toEqual(isRead);
+  fitAllPins(board);
+  expect(look()).toMatchObject({ isBeside: true });
+  expect(board.newestFirst.every((pin) => viewport.shows(cardOf(board, pin)))).toBe(true);
 });
 
 test("cards that lie beyond the board are moved from there, not thrown back", () => {

@@ -3,6 +3,7 @@ import {
   PIN_BOARD_CENTRE,
   PIN_BOARD_MARGIN_TOP,
   PIN_BOARD_MARGIN_X,
+  PIN_CARD_WIDTH,
   PIN_GAP_X,
   PIN_GAP_Y,
   type PinPosition,
@@ -11,7 +12,7 @@ import {
   type Size,
 } from "./board.js";
 import { resolvePinCardSize } from "./cardSize.js";
-import { PIN_BOARD_MIN_ZOOM, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y } from "./zoom.js";
+import { PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y, SMALLEST_READABLE_ZOOM } from "./zoom.js";
 
 /** Narrower than this no window is taken to be, in pixels. */
 const MIN_AREA = 240;
@@ -113,10 +114,41 @@ export function layoutPinsInColumns(
   return { positions, width, height: heightOf(rows) };
 }
 
+/**
+ * Columns side by side. Each pin goes where the most room is, from the left: a long one takes a column for itself and pushes
+ * none of the others away.
+ */
+function layoutPinsInPage(pins: readonly NuvrelNote[], sizes: PinSizes, widest: number): PinLayout {
+  const pitch = PIN_CARD_WIDTH + PIN_GAP_X;
+  const columns = Math.max(1, Math.floor((widest + PIN_GAP_X) / pitch));
+  const ends: number[] = Array(Math.min(pins.length, columns)).fill(0);
+  const positions = new Map<string, PinPosition>();
+  let width = 0;
+  for (const pin of pins) {
+    const card = resolvePinCardSize(pin, sizes);
+    const taken = Math.min(ends.length, Math.ceil((card.width + PIN_GAP_X) / pitch));
+    const tops = ends.slice(taken - 1).map((_, column) => Math.max(...ends.slice(column, column + taken)));
+    const top = Math.min(...tops);
+    const column = tops.indexOf(top);
+    positions.set(pin.id, { left: column * pitch, top });
+    ends.fill(top + card.height + PIN_GAP_Y, column, column + taken);
+    width = Math.max(width, column * pitch + card.width);
+  }
+  return { positions, width, height: Math.max(...ends) - PIN_GAP_Y };
+}
+
 /** Zooms closer than this are the same: then the layout whose form is nearer to the window's is better. */
 const ZOOM_TOLERANCE = 0.0001;
 
-/** The number of columns with which the cards are shown largest in a window; every number is tried. */
+export interface Arrangement extends PinLayout, PinPosition {
+  /** The largest at which they could all be in view. */
+  readonly zoom: number;
+}
+
+/**
+ * The number of columns with which the cards are shown largest in a window; every number is tried. Where nobody could read
+ * them like that, they make a page as wide as the window.
+ */
 export function arrangePinsToFit(
   pins: readonly NuvrelNote[],
   sizes: PinSizes,
@@ -124,12 +156,11 @@ export function arrangePinsToFit(
   viewportHeight: number,
   paddingX: number = PIN_FIT_PADDING_X,
   paddingY: number = PIN_FIT_PADDING_Y,
-): PinLayout & { zoom: number } {
-  if (pins.length === 0) return { positions: new Map(), width: 0, height: 0, zoom: 1 };
+): Arrangement {
   const areaWidth = Math.max(MIN_AREA, viewportWidth - 2 * paddingX);
   const areaHeight = Math.max(MIN_AREA, viewportHeight - 2 * paddingY);
   const cards = pins.map((pin) => resolvePinCardSize(pin, sizes));
-  let best = { columns: 0, zoom: 0, distance: 0 };
+  let best = { columns: 0, zoom: 1, distance: 0 };
   for (let columns = 1; columns <= pins.length; columns++) {
     const rows = cutIntoRows(cards, columns);
     const width = rows.reduce((most, row) => Math.max(most, row.width), 0);
@@ -140,13 +171,16 @@ export function arrangePinsToFit(
     const isNearer = Math.abs(gain) <= ZOOM_TOLERANCE && distance < best.distance;
     if (best.columns === 0 || gain > ZOOM_TOLERANCE || isNearer) best = { columns, zoom, distance };
   }
-  const { positions, width, height } = layoutPinsInColumns(pins, sizes, best.columns);
+  const { zoom, columns } = best;
+  const { positions, width, height } =
+    zoom < SMALLEST_READABLE_ZOOM
+      ? layoutPinsInPage(pins, sizes, areaWidth / SMALLEST_READABLE_ZOOM)
+      : layoutPinsInColumns(pins, sizes, columns);
   const x = PIN_BOARD_CENTRE - width / 2;
-  const y = PIN_BOARD_CENTRE - height / 2;
+  const y = Math.max(PIN_BOARD_MARGIN_TOP, PIN_BOARD_CENTRE - height / 2);
   const centred = Array.from(
     positions,
     ([id, { left, top }]) => [id, { left: left + x, top: top + y }] as const,
   );
-  const zoom = Math.max(PIN_BOARD_MIN_ZOOM, best.zoom);
-  return { positions: new Map(centred), width, height, zoom };
+  return { positions: new Map(centred), left: x, top: y, width, height, zoom };
 }

@@ -50,6 +50,9 @@ export const findNewestPin = (pins: readonly NuvrelNote[]): NuvrelNote | undefin
     undefined,
   );
 
+/** Board units of a card that are seen at once. Near a longer one is near its beginning. */
+const SEEN_AT_ONCE = 1600;
+
 /** The middle of the pin that was changed last, near which new pins belong; else that of the board. */
 export function findNewestPinAnchor(
   pins: readonly NuvrelNote[],
@@ -60,7 +63,7 @@ export function findNewestPinAnchor(
   const position = newest && positions.get(newest.id);
   if (!newest || !position) return { x: PIN_BOARD_CENTRE, y: PIN_BOARD_CENTRE };
   const { width, height } = resolvePinCardSize(newest, sizes);
-  return { x: position.left + width / 2, y: position.top + height / 2 };
+  return { x: position.left + width / 2, y: position.top + Math.min(height, SEEN_AT_ONCE) / 2 };
 }
 
 /** The cells of a ring as steps from its middle, from the top left to the bottom right. */

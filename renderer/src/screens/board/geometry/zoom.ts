@@ -24,6 +24,14 @@ export interface BoardRect {
 
 export const WHOLE_BOARD: BoardRect = { left: 0, top: 0, right: PIN_BOARD_SIZE, bottom: PIN_BOARD_SIZE };
 
+/** The board, or more where pins with so many units around them take more. */
+export const extendBoard = ({ left, top, right, bottom }: BoardRect, margin: number): BoardRect => ({
+  left: Math.min(WHOLE_BOARD.left, left - margin),
+  top: Math.min(WHOLE_BOARD.top, top - margin),
+  right: Math.max(WHOLE_BOARD.right, right + margin),
+  bottom: Math.max(WHOLE_BOARD.bottom, bottom + margin),
+});
+
 /** The zoom at which all of the board is just in view: the smallest there is. */
 export const computeBoardFitZoom = (
   boardWidth: number,

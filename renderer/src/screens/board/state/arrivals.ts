@@ -3,19 +3,18 @@ import { layoutPinsInRows } from "../geometry/arrange.js";
 import { PIN_BOARD_CENTRE, PIN_BOARD_SIZE } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { createSlotFinder, findNewestPin, findNewestPinAnchor } from "../geometry/freeSlot.js";
-import { computeCardFocusZoom } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
-import { keepPresent, selectOnlyPin } from "./boardState.js";
-import { cardOf, reachAllPins } from "./extent.js";
+import { keepPresent } from "./boardState.js";
+import { cardOf, lookAtCard } from "./extent.js";
 
 /**
- * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them unless the user
- * is at work on another.
+ * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them. Whoever has
+ * selected something is at work there: that stays in view, and what the keys mean is always their own choice.
  */
 export function placeArrivedPins(board: Board): void {
-  const { host, document, viewport } = board;
+  const { host, document } = board;
   if (!host.isSynchronized && host.primaryJournalArrivalRevision === 0) return;
-  const { positions, sizes, isManual, editing, isHolding } = board.getState();
+  const { positions, sizes, isManual, selection } = board.getState();
   const known = board.knownPinIds;
   board.knownPinIds = new Set(document.pins.map(({ id }) => id));
   const isFirst = !board.hasSeenFirstSync;
@@ -37,20 +36,8 @@ export function placeArrivedPins(board: Board): void {
     ...board.order.filter((id) => known.has(id) || positions.has(id)),
     ...arrived.map(({ id }) => id),
   ];
-  const newest = findNewestPin(arrived)!;
-  const isBusy = editing !== null || isHolding;
-  board.change({
-    positions: placed,
-    order,
-    isManual: true,
-    ...(!isBusy && selectOnlyPin(newest.id)),
-  });
-  if (isBusy) return;
-  const { left, top } = placed.get(newest.id)!;
-  const size = resolvePinCardSize(newest, sizes);
-  const zoom = computeCardFocusZoom(size, viewport.size.width, viewport.size.height);
-  reachAllPins(board);
-  viewport.zoomToTarget({ centerX: left + size.width / 2, centerY: top + size.height / 2, zoom });
+  board.change({ positions: placed, order, isManual: true });
+  if (selection.length === 0) lookAtCard(board, cardOf(board, findNewestPin(arrived)!));
 }
 
 /**

@@ -1,7 +1,6 @@
 import type { NuvrelNote } from "@vantorel/protocol";
 import { type PinPosition, type Size, UNKNOWN_POSITION } from "../geometry/board.js";
-import { type BoardRect, SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
-import { FLOATING_EDGE, RESULTS_BOTTOM } from "../viewport/bars.js";
+import { type BoardRect, computeCardFocusZoom, SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 
 /** Where a pin lies, and how much it takes. */
@@ -29,13 +28,24 @@ export function findExtent(
 /** Lets the window show every pin beside its tools and the bars: some lie at the edge of the board, or beyond it. */
 export function reachAllPins(board: Board): void {
   const extent = findExtent(board);
-  if (!extent) return;
-  const { left, top, right, bottom } = extent;
-  const margin = (RESULTS_BOTTOM + FLOATING_EDGE) / SMALLEST_READABLE_ZOOM;
-  board.viewport.reach({
-    left: left - margin,
-    top: top - margin,
-    right: right + margin,
-    bottom: bottom + margin,
-  });
+  if (extent) board.viewport.reach(extent);
+}
+
+/**
+ * Shows a part of the board: at this zoom as a whole, or its beginning where nobody could read it like that. Whatever brings
+ * pins into view does it with this, but for the button that fits all.
+ */
+export function lookAt(board: Board, part: PinPosition & Size, whole: number): void {
+  reachAllPins(board);
+  const { viewport } = board;
+  const { left, top, width, height } = part;
+  const zoom = Math.max(whole, SMALLEST_READABLE_ZOOM);
+  viewport.zoomToTarget({ centerX: left + width / 2, centerY: top + height / 2, zoom });
+  if (zoom > whole) viewport.reveal(part);
+}
+
+/** Shows a card, with so many board units below it. */
+export function lookAtCard(board: Board, card: PinPosition & Size, below = 0): void {
+  const { width, height } = board.viewport.size;
+  lookAt(board, card, computeCardFocusZoom({ ...card, height: card.height + below }, width, height));
 }

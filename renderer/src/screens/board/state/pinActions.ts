@@ -15,11 +15,11 @@ import { joinChange, type LateChange } from "../../content/noteChanges.js";
 import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
 import { estimatePinCardSize, recordPinContentHeight } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
-import { computeCardFocusZoom, SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
+import { SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import type { BoardLayout } from "./boardRecords.js";
 import { keepPresent, NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
-import { reachAllPins } from "./extent.js";
+import { cardOf, lookAtCard } from "./extent.js";
 import {
   describeStep,
   EMPTY_BOARD_HISTORY,
@@ -61,33 +61,12 @@ function findPlace(board: Board, note: NuvrelNote): PinPosition {
   return findFreePinSlot(anchor, estimatePinCardSize(note), others, board.positions, sizes);
 }
 
-/** Shows the whole card with its tools below it, or the beginning of one that is too long to be read as a whole. */
-function lookAtOpenCard(
-  board: Board,
-  note: NuvrelNote,
-  { left, top }: PinPosition,
-  size = estimatePinCardSize(note),
-): void {
-  reachAllPins(board);
-  const { viewport } = board;
-  const { width, height } = size;
-  const whole = computeCardFocusZoom(
-    { width, height: height + ROOM_FOR_TOOLS },
-    viewport.size.width,
-    viewport.size.height,
-  );
-  const zoom = Math.max(whole, SMALLEST_READABLE_ZOOM);
-  viewport.zoomToTarget({ centerX: left + width / 2, centerY: top + height / 2, zoom });
-  if (zoom > whole) viewport.reveal({ left, top, width, height });
-}
-
 /** Opens a pin where it lies. Where the board is too small to read what one writes, the card comes nearer. */
 export function openPin(board: Board, id: string, attachmentId?: string): void {
   board.change(openPinInPlace(id, attachmentId));
   const pin = board.findPin(id);
-  const place = board.positions.get(id);
-  if (pin && place && board.viewport.view.zoom < SMALLEST_READABLE_ZOOM)
-    lookAtOpenCard(board, pin, place, board.sizeOf(pin));
+  if (pin && board.viewport.view.zoom < SMALLEST_READABLE_ZOOM)
+    lookAtCard(board, cardOf(board, pin), ROOM_FOR_TOOLS);
 }
 
 /** An empty pin, open to write in. */
@@ -118,7 +97,7 @@ export function createNewPin(board: Board, now = Date.now()): void {
     ...openPinInPlace(note.id),
   });
   pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [null, note] }]]));
-  lookAtOpenCard(board, note, place);
+  lookAtCard(board, cardOf(board, note), ROOM_FOR_TOOLS);
 }
 
 /** Copies beside their originals, selected. */
@@ -239,7 +218,7 @@ export function restoreHistoryPinToBoard(board: Board, deleted: AutoDeletedNote)
     ...openPinInPlace(note.id),
   });
   board.showPin(note);
-  lookAtOpenCard(board, note, place);
+  lookAtCard(board, cardOf(board, note), ROOM_FOR_TOOLS);
 }
 
 export function movePinInZOrder(board: Board, id: string, side: "front" | "back"): void {

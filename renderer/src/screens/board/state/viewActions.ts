@@ -1,23 +1,23 @@
 import type { NoteColor } from "@vantorel/protocol";
 import { arrangePinsToFit } from "../geometry/arrange.js";
-import { PIN_BOARD_CENTRE, type PinPosition, type Size } from "../geometry/board.js";
+import type { PinPosition, Size } from "../geometry/board.js";
 import { fitRectInViewport, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y, type Point } from "../geometry/zoom.js";
 import { ZOOM_TOLERANCE } from "../viewport/BoardViewport.js";
-import { RESULTS_BOTTOM } from "../viewport/bars.js";
+import { RESULTS_BOTTOM, ROOM_AROUND_PINS } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
 import { NOTHING_SELECTED } from "./boardState.js";
-import { cardOf, findExtent, reachAllPins } from "./extent.js";
+import { cardOf, findExtent, lookAt } from "./extent.js";
 import { pushUndoSnapshot } from "./pinActions.js";
 
 /** Pixels that the bars at the top need, with some air. */
 const ROOM_FOR_BARS = 78;
 
-/** Lays out all pins, the newest first, as large as the window can show them together. */
+/** Lays out all pins, the newest first, and shows them together, or the newest where that would be too small. */
 export function arrangeNewestFirst(board: Board): void {
   const before = board.layout;
   const pins = board.newestFirst;
   const { width, height } = board.viewport.size;
-  const { positions, zoom } = arrangePinsToFit(
+  const { zoom, ...layout } = arrangePinsToFit(
     pins,
     before.sizes,
     width,
@@ -25,15 +25,13 @@ export function arrangeNewestFirst(board: Board): void {
     PIN_FIT_PADDING_X,
     ROOM_FOR_BARS,
   );
-  board.change({ positions, isManual: true, filter: [], panel: null, ...NOTHING_SELECTED });
+  board.change({ positions: layout.positions, isManual: true, filter: [], panel: null, ...NOTHING_SELECTED });
   pushUndoSnapshot(
     board,
     before,
     pins.map(({ id }) => id),
   );
-  if (pins.length === 0) return;
-  reachAllPins(board);
-  board.viewport.zoomToTarget({ centerX: PIN_BOARD_CENTRE, centerY: PIN_BOARD_CENTRE, zoom });
+  if (pins.length > 0) lookAt(board, layout, zoom);
 }
 
 /** Shows all pins that the filter lets through. */
@@ -43,19 +41,19 @@ export function fitAllPins(board: Board): void {
   const { viewport } = board;
   const { width, height } = viewport.size;
   const fit = fitRectInViewport(extent, width, height, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y);
-  const zoom = Math.max(viewport.fitZoom, fit.zoom);
-  if (Math.abs(viewport.view.zoom - zoom) <= ZOOM_TOLERANCE)
+  if (Math.abs(viewport.view.zoom - fit.zoom) <= ZOOM_TOLERANCE)
     viewport.glideTo({ x: fit.centerX, y: fit.centerY });
-  else viewport.zoomToTarget({ ...fit, zoom });
+  else viewport.zoomToTarget(fit);
 }
 
 /** Undefined without a result. */
 const findResultCard = (board: Board) => board.currentResult && cardOf(board, board.currentResult);
 
-const centreOf = ({ left, top, width, height }: PinPosition & Size): Point => ({
-  x: left + width / 2,
-  y: top + height / 2,
-});
+/** The middle of a card, or of what the window shows with the beginning of a long one. */
+function middleOf({ viewport }: Board, { left, top, width, height }: PinPosition & Size): Point {
+  const seen = (viewport.size.height / 2 - ROOM_AROUND_PINS) / viewport.view.zoom;
+  return { x: left + width / 2, y: top + Math.min(height / 2, seen) };
+}
 
 /** Shows the current result where it lies out of sight or below the bars. */
 export function revealResult(board: Board): void {
@@ -70,7 +68,7 @@ export function stepSearchResult(board: Board, delta: 1 | 0 | -1): void {
   const current = Math.min(board.getState().resultIndex, results.length - 1);
   board.change({ resultIndex: (current + delta + results.length) % results.length });
   const card = findResultCard(board);
-  if (card) board.viewport.glideTo(centreOf(card));
+  if (card) board.viewport.glideTo(middleOf(board, card));
 }
 
 /** For who presses Enter in the search field: the current result first, and the next one when that is in sight. */
@@ -78,7 +76,7 @@ export function followSearch(board: Board, delta: 1 | -1): void {
   const { viewport } = board;
   const card = findResultCard(board);
   if (!card) return;
-  const { x, y } = viewport.toWindow(centreOf(card));
+  const { x, y } = viewport.toWindow(middleOf(board, card));
   const isInSight = x > 0 && x < viewport.size.width && y > 0 && y < viewport.size.height;
   stepSearchResult(board, isInSight ? delta : 0);
 }

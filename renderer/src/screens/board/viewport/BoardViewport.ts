@@ -1,15 +1,19 @@
-import type { PinPosition, Size } from "../geometry/board.js";
+import { PIN_BOARD_SIZE, type PinPosition, type Size } from "../geometry/board.js";
 import {
   type BoardRect,
   clampZoom,
   computeBoardFitZoom,
   computeBoardWorldGeometry,
+  extendBoard,
+  fitRectInViewport,
+  PIN_FIT_PADDING_X,
+  PIN_FIT_PADDING_Y,
   type Point,
   WHOLE_BOARD,
   zoomToPercent,
 } from "../geometry/zoom.js";
 import type { BoardView } from "../state/boardRecords.js";
-import { BARS_BOTTOM, FLOATING_EDGE, ZOOM_CORNER } from "./bars.js";
+import { BARS_BOTTOM, FLOATING_EDGE, ROOM_AROUND_PINS, ZOOM_CORNER } from "./bars.js";
 
 /** Zooms closer than this are the same. */
 export const ZOOM_TOLERANCE = 0.0001;
@@ -47,7 +51,7 @@ export interface BoardViewportOptions {
 export class BoardViewport {
   #view: BoardView;
   #size: Size;
-  #extent = WHOLE_BOARD;
+  #pins: BoardRect | null = null;
   #fitZoom: number;
   #sheets: Sheets | null = null;
   #frame = 0;
@@ -106,26 +110,25 @@ export class BoardViewport {
     if (size.width === this.#size.width && size.height === this.#size.height) return;
     this.#size = size;
     this.#view = { ...this.#view }; // what keeps to the window has to move, even if its middle shows the same
-    this.#followFitZoom();
+    const { fit, zoom } = this.#view;
+    const wasFit = fit || this.#isFit(zoom);
+    this.#fitZoom = this.#computeFitZoom();
+    if (wasFit || zoom < this.#fitZoom) this.#view = { ...this.#view, zoom: this.#fitZoom, fit: true };
     this.#change(this.#view);
   }
 
-  /** Cards may lie beyond the board, where there are more than it has room for: they can be reached too. */
-  reach({ left, top, right, bottom }: BoardRect): void {
-    const before = this.#extent;
-    const extent = {
-      left: Math.min(WHOLE_BOARD.left, left),
-      top: Math.min(WHOLE_BOARD.top, top),
-      right: Math.max(WHOLE_BOARD.right, right),
-      bottom: Math.max(WHOLE_BOARD.bottom, bottom),
-    };
-    const isSame = (Object.keys(extent) as (keyof BoardRect)[]).every(
-      (side) => extent[side] === before[side],
-    );
-    if (isSame) return;
-    this.#extent = extent;
-    this.#followFitZoom();
-    this.#change(this.#view);
+  /**
+   * Lets the window show all of these pins beside what floats over the board, also where they lie at its edge or beyond it.
+   * Nothing is shown smaller because one of them is long.
+   */
+  reach(pins: BoardRect): void {
+    const before = this.#pins;
+    if (before && (Object.keys(pins) as (keyof BoardRect)[]).every((side) => pins[side] === before[side]))
+      return;
+    this.#pins = pins;
+    this.#fitZoom = this.#computeFitZoom();
+    const zoom = clampZoom(this.#view.zoom, this.#fitZoom);
+    this.#change({ ...this.#view, zoom, fit: this.#isFit(zoom) });
   }
 
   /** The place on the board under a place in the window, both from its top left corner. */
@@ -217,22 +220,21 @@ export class BoardViewport {
     return zoom <= this.#fitZoom + ZOOM_TOLERANCE;
   }
 
+  /** The smallest zoom: all of the board is in view, or all pins. */
   #computeFitZoom(): number {
-    const { left, top, right, bottom } = this.#extent;
-    return computeBoardFitZoom(right - left, bottom - top, this.#size.width, this.#size.height);
-  }
-
-  #followFitZoom(): void {
-    const before = this.#fitZoom;
-    this.#fitZoom = this.#computeFitZoom();
-    const { fit, zoom } = this.#view;
-    const wasFit = fit || Math.abs(zoom - before) <= ZOOM_TOLERANCE || zoom < this.#fitZoom;
-    if (wasFit) this.#view = { ...this.#view, zoom: this.#fitZoom, fit: true };
+    const { width, height } = this.#size;
+    const whole = computeBoardFitZoom(PIN_BOARD_SIZE, PIN_BOARD_SIZE, width, height);
+    if (!this.#pins) return whole;
+    return Math.min(
+      whole,
+      fitRectInViewport(this.#pins, width, height, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y).zoom,
+    );
   }
 
   #keepInside(view: BoardView): BoardView {
     const { width, height } = this.#size;
-    const world = computeBoardWorldGeometry(width, height, view.zoom, this.#extent);
+    const extent = this.#pins ? extendBoard(this.#pins, ROOM_AROUND_PINS / view.zoom) : WHOLE_BOARD;
+    const world = computeBoardWorldGeometry(width, height, view.zoom, extent);
     const keep = (centre: number, offset: number, room: number, length: number) => {
       const scroll = Math.max(0, Math.min(length - room, centre * view.zoom + offset - room / 2));
       return (scroll + room / 2 - offset) / view.zoom;

@@ -6,3 +6,5 @@ export const RESULTS_BOTTOM = 116;
 export const ZOOM_CORNER = { width: 168, height: 64 };
 /** Pixels that stay free between what floats over the board and the edges around it. */
 export const FLOATING_EDGE = 8;
+/** Pixels by which the window can go beyond the outermost pins: all that floats over the board has room there. */
+export const ROOM_AROUND_PINS = RESULTS_BOTTOM + FLOATING_EDGE;

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from "react";
 import { isWrittenIn } from "../../controls/isWrittenIn.js";
 import { letterOf } from "../../controls/letterOf.js";
+import { focusedCard } from "./cards/Cards.js";
 import { movePins } from "./cards/dragging.js";
 import type { Board } from "./state/Board.js";
 import { NOTHING_SELECTED } from "./state/boardState.js";
@@ -37,8 +38,16 @@ function moveByKey(board: Board, [x, y]: readonly [number, number]): void {
 const isDuplicating = (event: KeyboardEvent): boolean =>
   (event.ctrlKey || event.metaKey) && letterOf(event) === "d";
 
+/** The pins that keys mean: what is selected, else the card that the keyboard is at. Both have a ring. */
+function listMeantPins(board: Board, target: EventTarget | null): readonly string[] {
+  const { selection } = board.getState();
+  const focused = selection.length === 0 && target ? focusedCard(target) : null;
+  return focused === null ? selection : [focused];
+}
+
 function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
   const { selection, editing } = board.getState();
+  const meant = listMeantPins(board, event.target);
   const key = letterOf(event);
   if (event.ctrlKey || event.metaKey) {
     if (event.altKey) return null;
@@ -46,7 +55,7 @@ function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
       const ids = board.visiblePins.map(({ id }) => id);
       return () => board.change({ ...NOTHING_SELECTED, selection: ids, anchor: ids.at(-1) ?? null });
     }
-    if (key === "d" && selection.length > 0) return () => duplicatePins(board, selection);
+    if (key === "d" && meant.length > 0) return () => duplicatePins(board, meant);
     if (key === "z") return () => (event.shiftKey ? redoBoardChange : undoBoardChange)(board);
     return key === "y" ? () => redoBoardChange(board) : null;
   }
@@ -54,8 +63,8 @@ function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
   if (event.altKey || editing !== null) return null;
   const arrow = ARROWS[event.key];
   if (arrow) return () => moveByKey(board, arrow);
-  if (selection.length === 0) return null;
-  if (key === "delete" || key === "backspace") return () => deletePins(board, selection);
+  if (meant.length === 0) return null;
+  if (key === "delete" || key === "backspace") return () => deletePins(board, meant);
   const isOnButton = event.target instanceof HTMLButtonElement;
   const [only] = selection;
   return key === "enter" && selection.length === 1 && !isOnButton ? () => openPin(board, only!) : null;

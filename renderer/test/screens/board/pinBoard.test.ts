@@ -166,8 +166,10 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(focused).toBe("Select pin");
   await page.keyboard.press("Space");
   await expect.poll(selected).toHaveLength(1);
+  await page.keyboard.press("Escape");
+  await expect.poll(selected).toEqual([]);
   expect(await rings()).toEqual(["focused"]);
-  await page.keyboard.press("Delete");
+  await page.keyboard.press("Delete"); // what has the ring is meant
   await expect.poll(texts).toHaveLength(7);
   await button("History").focus();
   await page.keyboard.press("Enter");
@@ -192,6 +194,28 @@ it("what a step of the search brings into sight is marked there", async () => {
   await expect.poll(marked).toEqual(["soup"]);
   await page.keyboard.press("Enter");
   await expect.poll(marked).toEqual(["SOUP"]);
+});
+
+it("the tools of a pin that is out of sight don't stand on another one", async () => {
+  const zoomOnRide = async () => {
+    await page.mouse.move(...(await middleOf("Ride")));
+    for (let step = 0; step < 8; step++) await page.mouse.wheel(0, -240);
+    await expect.poll(async () => (await boxOf("Lake")).x).toBeLessThan(-700);
+  };
+  await page.mouse.click(...(await middleOf("Lake")));
+  await button("Delete pin").waitFor();
+  await zoomOnRide();
+  await page.mouse.move(5, 5);
+  await expect.poll(() => button("Delete pin").isVisible()).toBe(false);
+
+  await button("Fit all pins").click();
+  await expect.poll(async () => (await boxOf("Lake")).x).toBeGreaterThan(0);
+  await page.mouse.dblclick(...(await middleOf("Lake")));
+  await button("Pin options").waitFor();
+  await zoomOnRide();
+  await expect.poll(() => button("Pin options").isVisible()).toBe(false);
+  await button("Fit all pins").click();
+  await button("Pin options").waitFor();
 });
 
 it("while a pin is open, no key moves or deletes it as a whole, and letters typed on its tools are text", async () => {

@@ -97,8 +97,8 @@ export function CardFrame({ pin, card, isSelected, isEditing, hasActions, ...mar
 /** Pixels on the screen. */
 const ACTIONS = { width: 242, height: 42, gap: 12 };
 
-/** Above the card, or below it where there is no room; within the window as far as the card is. */
-function usePlaceOfActions({ viewport }: Board, card: PinPosition & Size): PinPosition {
+/** Above the card, or below it where there is no room; null where the window shows no part of the card beside them. */
+function usePlaceOfActions({ viewport }: Board, card: PinPosition & Size): PinPosition | null {
   const { zoom } = useBoardView();
   const { width: windowWidth, height: windowHeight } = viewport.size;
   const { x, y } = viewport.toWindow({ x: card.left, y: card.top });
@@ -109,7 +109,8 @@ function usePlaceOfActions({ viewport }: Board, card: PinPosition & Size): PinPo
   const top = above >= highest ? above : Math.max(highest, Math.min(lowest, below));
   const centred = x + (card.width * zoom - ACTIONS.width) / 2;
   const left = Math.max(FLOATING_EDGE, Math.min(windowWidth - ACTIONS.width - FLOATING_EDGE, centred));
-  return { left: (left - x) / zoom, top: (top - y) / zoom };
+  const isAtCard = top <= below && left < x + card.width * zoom && left + ACTIONS.width > x;
+  return isAtCard ? { left: (left - x) / zoom, top: (top - y) / zoom } : null;
 }
 
 /** Milliseconds that the button says so after a copy. */
@@ -130,6 +131,7 @@ function CardActions({ pin, card }: Pick<CardFrameProps, "pin" | "card">) {
       // The button goes on saying what it would do.
     }
   };
+  if (!place) return null;
   return (
     <div
       className={`${bars.actions} ${styles.actions}`}

@@ -33,6 +33,10 @@ export const cardAround = (target: EventTarget): string | null =>
 export const pinAround = (target: EventTarget): string | null =>
   (target instanceof Element && target.closest<HTMLElement>("[data-pin-id]")?.dataset.pinId) || null;
 
+/** The card that the keyboard is at; null for who points. */
+export const focusedCard = (target: EventTarget): string | null =>
+  target instanceof Element && target.matches("[aria-pressed]:focus-visible") ? cardAround(target) : null;
+
 /** Cards lie in classes above each other, and within one as the user has stacked them. */
 const LEVELS = { others: 0, selected: 10_000, editing: 20_000, withActions: 30_000 };
 
@@ -110,7 +114,7 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
       }}
       onFocus={(event: FocusEvent) => {
         const id = cardAround(event.target);
-        if (event.target.matches("[aria-pressed]:focus-visible")) setFocused(id);
+        setFocused(focusedCard(event.target));
         // Whoever was in the card already sees the part of it that they want to see.
         const before = event.relatedTarget ?? leftWindowAt.current;
         if (before && pinAround(before) === id) return;

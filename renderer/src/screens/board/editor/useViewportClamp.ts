@@ -6,9 +6,19 @@ import { BARS_BOTTOM, FLOATING_EDGE, ZOOM_CORNER } from "../viewport/bars.js";
 /** No window is too small for a menu of this size, in pixels. */
 const MIN_SIZE = 40;
 
+/** Whether the tools still stand at the card that they belong to, or as near as the zoom controls let them. */
+function isAtCard(tools: HTMLElement): boolean {
+  const card = tools.closest("[data-pin-id]")!.getBoundingClientRect();
+  const { left, top, right, bottom } = tools.getBoundingClientRect();
+  const gap = 2 * FLOATING_EDGE;
+  const isBeside = left < card.right && right + ZOOM_CORNER.width > card.left;
+  return isBeside && top < card.bottom + gap && bottom > card.top - gap;
+}
+
 /**
  * Keeps an element inside the window, below the board's bars and beside its zoom controls, whatever moves it. `unit` is
  * what one pixel on the screen is where the element lies. What opens above a `toolbar` opens below where it would cover that.
+ * The toolbar itself is hidden while its card is out of sight.
  */
 export function useViewportClamp(
   element: RefObject<HTMLElement | null>,
@@ -42,6 +52,7 @@ export function useViewportClamp(
       const isBesideZoom = above + shift.y + height > window.innerHeight - ZOOM_CORNER.height;
       if (isBesideZoom) shift = clampInto(window.innerWidth - ZOOM_CORNER.width);
       clamped.style.translate = `${shift.x * unit}px ${shift.y * unit}px`;
+      if (!toolbar) clamped.style.visibility = isAtCard(clamped) ? "" : "hidden";
     };
     const clampLater = () => {
       if (frame === 0) frame = requestAnimationFrame(clamp);
@@ -58,7 +69,8 @@ export function useViewportClamp(
       observer.disconnect();
       stop();
       window.removeEventListener("resize", clampLater);
-      for (const name of ["translate", "maxHeight", "maxWidth"] as const) clamped.style[name] = "";
+      for (const name of ["translate", "maxHeight", "maxWidth", "visibility"] as const)
+        clamped.style[name] = "";
     };
   }, [element, isActive, unit, toolbar, viewport]);
 }

@@ -100,6 +100,21 @@ describe("what comes from other programs", () => {
     expect(await text()).toBe("one");
   });
 
+  it("is the text of a page where there is only that, and nothing of it is loaded or run", async () => {
+    const requests: string[] = [];
+    editor.page.on("request", (request) => requests.push(request.url()));
+    await editor.page.evaluate(() => {
+      const clipboardData = new DataTransfer();
+      const page = "<style>p {}</style><h1>Milk &amp; <b>tea</b></h1><div>two\n lines<br>of it</div>";
+      const active = "<img src=/never onerror='document.title = 1'><script>document.title = 2</script>";
+      clipboardData.setData("text/html", page + active);
+      const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement!.dispatchEvent(event);
+    });
+    expect(await text()).toMatch(/^Milk & tea\n+two lines\nof it\n?$/);
+    expect([requests, Number(await editor.page.title())]).toEqual([[], Number.NaN]);
+  });
+
   it("keeps attachments on their places behind Windows lines and pictures of other programs", async () => {
     await editor.addMedia();
     await press("Home");

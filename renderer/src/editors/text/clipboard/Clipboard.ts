@@ -4,6 +4,7 @@ import type { TextInput } from "../input/TextInput.js";
 import { isCaret } from "../model/editDiff.js";
 import { copyLetters } from "../model/gatherLetters.js";
 import { readCopiedNote, writeCopiedNote } from "./copiedNote.js";
+import { htmlToText } from "./htmlToText.js";
 import { findCopy, followCopies, rememberCopy } from "./lastCopy.js";
 import { prefersText } from "./prefersText.js";
 
@@ -42,7 +43,7 @@ export class Clipboard {
     const { selection } = this.core;
     const copied = readCopiedNote(clipboardData);
     const files = readFiles(clipboardData);
-    const text = clipboardData.getData("text/plain");
+    const text = clipboardData.getData("text/plain") || htmlToText(clipboardData.getData("text/html"));
     if (copied) this.input.insertNote(copied, selection);
     else if (files.length > 0 && onFilesInsert && !prefersText(text, files)) onFilesInsert(files, selection);
     // What holds no text leaves the selected text alone.
